@@ -1,0 +1,105 @@
+// Shared objects of the model: nodes, channels, mappings, identities. They are held by std::shared_ptr, stand in
+// collections as ObjectRef, and can be written to archives.
+#pragma once
+
+#include <QMetaType>
+#include <QString>
+#include <QVariant>
+#include <cstddef>
+#include <memory>
+#include <utility>
+
+class Coder;
+
+class Object : public std::enable_shared_from_this<Object> {
+public:
+    Object() = default;
+    Object(const Object&) : std::enable_shared_from_this<Object>() {}
+    Object& operator=(const Object&) { return *this; }
+    virtual ~Object();
+
+    // Called by make<T>() around the object's life, when overridable operations reach the whole object. In teardown()
+    // no new shared pointer to the object can be made.
+    virtual void init() {}
+    virtual void teardown() {}
+
+    // What == and the hash of an ObjectRef ask. An object equals itself only, unless its class says otherwise. Objects
+    // that are equal hash alike; hash only what never changes while the object stands in a collection.
+    virtual bool isEqual(const Object& other) const { return this == &other; }
+    virtual size_t hash() const;
+    virtual QString description() const;
+
+    // Writes and reads the object's fields. A class that can stand in archives is made known with registerClass<T>().
+    virtual void encodeWithCoder(Coder& coder) const;
+    // Fills a new object and answers the one that takes its place, which is by default the object itself.
+    virtual std::shared_ptr<Object> initWithCoder(Coder& coder);
+
+    // This object as a shared pointer to its own class: self(this).
+    template <typename T>
+    static std::shared_ptr<T> self(T* object)
+    {
+        return std::static_pointer_cast<T>(object->Object::shared_from_this());
+    }
+};
+
+// Makes an object whose creation or teardown calls overridable operations: constructs it, calls init(), and calls
+// teardown() before the destructor.
+template <typename T, typename... Arguments>
+std::shared_ptr<T> make(Arguments&&... arguments)
+{
+    std::shared_ptr<T> object(new T(std::forward<Arguments>(arguments)...), [](T* last) {
+        last->teardown();
+        delete last;
+    });
+    object->init();
+    return object;
+}
+
+// An object as a member of a collection or of a QVariant. Comparing and hashing ask the object.
+class ObjectRef {
+public:
+    ObjectRef() = default;
+    template <typename T>
+    ObjectRef(std::shared_ptr<T> object) : m_object(std::const_pointer_cast<std::remove_const_t<T>>(std::move(object)))
+    {
+    }
+
+    explicit operator bool() const { return m_object != nullptr; }
+    const std::shared_ptr<Object>& get() const { return m_object; }
+    Object* operator->() const { return m_object.get(); }
+
+    // The object when it is a T, else null.
+    template <typename T>
+    std::shared_ptr<T> as() const
+    {
+        return std::dynamic_pointer_cast<T>(m_object);
+    }
+
+    friend bool operator==(const ObjectRef& a, const ObjectRef& b)
+    {
+        return a.m_object == b.m_object || (a.m_object && b.m_object && a.m_object->isEqual(*b.m_object));
+    }
+
+private:
+    std::shared_ptr<Object> m_object;
+};
+
+size_t qHash(const ObjectRef& object, size_t seed = 0);
+
+Q_DECLARE_METATYPE(ObjectRef)
+
+// "Any object" in a collection is a QVariant that holds a plain value or an ObjectRef.
+template <typename T>
+QVariant variantOf(const std::shared_ptr<T>& object)
+{
+    return object ? QVariant::fromValue(ObjectRef(object)) : QVariant();
+}
+
+// The object in `value` when it is a T, else null.
+template <typename T = Object>
+std::shared_ptr<T> objectIn(const QVariant& value)
+{
+    if (value.metaType() != QMetaType::fromType<ObjectRef>())
+        return nullptr;
+    return static_cast<const ObjectRef*>(value.constData())->as<T>();
+}
