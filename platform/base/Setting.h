@@ -1,0 +1,59 @@
+// One stored setting: none, a truth value, a number, a text, a list or a dictionary.
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <variant>
+#include <vector>
+
+class Setting {
+public:
+    using List = std::vector<Setting>;
+    using Dictionary = std::map<std::string, Setting, std::less<>>;
+
+    Setting() = default;
+    Setting(bool value) : m_value(value) {}
+    template <std::integral T>
+    Setting(T value) : m_value(static_cast<int64_t>(value))
+    {
+    }
+    template <std::floating_point T>
+    Setting(T value) : m_value(static_cast<double>(value))
+    {
+    }
+    Setting(std::string value) : m_value(std::move(value)) {}
+    Setting(std::string_view value) : m_value(std::string(value)) {}
+    Setting(const char* value) : m_value(std::string(value)) {}
+    Setting(List value) : m_value(std::move(value)) {}
+    Setting(Dictionary value) : m_value(std::move(value)) {}
+
+    // Each answers `fallback` when the setting is none or cannot be read so. Truth values, numbers and texts that say
+    // one ("12", "0.5", "YES", "true") stand for each other; a number outside the range of int counts as unreadable.
+    bool toBool(bool fallback = false) const;
+    int toInt(int fallback = 0) const;
+    int64_t toInt64(int64_t fallback = 0) const;
+    double toDouble(double fallback = 0) const;
+    std::string toString(std::string_view fallback = {}) const;
+
+    // The list or dictionary; empty when the setting is none.
+    const List& list() const;
+    const Dictionary& dictionary() const;
+    // The value under `key` of a dictionary, or none.
+    const Setting& operator[](std::string_view key) const;
+
+    bool isNone() const { return std::holds_alternative<std::monostate>(m_value); }
+    bool isDictionary() const { return std::holds_alternative<Dictionary>(m_value); }
+
+    // For those who store settings elsewhere.
+    using Value = std::variant<std::monostate, bool, int64_t, double, std::string, List, Dictionary>;
+    const Value& value() const { return m_value; }
+
+    friend bool operator==(const Setting& a, const Setting& b) { return a.m_value == b.m_value; }
+
+private:
+    Value m_value;
+};
