@@ -1,0 +1,11 @@
+// Sample rates as AIFF files store them: ten bytes, big-endian, that are an 80-bit floating-point number. Only its
+// exponent and the first 16 bits of its mantissa count, which hold every usual rate exactly.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+void storeExtendedRate(uint8_t to[10], int32_t rate);
+
+// Nothing when the number is no rate from 1 to 2^31 - 1.
+std::optional<int32_t> loadExtendedRate(const uint8_t from[10]);
