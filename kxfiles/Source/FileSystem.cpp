@@ -1,0 +1,304 @@
+#include "kxfiles/Source/FileSystem.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <fstream>
+#include <functional>
+#include <iterator>
+#include <memory>
+#include <mutex>
+#include <sstream>
+#include <unordered_map>
+
+namespace filesystem {
+
+namespace {
+
+constexpr std::string_view kStartUpVolume = "System";
+constexpr std::array<std::string_view, 3> kVolumesFolders { "/media/", "/run/media/", "/mnt/" };
+
+bool isInside(std::string_view path, std::string_view folder)
+{
+    return folder == "/" || (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/'));
+}
+
+// The numbers given to items. A number comes from the item's identity, so that one that a file kept from an earlier run
+// names the same item or none.
+class NumberedItems {
+public:
+    int32_t number(const FSRef& item)
+    {
+        std::lock_guard lock(m_mutex);
+        for (int32_t number = firstNumber(item);; number = next(number)) {
+            const auto [entry, added] = m_items.try_emplace(number, item);
+            if (added || entry->second == item) {
+                entry->second = item;  // it may have moved
+                return number;
+            }
+        }
+    }
+
+    std::optional<FSRef> item(int32_t number)
+    {
+        std::lock_guard lock(m_mutex);
+        const auto found = m_items.find(number);
+        return found == m_items.end() ? std::nullopt : std::optional(found->second);
+    }
+
+private:
+    static constexpr int32_t kFirst = 16;
+
+    static int32_t next(int32_t number) { return number == INT32_MAX ? kFirst : number + 1; }
+    static int32_t firstNumber(const FSRef& item)
+    {
+        uint64_t mixed = item.device;
+        for (const uint64_t part : { item.inode, uint64_t(item.birthTime) })
+            mixed = (mixed ^ part) * 0x9E3779B97F4A7C15U + (mixed >> 29);
+        return std::max(kFirst, static_cast<int32_t>(mixed >> 33));
+    }
+
+    std::mutex m_mutex;
+    std::unordered_map<int32_t, FSRef> m_items;
+};
+
+NumberedItems& numberedItems()
+{
+    static NumberedItems items;
+    return items;
+}
+
+// A volume keeps its number while the program runs, also when it comes and goes.
+int16_t volumeNumber(const std::string& root)
+{
+    static std::mutex mutex;
+    static std::vector<std::string> roots { "/" };
+    std::lock_guard lock(mutex);
+    auto found = std::find(roots.begin(), roots.end(), root);
+    if (found == roots.end())
+        found = roots.insert(roots.end(), root);
+    return static_cast<int16_t>(found - roots.begin() + 1);
+}
+
+// The mount table writes blanks and line ends in names as "\040".
+std::string withoutEscapes(std::string_view text)
+{
+    std::string result;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const auto isDigit = [&](size_t at) { return text[at] >= '0' && text[at] <= '7'; };
+        if (text[i] == '\\' && i + 3 < text.size() && isDigit(i + 1) && isDigit(i + 2) && isDigit(i + 3)) {
+            result += static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + (text[i + 3] - '0'));
+            i += 3;
+        } else {
+            result += text[i];
+        }
+    }
+    return result;
+}
+
+bool isNetworkFileSystem(std::string_view type)
+{
+    constexpr std::array<std::string_view, 9> kTypes { "nfs", "nfs4", "cifs", "smb3", "smbfs", "afs", "ncpfs", "9p",
+        "fuse.sshfs" };
+    return std::find(kTypes.begin(), kTypes.end(), type) != kTypes.end();
+}
+
+}  // namespace
+
+std::optional<std::string> realPath(const std::string& path)
+{
+    const std::unique_ptr<char, decltype(&std::free)> real(realpath(path.c_str(), nullptr), &std::free);
+    return real ? std::optional<std::string>(real.get()) : std::nullopt;
+}
+
+std::string lastComponent(const std::string& path)
+{
+    return path.substr(path.find_last_of('/') + 1);
+}
+
+std::string join(const std::string& folder, std::string_view name)
+{
+    return folder + (folder.empty() || folder.ends_with('/') ? "" : "/") + std::string(name);
+}
+
+std::string parentPath(const std::string& path)
+{
+    const auto name = lastComponent(path);
+    if (name == "." || name == "..")
+        return path + "/..";
+    const auto slash = path.find_last_of('/');
+    if (slash == std::string::npos)
+        return {};
+    const auto end = path.find_last_not_of('/', slash);
+    return end == std::string::npos ? "/" : path.substr(0, end + 1);
+}
+
+std::optional<FSRef> itemAt(const std::string& path)
+{
+    struct statx entry {};
+    if (statx(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &entry) != 0)
+        return std::nullopt;
+    FSRef item;
+    item.device = makedev(entry.stx_dev_major, entry.stx_dev_minor);
+    item.inode = entry.stx_ino;
+    if (entry.stx_mask & STATX_BTIME)
+        item.birthTime = entry.stx_btime.tv_sec * 1'000'000'000 + entry.stx_btime.tv_nsec;
+    item.isFolder = S_ISDIR(entry.stx_mode);
+
+    const bool isLink = S_ISLNK(entry.stx_mode);
+    const auto folder = parentPath(path);
+    const auto real = realPath(!isLink ? path : folder.empty() ? "." : folder);
+    if (!real)
+        return std::nullopt;
+    item.path = isLink ? join(*real, lastComponent(path)) : *real;
+    return item;
+}
+
+bool isBelowVolumesFolder(std::string_view path)
+{
+    return std::any_of(kVolumesFolders.begin(), kVolumesFolders.end(),
+        [&](auto folder) { return path.size() > folder.size() && path.starts_with(folder); });
+}
+
+std::vector<Volume> volumesOfMountTable(std::string_view mountInfo)
+{
+    std::vector<Volume> volumes { { volumeNumber("/"), std::string(kStartUpVolume), "/", false, false } };
+    std::istringstream lines { std::string(mountInfo) };
+    for (std::string line; std::getline(lines, line);) {
+        // number parent device root mount-point options [fields...] - type source super-options
+        std::istringstream fields(line);
+        const std::vector<std::string> words { std::istream_iterator<std::string>(fields), {} };
+        const auto dash = std::find(words.begin() + std::min<ptrdiff_t>(6, std::ssize(words)), words.end(), "-");
+        if (words.end() - dash < 2)
+            continue;
+        const auto root = withoutEscapes(words[4]);
+        const bool isReadOnly = words[5] == "ro" || words[5].starts_with("ro,");
+        if (root == "/")
+            volumes.front().isReadOnly = isReadOnly;
+        if (!isBelowVolumesFolder(root))
+            continue;
+        const Volume volume { volumeNumber(root), lastComponent(root), root, isReadOnly, isNetworkFileSystem(dash[1]) };
+        // A later mount at the same place hides the earlier one.
+        const auto same = std::find_if(volumes.begin(), volumes.end(), [&](auto& v) { return v.root == root; });
+        if (same == volumes.end())
+            volumes.push_back(volume);
+        else
+            *same = volume;
+    }
+    return volumes;
+}
+
+std::vector<Volume> mountedVolumes()
+{
+    std::ifstream table("/proc/self/mountinfo");
+    return volumesOfMountTable(std::string(std::istreambuf_iterator<char>(table), {}));
+}
+
+std::optional<Volume> volumeWithNumber(int16_t number)
+{
+    for (auto& volume : mountedVolumes()) {
+        if (volume.number == number)
+            return std::move(volume);
+    }
+    return std::nullopt;
+}
+
+Volume volumeOfPath(std::string_view path)
+{
+    const auto volumes = mountedVolumes();
+    const auto* best = &volumes.front();
+    for (const auto& volume : volumes) {
+        if (isInside(path, volume.root) && volume.root.size() > best->root.size())
+            best = &volume;
+    }
+    return *best;
+}
+
+int32_t numberOf(const FSRef& item)
+{
+    return item.path == volumeOfPath(item.path).root ? kRoot : numberedItems().number(item);
+}
+
+std::optional<FSRef> itemWithNumber(int16_t volumeNumber, int32_t number)
+{
+    const auto volume = volumeWithNumber(volumeNumber);
+    if (!volume)
+        return std::nullopt;
+    if (number == kRoot)
+        return itemAt(volume->root);
+    const auto known = numberedItems().item(number);
+    if (!known)
+        return std::nullopt;
+    const auto now = itemAt(known->path);
+    const bool isSame = now && *now == *known && volumeOfPath(now->path).number == volumeNumber;
+    return isSame ? now : std::nullopt;
+}
+
+FSSpec specOf(const FSRef& item)
+{
+    const auto volume = volumeOfPath(item.path);
+    if (item.path == volume.root)
+        return { volume.number, kParentOfRoot, exchangeSeparators(volume.name) };
+    const auto folder = itemAt(parentPath(item.path));
+    return { volume.number, folder ? numberOf(*folder) : FSSpec::kNoFolder,
+        exchangeSeparators(lastComponent(item.path)) };
+}
+
+std::optional<FSRef> itemOf(const FSSpec& spec)
+{
+    if (spec.parID == kParentOfRoot) {
+        const auto volume = volumeWithNumber(spec.vRefNum);
+        const bool isRoot = volume && (spec.name.empty() || exchangeSeparators(spec.name) == volume->name);
+        return isRoot ? itemAt(volume->root) : std::nullopt;
+    }
+    const auto folder = itemWithNumber(spec.vRefNum, spec.parID);
+    if (!folder || spec.name.empty())
+        return folder;
+    return folder->isFolder ? itemAt(join(folder->path, exchangeSeparators(spec.name))) : std::nullopt;
+}
+
+std::string exchangeSeparators(std::string_view name)
+{
+    std::string result(name);
+    for (auto& c : result)
+        c = c == ':' ? '/' : c == '/' ? ':' : c;
+    return result;
+}
+
+std::string hfsPath(const std::string& path)
+{
+    if (!path.starts_with('/'))
+        return path.empty() ? path : ":" + exchangeSeparators(path);
+    const auto volume = volumeOfPath(path);
+    const auto below = path.substr(volume.root == "/" ? 0 : volume.root.size());
+    return exchangeSeparators(volume.name) + (below == "/" ? "" : exchangeSeparators(below));
+}
+
+std::string pathOfHFSPath(std::string_view hfsPath)
+{
+    // The volume's name ends at the first ":"; of two ":" in a row the second means the folder above.
+    const auto colon = std::min(hfsPath.find(':'), hfsPath.size());
+    std::string below;
+    for (size_t at = colon; at < hfsPath.size();) {
+        const auto end = std::min(hfsPath.find(':', at + 1), hfsPath.size());
+        const auto name = hfsPath.substr(at + 1, end - at - 1);
+        if (!name.empty() || end < hfsPath.size())
+            below += "/" + (name.empty() ? ".." : exchangeSeparators(name));
+        at = end;
+    }
+    if (colon == 0)
+        return below.empty() ? below : below.substr(1);
+
+    const auto name = exchangeSeparators(hfsPath.substr(0, colon));
+    for (const auto& volume : mountedVolumes()) {
+        if (volume.name == name)
+            return volume.root == "/" && !below.empty() ? below : volume.root + below;
+    }
+    return std::string(kVolumesFolders.front()) + name + below;
+}
+
+}  // namespace filesystem

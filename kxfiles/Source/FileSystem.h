@@ -1,0 +1,85 @@
+// What the file references ask of the disk: which item a path names, the mounted volumes, and the numbers by which
+// older records name volumes and folders. From any thread.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// An item that exists, known by more than its path: two are equal when they are the same item on the disk.
+struct FSRef {
+    uint64_t device = 0;
+    uint64_t inode = 0;
+    int64_t birthTime = 0;  // in nanoseconds; tells an item from an earlier one that had its inode; 0 where unknown
+    bool isFolder = false;
+    std::string path;  // without symbolic links, but for a last one that is the item itself
+
+    friend bool operator==(const FSRef& a, const FSRef& b)
+    {
+        return a.device == b.device && a.inode == b.inode && a.birthTime == b.birthTime;
+    }
+};
+
+// An item named by its volume, its folder's number and its name. The item need not exist. The name is UTF-8, with ":"
+// where the disk has "/" and the other way round.
+struct FSSpec {
+    static constexpr int16_t kNoVolume = 0x7FFF;
+    static constexpr int32_t kNoFolder = -1;
+
+    int16_t vRefNum = kNoVolume;
+    int32_t parID = kNoFolder;
+    std::string name;
+};
+
+struct Volume {
+    int16_t number = FSSpec::kNoVolume;  // the same while the program runs
+    std::string name;
+    std::string root;
+    bool isReadOnly = false;
+    bool isNetwork = false;
+};
+
+namespace filesystem {
+
+// The folder numbers that every volume has.
+constexpr int32_t kParentOfRoot = 1;
+constexpr int32_t kRoot = 2;
+
+// The item that the path itself names (a final symbolic link is not followed), or nothing when there is none.
+std::optional<FSRef> itemAt(const std::string& path);
+// The path of the item behind any symbolic links, or nothing when there is none.
+std::optional<std::string> realPath(const std::string& path);
+// The path without its last component; "" for a relative path of one component, "/" for "/".
+std::string parentPath(const std::string& path);
+// The last component; "" for "/".
+std::string lastComponent(const std::string& path);
+// The path of the item of that name in the folder; the name alone for an empty folder.
+std::string join(const std::string& folder, std::string_view name);
+
+// The start-up volume, then what is mounted where removable and network volumes go.
+std::vector<Volume> mountedVolumes();
+std::vector<Volume> volumesOfMountTable(std::string_view mountInfo);
+std::optional<Volume> volumeWithNumber(int16_t number);
+// The volume that holds the absolute path, whether or not anything exists there.
+Volume volumeOfPath(std::string_view path);
+// True for paths below the folders where volumes are mounted.
+bool isBelowVolumesFolder(std::string_view path);
+
+// The item's number on its volume. It finds the item again through itemWithNumber, while this process runs.
+int32_t numberOf(const FSRef& item);
+// Nothing for a number that this process has not given, or whose item is gone: never another item.
+std::optional<FSRef> itemWithNumber(int16_t volume, int32_t number);
+
+// The specification of an item that exists, and back.
+FSSpec specOf(const FSRef& item);
+std::optional<FSRef> itemOf(const FSSpec& spec);
+
+// Paths with ":" between the components, the volume's name first; one that begins with ":" is relative.
+std::string hfsPath(const std::string& path);
+std::string pathOfHFSPath(std::string_view hfsPath);
+// Exchanges ":" and "/".
+std::string exchangeSeparators(std::string_view name);
+
+}  // namespace filesystem

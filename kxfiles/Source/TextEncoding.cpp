@@ -1,0 +1,37 @@
+#include "kxfiles/Source/TextEncoding.h"
+
+#include <iconv.h>
+
+std::optional<std::string> decodeText(std::string_view bytes, const char* encoding)
+{
+    const auto converter = iconv_open("UTF-8", encoding);
+    if (converter == iconv_t(-1))
+        return std::nullopt;
+    std::string text(bytes.size() * 4, '\0');
+    auto* in = const_cast<char*>(bytes.data());
+    auto* out = text.data();
+    size_t inLeft = bytes.size();
+    size_t outLeft = text.size();
+    const bool converted = iconv(converter, &in, &inLeft, &out, &outLeft) != size_t(-1);
+    iconv_close(converter);
+    if (!converted)
+        return std::nullopt;
+    text.resize(text.size() - outLeft);
+    return text;
+}
+
+std::optional<std::string> decodeLegacyText(std::string_view bytes)
+{
+    if (auto text = decodeText(bytes, "UTF-8"))
+        return text;
+    return decodeText(bytes, "MACINTOSH");
+}
+
+std::string_view firstCharacters(std::string_view text, size_t maxBytes)
+{
+    if (text.size() <= maxBytes)
+        return text;
+    while (maxBytes > 0 && (uint8_t(text[maxBytes]) & 0xC0) == 0x80)
+        --maxBytes;
+    return text.substr(0, maxBytes);
+}
