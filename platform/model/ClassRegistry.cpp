@@ -10,6 +10,7 @@ namespace {
 
 struct Tables {
     std::unordered_map<std::type_index, std::unique_ptr<ClassInfo>> byType;
+    std::unordered_map<int, std::unique_ptr<ClassInfo>> byValueType;
     QHash<QString, const ClassInfo*> byName;
     QHash<QString, QString> formerNames;
 };
@@ -20,32 +21,56 @@ Tables& tables()
     return all;
 }
 
+// What was registered under the key stays where it is, since others may point to it.
+template <typename Map, typename TypeKey>
+void store(Map& map, const TypeKey& type, ClassInfo info)
+{
+    auto& entry = map[type];
+    if (!entry)
+        entry = std::make_unique<ClassInfo>();
+    *entry = std::move(info);
+    tables().byName[entry->name] = entry.get();
+}
+
+template <typename Map, typename TypeKey>
+const ClassInfo* lookUp(const Map& map, const TypeKey& type)
+{
+    const auto found = map.find(type);
+    return found == map.end() ? nullptr : found->second.get();
+}
+
 }  // namespace
 
 void ClassRegistry::add(std::type_index type, ClassInfo info, std::type_index base)
 {
-    auto& all = tables();
-    const auto found = all.byType.find(base);
-    info.base = found == all.byType.end() ? nullptr : found->second.get();
-    auto& entry = all.byType[type];
-    if (!entry)
-        entry = std::make_unique<ClassInfo>();
-    *entry = std::move(info);
-    all.byName[entry->name] = entry.get();
+    info.base = infoOf(base);
+    store(tables().byType, type, std::move(info));
+}
+
+void ClassRegistry::addValue(QMetaType type, ClassInfo info)
+{
+    store(tables().byValueType, type.id(), std::move(info));
 }
 
 const ClassInfo* ClassRegistry::find(const QString& name)
 {
     const auto& all = tables();
-    const auto* info = all.byName.value(name);
-    return info ? info : all.byName.value(all.formerNames.value(name));
+    return all.byName.value(all.formerNames.value(name, name));
+}
+
+const ClassInfo* ClassRegistry::infoOf(std::type_index type)
+{
+    return lookUp(tables().byType, type);
 }
 
 const ClassInfo* ClassRegistry::infoOf(const Object& object)
 {
-    const auto& all = tables();
-    const auto found = all.byType.find(typeid(object));
-    return found == all.byType.end() ? nullptr : found->second.get();
+    return infoOf(std::type_index(typeid(object)));
+}
+
+const ClassInfo* ClassRegistry::infoOf(QMetaType valueType)
+{
+    return lookUp(tables().byValueType, valueType.id());
 }
 
 QString ClassRegistry::nameOf(const Object& object)

@@ -1,11 +1,79 @@
 #include "platform/model/Coder.h"
 
+#include <cmath>
+#include <limits>
+
+namespace {
+
+template <typename Integer>
+Integer integerIn(const QVariant& value)
+{
+    using Limits = std::numeric_limits<Integer>;
+    if (value.typeId() == QMetaType::Double || value.typeId() == QMetaType::Float) {
+        const double number = value.toDouble();
+        if (std::isnan(number))
+            return 0;
+        if (number <= double(Limits::min()))
+            return Limits::min();
+        return number >= double(Limits::max()) ? Limits::max() : Integer(number);
+    }
+    if (value.typeId() == QMetaType::ULongLong)
+        return Integer(std::min<quint64>(value.toULongLong(), quint64(Limits::max())));
+    return Integer(std::clamp<qint64>(value.toLongLong(), Limits::min(), Limits::max()));
+}
+
+}  // namespace
+
+CoderDelegate::~CoderDelegate() = default;
+
+QVariant CoderDelegate::identityForExternalObject(const QVariant&)
+{
+    return {};
+}
+
+QVariant CoderDelegate::externalObjectForIdentityClassName(const QVariant&, const QString&)
+{
+    return {};
+}
+
 Coder::~Coder() = default;
+
+bool Coder::decodeBoolForKey(const QString& key)
+{
+    return decodePlainForKey(key).toBool();
+}
+
+qint32 Coder::decodeIntForKey(const QString& key)
+{
+    return integerIn<qint32>(decodePlainForKey(key));
+}
+
+qint64 Coder::decodeInt64ForKey(const QString& key)
+{
+    return integerIn<qint64>(decodePlainForKey(key));
+}
+
+float Coder::decodeFloatForKey(const QString& key)
+{
+    return decodePlainForKey(key).toFloat();
+}
+
+double Coder::decodeDoubleForKey(const QString& key)
+{
+    return decodePlainForKey(key).toDouble();
+}
+
+QByteArray Coder::decodeBytesForKey(const QString& key)
+{
+    return decodePlainForKey(key).toByteArray();
+}
 
 int Coder::versionForClassName(const QString&)
 {
     return 0;
 }
+
+void Coder::setClassForClassName(const ClassInfo*, const QString&) {}
 
 void Coder::encodeExternalObjectForKey(const QVariant& object, const QString& key)
 {

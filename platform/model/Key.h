@@ -31,8 +31,11 @@ public:
     QString description() const { return m_identity ? m_identity->description() : m_text; }
 
     friend bool operator==(const Key& a, const Key& b) { return a.m_text == b.m_text && a.m_identity == b.m_identity; }
-    // An order for archives and listings, which should not change from one run to the next.
-    friend bool operator<(const Key& a, const Key& b) { return a.description() < b.description(); }
+    // An order for archives and listings, which should not change from one run to the next: texts first.
+    friend bool operator<(const Key& a, const Key& b)
+    {
+        return a.isText() == b.isText() ? a.description() < b.description() : a.isText();
+    }
     friend size_t qHash(const Key& key, size_t seed = 0)
     {
         return key.m_identity ? qHash(key.m_identity, seed) : qHash(key.m_text, seed);
@@ -43,8 +46,15 @@ private:
     ObjectRef m_identity;
 };
 
-// The dictionary that archives read and write; lists are QVariantList.
+// The dictionary and the set that archives read and write; lists are QVariantList. A QVariantMap is written as a
+// dictionary too, and QVariant::toMap() answers the text keys of one that was read.
 using Dictionary = QHash<Key, QVariant>;
+using KeySet = QSet<Key>;
 
 Q_DECLARE_METATYPE(Key)
 Q_DECLARE_METATYPE(Dictionary)
+Q_DECLARE_METATYPE(KeySet)
+
+// Teaches QVariant the conversions between Dictionary and QVariantMap.
+bool registerDictionaryConversions();
+inline const bool dictionaryConversions = registerDictionaryConversions();

@@ -8,6 +8,7 @@
 #include <cstddef>
 #include <memory>
 #include <utility>
+#include <vector>
 
 class Coder;
 
@@ -18,8 +19,8 @@ public:
     Object& operator=(const Object&) { return *this; }
     virtual ~Object();
 
-    // Called by make<T>() around the object's life, when overridable operations reach the whole object. In teardown()
-    // no new shared pointer to the object can be made.
+    // Called around the object's life, when overridable operations reach the whole object: init() by make<T>(),
+    // teardown() always. In teardown() no new shared pointer to the object can be made.
     virtual void init() {}
     virtual void teardown() {}
 
@@ -31,7 +32,8 @@ public:
 
     // Writes and reads the object's fields. A class that can stand in archives is made known with registerClass<T>().
     virtual void encodeWithCoder(Coder& coder) const;
-    // Fills a new object and answers the one that takes its place, which is by default the object itself.
+    // Fills an object that was constructed for this and answers the one that takes its place, by default the object
+    // itself; null reads as none. It stands for init(), which is not called unless this operation calls it.
     virtual std::shared_ptr<Object> initWithCoder(Coder& coder);
 
     // This object as a shared pointer to its own class: self(this).
@@ -42,15 +44,22 @@ public:
     }
 };
 
+// Constructs an object that calls teardown() before its destructor.
+template <typename T, typename... Arguments>
+std::shared_ptr<T> construct(Arguments&&... arguments)
+{
+    return std::shared_ptr<T>(new T(std::forward<Arguments>(arguments)...), [](T* last) {
+        last->teardown();
+        delete last;
+    });
+}
+
 // Makes an object whose creation or teardown calls overridable operations: constructs it, calls init(), and calls
 // teardown() before the destructor.
 template <typename T, typename... Arguments>
 std::shared_ptr<T> make(Arguments&&... arguments)
 {
-    std::shared_ptr<T> object(new T(std::forward<Arguments>(arguments)...), [](T* last) {
-        last->teardown();
-        delete last;
-    });
+    auto object = construct<T>(std::forward<Arguments>(arguments)...);
     object->init();
     return object;
 }
@@ -102,4 +111,25 @@ std::shared_ptr<T> objectIn(const QVariant& value)
     if (value.metaType() != QMetaType::fromType<ObjectRef>())
         return nullptr;
     return static_cast<const ObjectRef*>(value.constData())->as<T>();
+}
+
+// A list of objects as a value, and the objects in such a value that are a T.
+template <typename T>
+QVariantList listOf(const std::vector<std::shared_ptr<T>>& objects)
+{
+    QVariantList list;
+    list.reserve(qsizetype(objects.size()));
+    for (const auto& object : objects)
+        list.append(variantOf(object));
+    return list;
+}
+
+template <typename T = Object>
+std::vector<std::shared_ptr<T>> objectsIn(const QVariant& list)
+{
+    std::vector<std::shared_ptr<T>> objects;
+    for (const auto& value : list.toList())
+        if (auto object = objectIn<T>(value))
+            objects.push_back(std::move(object));
+    return objects;
 }
