@@ -1,5 +1,7 @@
 #include "kxfiles/Source/CFileRef.h"
 
+#include "kxfiles/Source/TextEncoding.h"
+
 #include <pwd.h>
 #include <strings.h>
 #include <sys/stat.h>
@@ -9,8 +11,6 @@
 #include <cstdio>
 #include <utility>
 #include <vector>
-
-#include "kxfiles/Source/TextEncoding.h"
 
 namespace {
 

@@ -1,8 +1,9 @@
 #include "kxfiles/Source/CFileRef.h"
+#include "platform/testing/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
-#include "platform/testing/TemporaryFolder.h"
+#include <unistd.h>
 
 namespace fs = std::filesystem;
 

@@ -1,0 +1,70 @@
+// What the parts of one engine share. MD owns it and hands it to each of them; they know nothing else of each other.
+#pragma once
+
+#include <array>
+
+#include "kxaudioengine/Engine/CMDNodeInterface.h"
+#include "kxaudioengine/Engine/ErrorRing.h"
+#include "kxaudioengine/Engine/EventCells.h"
+#include "kxaudioengine/Engine/PublishedPlan.h"
+#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/StreamDirectory.h"
+
+// Sizes that hold from Init to Exit. Frames where nothing else is said.
+struct EngineSizes {
+    Long deviceBlock = 1024;
+    Long threadLevels = 7;               // 6 with a safety buffer; also the number of the live level
+    std::array<Long, kNumLevels> levelBlock {};
+    Long memBlockLen = 0;                // of a block of channel memory
+    Long primingLength = 0;              // also the time between two meter readings
+    Long numInputs = 2;
+    Long numOutputs = 2;
+    Long numTracks = 8;
+    Long numBuses = 0;
+    Long numAuxes = 0;
+    Long numInstruments = 0;             // those with event queues,
+    Long numReWireChannels = 0;          // and those after them
+    Long numSends = 0;                   // of each stream
+    Long silenceBlocks = 2;              // periods of silence written after an output has ended
+    eProcessLevel liveLevel() const { return eProcessLevel(threadLevels); }
+};
+
+// Words that the host's thread sets and playing threads read, or the other way round.
+struct EngineState {
+    Relaxed<Long> runState = 0;          // above 0: the transport runs; 0: stopped; below 0: monitoring only
+    Relaxed<Long> synchronous = 0;       // not 0: all levels run on the calling thread
+    Relaxed<Long> sampleRate = 44100;
+    Relaxed<Long> deviceRate = 44100;
+    Relaxed<Long> currentRate = 44100;   // the sample rate and the varipitch
+    Relaxed<Long> scrubEnabled = 0;
+    Relaxed<Long> scrubRate = 0;
+    Relaxed<Long> stereoStreams = 0;     // one stream may carry several channels (DrvSetInfo 27)
+    Relaxed<Long> surroundFormat = kBus5_1;
+    Relaxed<Long> recordEnabled = 0;
+    Relaxed<Long> offlineBounce = 0;
+    Relaxed<Long> engineFlags = 0;       // MDPref::flags
+    Relaxed<Long> rampLength = 0;        // of volume changes; a multiple of 4
+    Relaxed<Long> punchIn = 0;
+    Relaxed<Long> punchOut = 0;
+    Relaxed<Long> lookAhead = 0;
+    Relaxed<Long> outputLatency = 0;
+    Relaxed<Long> midiResetCountdown = 0;  // live blocks until the channels in use get a controller reset
+    Relaxed<Long> lateCount = 0;         // periods lost since priming
+    Relaxed<bool> midiWoke = false;      // a live event changed which instruments are kept
+
+    // Positions of the levels and of the device.
+    std::array<std::atomic<Long>, kNumLevels> levelPos {};
+    Relaxed<Long> outputTime = 0;
+    Relaxed<Long> outputPos = 0;
+};
+
+struct EngineParts {
+    EngineSizes sizes;
+    EngineState state;
+    ErrorRing errors;
+    EventCells cells;
+    StreamDirectory streams;
+    PublishedPlan plan;
+    NodeMaster nodeMaster = nullptr;
+    Long deviceNumber = 0;
+};

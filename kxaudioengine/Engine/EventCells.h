@@ -1,0 +1,57 @@
+// Changes of volumes and controls that wait for their place on the time line. The cells of one pool wander from the host's
+// thread, which queues a change, to a playing thread, which carries it out and gives the cell back. Nobody allocates or
+// waits.
+#pragma once
+
+#include <array>
+#include <atomic>
+
+#include "kxaudioengine/Engine/EngineTypes.h"
+
+struct EventCell {
+    EventCell* next = nullptr;
+    Long time = 0;
+    Long first = 0;   // volumes: the left level; controls: the control
+    Long second = 0;  // volumes: the right level; controls: the value
+};
+
+class EventCells {
+public:
+    EventCells();
+
+    // A free cell, or null when all wait. Host's thread.
+    EventCell* take();
+    // From any thread.
+    void giveBack(EventCell* cell);
+
+private:
+    std::array<EventCell, 2000> m_cells;
+    EventCell* m_free = nullptr;                  // the host's
+    std::atomic<EventCell*> m_returned = nullptr;  // given back since take() looked last
+};
+
+// The changes that wait for one volume or one plug-in, in the order in which they were queued.
+class EventCellQueue {
+public:
+    // Host's thread.
+    void push(EventCell* cell);
+
+    // Playing thread: the first change if its time lies before `position`, else null. The caller gives the cell back.
+    EventCell* takeBefore(Long position);
+    // The time of the first change, or `position` when that is earlier: as far as a block can be processed in one go.
+    Long nextTimeBefore(Long position);
+
+    // From any thread.
+    bool isEmpty() const { return m_count.load(std::memory_order_acquire) == 0; }
+
+    // Gives all cells back. No thread plays what owns the queue.
+    void clear(EventCells& cells);
+
+private:
+    void fetch();
+
+    std::atomic<EventCell*> m_incoming = nullptr;  // newest first
+    std::atomic<Long> m_count = 0;
+    EventCell* m_first = nullptr;                  // the playing thread's, oldest first
+    EventCell* m_last = nullptr;
+};

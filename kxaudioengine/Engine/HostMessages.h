@@ -1,0 +1,48 @@
+// The messages that the engine sends its host, which has the texts and asks the user. The answers 1 and 2 are those of the
+// buttons.
+#pragma once
+
+#include <string>
+#include <variant>
+
+#include "kxaudioengine/Engine/EngineTypes.h"
+
+enum EMsgID : Long {
+    kMsgNewDevice = 0,              // its name; 1: use it
+    kMsgDeviceLost = 1,             // its name; 2: take the first built-in one
+    kMsgDeviceLostStopped = 2,
+    kMsgFewerTracks = 4,            // the device's name, the number of tracks wanted
+    kMsgDeviceReplaced = 5,
+    kMsgPlugInHangs = 6,            // its name
+    kMsgReWireDeviceOpen = 7,
+    kMsgReWireDeviceOld = 8,
+    kMsgReWireMixerOpen = 9,
+    kMsgReWireDeviceFails = 10,     // its name
+    kMsgFewerCacheBuffers = 11,     // the number wanted
+    kMsgSampleMissing = 12,         // the file's name
+    kMsgSampleNameTaken = 13,       // the file's name
+    kMsgNoMemoryForZones = 14,      // the instrument file's name
+    kMsgNoMemoryForSamples = 15,    // the instrument file's name
+    kMsgInstrumentTooNew = 16,      // the file's name
+    kMsgSampleFails = 17,           // the instrument's name, the file's name; 1: try again
+    kMsgStoreDefaults = 18,         // 2: yes
+    kMsgDeleteDefaults = 19,        // 2: yes
+    kMsgInstrumentMissing = 20,     // its name
+    kMsgNodeFirst = 22              // to 34: what happened on another machine; some with details
+};
+
+enum EAlmMsgID : Long {
+    kAlmNames = 0,
+    kAlmVolumes = 1,
+    kAlmInputs = 2,
+    kAlmOutputs = 3,
+    kAlmDevice = 4,
+    kAlmOverload = 5,
+    kAlmNodes = 6,
+    kAlmLatencyChanged = 7
+};
+
+enum EStartupMsgID : Long { kStartupDone = 0, kStartupNodes = 1 };
+
+// A message's argument: nothing, a number or a text.
+using MessageArgument = std::variant<std::monostate, Long, std::string>;

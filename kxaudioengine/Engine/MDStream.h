@@ -1,0 +1,106 @@
+// A channel of the engine: a track, an instrument, an aux, a bus, one channel of the device or the master. It takes a signal
+// from its input, runs it through its plug-ins and mixes it into its destinations.
+//
+// What stands here is for the host's thread. Playing threads see a stream through its PlannedStream, and here only the
+// members that say so.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "kxaudioengine/Engine/HostRecords.h"
+#include "kxaudioengine/Engine/MDMem.h"
+#include "kxaudioengine/Engine/MDSend.h"
+#include "kxaudioengine/Engine/MeterRing.h"
+#include "kxaudioengine/Engine/MidiEventQueue.h"
+#include "kxaudioengine/Engine/Relaxed.h"
+
+class MD;
+class MDPlug;
+
+class MDStream {
+public:
+    // `engine` may be null for a stream that only carries volumes. Event queues make an instrument playable.
+    MDStream(MD* engine, Long index, StreamKind kind, bool withEventQueues);
+    ~MDStream();
+    MDStream(const MDStream&) = delete;
+    MDStream& operator=(const MDStream&) = delete;
+
+    MD* const engine;
+    const Long index;  // within the kind; for device streams the channel
+    const StreamKind kind;
+    const std::string shortName;  // "Inst 1" for index 0
+
+    // The signal's way. Streams named here live as long as they stand in the directory, which takes them out here first.
+    MDStream* input = nullptr;
+    MDPlug* sourcePlug = nullptr;  // an aux that hears an extra output: whose,
+    Long sourceChannel = 0;        // and which of its extraOutputs
+    MDStream* linked = nullptr;    // the right half of a stereo pair of mono streams
+    std::vector<std::shared_ptr<MDPlug>> chain;
+    std::vector<std::shared_ptr<MDPlug>> panChain;  // the first one pans
+    std::shared_ptr<MDPlug> bouncePlug;             // also in the chain
+    bool bounceShifted = false;
+    std::vector<MDSend> sends;  // 0 is the main output; never resized
+    MDSend& mainOutput() { return sends.front(); }
+
+    // The stream's own sound, or that of the stream or extra output that an aux hears. Null: none.
+    std::shared_ptr<ChannelMemory> memory;
+    // Bits for the channels that the host wants a track to carry.
+    uint32_t channelIDMask = 0;
+
+    // Settings.
+    bool enabled = false;
+    TChannelMode channelMode = kModeMono;
+    TChannelMode savedChannelMode = kModeMono;  // while frozen
+    FreezeState freezeState = kLive;
+    Long monitor = 0;  // tracks: hear the input
+    bool recordEnabled = false;
+    MDStream* recordTarget = nullptr;  // inputs: the track that records
+    Long elasticMode = 12;
+    void* feederValue = nullptr;
+    void* recordFeederValue = nullptr;
+    Long hostValue = 0;        // kept for the host
+    Long nodeStreamNumber = 0;  // not 0: may be processed on another machine
+
+    // ---- Shared with playing threads -------------------------------------------------------------------------------
+
+    Relaxed<float> preGain = 1.0F;
+    Relaxed<Long> timeOffset = 0;     // frames; plays earlier
+    Relaxed<Long> takesTuning = 1;
+    Relaxed<Long> fadersAlone = 0;    // outputs: the master's fader does not count
+
+    // Sleep. The host asks, the playing thread carries out.
+    Relaxed<Long> activityState = kAwake;
+    Relaxed<Long> tailCountdown = -1;  // frames until a sleeping stream ends; -1: it has ended
+    Relaxed<Long> kept = 0;            // 1: plays live, without a pause; -1: because of a plug-in or a live event
+    Relaxed<Long> silenceMode = 0;     // 1: only the finest silence ends the stream
+    Relaxed<Long> holdTime = 0;        // frames that a silent stream still runs on
+    Relaxed<Long> tailStart = 0;       // frames after waking in which most events are dropped
+    bool resetPending = false;         // host's thread: the next wake forgets all sound
+
+    // Both or none. Any thread may push.
+    std::unique_ptr<MidiEventQueue> timedEvents;
+    std::unique_ptr<MidiEventQueue> liveEvents;
+    // True while the running plan has the stream: events for others are refused.
+    std::atomic<bool> isPlanned = false;
+
+    MeterRing meters;
+    std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
+
+    // ---- The playing thread's own; the host's while the stream is not played -----------------------------------------
+
+    struct Playing {
+        Long processedEnd = 0;  // end of the last block
+        Long signalEnd = 0;     // end of the last block with a signal
+        Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
+        int activitySlot = 0;   // the detector collects in this slot; the other one tells of the last block
+        std::array<float, 2> activity {};
+        float auxGain = 0;
+        Long holdCountdown = 0;
+        Long silenceCountdown = 0;  // device periods of silence still to write
+        uint64_t startTime = 0;
+    } playing;
+    Relaxed<uint64_t> processingTime = uint64_t(0);  // of a block, held at its peak
+};

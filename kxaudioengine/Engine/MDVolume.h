@@ -1,0 +1,40 @@
+// The volume of one path from a stream to a destination: what the host asked for, what the path has reached, and the
+// changes that wait for their time.
+#pragma once
+
+#include <array>
+
+#include "kxaudioengine/Engine/EventCells.h"
+#include "kxaudioengine/Engine/Relaxed.h"
+
+// Levels below 128 are 7-bit values; 90 is unity gain, as is 90 << 24.
+constexpr Long fullLevel(Long level) { return level < 128 ? Long(uint32_t(level) << 24) : level; }
+
+// The gain of a full level: 1 at kUnityLevel, growing with the square.
+constexpr float gainOfLevel(Long level)
+{
+    const float part = float(level) / float(kUnityLevel);
+    return part * part;
+}
+
+struct MDVolume {
+    // The gains to reach. Set by the host's thread, and by the playing one when a queued change is due.
+    Relaxed<float> gainLeft = 0.0F;
+    Relaxed<float> gainRight = 0.0F;
+    void setLevels(Long left, Long right)
+    {
+        gainLeft = gainOfLevel(left);
+        gainRight = gainOfLevel(right);
+    }
+
+    // What the host asked for. Host's thread.
+    Long levelLeft = 0;
+    Long levelRight = 0;
+
+    EventCellQueue changes;
+
+    // The ramp of each channel slot. Playing thread. kNoGainYet in slot 0: the next block starts at the gains above.
+    static constexpr float kNoGainYet = -1.0F;
+    std::array<Relaxed<float>, kNumChannelSlots> currentGain {};
+    std::array<Long, kNumChannelSlots> rampLeft {};  // frames still to go
+};
