@@ -1,0 +1,86 @@
+#include "platform/base/Published.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <memory>
+#include <thread>
+#include <vector>
+
+#include "platform/base/Clock.h"
+
+namespace {
+
+// A value that spoils itself when it is freed, so that a reader that still holds it notices.
+struct Plan {
+    explicit Plan(int number) : first(number), last(number) {}
+    ~Plan() { first = -1; }
+    int first;
+    int last;
+};
+
+TEST(Published, NeverFreesWhatAReaderHoldsWhileReadersStartAndStop)
+{
+    GracePeriod gracePeriod;
+    Published<Plan> plan(gracePeriod, std::make_unique<Plan>(0));
+    std::atomic<bool> running = true;
+
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; ++i) {
+        threads.emplace_back([&, i] {
+            int newest = 0;
+            while (running) {
+                Reader reader(gracePeriod);
+                for (int passes = 0; passes < 50 * (i + 1); ++passes) {
+                    Pass pass(reader);
+                    const Plan* now = plan.get();
+                    ASSERT_GE(now->first, newest);
+                    newest = now->first;
+                    {
+                        Pass inner(reader);
+                    }
+                    ASSERT_EQ(now->first, now->last);
+                }
+            }
+        });
+    }
+    const auto end = microsecondsNow() + 500'000;
+    int published = 0;
+    while (microsecondsNow() < end)
+        plan.publish(std::make_unique<Plan>(++published));
+    running = false;
+    for (auto& thread : threads)
+        thread.join();
+    EXPECT_EQ(plan.get()->first, published);
+}
+
+TEST(GracePeriod, WaitsForPassesThatHadBegunAndForNoOthers)
+{
+    GracePeriod gracePeriod;
+    Reader playing(gracePeriod);
+    Reader idle(gracePeriod);
+    auto stopped = std::make_unique<Reader>(gracePeriod);
+    playing.begin();
+    playing.begin();
+    stopped->begin();
+
+    std::atomic<bool> passed = false;
+    std::thread editor([&] {
+        gracePeriod.wait();
+        passed = true;
+    });
+    sleepMicroseconds(20'000);
+    EXPECT_FALSE(passed);
+    playing.end();
+    sleepMicroseconds(5'000);
+    EXPECT_FALSE(passed) << "an inner pass is no end";
+    playing.end();
+    playing.begin();
+    sleepMicroseconds(5'000);
+    EXPECT_FALSE(passed);
+    stopped.reset();
+    editor.join();  // though a new pass has begun
+    playing.end();
+}
+
+}  // namespace
