@@ -1,0 +1,218 @@
+#include "platform/model/Observable.h"
+
+#include <QCoreApplication>
+#include <QMetaProperty>
+#include <QThread>
+#include <algorithm>
+#include <optional>
+
+#include "platform/base/Log.h"
+#include "platform/model/Key.h"
+
+// One observer of one path. The path's first key belongs to the object; the rest is observed, by entries of their own, in
+// the objects that the key leads to.
+struct Observation::Entry : std::enable_shared_from_this<Entry> {
+    Observable* object = nullptr;  // null when the object or the observation has ended
+    QString path;
+    QStringList keys;  // the first key and those it depends on
+    QString rest;
+    std::function<void(const Observable::Change&)> changed;
+    std::function<void()> willChange;
+    std::optional<QVariant> oldValue;
+    std::vector<Observation> inner;
+
+    void observeRest()
+    {
+        inner.clear();
+        if (rest.isEmpty())
+            return;
+        const auto value = object->valueForKey(keys.first());
+        if (auto* next = observableIn(value)) {
+            observeRestIn(*next, false);
+        } else if (value.metaType() == QMetaType::fromType<QVariantList>()) {
+            for (const auto& member : value.toList()) {
+                if (auto* observable = observableIn(member))
+                    observeRestIn(*observable, true);
+            }
+        }
+    }
+
+    void observeRestIn(Observable& next, bool isMember)
+    {
+        const auto self = weak_from_this();
+        inner.push_back(next.observe(
+            rest,
+            [self, isMember](const Observable::Change& change) {
+                if (const auto entry = self.lock())
+                    entry->tellChange(isMember ? QList<qsizetype>() : change.indexes);
+            },
+            [self] {
+                if (const auto entry = self.lock())
+                    entry->tellWillChange();
+            }));
+    }
+
+    void tellWillChange()
+    {
+        if (!object)
+            return;
+        if (!oldValue)
+            oldValue = object->valueForPath(path);
+        if (willChange)
+            willChange();
+    }
+
+    void tellChange(const QList<qsizetype>& indexes)
+    {
+        if (!object)
+            return;
+        const auto newValue = object->valueForPath(path);
+        const auto before = std::exchange(oldValue, std::nullopt).value_or(newValue);
+        changed({path, before, newValue, indexes});
+    }
+};
+
+Observation::~Observation()
+{
+    if (!m_entry || !m_entry->object)
+        return;
+    auto& object = *std::exchange(m_entry->object, nullptr);
+    std::erase(object.m_observers, m_entry);
+    object.m_isObserved = !object.m_observers.empty();
+    m_entry->inner.clear();
+}
+
+Observation& Observation::operator=(Observation&& other)
+{
+    Observation last(std::exchange(m_entry, std::move(other.m_entry)));
+    return *this;
+}
+
+Observable::~Observable()
+{
+    for (const auto& entry : m_observers) {
+        entry->object = nullptr;
+        entry->inner.clear();
+    }
+}
+
+Observation Observable::observe(
+    const QString& path, std::function<void(const Change&)> changed, std::function<void()> willChange)
+{
+    const auto entry = std::make_shared<Observation::Entry>();
+    entry->object = this;
+    entry->path = path;
+    entry->keys = keysBehind(path.section('.', 0, 0));
+    entry->rest = path.section('.', 1);
+    entry->changed = std::move(changed);
+    entry->willChange = std::move(willChange);
+    entry->observeRest();
+    m_observers.push_back(entry);
+    m_isObserved = true;
+    return Observation(entry);
+}
+
+// `key`, followed by all keys that it depends on, directly or through others.
+QStringList Observable::keysBehind(const QString& key) const
+{
+    QStringList found {key};
+    for (qsizetype i = 0; i < found.size(); ++i) {
+        for (const auto& other : keysAffecting(found[i])) {
+            if (!found.contains(other))
+                found.append(other);
+        }
+    }
+    return found;
+}
+
+void Observable::willChange(QAnyStringView key)
+{
+    if (!m_isObserved || QThread::currentThread() != QCoreApplication::instance()->thread())
+        return;
+    const auto observers = m_observers;
+    const auto name = key.toString();
+    for (const auto& entry : observers) {
+        if (entry->keys.contains(name))
+            entry->tellWillChange();
+    }
+}
+
+void Observable::didChange(QAnyStringView key, const QList<qsizetype>& indexes)
+{
+    if (!m_isObserved)
+        return;
+    const auto name = key.toString();
+    if (QThread::currentThread() != QCoreApplication::instance()->thread()) {
+        const auto* object = dynamic_cast<const Object*>(this);
+        const auto self = object ? object->weak_from_this().lock() : nullptr;
+        if (satisfied(self != nullptr, "only shared objects change on other threads"))
+            QMetaObject::invokeMethod(
+                QCoreApplication::instance(), [this, self, name, indexes] { didChange(name, indexes); },
+                Qt::QueuedConnection);
+        return;
+    }
+    const auto observers = m_observers;
+    for (const auto& entry : observers) {
+        if (!entry->object || !entry->keys.contains(name))
+            continue;
+        entry->observeRest();
+        entry->tellChange(entry->rest.isEmpty() && name == entry->keys.first() ? indexes : QList<qsizetype>());
+    }
+}
+
+bool Observable::hasKey(const QString& key) const
+{
+    return keys().indexOfProperty(key.toUtf8()) >= 0;
+}
+
+QVariant Observable::valueForKey(const QString& key) const
+{
+    const auto property = keys().property(keys().indexOfProperty(key.toUtf8()));
+    if (!property.isValid())
+        return {};
+    if (const auto* object = dynamic_cast<const QObject*>(this))
+        return property.read(object);
+    return property.readOnGadget(dynamic_cast<const void*>(this));
+}
+
+bool Observable::setValueForKey(const QVariant& value, const QString& key)
+{
+    const auto property = keys().property(keys().indexOfProperty(key.toUtf8()));
+    if (!property.isValid() || !property.isWritable())
+        return false;
+    if (auto* object = dynamic_cast<QObject*>(this))
+        return property.write(object, value);
+    return property.writeOnGadget(dynamic_cast<void*>(this), value);
+}
+
+QVariant Observable::valueForPath(const QString& path) const
+{
+    return valueForPath(valueForKey(path.section('.', 0, 0)), path.section('.', 1));
+}
+
+QVariant Observable::valueForPath(const QVariant& value, const QString& path)
+{
+    if (path.isEmpty() || !value.isValid())
+        return value;
+    if (const auto* object = observableIn(value))
+        return object->valueForPath(path);
+    if (value.metaType() == QMetaType::fromType<QVariantList>()) {
+        QVariantList values;
+        for (const auto& member : value.toList())
+            values.append(valueForPath(member, path));
+        return values;
+    }
+    const auto key = path.section('.', 0, 0);
+    const auto member = value.metaType() == QMetaType::fromType<Dictionary>() ? value.value<Dictionary>().value(key)
+                                                                             : value.toMap().value(key);
+    return valueForPath(member, path.section('.', 1));
+}
+
+Observable* observableIn(const QVariant& value)
+{
+    if (value.metaType() == QMetaType::fromType<Observable*>())
+        return value.value<Observable*>();
+    if (value.metaType().flags() & QMetaType::PointerToQObject)
+        return dynamic_cast<Observable*>(value.value<QObject*>());
+    return dynamic_cast<Observable*>(objectIn(value).get());
+}
