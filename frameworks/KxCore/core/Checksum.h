@@ -1,0 +1,6 @@
+#pragma once
+
+#include <cstdint>
+
+// The CRC-32 (that of zlib and PNG) continued over `length` more bytes; `previous` is 0 to start.
+uint32_t JxCRC32(uint32_t previous, const void* data, int32_t length);
