@@ -18,9 +18,7 @@
 #include <string>
 #include <vector>
 
-using AudioDeviceId = uint32_t;  // 0 is no device
-
-enum class AudioSide : uint8_t { Output, Input };
+#include "platform/audio/AudioEvents.h"
 
 template <typename T>
 struct AudioRange {
@@ -134,7 +132,16 @@ public:
     // Null when the device is gone, lacks what is asked for, or has it in use. Streams begin stopped.
     virtual std::unique_ptr<AudioStream> open(AudioStreamSetup setup) = 0;
 
+protected:
+    // Tells those that listen to AudioDevices, once the device is in its list.
+    void announce(AudioProperty property, AudioSide side = AudioSide::Output, uint32_t channel = 0) const
+    {
+        if (const auto events = m_events.lock())
+            events->post({m_id, property, side, channel});
+    }
+
 private:
     friend class AudioDevices;
     AudioDeviceId m_id = 0;
+    std::weak_ptr<AudioEvents> m_events;
 };

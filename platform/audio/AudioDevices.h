@@ -4,36 +4,14 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
+#include <string>
 #include <vector>
 
 #include "platform/audio/AudioDevice.h"
-#include "platform/base/Bytes.h"
 
 class JackClient;
 class NullDevice;
-
-// What an event is about. Makers' own properties keep their own codes.
-enum class AudioProperty : uint32_t {
-    // of a device
-    Rate = bytes::fourCC("nsrt"),
-    Alive = bytes::fourCC("livn"),
-    Volume = bytes::fourCC("volm"),
-    Format = bytes::fourCC("pft "),
-    ChannelName = bytes::fourCC("chnm"),
-    BlockSizes = bytes::fourCC("fsz#"),
-    Configuration = bytes::fourCC("diff"),  // so much changed that streams should be opened anew
-    // of the whole list; `device` is 0
-    Devices = bytes::fourCC("dev#"),
-    DefaultOutput = bytes::fourCC("dOut"),
-    DefaultInput = bytes::fourCC("dIn "),
-};
-
-struct AudioEvent {
-    AudioDeviceId device = 0;
-    AudioProperty property {};
-    AudioSide side = AudioSide::Output;
-    uint32_t channel = 0;
-};
 
 class AudioDevices {
 public:
@@ -64,6 +42,17 @@ public:
     void post(const AudioEvent& event);
 
 private:
-    class Implementation;
-    std::unique_ptr<Implementation> m_implementation;
+    using List = std::vector<std::shared_ptr<AudioDevice>>;
+
+    std::shared_ptr<AudioDevice> findIf(const std::function<bool(const AudioDevice&)>& isMeant) const;
+    // Replaces one of the lists and tells what changed by that.
+    void replace(List& list, List next);
+    void introduce(AudioDevice& device);
+
+    const std::shared_ptr<AudioEvents> m_events = std::make_shared<AudioEvents>();
+    const std::shared_ptr<NullDevice> m_null;
+    std::mutex m_editing;        // one change at a time
+    mutable std::mutex m_mutex;  // of the lists
+    List m_serverDevices;
+    List m_addedDevices;
 };

@@ -37,6 +37,7 @@ public:
     std::unique_ptr<AudioStream> open(AudioStreamSetup setup) override;
 
 private:
-    class Implementation;
+    struct Implementation;
+    class Stream;
     std::shared_ptr<Implementation> m_implementation;
 };

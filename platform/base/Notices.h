@@ -32,9 +32,7 @@ public:
     Listener& operator=(const Listener&) = delete;
 
 private:
-    struct Entry;
-    friend void post(std::string name, const void* sender, Setting::Dictionary details);
-    std::shared_ptr<Entry> m_entry;
+    std::shared_ptr<void> m_token;
 };
 
 }  // namespace notices

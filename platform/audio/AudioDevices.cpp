@@ -1,0 +1,113 @@
+#include "platform/audio/AudioDevices.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+#include <utility>
+
+#include "platform/audio/NullDevice.h"
+
+namespace {
+
+std::atomic<AudioDevices*> g_current = nullptr;
+std::atomic<AudioDeviceId> g_lastId = 0;
+
+}  // namespace
+
+AudioDevices::AudioDevices(JackClient*) : m_null(std::make_shared<NullDevice>())
+{
+    introduce(*m_null);
+    g_current = this;
+}
+
+AudioDevices::~AudioDevices()
+{
+    AudioDevices* self = this;
+    g_current.compare_exchange_strong(self, nullptr);
+    m_events->end();
+}
+
+AudioDevices* AudioDevices::current() { return g_current; }
+
+std::vector<std::shared_ptr<AudioDevice>> AudioDevices::devices() const
+{
+    std::lock_guard lock(m_mutex);
+    auto all = m_serverDevices;
+    all.insert(all.end(), m_addedDevices.begin(), m_addedDevices.end());
+    all.push_back(m_null);
+    return all;
+}
+
+std::shared_ptr<AudioDevice> AudioDevices::find(AudioDeviceId id) const
+{
+    return findIf([id](const AudioDevice& device) { return device.id() == id; });
+}
+
+std::shared_ptr<AudioDevice> AudioDevices::findUniqueId(const std::string& uniqueId) const
+{
+    return findIf([&uniqueId](const AudioDevice& device) { return device.uniqueId() == uniqueId; });
+}
+
+std::shared_ptr<AudioDevice> AudioDevices::defaultDevice(AudioSide side) const
+{
+    return findIf([side](const AudioDevice& device) { return device.isAlive() && device.format(side); });
+}
+
+NullDevice& AudioDevices::nullDevice() const { return *m_null; }
+
+std::shared_ptr<void> AudioDevices::listen(std::function<void(const AudioEvent&)> hear)
+{
+    return m_events->listen(std::move(hear));
+}
+
+void AudioDevices::post(const AudioEvent& event) { m_events->post(event); }
+
+void AudioDevices::add(std::shared_ptr<AudioDevice> device)
+{
+    std::lock_guard editing(m_editing);
+    auto next = m_addedDevices;
+    next.push_back(std::move(device));
+    replace(m_addedDevices, std::move(next));
+}
+
+void AudioDevices::remove(AudioDeviceId id)
+{
+    std::lock_guard editing(m_editing);
+    auto next = m_addedDevices;
+    std::erase_if(next, [id](const auto& device) { return device->id() == id; });
+    replace(m_addedDevices, std::move(next));
+}
+
+std::shared_ptr<AudioDevice> AudioDevices::findIf(const std::function<bool(const AudioDevice&)>& isMeant) const
+{
+    const auto all = devices();
+    const auto found = std::find_if(all.begin(), all.end(), [&](const auto& device) { return isMeant(*device); });
+    return found == all.end() ? nullptr : *found;
+}
+
+void AudioDevices::replace(List& list, List next)
+{
+    for (const auto& device : next)
+        introduce(*device);
+    const auto output = defaultDevice(AudioSide::Output);
+    const auto input = defaultDevice(AudioSide::Input);
+    const bool isSame = list == next;
+    {
+        std::lock_guard lock(m_mutex);
+        list = std::move(next);
+    }
+    if (!isSame)
+        post({0, AudioProperty::Devices});
+    if (defaultDevice(AudioSide::Output) != output)
+        post({0, AudioProperty::DefaultOutput});
+    if (defaultDevice(AudioSide::Input) != input)
+        post({0, AudioProperty::DefaultInput});
+}
+
+void AudioDevices::introduce(AudioDevice& device)
+{
+    if (device.m_id == 0) {
+        device.m_events = m_events;
+        device.m_id = ++g_lastId;
+    }
+}

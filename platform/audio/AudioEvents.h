@@ -1,0 +1,64 @@
+// What happens to audio devices, told on a thread of its own.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <thread>
+
+#include "platform/base/Bytes.h"
+#include "platform/base/HandoffQueue.h"
+#include "platform/base/Listeners.h"
+#include "platform/base/Semaphore.h"
+
+using AudioDeviceId = uint32_t;  // 0 is no device
+
+enum class AudioSide : uint8_t { Output, Input };
+
+// What an event is about. Makers' own properties keep their own codes.
+enum class AudioProperty : uint32_t {
+    // of a device
+    Rate = bytes::fourCC("nsrt"),
+    Alive = bytes::fourCC("livn"),
+    Volume = bytes::fourCC("volm"),
+    Format = bytes::fourCC("pft "),
+    ChannelName = bytes::fourCC("chnm"),
+    BlockSizes = bytes::fourCC("fsz#"),
+    Configuration = bytes::fourCC("diff"),  // so much changed that streams should be opened anew
+    // of the whole list; `device` is 0
+    Devices = bytes::fourCC("dev#"),
+    DefaultOutput = bytes::fourCC("dOut"),
+    DefaultInput = bytes::fourCC("dIn "),
+};
+
+struct AudioEvent {
+    AudioDeviceId device = 0;
+    AudioProperty property {};
+    AudioSide side = AudioSide::Output;
+    uint32_t channel = 0;
+};
+
+class AudioEvents {
+public:
+    AudioEvents();
+    ~AudioEvents() { end(); }
+    AudioEvents(const AudioEvents&) = delete;
+    AudioEvents& operator=(const AudioEvents&) = delete;
+
+    // Tells every listener, soon and in this order. From any thread but those that play.
+    void post(const AudioEvent& event);
+
+    // Until the token goes; no call runs afterwards.
+    [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const AudioEvent&)> hear);
+
+    // Tells nothing more. Not from a listener.
+    void end();
+
+private:
+    Listeners<AudioEvent> m_listeners;
+    HandoffQueue<AudioEvent> m_waiting {16};
+    Semaphore m_wake;
+    std::atomic<bool> m_ends = false;
+    std::thread m_thread;
+};

@@ -1,0 +1,29 @@
+// Writes a WAV file of 32-bit floats, piece by piece.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <fstream>
+#include <span>
+#include <vector>
+
+class WavWriter {
+public:
+    WavWriter(const std::filesystem::path& path, uint32_t channels, uint32_t rate);
+
+    // Appends `frames` frames, taken from one buffer per channel.
+    void write(std::span<const float* const> channels, uint32_t frames);
+    // Completes the header. False when something could not be written, or more came than a WAV file can hold.
+    bool finish();
+
+    bool isGood() const { return m_file.good(); }
+
+private:
+    void writeHeader();
+
+    std::ofstream m_file;
+    uint32_t m_channels;
+    uint32_t m_rate;
+    uint64_t m_frames = 0;
+    std::vector<uint8_t> m_bytes;
+};

@@ -1,0 +1,69 @@
+#include "platform/audio/NullDevice.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/tests/Tone.h"
+#include "platform/base/Clock.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
+
+TEST(NullDevice, playsAToneIntoAFile)
+{
+    const TemporaryFolder folder;
+    const auto file = folder.path() / "tone.wav";
+    AudioDevices devices;
+    auto& device = devices.nullDevice();
+    device.setSpeed(0);
+    Tone tone {.rate = *device.rate()};
+    const auto stream = device.open({.hasInputs = true, .hasOutputs = true, .frames = 480, .procedure = std::ref(tone)});
+    ASSERT_TRUE(stream && stream->start());
+    ASSERT_TRUE(device.record(file));
+    device.step(100);
+    ASSERT_TRUE(device.stopRecording());
+
+    const auto sound = measureSound(file);
+    EXPECT_EQ(sound.samples, 48000 * 2);
+    EXPECT_NEAR(sound.frequency, 440, 2);
+    EXPECT_NEAR(sound.peak, 0.5, 0.001);
+    EXPECT_EQ(tone.dirtyOutputs, 0) << "outputs are cleared before each call";
+}
+
+TEST(NullDevice, keepsTimeAndStopsWhenToldTo)
+{
+    AudioDevices devices;
+    auto& device = devices.nullDevice();
+    device.setRate(48000);
+    std::atomic<int> blocks = 0;
+    const auto stream = device.open({.hasOutputs = true, .frames = 240, .procedure = [&](const AudioBlock&) { ++blocks; }});
+    ASSERT_TRUE(stream && stream->start());
+    sleepMicroseconds(500'000);
+    stream->stop();
+    const int played = blocks;
+    EXPECT_NEAR(played, 101, 20) << "5 ms each";
+    sleepMicroseconds(30'000);
+    EXPECT_EQ(blocks, played);
+
+    device.setSpeed(20);
+    stream->start();
+    sleepMicroseconds(250'000);
+    stream->stop();
+    EXPECT_NEAR(blocks - played, 1001, 300);
+}
+
+TEST(NullDevice, refusesWhatItCannotDo)
+{
+    AudioDevices devices;
+    auto& device = devices.nullDevice();
+    const auto nothing = [](const AudioBlock&) {};
+    EXPECT_FALSE(device.open({.hasOutputs = true, .frames = 100'000, .procedure = nothing}));
+    EXPECT_FALSE(device.setRate(12345));
+    auto output = device.open({.hasOutputs = true, .frames = 64, .procedure = nothing});
+    EXPECT_TRUE(device.open({.hasInputs = true, .frames = 64, .procedure = nothing})) << "the other side is free";
+    EXPECT_FALSE(device.open({.hasOutputs = true, .frames = 64, .procedure = nothing}));
+    output.reset();
+    EXPECT_TRUE(device.open({.hasOutputs = true, .frames = 64, .procedure = nothing}));
+    EXPECT_FALSE(device.record("/nowhere/at/all.wav"));
+}
