@@ -94,8 +94,8 @@ public:
     virtual bool setRate(double rate) = 0;
 
     // The numbers of frames that a stream can have without extra delay. Where another program decides, this is one
-    // number, and it can change at any time: open streams keep theirs, at the price of some delay, until they are opened
-    // anew.
+    // number, and it can change at any time: open streams keep theirs, at the price of some delay, until they are
+    // opened anew.
     virtual AudioRange<uint32_t> blockSizes() const = 0;
     // Asks for another number where it is shared with other programs, all of which get it: only when the user says so.
     virtual bool requestBlockSize(uint32_t frames) = 0;

@@ -36,7 +36,7 @@ public:
     // Calls `hear` for every event, on a thread of its own, until the returned object goes; no call runs afterwards.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const AudioEvent&)> hear);
 
-    // For devices of another kind, such as those that tests make up: lists one, takes one from the list, tells listeners.
+    // For devices of another kind, such as those that tests make up: lists one, takes one away, tells listeners.
     void add(std::shared_ptr<AudioDevice> device);
     void remove(AudioDeviceId id);
     void post(const AudioEvent& event);

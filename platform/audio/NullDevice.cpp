@@ -33,7 +33,10 @@ class NullDevice::Stream : public AudioStream {
 public:
     // Under the device's mutex.
     Stream(std::shared_ptr<Implementation> device, AudioStreamSetup streamSetup)
-        : setup(std::move(streamSetup)), m_device(std::move(device)), m_silence(setup.frames), m_clock([this] { play(); })
+        : setup(std::move(streamSetup)),
+          m_device(std::move(device)),
+          m_silence(setup.frames),
+          m_clock([this] { play(); })
     {
         if (setup.hasInputs)
             m_inputs.assign(channelCount, m_silence.data());

@@ -6,9 +6,10 @@
 struct CEv {
     uint8_t status = 0;
     int8_t flag = 0;
-    int32_t data1 = 0;           // the first data byte; internal events use all 32 bits
-    int32_t value = 0;           // a data byte in bits 24 to 30; pitch bend in bits 17 to 30; program and pressure on top
-    int32_t sequence = 0;        // events are numbered in the order in which they came to be
+    int32_t data1 = 0;  // the first data byte; internal events use all 32 bits
+    // The second data byte, or that of program changes and pressure, in bits 24 to 30; pitch bend in bits 17 to 30.
+    int32_t value = 0;
+    int32_t sequence = 0;  // events are numbered in the order in which they came to be
     uint32_t sysExLength = 0;
     const uint8_t* sysEx = nullptr;  // not owned
 };

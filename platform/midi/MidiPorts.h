@@ -1,5 +1,5 @@
-// The MIDI ports of this machine: hardware and other programs. Ports come and go while the program plays; each keeps its
-// number for the whole run and its unique id for good. Every source is listened to from the moment it appears.
+// The MIDI ports of this machine: hardware and other programs. Ports come and go while the program plays; each keeps
+// its number for the whole run and its unique id for good. Every source is listened to from the moment it appears.
 #pragma once
 
 #include <cstdint>
@@ -43,15 +43,15 @@ public:
     // All ports that were ever seen in this run, by number. From any thread but those that play.
     std::vector<MidiPort> ports() const;
 
-    // From now on `receiver` gets everything that sources send; the one before is not running any more when this returns.
+    // From now on `receiver` gets everything that sources send. The one before is not running any more when this returns.
     void setReceiver(Receiver receiver);
 
     // `changed` is called, on a thread of its own, after ports came, went or changed their names.
     void setChangeHandler(std::function<void()> changed);
 
-    // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once). Messages
-    // of the same time keep their order. False when the port is not there or too much is waiting. From any thread;
-    // only messages of more than 3 bytes allocate.
+    // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once).
+    // Messages of the same time keep their order. False when the port is not there or too much is waiting. From any
+    // thread; only messages of more than 3 bytes allocate.
     bool send(int port, std::span<const uint8_t> message, uint64_t time = 0);
 
 private:

@@ -18,14 +18,15 @@ TEST(NullDevice, playsAToneIntoAFile)
     auto& device = devices.nullDevice();
     device.setSpeed(0);
     Tone tone {.rate = *device.rate()};
-    const auto stream = device.open({.hasInputs = true, .hasOutputs = true, .frames = 480, .procedure = std::ref(tone)});
+    const auto stream
+        = device.open({.hasInputs = true, .hasOutputs = true, .frames = 480, .procedure = std::ref(tone)});
     ASSERT_TRUE(stream && stream->start());
     ASSERT_TRUE(device.record(file));
     device.step(100);
     ASSERT_TRUE(device.stopRecording());
 
     const auto sound = measureSound(file);
-    EXPECT_EQ(sound.samples, 48000 * 2);
+    EXPECT_EQ(sound.frames, 48000);
     EXPECT_NEAR(sound.frequency, 440, 2);
     EXPECT_NEAR(sound.peak, 0.5, 0.001);
     EXPECT_EQ(tone.dirtyOutputs, 0) << "outputs are cleared before each call";
@@ -37,7 +38,8 @@ TEST(NullDevice, keepsTimeAndStopsWhenToldTo)
     auto& device = devices.nullDevice();
     device.setRate(48000);
     std::atomic<int> blocks = 0;
-    const auto stream = device.open({.hasOutputs = true, .frames = 240, .procedure = [&](const AudioBlock&) { ++blocks; }});
+    const auto count = [&blocks](const AudioBlock&) { ++blocks; };
+    const auto stream = device.open({.hasOutputs = true, .frames = 240, .procedure = count});
     ASSERT_TRUE(stream && stream->start());
     sleepMicroseconds(500'000);
     stream->stop();
