@@ -14,19 +14,11 @@
 
 namespace {
 
-constexpr size_t kLongestSpecName = 63;
 constexpr size_t kLongestComparedExtension = 19;
 
 bool readEntry(const std::string& path, struct stat& entry)
 {
     return !path.empty() && lstat(path.c_str(), &entry) == 0;
-}
-
-std::string withoutSlashesAtEnd(std::string path)
-{
-    while (path.size() > 1 && path.ends_with('/'))
-        path.pop_back();
-    return path;
 }
 
 // The home folder of the named user, or of the current one for an empty name.
@@ -110,7 +102,7 @@ CFileRef::CFileRef(const FSSpec* spec, bool searchOtherVolumes, bool isFolder)
 
 bool CFileRef::setLocation(std::string path, bool isFolder)
 {
-    m_path = withoutSlashesAtEnd(std::move(path));
+    m_path = filesystem::withoutSlashesAtEnd(std::move(path));
     m_isFolder = isFolder && IsValid();
     return IsValid();
 }
@@ -352,19 +344,9 @@ CFileRef::operator FSRef() const
 
 bool CFileRef::GetFSSpec(FSSpec* spec) const
 {
-    if (!IsValid())
-        return false;
-    if (const auto item = filesystem::itemAt(m_path)) {
-        *spec = filesystem::specOf(*item);
-        return true;
-    }
-    *spec = {};
-    if (const auto folder = filesystem::itemAt(filesystem::parentPath(m_path))) {
-        spec->vRefNum = filesystem::volumeOfPath(folder->path).number;
-        spec->parID = filesystem::numberOf(*folder);
-    }
-    spec->name = firstCharacters(filesystem::exchangeSeparators(GetFileName()), kLongestSpecName);
-    return true;
+    if (IsValid())
+        *spec = filesystem::specOfPath(m_path);
+    return IsValid();
 }
 
 CFileRef::operator FSSpec() const

@@ -30,7 +30,8 @@ enum FileStatus : int32_t {
     kFileTooLarge = -1309,
     kFileNotAFolder = -1407,
     kFileQuotaExceeded = -1425,
-    kFileAccessDenied = -5000
+    kFileAccessDenied = -5000,
+    kFileFolderNotEmpty = -5007
 };
 
 // The status for an `errno` of the system; 0 for 0.

@@ -15,10 +15,13 @@
 #include <sstream>
 #include <unordered_map>
 
+#include "kxfiles/Source/TextEncoding.h"
+
 namespace filesystem {
 
 namespace {
 
+constexpr size_t kLongestSpecName = 63;
 constexpr std::string_view kStartUpVolume = "System";
 constexpr std::array<std::string_view, 3> kVolumesFolders { "/media/", "/run/media/", "/mnt/" };
 
@@ -113,6 +116,13 @@ std::optional<std::string> realPath(const std::string& path)
 {
     const std::unique_ptr<char, decltype(&std::free)> real(realpath(path.c_str(), nullptr), &std::free);
     return real ? std::optional<std::string>(real.get()) : std::nullopt;
+}
+
+std::string withoutSlashesAtEnd(std::string path)
+{
+    while (path.size() > 1 && path.ends_with('/'))
+        path.pop_back();
+    return path;
 }
 
 std::string lastComponent(const std::string& path)
@@ -246,6 +256,19 @@ FSSpec specOf(const FSRef& item)
     const auto folder = itemAt(parentPath(item.path));
     return { volume.number, folder ? numberOf(*folder) : FSSpec::kNoFolder,
         exchangeSeparators(lastComponent(item.path)) };
+}
+
+FSSpec specOfPath(const std::string& path)
+{
+    if (const auto item = itemAt(path))
+        return specOf(*item);
+    FSSpec spec;
+    if (const auto folder = itemAt(realPath(parentPath(path)).value_or(""))) {
+        spec.vRefNum = volumeOfPath(folder->path).number;
+        spec.parID = numberOf(*folder);
+    }
+    spec.name = firstCharacters(exchangeSeparators(lastComponent(path)), kLongestSpecName);
+    return spec;
 }
 
 std::optional<FSRef> itemOf(const FSSpec& spec)

@@ -51,6 +51,7 @@ constexpr int32_t kRoot = 2;
 std::optional<FSRef> itemAt(const std::string& path);
 // The path of the item behind any symbolic links, or nothing when there is none.
 std::optional<std::string> realPath(const std::string& path);
+std::string withoutSlashesAtEnd(std::string path);
 // The path without its last component; "" for a relative path of one component, "/" for "/".
 std::string parentPath(const std::string& path);
 // The last component; "" for "/".
@@ -72,8 +73,9 @@ int32_t numberOf(const FSRef& item);
 // Nothing for a number that this process has not given, or whose item is gone: never another item.
 std::optional<FSRef> itemWithNumber(int16_t volume, int32_t number);
 
-// The specification of an item that exists, and back.
+// The specification of an item, and back. An absolute path may name a missing one, whose name is cut to 63 bytes.
 FSSpec specOf(const FSRef& item);
+FSSpec specOfPath(const std::string& path);
 std::optional<FSRef> itemOf(const FSSpec& spec);
 
 // Paths with ":" between the components, the volume's name first; one that begins with ":" is relative.
