@@ -1,7 +1,5 @@
 #include "kxfiles/Source/CFileRef.h"
 
-#include "kxfiles/Source/TextEncoding.h"
-
 #include <pwd.h>
 #include <strings.h>
 #include <sys/stat.h>
@@ -11,6 +9,8 @@
 #include <cstdio>
 #include <utility>
 #include <vector>
+
+#include "kxfiles/Source/TextEncoding.h"
 
 namespace {
 

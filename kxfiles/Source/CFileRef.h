@@ -8,12 +8,12 @@
 // One reference is changed by one thread at a time; several may read it.
 #pragma once
 
-#include "kxfiles/Source/FileSystem.h"
-
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
+
+#include "kxfiles/Source/FileSystem.h"
 
 // How the components of a path are written.
 enum tPathStyle {

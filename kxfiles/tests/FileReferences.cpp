@@ -1,9 +1,8 @@
 #include "kxfiles/Source/CFileRef.h"
-#include "platform/testing/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
-#include <unistd.h>
+#include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
 

@@ -1,0 +1,26 @@
+// The format of a stream of samples, compressed or not.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/base/Bytes.h"
+
+struct AudioStreamBasicDescription {
+    double sampleRate = 0;
+    uint32_t formatID = 0;  // a four-character code: kLinearPCM or a compressed format
+    uint32_t formatFlags = 0;
+    uint32_t bytesPerPacket = 0;  // 0 when packets differ in size
+    uint32_t framesPerPacket = 0;
+    uint32_t bytesPerFrame = 0;
+    uint32_t channelsPerFrame = 0;
+    uint32_t bitsPerChannel = 0;
+    uint32_t reserved = 0;
+
+    friend bool operator==(const AudioStreamBasicDescription&, const AudioStreamBasicDescription&) = default;
+};
+static_assert(sizeof(AudioStreamBasicDescription) == 40);
+
+constexpr uint32_t kLinearPCM = bytes::fourCC("lpcm");
+
+// The flags of linear PCM.
+enum LinearPCMFlags : uint32_t { kPCMIsFloat = 1, kPCMIsBigEndian = 2, kPCMIsSigned = 4, kPCMIsPacked = 8 };
