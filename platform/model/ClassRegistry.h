@@ -21,10 +21,10 @@ struct ClassInfo {
     const ClassInfo* base = nullptr;
 
     // One of these two, by the kind of class. An abstract class has neither: it is known for its version.
-    std::function<std::shared_ptr<Object>()> create;
-    std::function<QVariant(Coder&)> decodeValue;
+    std::function<std::shared_ptr<Object>()> create {};
+    std::function<QVariant(Coder&)> decodeValue {};
 
-    std::function<void(const QVariant&, Coder&)> encodeValue;
+    std::function<void(const QVariant&, Coder&)> encodeValue {};
 };
 
 class ClassRegistry {
