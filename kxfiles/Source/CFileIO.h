@@ -16,12 +16,8 @@
 // The part that is a CFileRef names the open file; it is invalid while no file is open.
 class CFileIO : public CFileRef {
 public:
-    // Open modes are bits; others are kept for derived classes.
-    enum OpenMode : uint32_t {
-        kReadOnly = 0,
-        kReadWrite = 1,
-        kMayAskUser = 4  // while an alias at the location is resolved
-    };
+    // Open modes are bits. Others change nothing here, and are kept for derived classes.
+    enum OpenMode : uint32_t { kReadOnly = 0, kReadWrite = 1 };
 
     CFileIO() = default;
     CFileIO(const CFileRef& file, uint32_t openMode);  // opens; ask isOpen()
@@ -48,11 +44,14 @@ public:
     // Reads at the current position, which moves on by `count` when that succeeds.
     int32_t Read(void* buffer, int32_t count);
 
-    // Reads as many bytes as the file is long, from the current position.
+    // Reads as many bytes as the file is long, from the current position; so call it at position 0.
     int32_t Read(std::vector<uint8_t>* contents);
 
     // Moves the current position back; kFileBeforeStart when that would be before the start, where it then is.
     int32_t UnRead(int32_t count);
+
+    // The current position, behind the bytes that wait in the write cache.
+    int64_t position() const { return m_position + m_writePending; }
 
     // Writes at the current position, which moves on by `count`. With a write cache the bytes may wait there.
     int32_t Write(const void* buffer, int32_t count);
@@ -80,10 +79,12 @@ public:
     int64_t GetEOF() const;
     int32_t GetEOF(int64_t* length) const;
 
-    // Sets the length; a current position beyond it moves to the end.
+    // Sets the length; a current position beyond it moves to the end. A file that grows gets its place on the disk at once,
+    // so that a disk that is too full answers here.
     int32_t SetEOF(int64_t length);
 
     // Moves everything from position `from` to the end of the file, so that it begins at `to`; the file grows or shrinks.
+    // kFileNotOpenForWriting when it is not.
     int32_t BlockMove(int64_t from, int64_t to);
 
     // The CRC-32 of as many bytes as the file is long, from the current position, which moves on; 0xFFFFFFFF after an
@@ -91,8 +92,7 @@ public:
     uint32_t CRC();
 
 private:
-    int32_t readDirectly(void* buffer, int64_t position, int32_t count) const;
-    int32_t writeDirectly(const void* buffer, int64_t position, int32_t count);
+    bool readFromCache(void* buffer, int64_t position, int32_t count);
 
     int m_file = -1;
     uint32_t m_openMode = 0;

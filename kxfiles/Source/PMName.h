@@ -1,0 +1,37 @@
+// A name that stores itself in a file: its length, then its bytes, with no end mark and no padding.
+#pragma once
+
+#include <cstdint>
+#include <exception>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class CFileIO;
+
+// A name with a length that cannot be.
+class PMNameException : public std::exception {};
+
+class PMName {
+public:
+    PMName() = default;
+    explicit PMName(std::string_view name) : m_name(name) {}
+
+    const std::string& name() const { return m_name; }
+    void Cat(std::string_view more) { m_name += more; }
+
+    // Writes at the file's current position. The length has 16 bits with `shortLength`, else 32. Answers a FileStatus:
+    // kFileBadParameter for a name that is too long for 16 bits.
+    int32_t ToFile(CFileIO& file, bool shortLength) const;
+
+    // Reads at the file's current position. The name stays when the stored one is empty or cannot be read whole. Throws
+    // PMNameException for a negative length.
+    int32_t FromFile(CFileIO& file, bool shortLength);
+
+    // Appends the parts between the separators to `elements`. A separator at the start or the end makes no empty part, two
+    // in a row make one.
+    void GetElements(char separator, std::vector<PMName>& elements) const;
+
+private:
+    std::string m_name;
+};
