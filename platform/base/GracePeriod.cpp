@@ -4,17 +4,28 @@
 
 void GracePeriod::wait()
 {
+    constexpr uint64_t forever = uint64_t(1) << 62;
+    (void)waitFor(forever);
+}
+
+bool GracePeriod::waitFor(uint64_t microseconds)
+{
     std::vector<std::shared_ptr<Passes>> readers;
     {
         std::lock_guard lock(m_mutex);
         readers = m_readers;
     }
+    const uint64_t end = microsecondsNow() + microseconds;
     for (const auto& reader : readers) {
         const uint64_t atStart = reader->count.load();
         const bool insidePass = atStart % 2 == 1;
-        while (insidePass && reader->count.load() == atStart)
+        while (insidePass && reader->count.load() == atStart) {
+            if (microsecondsNow() >= end)
+                return false;
             sleepMicroseconds(100);
+        }
     }
+    return true;
 }
 
 Reader::Reader(GracePeriod& gracePeriod)

@@ -27,6 +27,9 @@ public:
     // Returns when every pass that had begun before the call has ended. Passes that begin later are not waited for.
     // From any thread but those that play, never inside a pass, and without a lock that a pass could wait for.
     void wait();
+    // The same for at most `microseconds`; false when a pass still goes on, such as that of a plug-in that hangs. What was
+    // unlinked must then stay until a later call has answered true.
+    [[nodiscard]] bool waitFor(uint64_t microseconds);
 
 private:
     friend class Reader;

@@ -5,6 +5,10 @@
 
 #include "platform/base/Clock.h"
 
+#if defined(__SANITIZE_THREAD__)
+#include <sanitizer/tsan_interface.h>
+#endif
+
 Semaphore::Semaphore(unsigned count) { sem_init(&m_semaphore, 0, count); }
 
 Semaphore::~Semaphore() { sem_destroy(&m_semaphore); }
@@ -28,6 +32,9 @@ bool Semaphore::waitFor(uint64_t microseconds)
         if (errno == ETIMEDOUT)
             return false;
     }
+#if defined(__SANITIZE_THREAD__)
+    __tsan_acquire(&m_semaphore);  // it does not know sem_clockwait
+#endif
     return true;
 }
 

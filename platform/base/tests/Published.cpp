@@ -63,6 +63,7 @@ TEST(GracePeriod, WaitsForPassesThatHadBegunAndForNoOthers)
     playing.begin();
     playing.begin();
     stopped->begin();
+    EXPECT_FALSE(gracePeriod.waitFor(1'000));
 
     std::atomic<bool> passed = false;
     std::thread editor([&] {
@@ -81,6 +82,7 @@ TEST(GracePeriod, WaitsForPassesThatHadBegunAndForNoOthers)
     stopped.reset();
     editor.join();  // though a new pass has begun
     playing.end();
+    EXPECT_TRUE(gracePeriod.waitFor(0));
 }
 
 }  // namespace

@@ -1,0 +1,64 @@
+#include "platform/base/Folders.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <string_view>
+
+using std::filesystem::path;
+
+namespace {
+
+// The folder that a variable of the environment names; only absolute paths count.
+path folderIn(const char* variable)
+{
+    const char* value = std::getenv(variable);
+    return value && value[0] == '/' ? path(value) : path();
+}
+
+path userSupportFolder()
+{
+    const auto named = folderIn("XDG_DATA_HOME");
+    return named.empty() ? homeFolder() / ".local/share" : named;
+}
+
+// The desktop's list often begins with folders of package managers and single users. The administrator's own is better.
+path machineSupportFolder()
+{
+    constexpr std::string_view administrators = "/usr/local/share";
+    const char* list = std::getenv("XDG_DATA_DIRS");
+    path first;
+    for (std::string_view rest = list ? list : ""; !rest.empty();) {
+        const auto folder = rest.substr(0, rest.find(':'));
+        if (folder == administrators || folder == "/usr/local/share/")
+            return administrators;
+        if (first.empty() && folder.starts_with('/'))
+            first = folder;
+        rest.remove_prefix(std::min(folder.size() + 1, rest.size()));
+    }
+    return first.empty() ? administrators : first;
+}
+
+path homeOfAccount()
+{
+    const auto* account = getpwuid(getuid());
+    return account && account->pw_dir ? account->pw_dir : "/";
+}
+
+}  // namespace
+
+path applicationSupportFolder(Domain domain)
+{
+    return domain == Domain::User ? userSupportFolder() : machineSupportFolder();
+}
+
+path homeFolder()
+{
+    const auto named = folderIn("HOME");
+    if (!named.empty())
+        return named;
+    static const path account = homeOfAccount();
+    return account;
+}

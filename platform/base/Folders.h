@@ -1,0 +1,13 @@
+// The standard folders of the desktop. From any thread.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+
+enum class Domain : uint8_t { User, Machine };
+
+// Where programs keep what supports them, for this user or for all users of the machine. Each program has a folder of its
+// own in there. The folder need not exist.
+std::filesystem::path applicationSupportFolder(Domain domain);
+
+std::filesystem::path homeFolder();

@@ -1,0 +1,139 @@
+#include "platform/base/ReplaceFile.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <optional>
+#include <string>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+// The path that is left when symbolic links are followed to their end, where there need not be anything.
+fs::path behindLinks(fs::path path, std::error_code& error)
+{
+    for (int links = 0; links < 40; ++links) {
+        std::error_code noLink;
+        const auto target = fs::read_symlink(path, noLink);
+        if (noLink)
+            return path;
+        path = path.parent_path() / target;
+    }
+    error = std::make_error_code(std::errc::too_many_symbolic_link_levels);
+    return path;
+}
+
+// The file that is to be replaced, or nothing when there is none yet.
+std::optional<struct stat> oldFile(const fs::path& path, std::error_code& error)
+{
+    struct stat old {};
+    if (::stat(path.c_str(), &old) != 0) {
+        if (errno != ENOENT)
+            error = lastError();
+        return std::nullopt;
+    }
+    if (S_ISDIR(old.st_mode))
+        error = std::make_error_code(std::errc::is_a_directory);
+    else if (!S_ISREG(old.st_mode))
+        error = std::make_error_code(std::errc::operation_not_permitted);
+    else if (::faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0)
+        error = lastError();
+    return old;
+}
+
+// A new file under a name of its own, which goes again unless it is put in the place of another.
+class FileBeside {
+public:
+    FileBeside(const fs::path& path, mode_t mode)
+    {
+        static std::atomic<unsigned> number = 0;
+        do {
+            const auto name = ".new-" + std::to_string(getpid()) + "-" + std::to_string(number++);
+            m_path = path.parent_path() / name;
+            m_file = ::open(m_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+        } while (m_file < 0 && errno == EEXIST);
+    }
+    ~FileBeside()
+    {
+        if (m_file < 0)
+            return;
+        ::close(m_file);
+        ::unlink(m_path.c_str());
+    }
+    FileBeside(const FileBeside&) = delete;
+    FileBeside& operator=(const FileBeside&) = delete;
+
+    bool isOpen() const { return m_file >= 0; }
+
+    bool write(std::span<const uint8_t> data)
+    {
+        while (!data.empty()) {
+            const auto written = ::write(m_file, data.data(), data.size());
+            if (written < 0 && errno != EINTR)
+                return false;
+            data = data.subspan(written < 0 ? 0 : static_cast<size_t>(written));
+        }
+        return true;
+    }
+
+    bool takePermissions(const struct stat& old)
+    {
+        // Only the superuser may give a file away; the group can mostly be kept. What cannot be kept is no failure.
+        if (::fchown(m_file, old.st_uid, old.st_gid) != 0 && ::fchown(m_file, uid_t(-1), old.st_gid) != 0)
+            errno = 0;
+        return ::fchmod(m_file, old.st_mode & 0777) == 0;
+    }
+
+    bool takePlaceOf(const fs::path& path)
+    {
+        if (::fsync(m_file) != 0 || ::rename(m_path.c_str(), path.c_str()) != 0)
+            return false;
+        ::close(std::exchange(m_file, -1));
+        return true;
+    }
+
+private:
+    fs::path m_path;
+    int m_file = -1;
+};
+
+// Lets the new name reach the disk too. The file is in place already, so that a refusal is no failure.
+void flushFolder(const fs::path& path)
+{
+    const int folder = ::open(path.has_parent_path() ? path.parent_path().c_str() : ".", O_RDONLY | O_DIRECTORY);
+    if (folder < 0)
+        return;
+    ::fsync(folder);
+    ::close(folder);
+}
+
+}  // namespace
+
+std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data)
+{
+    std::error_code error;
+    const auto file = behindLinks(path, error);
+    const auto old = error ? std::nullopt : oldFile(file, error);
+    if (error)
+        return error;
+
+    constexpr mode_t onlyOwner = 0600;  // until the old file's permissions hold
+    constexpr mode_t asUsual = 0666;    // less what the user's mask takes away
+    FileBeside beside(file, old ? onlyOwner : asUsual);
+    if (!beside.isOpen() || !beside.write(data) || (old && !beside.takePermissions(*old)) || !beside.takePlaceOf(file))
+        return lastError();
+    flushFolder(file);
+    return {};
+}
+
+std::error_code replaceFile(const fs::path& path, std::string_view text)
+{
+    return replaceFile(path, std::span(reinterpret_cast<const uint8_t*>(text.data()), text.size()));
+}

@@ -1,0 +1,142 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string contents(const fs::path& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(file), {});
+}
+
+size_t filesIn(const fs::path& folder)
+{
+    return static_cast<size_t>(std::distance(fs::directory_iterator(folder), fs::directory_iterator()));
+}
+
+unsigned modeOf(const fs::path& path)
+{
+    struct stat status {};
+    ::stat(path.c_str(), &status);
+    return status.st_mode & 0777;
+}
+
+TEST(ReplaceFile, KeepsPermissionsAndGivesNewFilesTheUsualOnes)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "settings";
+    const auto mask = umask(027);
+    EXPECT_FALSE(replaceFile(path, "first"));
+    umask(mask);
+    EXPECT_EQ(modeOf(path), 0640U);
+
+    ::chmod(path.c_str(), 0604);
+    EXPECT_FALSE(replaceFile(path, "second"));
+    EXPECT_EQ(modeOf(path), 0604U);
+    EXPECT_EQ(contents(path), "second");
+    EXPECT_EQ(filesIn(folder.path()), 1U);
+}
+
+TEST(ReplaceFile, FollowsLinksToTheFileThatTheyNameEvenBeforeItExists)
+{
+    const TemporaryFolder folder;
+    fs::create_directory(folder.path() / "far");
+    fs::create_symlink("far/link", folder.path() / "link");
+    fs::create_symlink("file", folder.path() / "far/link");
+    for (const auto* text : {"first", "second"}) {
+        EXPECT_FALSE(replaceFile(folder.path() / "link", text));
+        EXPECT_TRUE(fs::is_symlink(folder.path() / "link"));
+        EXPECT_TRUE(fs::is_symlink(folder.path() / "far/link"));
+        EXPECT_EQ(contents(folder.path() / "far/file"), text);
+    }
+    fs::create_symlink("round", folder.path() / "round");
+    EXPECT_TRUE(replaceFile(folder.path() / "round", "text"));
+}
+
+TEST(ReplaceFile, ReportsFailureAndChangesNothing)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "concert";
+    EXPECT_FALSE(replaceFile(path, "old"));
+    EXPECT_TRUE(replaceFile(folder.path(), "text")) << "a folder";
+    EXPECT_TRUE(replaceFile("/dev/null", "text")) << "no file";
+    EXPECT_EQ(replaceFile(folder.path() / "none/file", "text"), std::errc::no_such_file_or_directory);
+
+    // A full disk.
+    rlimit before {};
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit small {1000, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &small);
+    const auto handler = ::signal(SIGXFSZ, SIG_IGN);
+    EXPECT_EQ(replaceFile(path, std::string(2000, 'x')), std::errc::file_too_large);
+    setrlimit(RLIMIT_FSIZE, &before);
+    ::signal(SIGXFSZ, handler);
+
+    if (geteuid() != 0) {
+        ::chmod(path.c_str(), 0444);
+        EXPECT_EQ(replaceFile(path, "new"), std::errc::permission_denied);
+    }
+    EXPECT_EQ(contents(path), "old");
+    EXPECT_EQ(filesIn(folder.path()), 1U);
+}
+
+TEST(ReplaceFile, LeavesAWholeFileWhenTheProgramIsKilled)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "concert";
+    constexpr size_t size = 1'000'000;
+    ASSERT_FALSE(replaceFile(path, std::string(size, 'a')));
+    for (int round = 0; round < 20; ++round) {
+        const auto child = fork();
+        if (child == 0) {
+            for (char letter = 'a';; letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1))
+                (void)replaceFile(path, std::string(size, letter));
+        }
+        sleepMicroseconds(5'000 + 1'000 * static_cast<uint64_t>(round));
+        ::kill(child, SIGKILL);
+        ::waitpid(child, nullptr, 0);
+        const auto now = contents(path);
+        ASSERT_EQ(now, std::string(size, now.at(0)));
+    }
+}
+
+TEST(Folders, FollowTheDesktopsVariables)
+{
+    const struct {
+        const char* userData;
+        const char* machineData;
+        const char* user;
+        const char* machine;
+    } cases[] = {
+        {"", "", "/home/player/.local/share", "/usr/local/share"},
+        {"/data", "/opt/share:/usr/share", "/data", "/opt/share"},
+        {"relative", "relative:/opt/share", "/home/player/.local/share", "/opt/share"},
+        {"", "/var/lib/packages/share:/usr/local/share/:/usr/share", "/home/player/.local/share", "/usr/local/share"},
+    };
+    setenv("HOME", "/home/player", 1);
+    for (const auto& example : cases) {
+        setenv("XDG_DATA_HOME", example.userData, 1);
+        setenv("XDG_DATA_DIRS", example.machineData, 1);
+        EXPECT_EQ(applicationSupportFolder(Domain::User), example.user);
+        EXPECT_EQ(applicationSupportFolder(Domain::Machine), example.machine);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,87 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <limits>
+#include <thread>
+
+#include "platform/base/Clock.h"
+#include "platform/base/RealTimeThread.h"
+#include "platform/base/Semaphore.h"
+
+namespace {
+
+// Half the smallest ordinary number: 0 where denormals are off.
+float halfOfSmallest()
+{
+    volatile float smallest = std::numeric_limits<float>::min();
+    return smallest / 2;
+}
+
+TEST(RealTimeThread, ComputesWithoutDenormalsAndLeavesOtherThreadsAlone)
+{
+    std::atomic<float> there = -1;
+    {
+        RealTimeThread thread("a name that is longer than fifteen letters", 5, [&] { there = halfOfSmallest(); });
+    }
+    EXPECT_EQ(there, 0.0f);
+    EXPECT_GT(halfOfSmallest(), 0.0f);
+    {
+        const DenormalsOff denormalsOff;
+        EXPECT_EQ(halfOfSmallest(), 0.0f);
+    }
+    EXPECT_GT(halfOfSmallest(), 0.0f);
+}
+
+TEST(RealTimeThread, RunsWhenThePriorityIsRefused)
+{
+    EXPECT_FALSE(becomeRealTime(1000));
+    bool ran = false;
+    {
+        RealTimeThread thread("playing", 1000, [&] { ran = true; });
+    }
+    EXPECT_TRUE(ran);
+}
+
+// The number that is handed over is no atomic: the semaphore alone has to order the accesses.
+TEST(Semaphore, HandsOverInEitherDirection)
+{
+    Semaphore asked;
+    Semaphore answered;
+    int number = 0;
+    constexpr int rounds = 10'000;
+    std::thread other([&] {
+        for (int i = 0; i < rounds; ++i) {
+            while (!asked.waitFor(1'000)) {
+            }
+            ++number;
+            answered.post();
+        }
+    });
+    for (int i = 0; i < rounds; ++i) {
+        ASSERT_EQ(number, i);
+        asked.post();
+        answered.wait();
+    }
+    other.join();
+}
+
+TEST(Semaphore, WaitsNoLongerThanAsked)
+{
+    Semaphore semaphore(1);
+    EXPECT_TRUE(semaphore.tryWait());
+    EXPECT_FALSE(semaphore.tryWait());
+    const auto start = microsecondsNow();
+    EXPECT_FALSE(semaphore.waitFor(20'000));
+    EXPECT_GE(microsecondsNow() - start, 20'000U);
+}
+
+TEST(Clock, CountsSixtyTicksASecond)
+{
+    const auto ticks = ticksNow();
+    const auto start = microsecondsNow();
+    sleepTicks(6);
+    EXPECT_GE(microsecondsNow() - start, 100'000U);
+    EXPECT_GE(ticksNow() - ticks, 6U);
+}
+
+}  // namespace
