@@ -6,9 +6,30 @@
 #include <cstdlib>
 #include <unordered_map>
 
+#include "platform/model/ValueClasses.h"
+
 namespace {
 
 struct Tables {
+    Tables()
+    {
+        for (auto& [type, info] : platformValueClasses())
+            addValue(type, std::move(info));
+    }
+
+    // What was registered before stays where it is, since others may point to it.
+    template <typename Map, typename Type>
+    void add(Map& map, const Type& type, ClassInfo info)
+    {
+        auto& entry = map[type];
+        if (!entry)
+            entry = std::make_unique<ClassInfo>();
+        *entry = std::move(info);
+        byName[entry->name] = entry.get();
+    }
+
+    void addValue(QMetaType type, ClassInfo info) { add(byValueType, type.id(), std::move(info)); }
+
     std::unordered_map<std::type_index, std::unique_ptr<ClassInfo>> byType;
     std::unordered_map<int, std::unique_ptr<ClassInfo>> byValueType;
     QHash<QString, const ClassInfo*> byName;
@@ -21,19 +42,8 @@ Tables& tables()
     return all;
 }
 
-// What was registered under the key stays where it is, since others may point to it.
-template <typename Map, typename TypeKey>
-void store(Map& map, const TypeKey& type, ClassInfo info)
-{
-    auto& entry = map[type];
-    if (!entry)
-        entry = std::make_unique<ClassInfo>();
-    *entry = std::move(info);
-    tables().byName[entry->name] = entry.get();
-}
-
-template <typename Map, typename TypeKey>
-const ClassInfo* lookUp(const Map& map, const TypeKey& type)
+template <typename Map, typename Type>
+const ClassInfo* lookUp(const Map& map, const Type& type)
 {
     const auto found = map.find(type);
     return found == map.end() ? nullptr : found->second.get();
@@ -44,12 +54,12 @@ const ClassInfo* lookUp(const Map& map, const TypeKey& type)
 void ClassRegistry::add(std::type_index type, ClassInfo info, std::type_index base)
 {
     info.base = infoOf(base);
-    store(tables().byType, type, std::move(info));
+    tables().add(tables().byType, type, std::move(info));
 }
 
 void ClassRegistry::addValue(QMetaType type, ClassInfo info)
 {
-    store(tables().byValueType, type.id(), std::move(info));
+    tables().addValue(type, std::move(info));
 }
 
 const ClassInfo* ClassRegistry::find(const QString& name)

@@ -22,6 +22,11 @@ Integer integerIn(const QVariant& value)
     return Integer(std::clamp<qint64>(value.toLongLong(), Limits::min(), Limits::max()));
 }
 
+[[noreturn]] void refuse(const char* operation, const QString& key)
+{
+    throw ArchiveError(QStringLiteral("This archive is not open for %1 \"%2\".").arg(QLatin1String(operation), key));
+}
+
 }  // namespace
 
 CoderDelegate::~CoderDelegate() = default;
@@ -37,6 +42,36 @@ QVariant CoderDelegate::externalObjectForIdentityClassName(const QVariant&, cons
 }
 
 Coder::~Coder() = default;
+
+void Coder::encodeObjectForKey(const QVariant&, const QString& key)
+{
+    refuse("writing", key);
+}
+
+void Coder::encodeConditionalObjectForKey(const QVariant&, const QString& key)
+{
+    refuse("writing", key);
+}
+
+void Coder::encodePlainForKey(const QVariant&, const QString& key)
+{
+    refuse("writing", key);
+}
+
+bool Coder::containsValueForKey(const QString& key)
+{
+    refuse("reading", key);
+}
+
+QVariant Coder::decodeObjectForKey(const QString& key)
+{
+    refuse("reading", key);
+}
+
+QVariant Coder::decodePlainForKey(const QString& key)
+{
+    refuse("reading", key);
+}
 
 bool Coder::decodeBoolForKey(const QString& key)
 {

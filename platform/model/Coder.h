@@ -25,7 +25,7 @@ class CoderDelegate {
 public:
     virtual ~CoderDelegate();
 
-    // Told of each object before it is written and after it was read, once; answers the one that takes its place.
+    // Told of each shared object once, before it is written and after it was read; answers what takes its place.
     virtual QVariant willEncodeObject(const QVariant& object) { return object; }
     virtual QVariant didDecodeObject(const QVariant& object) { return object; }
 
@@ -35,6 +35,7 @@ public:
     virtual QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className);
 };
 
+// A coder either writes or reads; the other half of its operations throws ArchiveError.
 class Coder {
 public:
     virtual ~Coder();
@@ -43,8 +44,8 @@ public:
     // Dictionary, a KeySet, a registered value or an object; anything else throws ArchiveError. An object that was
     // written before becomes a reference to it. A conditional object is written only when something else in the archive
     // writes it for good; otherwise it reads as none.
-    virtual void encodeObjectForKey(const QVariant& value, const QString& key) = 0;
-    virtual void encodeConditionalObjectForKey(const QVariant& value, const QString& key) = 0;
+    virtual void encodeObjectForKey(const QVariant& value, const QString& key);
+    virtual void encodeConditionalObjectForKey(const QVariant& value, const QString& key);
     template <typename T>
     void encodeObjectForKey(const std::shared_ptr<T>& object, const QString& key)
     {
@@ -64,8 +65,8 @@ public:
 
     // Reading. An absent key reads as none, 0, false or empty. Any number reads as any other number type, cut to its
     // range; decodeObjectForKey() throws ArchiveError for what was written with encodeIntForKey() and its like.
-    virtual bool containsValueForKey(const QString& key) = 0;
-    virtual QVariant decodeObjectForKey(const QString& key) = 0;
+    virtual bool containsValueForKey(const QString& key);
+    virtual QVariant decodeObjectForKey(const QString& key);
     // The object under the key when it is a T, else null.
     template <typename T>
     std::shared_ptr<T> decodeObjectForKey(const QString& key)
@@ -105,6 +106,6 @@ public:
     virtual QByteArray decodeAuxiliaryDataForKeyOfType(const QString& key, const QString& type);
 
     // What the number and byte operations above come down to: a value that stands in place, not as an object.
-    virtual void encodePlainForKey(const QVariant& value, const QString& key) = 0;
-    virtual QVariant decodePlainForKey(const QString& key) = 0;
+    virtual void encodePlainForKey(const QVariant& value, const QString& key);
+    virtual QVariant decodePlainForKey(const QString& key);
 };

@@ -1,0 +1,16 @@
+// Points, sizes and rectangles as the texts "{x, y}", "{width, height}" and "{{x, y}, {width, height}}", which archives
+// and definition files hold. A text that is damaged reads as zeros. From any thread.
+#pragma once
+
+#include <QPointF>
+#include <QRectF>
+#include <QSizeF>
+#include <QString>
+
+QString textOfPoint(const QPointF& point);
+QString textOfSize(const QSizeF& size);
+QString textOfRect(const QRectF& rect);
+
+QPointF pointFromText(const QString& text);
+QSizeF sizeFromText(const QString& text);
+QRectF rectFromText(const QString& text);

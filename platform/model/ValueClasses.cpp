@@ -1,0 +1,103 @@
+#include "platform/model/ValueClasses.h"
+
+#include <QColor>
+#include <QDateTime>
+#include <QLocale>
+#include <cmath>
+
+#include "platform/model/Coder.h"
+#include "platform/model/GeometryText.h"
+
+namespace {
+
+// Seconds between the first days of 1970 and of 2001, from which dates are counted.
+constexpr double referenceDate = 978307200;
+
+void encodeDate(const QVariant& date, Coder& coder)
+{
+    coder.encodeDoubleForKey(double(date.toDateTime().toMSecsSinceEpoch()) / 1000 - referenceDate, "NS.time");
+}
+
+QVariant decodeDate(Coder& coder)
+{
+    const double seconds = coder.decodeDoubleForKey("NS.time");
+    if (!(std::abs(seconds) < 1e12))
+        throw ArchiveError(QStringLiteral("The archive holds a date that is out of range."));
+    return QDateTime::fromMSecsSinceEpoch(std::llround((seconds + referenceDate) * 1000), Qt::UTC);
+}
+
+enum GeometryKind { Point = 1, Size = 2, Rect = 3 };
+
+void encodePoint(const QVariant& point, Coder& coder)
+{
+    coder.encodeIntForKey(Point, "NS.special");
+    coder.encodeObjectForKey(textOfPoint(point.toPointF()), "NS.pointval");
+}
+
+void encodeSize(const QVariant& size, Coder& coder)
+{
+    coder.encodeIntForKey(Size, "NS.special");
+    coder.encodeObjectForKey(textOfSize(size.toSizeF()), "NS.sizeval");
+}
+
+void encodeRect(const QVariant& rect, Coder& coder)
+{
+    coder.encodeIntForKey(Rect, "NS.special");
+    coder.encodeObjectForKey(textOfRect(rect.toRectF()), "NS.rectval");
+}
+
+QVariant decodeGeometry(Coder& coder)
+{
+    switch (coder.decodeIntForKey("NS.special")) {
+    case Point:
+        return pointFromText(coder.decodeObjectForKey("NS.pointval").toString());
+    case Size:
+        return sizeFromText(coder.decodeObjectForKey("NS.sizeval").toString());
+    case Rect:
+        return rectFromText(coder.decodeObjectForKey("NS.rectval").toString());
+    default:
+        throw ArchiveError(QStringLiteral("The archive holds an unknown kind of geometry."));
+    }
+}
+
+void encodeColor(const QVariant& value, Coder& coder)
+{
+    const auto color = value.value<QColor>().toRgb();
+    coder.encodeIntForKey(1, "NSColorSpace");
+    if (!color.isValid())
+        return;
+    QByteArray components;
+    for (const float part : { color.redF(), color.greenF(), color.blueF(), color.alphaF() })
+        components += (components.isEmpty() ? "" : " ") + QByteArray::number(part, 'g', QLocale::FloatingPointShortest);
+    coder.encodeBytesForKey(components, "NSRGB");
+}
+
+QVariant decodeColor(Coder& coder)
+{
+    const auto parts = coder.decodeBytesForKey("NSRGB").split(' ');
+    if (parts.size() < 3)
+        return QColor();
+    const auto part = [&](int index) {
+        const float number = parts[index].toFloat();
+        return number > 0 ? std::min(number, 1.0F) : 0;
+    };
+    return QColor::fromRgbF(part(0), part(1), part(2), parts.size() > 3 ? part(3) : 1);
+}
+
+ClassInfo valueClass(const char* name, QVariant (*decode)(Coder&), void (*encode)(const QVariant&, Coder&))
+{
+    return { .name = QString::fromLatin1(name), .decodeValue = decode, .encodeValue = encode };
+}
+
+}  // namespace
+
+std::vector<std::pair<QMetaType, ClassInfo>> platformValueClasses()
+{
+    return {
+        { QMetaType(QMetaType::QDateTime), valueClass("NSDate", decodeDate, encodeDate) },
+        { QMetaType(QMetaType::QPointF), valueClass("NSValue", decodeGeometry, encodePoint) },
+        { QMetaType(QMetaType::QSizeF), valueClass("NSValue", decodeGeometry, encodeSize) },
+        { QMetaType(QMetaType::QRectF), valueClass("NSValue", decodeGeometry, encodeRect) },
+        { QMetaType(QMetaType::QColor), valueClass("NSColor", decodeColor, encodeColor) },
+    };
+}
