@@ -1,0 +1,38 @@
+// Headers of new audio files, built in memory. The samples follow the header directly, so its size is their offset. That
+// size depends only on the file type, the sample width and the channels: a header with another frame count may be written
+// over the old one at any time. Nothing here keeps state; every thread may call it.
+//
+// File types are the codes 'AIFF', 'WAVE' and 'caff'. A width of 32 bits is always float.
+#pragma once
+
+#include <cstdint>
+
+#include "frameworks/KxCore/core/AudioBusFormat.h"
+
+// Every header fits into a buffer of this size, and every buffer must have it.
+constexpr int32_t kMaxAudioFileHeaderSize = 4096;
+
+// Writes the header into `buffer`, when there is one, and answers its size; 0 for file types that have none (the buffer is
+// then cleared). AIFF files of float samples are AIFC files. A bus format that is none becomes the usual one of `channels`.
+int32_t BuildAudioFileHeader(void* buffer, uint32_t fileType, int32_t frames, int32_t sampleRate, int32_t channels,
+                             int32_t bits, TAudioBusFormat busFormat);
+
+// The header of an uncompressed AIFC file.
+int32_t BuildAIFCFileHeader(void* buffer, int32_t frames, int32_t sampleRate, int32_t channels, int32_t bits,
+                            TAudioBusFormat busFormat);
+
+// How AIFF and CAF files name the speakers of their channels; in this form without a description of each channel.
+struct AudioChannelLayout {
+    uint32_t tag = 0;
+    uint32_t bitmap = 0;
+    uint32_t numDescriptions = 0;
+    uint8_t description[20] = {};
+};
+void BuildAudioChannelLayoutForFormat(AudioChannelLayout* layout, TAudioBusFormat busFormat);
+
+// How long a file may become; 0 for a format without channels.
+int64_t MaxNumberOfFramesInAudioFile(uint32_t fileType, int32_t bits, TAudioBusFormat busFormat);
+
+// True when the samples of such a file are not big-endian signed numbers or floats: the "little-endian" of the sample
+// converters. `dataFormat` is that of AudioFileInfo.
+bool AudioFileDataNeedsSwap(uint32_t fileType, int32_t bits, uint32_t dataFormat);
