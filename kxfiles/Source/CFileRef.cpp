@@ -10,11 +10,14 @@
 #include <utility>
 #include <vector>
 
+#include "kxfiles/Source/FileAlias.h"
 #include "kxfiles/Source/TextEncoding.h"
 
 namespace {
 
 constexpr size_t kLongestComparedExtension = 19;
+constexpr const char* kURLKey = "CFileRef_URL";
+constexpr const char* kAliasKey = "CFileRef_Alias";
 
 bool readEntry(const std::string& path, struct stat& entry)
 {
@@ -47,6 +50,18 @@ std::string windowsPath(std::string path)
         path.erase(0, 1);
     std::replace(path.begin(), path.end(), '/', '\\');
     return path;
+}
+
+std::string urlOfPath(const std::string& path, bool isFolder)
+{
+    constexpr std::string_view kPlain = "/-._~0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
+    std::string url = path.starts_with('/') ? "file://" : "";
+    for (const char c : path) {
+        char code[4];
+        std::snprintf(code, sizeof(code), "%%%02X", unsigned(uint8_t(c)));
+        url += kPlain.find(c) == std::string_view::npos ? std::string(code) : std::string(1, c);
+    }
+    return url + (isFolder && path != "/" ? "/" : "");
 }
 
 std::optional<std::string> withoutPercentCodes(std::string_view text)
@@ -425,6 +440,43 @@ bool CFileRef::ResolveAlias()
     if (target && setLocation(*target, false))
         m_isFolder = IsFolder();
     return target.has_value();
+}
+
+PropertyList CFileRef::CreatePList(bool withAlias) const
+{
+    auto list = plist::dictionary();
+    if (IsValid())
+        plist::setText(list.get(), kURLKey, urlOfPath(m_path, m_isFolder));
+    FSRef item;
+    if (withAlias && GetFSRef(&item)) {
+        auto top = plist::dictionary();
+        FileAlias::initWithFSRef(item).encodeWithCoder(top.get());
+        plist::setData(list.get(), kAliasKey, plist::write(plist::archive(std::move(top))));
+    }
+    return list;
+}
+
+std::vector<uint8_t> CFileRef::CreateBinaryPList(bool withAlias) const
+{
+    return plist::write(CreatePList(withAlias));
+}
+
+bool CFileRef::SetFromPList(const PropertyList& list, bool useAlias)
+{
+    Invalidate();
+    if (const auto stored = useAlias ? plist::data(list.get(), kAliasKey) : std::nullopt) {
+        const auto archive = plist::read(*stored);
+        const auto alias = FileAlias::initWithCoder(plist::topOfArchive(archive));
+        const auto path = alias ? alias->filePath() : std::nullopt;
+        if (const auto item = path ? filesystem::itemAt(*path) : std::nullopt)
+            return Set(*item);
+    }
+    return SetFromURLString(plist::text(list.get(), kURLKey).value_or(""));
+}
+
+bool CFileRef::SetFromBinaryPList(std::span<const uint8_t> data, bool useAlias)
+{
+    return SetFromPList(plist::read(data), useAlias);
 }
 
 void CFileRef::Trace() const

@@ -10,8 +10,13 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <vector>
+
+#include "kxfiles/Source/FileSystem.h"
+#include "kxfiles/Source/PropertyList.h"
 
 #include "kxfiles/Source/FileSystem.h"
 
@@ -127,6 +132,13 @@ public:
     bool SetToParent();
     // Follows a symbolic link; true when there was one with a target.
     bool ResolveAlias();
+
+    // The stored form: a property list with the location and, on request, a record that finds the item after it moved.
+    PropertyList CreatePList(bool withAlias) const;
+    std::vector<uint8_t> CreateBinaryPList(bool withAlias) const;
+    // With `useAlias` the record is asked first. Answer whether the reference is valid now.
+    bool SetFromPList(const PropertyList& list, bool useAlias);
+    bool SetFromBinaryPList(std::span<const uint8_t> data, bool useAlias);
 
     // Writes the path and whether the item exists to standard output.
     void Trace() const;

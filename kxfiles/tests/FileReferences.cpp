@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "platform/base/Bytes.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -177,6 +178,58 @@ TEST(FileReferences, aNumberNeverNamesAnotherFolder)
 
     EXPECT_EQ(file("/").GetNodeID(), filesystem::kRoot);
     EXPECT_EQ(std::string(CFileRef(FSSpec(file("/")), false, false)), "/");
+}
+
+TEST(FileReferences, theStoredFormFindsAFileThatMoved)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.write("a b/Take é.aif");
+    const auto plain = file(path).CreateBinaryPList(false);
+    const auto withAlias = file(path).CreateBinaryPList(true);
+    CFileRef ref;
+    EXPECT_TRUE(ref.SetFromBinaryPList(plain, true));
+    EXPECT_EQ(std::string(ref), path);
+
+    const auto moved = folder.path() / "elsewhere/deep/New.aif";
+    fs::create_directories(moved.parent_path());
+    fs::rename(path, moved);
+    EXPECT_TRUE(ref.SetFromBinaryPList(withAlias, true));
+    EXPECT_EQ(std::string(ref), moved);
+    EXPECT_TRUE(ref.SetFromBinaryPList(withAlias, false));
+    EXPECT_EQ(std::string(ref), path);
+    fs::remove(moved);
+    EXPECT_TRUE(ref.SetFromBinaryPList(withAlias, true));
+    EXPECT_EQ(std::string(ref), path);
+
+    const std::string xml = "<plist><dict><key>CFileRef_URL</key><string>file:///nowhere/x</string></dict></plist>";
+    EXPECT_TRUE(ref.SetFromBinaryPList(std::span(reinterpret_cast<const uint8_t*>(xml.data()), xml.size()), true));
+    EXPECT_EQ(std::string(ref), "/nowhere/x");
+    EXPECT_FALSE(ref.SetFromBinaryPList({}, true));
+    for (size_t size = 0; size < withAlias.size(); ++size)
+        ref.SetFromBinaryPList(std::span(withAlias).first(size), true);
+}
+
+TEST(FileReferences, aStoredFormCannotGrowOutOfProportion)
+{
+    // Thirty lists, each of which holds the next one ten times.
+    ByteWriter writer;
+    writer.writeText("bplist00");
+    for (uint8_t i = 0; i < 30; ++i) {
+        writer.write<uint8_t>(0xAA);
+        for (int reference = 0; reference < 10; ++reference)
+            writer.write<uint8_t>(uint8_t(i + 1));
+    }
+    writer.write<uint8_t>(0xA0);
+    const auto table = writer.size();
+    for (int i = 0; i <= 30; ++i)
+        writer.write<uint16_t>(uint16_t(8 + 11 * i));
+    writer.writeZeros(6);
+    writer.write<uint8_t>(2);
+    writer.write<uint8_t>(1);
+    for (const uint64_t field : { uint64_t(31), uint64_t(0), uint64_t(table) })
+        writer.write<uint64_t>(field);
+    CFileRef ref;
+    EXPECT_FALSE(ref.SetFromBinaryPList(writer.data(), true));
 }
 
 TEST(FileReferences, volumesAreTheStartUpVolumeAndWhatIsMountedForUsers)
