@@ -7,7 +7,6 @@
 //         std::vector<AudioFileMarker> markers(info.numMarkers);
 //         GetAudioFileInfo(file, 0, &info, markers.data(), int32_t(markers.size() * sizeof(AudioFileMarker)),
 //                          eGetMarkers);
-//         markers.resize(info.numMarkers);
 //     }
 #pragma once
 
@@ -112,11 +111,16 @@ static_assert(sizeof(AudioFileMarker) == 260 && sizeof(AudioFileTempoEvent) == 1
 
 // Describes a file. Answers 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or -50
 // when the file cannot be described (readError says why). `openFlags` are those of CFileIO::OpenRead.
-// With a data type, the list goes into `buffer`, as far as its `bufferSize` bytes reach, and the list's count in the
-// description is the number of records written. A list that the file does not have leaves the buffer untouched and the
-// count at the buffer's room: ask without a buffer first. From any thread that may read files.
+// With a data type, the list goes into `buffer` as far as its `bufferSize` bytes reach. A list that the file does not have
+// leaves the buffer untouched and its count in the description at the buffer's room, so ask without a buffer first. From
+// any thread that may read files.
 int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer = nullptr,
                          int32_t bufferSize = 0, eGetDataType type = eGetNothing);
+inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void* buffer = nullptr,
+                                int32_t bufferSize = 0, eGetDataType type = eGetNothing)
+{
+    return GetAudioFileInfo(file, 0, info, buffer, bufferSize, type);
+}
 
 // To be called after `addedBytes` of samples were appended to the file: makes its header tell so, and describes the file
 // as it now is. A channel count or sample rate other than 0 replaces the stored one. When the file cannot be opened for

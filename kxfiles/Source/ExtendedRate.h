@@ -7,5 +7,5 @@
 
 void storeExtendedRate(uint8_t to[10], int32_t rate);
 
-// Nothing when the number is no rate from 1 to 2^31 - 1.
+// Nothing when the number is not a rate that fits.
 std::optional<int32_t> loadExtendedRate(const uint8_t from[10]);

@@ -1,0 +1,200 @@
+#include "kxfiles/Source/AudioFileInfo.h"
+
+#include <array>
+
+#include "frameworks/KxCore/core/ChannelLayout.h"
+#include "kxfiles/Source/AudioFileHeader.h"
+#include "kxfiles/Source/AudioFileReading.h"
+#include "kxfiles/Source/CFileRef.h"
+
+using bytes::fourCC;
+
+namespace {
+
+constexpr int32_t kCannotBeDescribed = -1;
+constexpr int32_t kErrorCompressedWAVE = -2;
+constexpr int32_t kErrorNoWAVEData = -3;
+
+// Headers are read in many small pieces, most of them from the first few thousand bytes.
+constexpr int32_t kReadCacheSize = 4096;
+
+// The lists that a caller can ask for: where their count stands, and the size of a record.
+struct ListField {
+    eGetDataType type;
+    int32_t AudioFileInfo::*count;
+    size_t recordSize;
+};
+constexpr ListField kListFields[] = {
+    {eGetTransients, &AudioFileInfo::numTransients, sizeof(uint32_t)},
+    {eGetMidi, &AudioFileInfo::midiSize, 1},
+    {eGetChs, &AudioFileInfo::chsSize, 1},
+    {eGetMagicCookie, &AudioFileInfo::cookieSize, 1},
+    {eGetPacketOffsets, &AudioFileInfo::numPacketOffsets, sizeof(uint32_t)},
+    {eGetAnnotation, &AudioFileInfo::annotationSize, 1},
+    {eGetChtr, &AudioFileInfo::chtrSize, 1},
+    {eGetMarkers, &AudioFileInfo::numMarkers, sizeof(AudioFileMarker)},
+    {eGetTempoEvents, &AudioFileInfo::numTempoEvents, sizeof(AudioFileTempoEvent)},
+    {eGetRegions, &AudioFileInfo::numRegions, sizeof(AudioFileRegion)},
+};
+
+uint32_t fileTypeFromStart(CFileIO& file)
+{
+    std::array<uint8_t, 16> start;
+    if (file.Read(start.data(), 0, int32_t(start.size())) != kFileOk)
+        return fourCC("Sd2f");
+    const auto container = bytes::loadBig<uint32_t>(start.data());
+    const auto content = bytes::loadBig<uint32_t>(start.data() + 8);
+    if (container == fourCC("CAT ") && content == fourCC("REX2"))
+        return fourCC("REX2");
+    if (container == fourCC("FORM") && (content == fourCC("AIFF") || content == fourCC("AIFC")))
+        return fourCC("AIFF");
+    if (container == fourCC("caff"))
+        return fourCC("caff");
+    if (container == fourCC("RIFF") && content == fourCC("WAVE"))
+        return fourCC("WAVE");
+    if (container >> 8 == 0x053800)
+        return fourCC("SFIL");
+    return fourCC("Sd2f");
+}
+
+// What holds for samples without any description: 16 bits, mono, 44100 Hz.
+void describeAsRaw(AudioFileInfo& info)
+{
+    constexpr int64_t kLargestSize = int64_t(1) << 31;
+    info.dataOffset = 0;
+    info.numFrames = info.fileSize < kLargestSize ? int32_t(info.fileSize / 2) : 0x3FFFFFFF;
+    info.numChannels = 1;
+    info.sampleRate = 44100;
+    info.bitDepth = 16;
+}
+
+// The channels that a file has when it does not name their speakers.
+void setDefaultChannels(AudioFileInfo& info)
+{
+    info.busFormat = defaultBusFormat(info.numChannels);
+    std::ranges::fill(info.channelIDs, 0);
+    std::fill_n(info.channelIDs, std::clamp<int>(info.numChannels, 0, 8), int32_t(kChannelNone));
+    if (info.busFormat != kBusUnknown) {
+        int32_t* next = info.channelIDs;
+        for (int bit = 0; bit < 32; ++bit)
+            if (channelBitmap(info.busFormat) & (1U << bit))
+                *next++ = channelIDForBitmapBit(bit);
+    }
+}
+
+// Files without a header that is known here: raw samples, unless the streaming layer knows better.
+bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
+{
+    AudioFileInfo streamed = reading.info;
+    if (ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP"))
+        reading.info = streamed;
+    else
+        reading.info.dataFormat = fourCC("NONE");
+    return true;
+}
+
+bool hasFloatSamples(const AudioFileInfo& info)
+{
+    if (info.bitDepth != 32)
+        return false;
+    switch (info.fileType) {
+    case fourCC("AIFF"):
+        return info.dataFormat == fourCC("fl32");
+    case fourCC("WAVE"):
+        return info.dataFormat == 3;
+    case fourCC("caff"):
+        return info.dataFormat == fourCC("fl32") || info.dataFormat == fourCC("23lf");
+    default:
+        return false;
+    }
+}
+
+bool describeWAVE(AudioFileReading& reading)
+{
+    const int32_t result = ReadWAVEInfo(reading);
+    if (result < 0)
+        reading.info.readError = result == kCompressedWAVE ? kErrorCompressedWAVE : kErrorNoWAVEData;
+    return result >= 0;
+}
+
+bool describeByType(AudioFileReading& reading, uint32_t openFlags)
+{
+    switch (reading.info.fileType) {
+    case fourCC("REX2"):
+        reading.info.isRex = true;
+        return true;
+    case fourCC("AIFF"):
+        return ReadAIFFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
+    case fourCC("caff"):
+        return ReadStreamInfo(reading.file, openFlags, reading.info);
+    case fourCC("WAVE"):
+        return describeWAVE(reading);
+    case fourCC("SFIL"):
+        return false;
+    default:
+        return describeHeaderless(reading, openFlags);
+    }
+}
+
+bool ReadAudioFileInfo(AudioFileReading& reading, uint32_t openFlags)
+{
+    auto& info = reading.info;
+    info.fileSize = reading.file.GetEOF();
+    info.fileType = fileTypeFromStart(reading.file);
+    describeAsRaw(info);
+    const bool isDescribed = describeByType(reading, openFlags);
+    if (info.busFormat == kBusUnknown)
+        setDefaultChannels(info);
+    return isDescribed;
+}
+
+}  // namespace
+
+int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer,
+                         int32_t bufferSize, eGetDataType type)
+{
+    *info = AudioFileInfo();
+    const WantedList wanted(type, buffer, bufferSize);
+    for (const auto& list : kListFields)
+        if (list.type == type)
+            info->*list.count = wanted.room(list.recordSize);
+
+    std::array<char, kReadCacheSize> cache;
+    CFileIO io;
+    io.SetCache(cache.data(), int32_t(cache.size()));
+    if (const int32_t error = io.OpenRead(file, openFlags); error != kFileOk) {
+        describeAsRaw(*info);
+        info->busFormat = kBusMono;
+        return error;
+    }
+
+    AudioFileReading reading {io, *info, wanted};
+    const bool isDescribed = ReadAudioFileInfo(reading, openFlags);
+    if (!isDescribed && info->readError == 0)
+        info->readError = kCannotBeDescribed;
+    if (info->numEighths <= 0 || info->numTransients < 1) {
+        info->numEighths = 0;
+        info->numTransients = 0;
+    }
+    info->rootKey = std::min<uint8_t>(info->rootKey, 127);
+    info->lowKey = 0;
+    info->highKey = 127;
+    info->isCompressed = info->dataFormat == fourCC("COMP");
+    info->swapped = AudioFileDataNeedsSwap(info->fileType, info->bitDepth, info->dataFormat);
+    info->isFloat = hasFloatSamples(*info);
+    return isDescribed ? kFileOk : kFileBadParameter;
+}
+
+void UpdateAudioFileHeader(const CFileRef& file, int64_t addedBytes, int32_t numChannels, int32_t sampleRate,
+                           AudioFileInfo* info)
+{
+    *info = AudioFileInfo();
+    CFileIO io;
+    if (io.OpenReadWrite(file, 0) != kFileOk)
+        return;
+    const AudioFileUpdate update {addedBytes, sampleRate, numChannels};
+    AudioFileReading reading {io, *info, {}, &update};
+    ReadAudioFileInfo(reading, 0);
+    io.Close();
+    GetAudioFileInfo(file, 0, info);
+}

@@ -1,0 +1,128 @@
+// What the readers of the single audio-file formats share. Each of them fills an AudioFileInfo from the chunks of an open
+// file, and when samples were appended also corrects the file's header.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <string_view>
+
+#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/CFileIO.h"
+#include "platform/base/Bytes.h"
+
+// How a file changed whose header is to be corrected.
+struct AudioFileUpdate {
+    int64_t addedBytes = 0;
+    int32_t sampleRate = 0;   // 0 keeps the stored one
+    int32_t numChannels = 0;  // 0 keeps the stored one
+};
+
+// The one list that the caller of GetAudioFileInfo wants a copy of.
+class WantedList {
+public:
+    WantedList() = default;
+    WantedList(eGetDataType type, void* buffer, int32_t size)
+        : m_type(type), m_data(static_cast<uint8_t*>(buffer)), m_size(buffer ? std::max(size, 0) : 0)
+    {
+    }
+
+    bool is(eGetDataType type) const { return m_data && m_type == type; }
+    std::span<uint8_t> bytes() const { return {m_data, size_t(m_size)}; }
+    int32_t room(size_t recordSize) const { return int32_t(size_t(m_size) / recordSize); }
+
+    // Writes a record of that list, when it is the wanted one and has room.
+    template <typename Record>
+    void put(eGetDataType type, int32_t index, const Record& record) const
+    {
+        if (is(type) && index < room(sizeof(Record)))
+            std::memcpy(m_data + size_t(index) * sizeof(Record), &record, sizeof(Record));
+    }
+
+private:
+    eGetDataType m_type = eGetNothing;
+    uint8_t* m_data = nullptr;
+    int32_t m_size = 0;
+};
+
+struct AudioFileReading {
+    CFileIO& file;
+    AudioFileInfo& info;
+    WantedList wanted;
+    const AudioFileUpdate* update = nullptr;  // null: the file is only read
+
+    // Found so far, whether or not the wanted list had room.
+    int32_t markersFound = 0;
+    int32_t tempoEventsFound = 0;
+    int32_t regionsFound = 0;
+};
+
+// The readers of the formats: they answer the number of frames, or why the file cannot be described.
+constexpr int32_t kNoAudioData = -1;
+constexpr int32_t kCompressedWAVE = -2;
+int32_t ReadAIFFInfo(AudioFileReading& reading);
+int32_t ReadWAVEInfo(AudioFileReading& reading);
+
+// Describes compressed audio as the 16-bit samples at 44100 Hz that decoding it yields, by opening it as a stream. False
+// when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system does not
+// decode leaves all but the file type as it was.
+bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info);
+
+// The rest is for these readers.
+
+// What a chunk means for the walk over the chunks.
+enum class Walk {
+    Continue,
+    Stop,   // with what was read so far
+    Refuse  // the file cannot be described
+};
+
+// How many frames so many bytes hold in the described format; 0 when that has no channels or no bits.
+int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);
+
+// Notes where data lie in the file that are handed out as they are, and copies them if they are wanted.
+void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offset, int64_t size, int64_t& infoOffset,
+                      int32_t& infoSize);
+
+// A table of records of which each names a transient's position.
+struct TransientTable {
+    int64_t offset = 0;  // of the first record in the file
+    int64_t count = 0;   // of the records that are there
+    int32_t recordSize = 0;
+    int32_t positionAt = 0;       // where a record holds the position
+    bool beginsWithKind = false;  // the first 16 bits are 1 in a transient; any other record ends the table
+    ByteOrder order = ByteOrder::Big;
+};
+void readTransients(AudioFileReading& reading, const TransientTable& table);
+
+// Reads a 'regn' chunk, which AIFF and WAVE files have in common but for the byte order. Needs the number of frames.
+void ReadRegionChunk(AudioFileReading& reading, int64_t dataPosition, uint32_t size, ByteOrder order);
+
+// Takes a marker whose text tells the tempo, or the time signature or key, which are not kept. False for any other text.
+bool takeTempoOrSignature(AudioFileReading& reading, int32_t position, std::string_view text);
+
+// Takes any other marker.
+void takeMarker(AudioFileReading& reading, int32_t position, std::string_view text);
+
+// The text without `prefix` if it begins so.
+bool removePrefix(std::string_view& text, std::string_view prefix);
+
+// The number at the start of a text, 0 when there is none.
+double decimalValue(std::string_view text);
+
+// Copies a text into a field of a record, cut to its length, with a terminating zero.
+template <size_t Size>
+void copyText(char (&to)[Size], std::string_view text)
+{
+    const size_t length = std::min(text.size(), Size - 1);
+    std::memcpy(to, text.data(), length);
+    to[length] = '\0';
+}
+
+// The bus format of a set of speakers, and the channel ID of each; the further entries become kChannelNone. An unknown set
+// gives kBusUnknown.
+TAudioBusFormat busFormatFromBitmap(uint32_t bitmap, int32_t channelIDs[8]);
+
+// The same for the channel layout that AIFF and CAF files store: a tag, a bitmap and descriptions of the channels.
+TAudioBusFormat BusFormatFromChannelLayout(std::span<const uint8_t> layout, int32_t channelIDs[8]);

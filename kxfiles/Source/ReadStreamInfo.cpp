@@ -1,0 +1,76 @@
+#include <cmath>
+#include <limits>
+#include <memory>
+
+#include "kxfiles/Source/AudioFileReading.h"
+#include "kxfiles/Source/XStream/XStream.h"
+
+using bytes::fourCC;
+
+namespace {
+
+constexpr int32_t kDecodedRate = 44100;
+constexpr int8_t kDecodedBits = 16;
+
+struct StreamCloser {
+    void operator()(XStreamRef stream) const { XStreamClose(stream); }
+};
+using OpenStream = std::unique_ptr<std::remove_pointer_t<XStreamRef>, StreamCloser>;
+
+template <typename T>
+bool getProperty(const OpenStream& stream, const char (&property)[5], T& value)
+{
+    uint32_t size = sizeof(T);
+    return XStreamGetProperty(stream.get(), fourCC(property), &size, &value) == 0 && size == sizeof(T);
+}
+
+bool isDecoded(uint32_t fileType)
+{
+    constexpr uint32_t kDecoded[] = {fourCC("AIFF"), fourCC("adts"), fourCC("Sd2f"), fourCC("SFIL"), fourCC("WAVE"),
+                                     fourCC("caff"), fourCC("MPG3"), fourCC("Mp3 "), fourCC("MP3 "), fourCC("mpg3"),
+                                     fourCC("MP3!"), fourCC("mp3!"), fourCC("MPEG"), fourCC("mpg4"), fourCC("M4A "),
+                                     fourCC("M4V ")};
+    return std::ranges::find(kDecoded, fileType) != std::end(kDecoded);
+}
+
+// The number of frames before decoding; 0 when the stream does not know it.
+double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerPacket)
+{
+    int64_t count = 0;
+    if (getProperty(stream, "#frm", count) && count > 0)
+        return double(count);
+    const bool hasPackets = fileType == fourCC("MPG3") ? getProperty(stream, "~pkt", count)
+                                                       : getProperty(stream, "pcnt", count);
+    return hasPackets ? double(count) * framesPerPacket : 0;
+}
+
+}  // namespace
+
+bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info)
+{
+    XStreamRef opened = nullptr;
+    if (XStreamOpenWithFileRef(file, openFlags >> 1 & 1, kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
+        return false;
+    const OpenStream stream(opened);
+
+    getProperty(stream, "#fmt", info.fileType);
+    if (!isDecoded(info.fileType))
+        return true;
+    AudioStreamBasicDescription format;
+    if (!getProperty(stream, "dfmt", format) || format.formatID == kLinearPCM)
+        return false;
+    const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * kDecodedRate / format.sampleRate;
+    const bool isUsable = frames >= 1 && std::isfinite(frames) && format.channelsPerFrame >= 1
+        && format.channelsPerFrame <= uint32_t(std::numeric_limits<int8_t>::max());
+    if (!isUsable)
+        return false;
+
+    info.dataFormat = fourCC("COMP");
+    info.dataOffset = 0;
+    info.bitDepth = kDecodedBits;
+    info.sampleRate = kDecodedRate;
+    info.numChannels = int8_t(format.channelsPerFrame);
+    info.numFrames = int32_t(std::min<double>(frames, std::numeric_limits<int32_t>::max()));
+    info.fileSize = int64_t(info.numFrames) * (kDecodedBits / 8) * info.numChannels;
+    return true;
+}
