@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <string>
 #include <string_view>
 
 using std::filesystem::path;
@@ -61,4 +62,13 @@ path homeFolder()
         return named;
     static const path account = homeOfAccount();
     return account;
+}
+
+bool isInTrash(const path& path)
+{
+    const auto place = std::filesystem::absolute(path).lexically_normal().string() + "/";
+    const auto user = std::to_string(getuid());
+    const auto ownTrash = (applicationSupportFolder(Domain::User) / "Trash/files/").string();
+    return place.starts_with(ownTrash) || place.find("/.Trash-" + user + "/files/") != std::string::npos
+        || place.find("/.Trash/" + user + "/files/") != std::string::npos;
 }

@@ -11,3 +11,6 @@ enum class Domain : uint8_t { User, Machine };
 std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();
+
+// True for what lies in the user's trash, or in that of another volume.
+bool isInTrash(const std::filesystem::path& path);

@@ -137,6 +137,13 @@ TEST(Folders, FollowTheDesktopsVariables)
         EXPECT_EQ(applicationSupportFolder(Domain::User), example.user);
         EXPECT_EQ(applicationSupportFolder(Domain::Machine), example.machine);
     }
+
+    const auto user = std::to_string(getuid());
+    EXPECT_TRUE(isInTrash("/home/player/.local/share/Trash/files/My.concert"));
+    EXPECT_TRUE(isInTrash("/media/stick/.Trash-" + user + "/files/My.concert"));
+    EXPECT_TRUE(isInTrash("/media/disk/.Trash/" + user + "/files/Folder/My.concert"));
+    EXPECT_FALSE(isInTrash("/home/player/.local/share/Trash/files/../../My.concert"));
+    EXPECT_FALSE(isInTrash("/home/player/Trash/files/My.concert"));
 }
 
 }  // namespace

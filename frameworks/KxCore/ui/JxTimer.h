@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QTimer>
+#include <chrono>
+#include <functional>
+#include <utility>
+
+// Calls `fire` on the main thread every `interval`, from start() until stop(); start() goes on after it.
+class JxTimer : public QTimer {
+public:
+    JxTimer(std::chrono::milliseconds interval, std::function<void()> fire)
+    {
+        setInterval(interval);
+        callOnTimeout(std::move(fire));
+    }
+};
