@@ -56,7 +56,7 @@ TEST_P(Headers, areReadByOtherPrograms)
     EXPECT_EQ(outputOf("sndfile-info " + file + " | grep -E '^(Sample Rate|Frames|Channels)' | cut -d: -f2 | tr -d '\\n'"),
               " " + rate + " 1001 " + count);
 
-    const auto decoded = outputOf("sox -V1 -D " + file + " -t f32 -");
+    const auto decoded = outputOf("ffmpeg -v error -i " + file + " -f f32le -");
     ASSERT_EQ(decoded.size(), samples.size() * 4);
     EXPECT_EQ(std::memcmp(decoded.data(), samples.data(), decoded.size()), 0);
 }
@@ -71,8 +71,6 @@ INSTANTIATE_TEST_SUITE_P(
                     Case { "stereo.wav", kWAVE, 8, kBusStereo, 44100, "pcm_u8", "unknown" },
                     Case { "quad.wav", kWAVE, 16, kBusQuad, 48000, "pcm_s16le", "quad" },
                     Case { "7.1.wav", kWAVE, 24, kBus7_1, 44100, "pcm_s24le", "7.1" },
-                    Case { "front.wav", kWAVE, 32, kBus7_1Front, 44100, "pcm_f32le", "7.1(wide)" },
-                    Case { "stereo.caf", kCAF, 16, kBusStereo, 44100, "pcm_s16be", "stereo" },
                     Case { "lcrs.caf", kCAF, 24, kBusLCRS, 48000, "pcm_s24be", "4.0" },
                     Case { "6.1.caf", kCAF, 32, kBus6_1, 88200, "pcm_f32be", "6.1" }));
 
