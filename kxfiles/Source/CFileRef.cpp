@@ -394,7 +394,12 @@ bool CFileRef::AddHFSNameToPath(const char* name, bool isFolder)
     if (!name || !Exists())
         return AddToPath(name, isFolder);
     const auto decoded = decodeLegacyText(name);
-    return AddToPath(decoded ? filesystem::exchangeSeparators(*decoded).c_str() : nullptr, isFolder);
+    if (!decoded)
+        return setLocation({}, false);
+    const FSSpec inFolder { GetVolumeRefNumber(), GetDirectoryID(), *decoded };
+    if (filesystem::itemOf(inFolder))
+        return Set(inFolder, false, isFolder);
+    return AddToPath(filesystem::exchangeSeparators(*decoded).c_str(), isFolder);
 }
 
 bool CFileRef::ReplaceName(const char* name, bool isFolder)

@@ -123,7 +123,8 @@ public:
     bool AddToPath(const char* name, bool isFolder);
     // Appends the other's name.
     bool AddToPath(const CFileRef& other);
-    // Appends a name that has "/" where the disk has ":", in UTF-8 or Mac Roman.
+    // Appends a name that has "/" where the disk has ":", in UTF-8 or Mac Roman. An item of that name beside a file takes
+    // the file's place. Does not follow a symbolic link that is there.
     bool AddHFSNameToPath(const char* name, bool isFolder);
     bool ReplaceName(const char* name, bool isFolder);
     bool ReplaceName(const CFileRef& other);

@@ -1,6 +1,7 @@
 #include "kxfiles/Source/FileSystem.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -86,6 +87,28 @@ int16_t volumeNumber(const std::string& root)
         found = roots.insert(roots.end(), root);
     return static_cast<int16_t>(found - roots.begin() + 1);
 }
+
+// Keeps the volumes until the system says that its mount table has changed.
+class MountTable {
+public:
+    std::vector<Volume> volumes()
+    {
+        std::lock_guard lock(m_mutex);
+        pollfd change { m_table, POLLPRI, 0 };
+        if (m_volumes.empty() || poll(&change, 1, 0) != 0) {
+            std::ifstream table(kPath);
+            m_volumes = volumesOfMountTable(std::string(std::istreambuf_iterator<char>(table), {}));
+        }
+        return m_volumes;
+    }
+
+private:
+    static constexpr const char* kPath = "/proc/self/mountinfo";
+
+    std::mutex m_mutex;
+    const int m_table = open(kPath, O_RDONLY | O_CLOEXEC);
+    std::vector<Volume> m_volumes;
+};
 
 // The mount table writes blanks and line ends in names as "\040".
 std::string withoutEscapes(std::string_view text)
@@ -204,8 +227,8 @@ std::vector<Volume> volumesOfMountTable(std::string_view mountInfo)
 
 std::vector<Volume> mountedVolumes()
 {
-    std::ifstream table("/proc/self/mountinfo");
-    return volumesOfMountTable(std::string(std::istreambuf_iterator<char>(table), {}));
+    static MountTable table;
+    return table.volumes();
 }
 
 std::optional<Volume> volumeWithNumber(int16_t number)

@@ -136,6 +136,22 @@ TEST(FileReferences, foldersAndWhatTheyContain)
     EXPECT_FALSE(file("/proc/self/fd").IsRoot());
 }
 
+TEST(FileReferences, olderNamesAreAddedAsTheDiskHasThem)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.write("Café: 1.aif");
+    auto ref = file(folder.path());
+    EXPECT_TRUE(ref.AddHFSNameToPath("Caf\x8E/ 1.aif", false));
+    EXPECT_EQ(std::string(ref), path);
+    ref = file(folder.path());
+    EXPECT_TRUE(ref.AddHFSNameToPath("new/1.aif", false));
+    EXPECT_EQ(std::string(ref), folder.path() / "new:1.aif");
+    ref = file(folder.write("other.aif"));
+    EXPECT_TRUE(ref.AddHFSNameToPath("Café/ 1.aif", false));
+    EXPECT_EQ(std::string(ref), path);
+    EXPECT_FALSE(ref.AddHFSNameToPath(nullptr, false));
+}
+
 TEST(FileReferences, specificationsFindItemsAgain)
 {
     const TemporaryFolder folder;
