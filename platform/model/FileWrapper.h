@@ -1,0 +1,54 @@
+// A file or a folder in memory. Documents that are folders on the disk are built and read as trees of these.
+//
+//     FileWrapper package;
+//     package.add("notes.txt", std::make_shared<FileWrapper>("Hello"));
+//     if (const auto error = package.write(path))
+//         show(error.message());
+//
+// From one thread at a time.
+#pragma once
+
+#include <QByteArray>
+#include <QSet>
+#include <QString>
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <system_error>
+
+class FileWrapper {
+public:
+    FileWrapper() = default;                                // an empty folder
+    explicit FileWrapper(QByteArray contents) : m_isDirectory(false), m_contents(std::move(contents)) {}
+
+    bool isDirectory() const { return m_isDirectory; }
+    const QByteArray& contents() const { return m_contents; }
+
+    // The members of a folder by their file names.
+    const std::map<QString, std::shared_ptr<FileWrapper>>& members() const { return m_members; }
+    // None when there is no member of that name.
+    std::shared_ptr<FileWrapper> member(const QString& name) const;
+    // Answers the name that the member got: the preferred one, made fit for a file and different from all others, also
+    // on disks where upper and lower case are the same.
+    QString add(const QString& preferredName, std::shared_ptr<FileWrapper> member);
+    // What add() makes of a name that is not taken: without "/", and short enough for all file systems.
+    static QString fileName(const QString& name);
+
+    // Reads a file, or a folder with everything in it but symbolic links and devices; null with the error when that fails.
+    static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
+
+    // Writes the tree beside what stands at `path` and puts it in that place when it has reached the disk. Any other
+    // answer than success means that nothing has changed. A program that is killed meanwhile leaves the old tree or the
+    // new one whole; the next read or write there clears away what else it left. A folder is replaced with everything in
+    // it, whoever wrote that.
+    [[nodiscard]] std::error_code write(const QString& path) const;
+
+private:
+    static std::shared_ptr<FileWrapper> readTree(const std::filesystem::path& path, int depth, std::error_code& error);
+    void insert(const QString& name, std::shared_ptr<FileWrapper> member);
+
+    bool m_isDirectory = true;
+    QByteArray m_contents;
+    std::map<QString, std::shared_ptr<FileWrapper>> m_members;
+    QSet<QString> m_takenNames;     // as disks compare them
+};

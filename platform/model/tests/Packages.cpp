@@ -1,0 +1,200 @@
+#include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cstddef>
+#include <optional>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "platform/model/FileWrapper.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::shared_ptr<FileWrapper> file(const QByteArray& contents)
+{
+    return std::make_shared<FileWrapper>(contents);
+}
+
+std::shared_ptr<FileWrapper> readPackage(const fs::path& path)
+{
+    std::error_code error;
+    auto package = FileWrapper::read(QString::fromStdString(path), error);
+    EXPECT_FALSE(error) << error.message();
+    return package;
+}
+
+// A package whose files all hold the number of the save.
+FileWrapper numberedPackage(int number)
+{
+    FileWrapper package;
+    for (int folder = 0; folder < 5; ++folder) {
+        auto members = std::make_shared<FileWrapper>();
+        for (int i = 0; i < 5; ++i)
+            members->add(QString::number(i), file(QByteArray::number(number).rightJustified(5000)));
+        package.add("folder", members);
+    }
+    return package;
+}
+
+// The number that all files of the package hold, or none when the package is not whole.
+std::optional<int> numberOf(const FileWrapper& package)
+{
+    std::set<int> numbers;
+    size_t files = 0;
+    for (const auto& [folder, members] : package.members())
+        for (const auto& [name, member] : members->members()) {
+            numbers.insert(member->contents().size() == 5000 ? member->contents().trimmed().toInt() : -1);
+            ++files;
+        }
+    return files == 25 && numbers.size() == 1 ? std::optional(*numbers.begin()) : std::nullopt;
+}
+
+// Makes the system refuse to exchange two folders at one stroke, as many removable disks do.
+bool forbidExchange()
+{
+    sock_filter rules[] = {
+        BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+        BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+        BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+    };
+    const sock_fprog program { .len = std::size(rules), .filter = rules };
+    return prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0 && prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &program) == 0;
+}
+
+class KilledSave : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(Packages, KilledSave, testing::Values(true, false),
+    [](const auto& test) { return test.param ? "WithExchange" : "WithoutExchange"; });
+
+}  // namespace
+
+TEST(Packages, aTreeReadsBackEqual)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Live.concert");
+    FileWrapper package;
+    package.add("empty", file(""));
+    auto nodes = std::make_shared<FileWrapper>();
+    nodes->add("S1 Grüße", file(QByteArray(100'000, 'x')));
+    package.add("Nodes", nodes);
+    ASSERT_FALSE(package.write(path));
+
+    const auto read = readPackage(path.toStdString());
+    ASSERT_EQ(read->members().size(), 2U);
+    EXPECT_EQ(read->member("empty")->contents(), "");
+    EXPECT_EQ(read->member("Nodes")->member("S1 Grüße")->contents(), QByteArray(100'000, 'x'));
+
+    FileWrapper next;
+    next.add("only", file("1"));
+    ASSERT_FALSE(next.write(path));
+    EXPECT_EQ(readPackage(path.toStdString())->members().size(), 1U) << "nothing stays of the old package";
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "and nothing lies beside the new one";
+}
+
+TEST(Packages, namesFitEveryDiskAndDiffer)
+{
+    FileWrapper folder;
+    EXPECT_EQ(folder.add("Lead", file("")), "Lead");
+    EXPECT_EQ(folder.add("lead", file("")), "lead 2");
+    EXPECT_EQ(folder.add("Lead", file("")), "Lead 3");
+    EXPECT_EQ(folder.add("..", file("")), "_..");
+    EXPECT_EQ(folder.add("../a", file("")), "..:a");
+    const auto longName = folder.add(QString("ü").repeated(300), file(""));
+    EXPECT_EQ(longName.toUtf8().size(), 254);
+    const auto next = folder.add(QString("ü").repeated(300), file(""));
+    EXPECT_TRUE(next.endsWith("ü 2"));
+
+    const TemporaryFolder disk;
+    ASSERT_FALSE(folder.write(QString::fromStdString(disk.path() / "names")));
+    EXPECT_EQ(readPackage(disk.path() / "names")->members().size(), 7U);
+}
+
+TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "a";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+
+    EXPECT_TRUE(numberedPackage(2).write(QString::fromStdString(folder.path() / "missing" / "a")));
+    if (geteuid() != 0) {
+        fs::permissions(folder.path(), fs::perms::owner_read | fs::perms::owner_exec);
+        EXPECT_TRUE(numberedPackage(2).write(QString::fromStdString(path)));
+        fs::permissions(folder.path(), fs::perms::owner_all);
+    }
+    EXPECT_EQ(numberOf(*readPackage(path)), 1);
+    std::error_code error;
+    EXPECT_FALSE(FileWrapper::read(QString::fromStdString(folder.path() / "none"), error));
+    EXPECT_EQ(error, std::errc::no_such_file_or_directory);
+}
+
+TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
+{
+    const TemporaryFolder folder;
+    folder.write("package/file", "1");
+    fs::create_symlink("..", folder.path() / "package" / "loop");
+    ASSERT_EQ(mkfifo((folder.path() / "package" / "pipe").c_str(), 0600), 0);
+    EXPECT_EQ(readPackage(folder.path() / "package")->members().size(), 1U);
+
+    fs::create_directory_symlink("package", folder.path() / "link");
+    ASSERT_FALSE(numberedPackage(3).write(QString::fromStdString(folder.path() / "link")));
+    EXPECT_TRUE(fs::is_symlink(folder.path() / "link"));
+    EXPECT_EQ(numberOf(*readPackage(folder.path() / "package")), 3);
+}
+
+TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert";
+    ASSERT_FALSE(numberedPackage(0).write(QString::fromStdString(path)));
+
+    std::mt19937 random(1);
+    int last = 0, kills = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (std::chrono::steady_clock::now() < end) {
+        const pid_t child = fork();
+        ASSERT_GE(child, 0);
+        if (child == 0) {
+            if (!GetParam() && !forbidExchange())
+                _exit(2);
+            for (int number = last + 1;; ++number)
+                if (numberedPackage(number).write(QString::fromStdString(path)))
+                    _exit(1);
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+        kill(child, SIGKILL);
+        int status = 0;
+        waitpid(child, &status, 0);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "a save failed: " << WEXITSTATUS(status);
+
+        const auto package = readPackage(path);
+        ASSERT_TRUE(package);
+        const auto number = numberOf(*package);
+        ASSERT_TRUE(number) << "the package is a mixture";
+        ASSERT_GE(*number, last);
+        last = *number;
+        ++kills;
+    }
+    EXPECT_GT(last, 0);
+    EXPECT_GT(kills, 10);
+    ASSERT_FALSE(numberedPackage(last).write(QString::fromStdString(path)));
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "the next save clears up";
+}
+
+TEST(Packages, whatAKilledSaveTookAwayComesBack)
+{
+    const TemporaryFolder folder;
+    folder.write(".corvina-saving-abc/old/Live.concert/file", "old");
+    folder.write(".corvina-saving-abc/new/Live.concert/file", "new");
+    EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}
