@@ -9,9 +9,9 @@
 #include "platform/base/Log.h"
 #include "platform/model/Key.h"
 
-// One observer of one path. The path's first key belongs to the object; the rest is observed, by entries of their own, in
-// the objects that the key leads to.
-struct Observation::Entry : std::enable_shared_from_this<Entry> {
+// One observer of one path. The path's first key belongs to the object; the rest is observed in the objects that the key
+// leads to, by observers of their own.
+struct Observable::Observer : std::enable_shared_from_this<Observer> {
     Observable* object = nullptr;  // null when the object or the observation has ended
     QString path;
     QStringList keys;  // the first key and those it depends on
@@ -43,12 +43,12 @@ struct Observation::Entry : std::enable_shared_from_this<Entry> {
         inner.push_back(next.observe(
             rest,
             [self, isMember](const Observable::Change& change) {
-                if (const auto entry = self.lock())
-                    entry->tellChange(isMember ? QList<qsizetype>() : change.indexes);
+                if (const auto observer = self.lock())
+                    observer->tellChange(isMember ? QList<qsizetype>() : change.indexes);
             },
             [self] {
-                if (const auto entry = self.lock())
-                    entry->tellWillChange();
+                if (const auto observer = self.lock())
+                    observer->tellWillChange();
             }));
     }
 
@@ -70,46 +70,40 @@ struct Observation::Entry : std::enable_shared_from_this<Entry> {
         const auto before = std::exchange(oldValue, std::nullopt).value_or(newValue);
         changed({path, before, newValue, indexes});
     }
+
+    void end()
+    {
+        if (!object)
+            return;
+        auto& observed = *std::exchange(object, nullptr);
+        std::erase(observed.m_observers, shared_from_this());
+        observed.m_isObserved = !observed.m_observers.empty();
+        inner.clear();
+    }
 };
-
-Observation::~Observation()
-{
-    if (!m_entry || !m_entry->object)
-        return;
-    auto& object = *std::exchange(m_entry->object, nullptr);
-    std::erase(object.m_observers, m_entry);
-    object.m_isObserved = !object.m_observers.empty();
-    m_entry->inner.clear();
-}
-
-Observation& Observation::operator=(Observation&& other)
-{
-    Observation last(std::exchange(m_entry, std::move(other.m_entry)));
-    return *this;
-}
 
 Observable::~Observable()
 {
-    for (const auto& entry : m_observers) {
-        entry->object = nullptr;
-        entry->inner.clear();
+    for (const auto& observer : m_observers) {
+        observer->object = nullptr;
+        observer->inner.clear();
     }
 }
 
 Observation Observable::observe(
     const QString& path, std::function<void(const Change&)> changed, std::function<void()> willChange)
 {
-    const auto entry = std::make_shared<Observation::Entry>();
-    entry->object = this;
-    entry->path = path;
-    entry->keys = keysBehind(path.section('.', 0, 0));
-    entry->rest = path.section('.', 1);
-    entry->changed = std::move(changed);
-    entry->willChange = std::move(willChange);
-    entry->observeRest();
-    m_observers.push_back(entry);
+    const auto observer = std::make_shared<Observer>();
+    observer->object = this;
+    observer->path = path;
+    observer->keys = keysBehind(path.section('.', 0, 0));
+    observer->rest = path.section('.', 1);
+    observer->changed = std::move(changed);
+    observer->willChange = std::move(willChange);
+    observer->observeRest();
+    m_observers.push_back(observer);
     m_isObserved = true;
-    return Observation(entry);
+    return Observation([observer] { observer->end(); });
 }
 
 // `key`, followed by all keys that it depends on, directly or through others.
@@ -131,9 +125,9 @@ void Observable::willChange(QAnyStringView key)
         return;
     const auto observers = m_observers;
     const auto name = key.toString();
-    for (const auto& entry : observers) {
-        if (entry->keys.contains(name))
-            entry->tellWillChange();
+    for (const auto& observer : observers) {
+        if (observer->keys.contains(name))
+            observer->tellWillChange();
     }
 }
 
@@ -152,11 +146,11 @@ void Observable::didChange(QAnyStringView key, const QList<qsizetype>& indexes)
         return;
     }
     const auto observers = m_observers;
-    for (const auto& entry : observers) {
-        if (!entry->object || !entry->keys.contains(name))
+    for (const auto& observer : observers) {
+        if (!observer->object || !observer->keys.contains(name))
             continue;
-        entry->observeRest();
-        entry->tellChange(entry->rest.isEmpty() && name == entry->keys.first() ? indexes : QList<qsizetype>());
+        observer->observeRest();
+        observer->tellChange(observer->rest.isEmpty() && name == observer->keys.first() ? indexes : QList<qsizetype>());
     }
 }
 

@@ -28,20 +28,7 @@
 #include <memory>
 #include <vector>
 
-// Lasts as long as the observation: it ends with this object, which may outlive what it observes. Main thread only.
-class [[nodiscard]] Observation {
-public:
-    Observation() = default;
-    Observation(Observation&&) = default;
-    Observation& operator=(Observation&& other);
-    ~Observation();
-
-private:
-    friend class Observable;
-    struct Entry;
-    explicit Observation(std::shared_ptr<Entry> entry) : m_entry(std::move(entry)) {}
-    std::shared_ptr<Entry> m_entry;
-};
+#include "platform/model/Observation.h"
 
 class Observable {
     Q_GADGET
@@ -87,11 +74,11 @@ protected:
     virtual QStringList keysAffecting(const QString& /*key*/) const { return {}; }
 
 private:
+    struct Observer;
     QStringList keysBehind(const QString& key) const;
 
-    std::vector<std::shared_ptr<Observation::Entry>> m_observers;
+    std::vector<std::shared_ptr<Observer>> m_observers;
     std::atomic<bool> m_isObserved = false;
-    friend class Observation;
 };
 
 // The observable object that a value holds, as an ObjectRef or as a pointer, or null.

@@ -1,0 +1,153 @@
+#include "platform/model/NotificationCenter.h"
+
+#include <QAbstractEventDispatcher>
+#include <QHash>
+#include <QScopeGuard>
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+
+#include "platform/base/Log.h"
+
+NotificationSender NotificationSender::engineObject(const void* object)
+{
+    NotificationSender sender;
+    sender.m_address = object;
+    return sender;
+}
+
+// Weak pointers that share an owner still do so when the object has gone.
+bool operator==(const NotificationSender& a, const NotificationSender& b)
+{
+    return a.m_address == b.m_address && !a.m_owner.owner_before(b.m_owner) && !b.m_owner.owner_before(a.m_owner)
+        && a.m_qobject == b.m_qobject;
+}
+
+struct NotificationCenter::Observer {
+    NotificationSender sender;
+    std::function<void(const Notification&)> hear;
+    std::vector<std::thread::id> callers;  // threads that call it just now
+    bool hasEnded = false;
+};
+
+struct NotificationCenter::Observers {
+    std::mutex mutex;  // never held while an observer runs
+    std::condition_variable callEnded;
+    QHash<QString, std::vector<std::shared_ptr<Observer>>> byName;
+
+    void end(const QString& name, const std::shared_ptr<Observer>& observer)
+    {
+        std::unique_lock lock(mutex);
+        observer->hasEnded = true;
+        std::erase(byName[name], observer);
+        callEnded.wait(lock, [&] {
+            return std::ranges::all_of(observer->callers, [](auto thread) { return thread == std::this_thread::get_id(); });
+        });
+    }
+};
+
+NotificationCenter& NotificationCenter::defaultCenter()
+{
+    static NotificationCenter center;
+    return center;
+}
+
+NotificationCenter::NotificationCenter() : m_observers(std::make_shared<Observers>()) {}
+
+NotificationCenter::~NotificationCenter() = default;
+
+Observation NotificationCenter::addObserver(
+    const QString& name, const NotificationSender& sender, std::function<void(const Notification&)> hear)
+{
+    const auto observer = std::make_shared<Observer>(Observer {sender, std::move(hear), {}, false});
+    const std::lock_guard lock(m_observers->mutex);
+    m_observers->byName[name].push_back(observer);
+    return Observation([observers = m_observers, name, observer] { observers->end(name, observer); });
+}
+
+void NotificationCenter::post(const QString& name, const NotificationSender& sender, const QVariantMap& userInfo)
+{
+    tell({name, sender, userInfo});
+}
+
+void NotificationCenter::tell(const Notification& notification)
+{
+    const auto all = m_observers;
+    std::unique_lock lock(all->mutex);
+    const auto observers = all->byName.value(notification.name);
+    for (const auto& observer : observers) {
+        if (observer->hasEnded || (observer->sender && !(observer->sender == notification.sender)))
+            continue;
+        observer->callers.push_back(std::this_thread::get_id());
+        lock.unlock();
+        const auto callEnds = qScopeGuard([&] {
+            lock.lock();
+            observer->callers.erase(std::ranges::find(observer->callers, std::this_thread::get_id()));
+            all->callEnded.notify_all();
+        });
+        observer->hear(notification);
+    }
+}
+
+struct ThreadNotificationCenter::Pending {
+    struct Post {
+        Notification notification;
+        std::shared_ptr<Object> sender;
+    };
+    std::mutex mutex;
+    std::vector<Post> posts;
+    std::thread::id thread;
+    std::unique_ptr<QObject> loop;  // lives on the bound thread when that has an event loop
+};
+
+ThreadNotificationCenter::ThreadNotificationCenter() : m_pending(std::make_unique<Pending>()) {}
+
+ThreadNotificationCenter::~ThreadNotificationCenter()
+{
+    if (!satisfied(m_pending->thread == std::thread::id(), "the notification centre is bound to no thread any more"))
+        unbind();
+}
+
+void ThreadNotificationCenter::bindToCurrentThread()
+{
+    {
+        const std::lock_guard lock(m_pending->mutex);
+        m_pending->thread = std::this_thread::get_id();
+        if (QAbstractEventDispatcher::instance())
+            m_pending->loop = std::make_unique<QObject>();
+    }
+    deliver();
+}
+
+void ThreadNotificationCenter::unbind()
+{
+    const std::lock_guard lock(m_pending->mutex);
+    m_pending->thread = {};
+    m_pending->loop.reset();
+}
+
+void ThreadNotificationCenter::post(const QString& name, const NotificationSender& sender, const QVariantMap& userInfo)
+{
+    {
+        const std::lock_guard lock(m_pending->mutex);
+        if (m_pending->thread != std::this_thread::get_id()) {
+            if (m_pending->posts.empty() && m_pending->loop)
+                QMetaObject::invokeMethod(m_pending->loop.get(), [this] { deliver(); }, Qt::QueuedConnection);
+            m_pending->posts.push_back({{name, sender, userInfo}, sender.m_owner.lock()});
+            return;
+        }
+    }
+    tell({name, sender, userInfo});
+}
+
+void ThreadNotificationCenter::deliver()
+{
+    std::vector<Pending::Post> posts;
+    {
+        const std::lock_guard lock(m_pending->mutex);
+        posts.swap(m_pending->posts);
+    }
+    for (const auto& post : posts)
+        tell(post.notification);
+}
