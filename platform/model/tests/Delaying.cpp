@@ -1,0 +1,53 @@
+#include "platform/model/DelayedCalls.h"
+
+#include <gtest/gtest.h>
+
+#include <QEventLoop>
+#include <QStringList>
+#include <QTimer>
+#include <optional>
+
+namespace {
+
+TEST(Delaying, callsRunOnceInTheirOrderAlsoWithinAnotherLoop)
+{
+    DelayedCalls calls;
+    QStringList run;
+    QEventLoop loop;
+    calls.perform("dialog", 0, [&] {
+        run.append("dialog opens");
+        QEventLoop dialog;
+        calls.perform("close", 0.02, [&] { dialog.quit(); });
+        dialog.exec();
+        run.append("dialog closed");
+        QTimer::singleShot(30, &loop, &QEventLoop::quit);
+    });
+    calls.perform("next", 0, [&] { run.append("next"); });
+    calls.perform("next", 0, [&] { run.append("again"); });
+    calls.perform("later", 0.01, [&] { run.append("later"); });
+    EXPECT_EQ(run, QStringList()) << "0 is the next turn, not at once";
+    loop.exec();
+    EXPECT_EQ(run, (QStringList {"dialog opens", "next", "again", "later", "dialog closed"}));
+}
+
+TEST(Delaying, cancelledCallsAndThoseOfAnObjectThatHasGoneNeverRun)
+{
+    std::optional<DelayedCalls> calls(std::in_place), gone(std::in_place);
+    QStringList run;
+    QEventLoop loop;
+    calls->perform("a", 0, [&] { run.append("a"); });
+    calls->perform("b", 0, [&] {
+        run.append("b");
+        calls->cancelAll();  // this call is under way and drops those that wait
+    });
+    calls->perform("c", 0, [&] { run.append("c"); });
+    gone->perform("d", 0, [&] { run.append("d"); });
+    gone->perform("e", 0.01, [&] { run.append("e"); });
+    calls->cancel("a");
+    gone.reset();
+    QTimer::singleShot(30, &loop, &QEventLoop::quit);
+    loop.exec();
+    EXPECT_EQ(run, QStringList {"b"});
+}
+
+}  // namespace

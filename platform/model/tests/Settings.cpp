@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include <QCoreApplication>
+#include <QFile>
+#include <QTemporaryDir>
+#include <thread>
+
+#include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
+#include "platform/base/Notices.h"
+#include "platform/base/Settings.h"
+#include "platform/model/EngineServices.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+struct SettingsTest : testing::Test {
+    std::shared_ptr<UserSettings> open()
+    {
+        const auto settings = std::make_shared<UserSettings>();
+        settings->open(path);
+        return settings;
+    }
+    QTemporaryDir folder;
+    QString path = folder.filePath("new/settings.plist");
+};
+
+TEST_F(SettingsTest, whatTheUserChoseHoldsOverDefaultsAndIsStillThereLater)
+{
+    const QVariantMap recent {{"2", QVariantList {"~/a.cst", "~/b.cst"}}};
+    auto settings = open();
+    settings->registerDefaults({{"delay", 1}, {"name", "base"}});
+    settings->registerDefaults({{"name", "model"}});
+    settings->setValue(0.5, "delay");
+    settings->setValue(recent, "recent");
+    settings->setValue(QByteArray("\0\xFF", 2), "bytes");
+    EXPECT_EQ(settings->stringForKey("name"), "model");
+    QCoreApplication::sendPostedEvents();
+
+    settings = open();
+    settings->registerDefaults({{"delay", 1}});
+    EXPECT_EQ(settings->value("delay"), 0.5);
+    EXPECT_EQ(settings->value("recent"), QVariant(recent));
+    EXPECT_EQ(settings->value("bytes"), QByteArray("\0\xFF", 2));
+    EXPECT_FALSE(settings->value("name").isValid()) << "defaults are not stored";
+    settings->remove("delay");
+    EXPECT_EQ(settings->value("delay"), 1);
+    settings->synchronize();
+    EXPECT_FALSE(open()->value("delay").isValid());
+}
+
+TEST_F(SettingsTest, typedReadsTakeOneKindForAnother)
+{
+    const auto settings = open();
+    struct Case {
+        QVariant value;
+        bool asBool;
+        int asInt;
+        double asDouble;
+        QString asText;
+    };
+    for (const auto& [value, asBool, asInt, asDouble, asText] : {
+             Case {"NO", false, 0, 0, "NO"},
+             Case {"12", true, 12, 12, "12"},
+             Case {2.9, true, 2, 2.9, "2.9"},
+             Case {true, true, 1, 1, "1"},
+             Case {QVariantList {1}, false, 0, 0, ""},
+             Case {QVariant(), false, 0, 0, ""},
+         }) {
+        settings->setValue(value, "key");
+        EXPECT_EQ(settings->boolForKey("key"), asBool);
+        EXPECT_EQ(settings->intForKey("key"), asInt);
+        EXPECT_EQ(settings->doubleForKey("key"), asDouble);
+        EXPECT_EQ(settings->stringForKey("key"), asText);
+    }
+}
+
+TEST_F(SettingsTest, findsKeysByTheirBeginning)
+{
+    const auto settings = open();
+    settings->registerDefaults({{"dontWarn_default", true}});
+    for (const auto* key : {"dontWarn", "dontWarn_b", "dontWarn_a", "dontX", "dont"})
+        settings->setValue(true, key);
+    EXPECT_EQ(settings->keysWithPrefix("dontWarn_"), (QStringList {"dontWarn_a", "dontWarn_b"}));
+}
+
+TEST_F(SettingsTest, aValueThatNoFileHoldsIsRefusedAndADamagedFileIsKept)
+{
+    LogCapture log;
+    auto settings = open();
+    settings->setValue(1, "good");
+    settings->setValue(QVariant::fromValue(ObjectRef(std::make_shared<Object>())), "bad");
+    settings->synchronize();
+    EXPECT_EQ(open()->value("good"), 1);
+
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write("not a list");
+    file.close();
+    settings = open();
+    EXPECT_FALSE(settings->value("good").isValid());
+    settings->setValue(2, "good");
+    settings->synchronize();
+    EXPECT_EQ(open()->value("good"), 2);
+    EXPECT_TRUE(QFile::exists(path + ".damaged"));
+}
+
+TEST(EngineServices, engineCodeReachesSettingsMainThreadAndNotifications)
+{
+    installEngineServices();
+    QStringList told;
+    const auto main = std::this_thread::get_id();
+    const auto tell = [&](const QString& text) {
+        EXPECT_EQ(std::this_thread::get_id(), main);
+        told.append(text);
+    };
+    const Observation observations[] = {
+        UserSettings::standard().observe("devices", [&](const auto&) { tell("setting"); }),
+        NotificationCenter::defaultCenter().addObserver("DeviceListChanged", NotificationSender::engineObject(&told),
+            [&](const Notification& notification) { tell("notice " + notification.userInfo["count"].toString()); }),
+    };
+    std::thread([&] {
+        settings::setValue("devices", Setting::Dictionary {{"output", "Null"}});
+        notices::post("DeviceListChanged", &told, {{"count", 3}});
+        callOnMainThread([&] { tell("call"); });
+    }).join();
+    EXPECT_EQ(settings::value("devices")["output"].toString(), "Null");
+    QCoreApplication::sendPostedEvents();
+    EXPECT_EQ(told, (QStringList {"setting", "notice 3", "call"}));
+}
+
+}  // namespace
