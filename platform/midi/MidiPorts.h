@@ -17,9 +17,11 @@ struct MidiPort {
     bool isSource = false;  // true: the program hears it; false: the program sends to it
     bool isOnline = false;
     std::string name;
-    std::string manufacturer;  // this and the following are empty when the system does not tell
-    std::string model;
-    std::string serialNumber;
+    std::string manufacturer {};  // this and the following are empty when the system does not tell
+    std::string model {};
+    std::string serialNumber {};
+
+    bool operator==(const MidiPort&) const = default;
 };
 
 // What a source sent, byte for byte. A long system exclusive message may arrive in several packets.
@@ -40,17 +42,20 @@ public:
     MidiPorts(const MidiPorts&) = delete;
     MidiPorts& operator=(const MidiPorts&) = delete;
 
-    // All ports that were ever seen in this run, by number. From any thread but those that play.
+    // All ports that were seen in this run, by number. From any thread but those that play, as the next two.
     std::vector<MidiPort> ports() const;
 
-    // From now on `receiver` gets everything that sources send. The one before is not running any more when this returns.
+    // Calls `hear` with all ports, on a thread of its own, after some came or went. When the returned object goes, no
+    // call runs afterwards.
+    [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear);
+
+    // From now on `receiver` gets everything that sources send. The one before is not running any more when this
+    // returns.
     void setReceiver(Receiver receiver);
 
-    // `changed` is called, on a thread of its own, after ports came, went or changed their names.
-    void setChangeHandler(std::function<void()> changed);
-
-    // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once).
-    // Messages of the same time keep their order. False when the port is not there or too much is waiting. From any
+    // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once). A
+    // packet that is sent on with its own time keeps its place. Messages of the same time keep their order. What goes to
+    // a port that is not there is dropped. False when nothing can be sent at all, or too much is waiting. From any
     // thread; only messages of more than 3 bytes allocate.
     bool send(int port, std::span<const uint8_t> message, uint64_t time = 0);
 

@@ -1,0 +1,408 @@
+#include "platform/jack/JackClient.h"
+
+#include <jack/jack.h>
+#include <jack/metadata.h>
+#include <jack/midiport.h>
+#include <jack/uuid.h>
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <cstring>
+#include <string_view>
+#include <utility>
+
+#include "platform/base/Clock.h"
+#include "platform/base/RealTimeThread.h"
+
+namespace {
+
+constexpr uint64_t retryInterval = 250'000;
+// Changes come in bursts. This long nothing has to happen before they are looked at, but they wait no more than ten times
+// as long.
+constexpr uint64_t settlingTime = 50'000;
+
+constexpr size_t longestPortName = 200;  // leaves room for the client's name
+
+bool isOutput(JackPortKind kind) { return kind == JackPortKind::AudioOutput || kind == JackPortKind::MidiOutput; }
+bool isMidi(JackPortKind kind) { return kind == JackPortKind::MidiInput || kind == JackPortKind::MidiOutput; }
+
+// "Corvina-01" is what JACK calls a second "Corvina".
+bool isCopyOf(std::string_view client, std::string_view name)
+{
+    if (!client.starts_with(name))
+        return false;
+    const auto rest = client.substr(name.size());
+    return rest.empty()
+        || (rest.size() == 3 && rest[0] == '-' && std::isdigit(static_cast<unsigned char>(rest[1]))
+            && std::isdigit(static_cast<unsigned char>(rest[2])));
+}
+
+// A list of names that JACK has allocated.
+std::vector<std::string> takeNames(const char** names)
+{
+    std::vector<std::string> result;
+    for (const char** name = names; name && *name; ++name)
+        result.emplace_back(*name);
+    jack_free(names);
+    return result;
+}
+
+std::vector<std::string> aliases(const jack_port_t* port)
+{
+    const auto size = static_cast<size_t>(jack_port_name_size());
+    std::array texts {std::string(size, '\0'), std::string(size, '\0')};
+    std::array<char*, 2> buffers {texts[0].data(), texts[1].data()};
+    const int count = jack_port_get_aliases(port, buffers.data());
+    std::vector<std::string> result;
+    for (int i = 0; i < count && i < 2; ++i)
+        result.emplace_back(buffers[static_cast<size_t>(i)]);
+    return result;
+}
+
+std::string prettyName(const jack_port_t* port)
+{
+    char* value = nullptr;
+    char* type = nullptr;
+    std::string name;
+    if (jack_get_property(jack_port_uuid(port), JACK_METADATA_PRETTY_NAME, &value, &type) == 0 && value)
+        name = value;
+    jack_free(value);
+    jack_free(type);
+    return name;
+}
+
+void dropText(const char*) {}
+
+}  // namespace
+
+JackClient::JackClient(std::string name, std::string server) : m_name(std::move(name)), m_server(std::move(server))
+{
+    // Otherwise the library writes a few lines for each attempt to find a server.
+    jack_set_error_function(dropText);
+    jack_set_info_function(dropText);
+    open();
+    m_watcher = std::thread([this] { watch(); });
+}
+
+JackClient::~JackClient()
+{
+    m_ends = true;
+    m_wake.post();
+    m_watcher.join();
+    close();
+}
+
+void JackClient::watch()
+{
+    while (!m_ends) {
+        if (m_isServerGone.exchange(false))
+            close();
+        if (!m_isOnline && !open()) {
+            m_wake.waitFor(retryInterval);
+            continue;
+        }
+        m_wake.wait();
+        for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
+            while (m_wake.tryWait()) { }
+        if (!m_isServerGone && !m_ends)
+            lookAtPorts();
+    }
+}
+
+bool JackClient::open()
+{
+    const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
+    auto* client = jack_client_open(m_name.c_str(), static_cast<jack_options_t>(options), nullptr, m_server.c_str());
+    if (!client)
+        return false;
+
+    jack_set_process_callback(
+        client,
+        [](jack_nframes_t frames, void* self) {
+            static_cast<JackClient*>(self)->process(frames);
+            return 0;
+        },
+        this);
+    jack_on_shutdown(
+        client,
+        [](void* self) {
+            static_cast<JackClient*>(self)->m_isServerGone = true;
+            wake(self);
+        },
+        this);
+    jack_set_sample_rate_callback(
+        client,
+        [](jack_nframes_t rate, void* self) {
+            static_cast<JackClient*>(self)->m_rate = rate;
+            wake(self);
+            return 0;
+        },
+        this);
+    jack_set_buffer_size_callback(
+        client,
+        [](jack_nframes_t frames, void* self) {
+            static_cast<JackClient*>(self)->m_period = frames;
+            wake(self);
+            return 0;
+        },
+        this);
+    jack_set_port_registration_callback(client, [](jack_port_id_t, int, void* self) { wake(self); }, this);
+    jack_set_port_connect_callback(
+        client, [](jack_port_id_t, jack_port_id_t, int, void* self) { wake(self); }, this);
+    jack_set_port_rename_callback(
+        client, [](jack_port_id_t, const char*, const char*, void* self) { wake(self); }, this);
+    jack_set_property_change_callback(
+        client, [](jack_uuid_t, const char*, jack_property_change_t, void* self) { wake(self); }, this);
+
+    m_rate = jack_get_sample_rate(client);
+    m_period = jack_get_buffer_size(client);
+    m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(jack_get_time());
+    m_playingClient = client;
+    m_reader.emplace(m_cycles);
+    {
+        std::lock_guard lock(m_mutex);
+        m_client = client;
+        m_peersSeen.clear();
+        for (auto* port : m_ports)
+            registerPort(*port);
+        publishPorts();
+    }
+    {
+        std::lock_guard telling(m_telling);
+        m_isOnline = true;
+        for (auto* part : m_parts)
+            part->serverComes();
+    }
+    if (jack_activate(client) != 0) {
+        close();
+        return false;
+    }
+    lookAtPorts();
+    return true;
+}
+
+void JackClient::close()
+{
+    jack_client_t* client = nullptr;
+    {
+        std::lock_guard lock(m_mutex);
+        client = std::exchange(m_client, nullptr);
+    }
+    if (!client)
+        return;
+    jack_client_close(client);
+    m_reader.reset();
+    {
+        std::lock_guard lock(m_mutex);
+        for (auto* port : m_ports)
+            port->m_port = nullptr;
+    }
+    std::lock_guard telling(m_telling);
+    m_isOnline = false;
+    for (auto* part : m_parts)
+        part->serverIsGone();
+}
+
+void JackClient::process(uint32_t frames)
+{
+    const DenormalsOff denormalsOff;
+    const Pass pass(*m_reader);
+    if (const auto* ports = m_playingPorts.get()) {
+        for (auto* port : *ports) {
+            port->m_buffer = jack_port_get_buffer(port->m_port, frames);
+            if (port->m_kind == JackPortKind::AudioOutput)
+                std::memset(port->m_buffer, 0, frames * sizeof(float));
+            else if (port->m_kind == JackPortKind::MidiOutput)
+                jack_midi_clear_buffer(port->m_buffer);
+        }
+    }
+    const auto* parts = m_playingParts.get();
+    if (!parts)
+        return;
+    jack_nframes_t firstFrame;
+    jack_time_t start, next;
+    float period;
+    if (jack_get_cycle_times(m_playingClient, &firstFrame, &start, &next, &period) != 0)
+        start = jack_get_time();
+    const JackCycle cycle {frames, m_rate, start + static_cast<uint64_t>(m_clockOffset)};
+    for (auto* part : *parts)
+        part->hear(cycle);
+    for (auto* part : *parts)
+        part->play(cycle);
+    for (auto* part : *parts)
+        part->send(cycle);
+}
+
+bool JackClient::requestPeriod(uint32_t frames)
+{
+    std::lock_guard lock(m_mutex);
+    return m_client && jack_set_buffer_size(m_client, frames) == 0;
+}
+
+std::vector<JackPeer> JackClient::peers() const
+{
+    std::lock_guard lock(m_mutex);
+    std::vector<JackPeer> result;
+    if (!m_client)
+        return result;
+    for (const auto& name : takeNames(jack_get_ports(m_client, nullptr, nullptr, 0))) {
+        auto* port = jack_port_by_name(m_client, name.c_str());
+        if (!port || isCopyOf(name.substr(0, name.find(':')), m_name))
+            continue;
+        const int flags = jack_port_flags(port);
+        const bool isSource = (flags & JackPortIsOutput) != 0;
+        jack_latency_range_t latency {};
+        jack_port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency,
+            &latency);
+        result.push_back({name, aliases(port), prettyName(port),
+            std::strcmp(jack_port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0, isSource,
+            (flags & JackPortIsPhysical) != 0, latency.max});
+    }
+    return result;
+}
+
+void JackClient::add(JackPart& part)
+{
+    std::lock_guard telling(m_telling);
+    if (m_isOnline)
+        part.serverComes();
+    m_parts.push_back(&part);
+    m_playingParts.publish(std::make_unique<const std::vector<JackPart*>>(m_parts));
+    if (m_isOnline)
+        part.portsChanged();
+}
+
+void JackClient::remove(JackPart& part)
+{
+    std::lock_guard telling(m_telling);
+    std::erase(m_parts, &part);
+    m_playingParts.publish(std::make_unique<const std::vector<JackPart*>>(m_parts));
+}
+
+std::shared_ptr<JackPort> JackClient::addPort(const std::string& name, JackPortKind kind,
+    std::vector<std::string> connections)
+{
+    std::lock_guard lock(m_mutex);
+    const auto isTaken = [this](const std::string& wanted) {
+        return std::any_of(m_ports.begin(), m_ports.end(), [&](const auto* port) { return port->name() == wanted; });
+    };
+    const auto shortName = name.substr(0, longestPortName);
+    auto unique = shortName;
+    for (int i = 2; isTaken(unique); ++i)
+        unique = shortName + " " + std::to_string(i);
+    std::shared_ptr<JackPort> port(new JackPort(*this, unique, kind, std::move(connections)));
+    m_ports.push_back(port.get());
+    if (m_client) {
+        registerPort(*port);
+        publishPorts();
+        for (const auto& other : port->m_connections)
+            connect(*port, other);
+    }
+    return port;
+}
+
+void JackClient::remove(JackPort& port)
+{
+    std::lock_guard lock(m_mutex);
+    std::erase(m_ports, &port);
+    publishPorts();
+    if (m_client && port.m_port)
+        jack_port_unregister(m_client, port.m_port);
+}
+
+void JackClient::lookAtPorts()
+{
+    updateConnections();
+    std::lock_guard telling(m_telling);
+    for (auto* part : m_parts)
+        part->portsChanged();
+}
+
+void JackClient::updateConnections()
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_client)
+        return;
+    const auto names = takeNames(jack_get_ports(m_client, nullptr, nullptr, 0));
+    const std::set<std::string> peers(names.begin(), names.end());
+    for (auto* port : m_ports) {
+        if (!port->m_port)
+            continue;
+        auto made = takeNames(jack_port_get_all_connections(m_client, port->m_port));
+        for (const auto& other : port->m_connections) {
+            if (std::find(made.begin(), made.end(), other) != made.end())
+                continue;
+            const bool isThere = peers.contains(other);
+            const bool wasThere = m_peersSeen.contains(other);
+            if (isThere && wasThere)
+                continue;  // somebody took the connection off
+            if (isThere)
+                connect(*port, other);
+            made.push_back(other);
+        }
+        port->m_connections = std::move(made);
+    }
+    m_peersSeen = peers;
+}
+
+void JackClient::registerPort(JackPort& port)
+{
+    port.m_port = jack_port_register(m_client, port.m_name.c_str(),
+        isMidi(port.m_kind) ? JACK_DEFAULT_MIDI_TYPE : JACK_DEFAULT_AUDIO_TYPE,
+        isOutput(port.m_kind) ? JackPortIsOutput : JackPortIsInput, 0);
+}
+
+void JackClient::connect(const JackPort& port, const std::string& other)
+{
+    if (!port.m_port)
+        return;
+    const char* own = jack_port_name(port.m_port);
+    if (isOutput(port.m_kind))
+        jack_connect(m_client, own, other.c_str());
+    else
+        jack_connect(m_client, other.c_str(), own);
+}
+
+void JackClient::disconnect(const JackPort& port, const std::string& other)
+{
+    const char* own = jack_port_name(port.m_port);
+    if (isOutput(port.m_kind))
+        jack_disconnect(m_client, own, other.c_str());
+    else
+        jack_disconnect(m_client, other.c_str(), own);
+}
+
+void JackClient::publishPorts()
+{
+    auto playing = std::make_unique<std::vector<JackPort*>>();
+    std::copy_if(m_ports.begin(), m_ports.end(), std::back_inserter(*playing), [](auto* port) { return port->m_port; });
+    m_playingPorts.publish(std::move(playing));
+}
+
+JackPort::JackPort(JackClient& client, std::string name, JackPortKind kind, std::vector<std::string> connections)
+    : m_client(client), m_name(std::move(name)), m_kind(kind), m_connections(std::move(connections))
+{
+}
+
+JackPort::~JackPort() { m_client.remove(*this); }
+
+std::vector<std::string> JackPort::connections() const
+{
+    std::lock_guard lock(m_client.m_mutex);
+    return m_connections;
+}
+
+void JackPort::connect(const std::vector<std::string>& others)
+{
+    std::lock_guard lock(m_client.m_mutex);
+    const auto before = std::exchange(m_connections, others);
+    if (!m_client.m_client || !m_port)
+        return;
+    for (const auto& other : before) {
+        if (std::find(others.begin(), others.end(), other) == others.end())
+            m_client.disconnect(*this, other);
+    }
+    for (const auto& other : others)
+        m_client.connect(*this, other);
+}

@@ -1,0 +1,44 @@
+// A port of the program on the JACK server. It outlives the server: when that dies and comes back, so does the port, with
+// what was connected to it. A connection that ends because the other port went away is made again when it returns; one
+// that somebody takes off stays off.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+class JackClient;
+struct _jack_port;
+
+enum class JackPortKind : uint8_t { AudioInput, AudioOutput, MidiInput, MidiOutput };
+
+class JackPort {
+public:
+    // Made by JackClient::addPort(). Nobody uses the port in a cycle any more when it goes.
+    ~JackPort();
+    JackPort(const JackPort&) = delete;
+    JackPort& operator=(const JackPort&) = delete;
+
+    // The samples or events of the current cycle. Outputs are silent or empty when it begins. Null in the first cycles
+    // of a new port. Only in a cycle.
+    void* buffer() const { return m_buffer; }
+
+    // The full names of the ports that it is connected to, or will be as soon as they are there.
+    std::vector<std::string> connections() const;
+    // Replaces all connections.
+    void connect(const std::vector<std::string>& others);
+
+    const std::string& name() const { return m_name; }
+
+private:
+    friend class JackClient;
+    JackPort(JackClient& client, std::string name, JackPortKind kind, std::vector<std::string> connections);
+
+    JackClient& m_client;
+    const std::string m_name;
+    const JackPortKind m_kind;
+    // The following two are under the client's mutex.
+    _jack_port* m_port = nullptr;
+    std::vector<std::string> m_connections;
+    void* m_buffer = nullptr;  // only in a cycle
+};

@@ -1,0 +1,120 @@
+#include "platform/jack/JackClient.h"
+
+#include <gmock/gmock.h>
+
+#include "platform/base/Clock.h"
+#include "platform/testing/JackServer.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+struct CountingPart : JackPart {
+    void hear(const JackCycle& cycle) override
+    {
+        ++cycles;
+        lastFrames = cycle.frames;
+        lastTime = cycle.time;
+    }
+    void serverComes() override { ++arrivals; }
+    void serverIsGone() override { ++losses; }
+
+    std::atomic<int> cycles = 0;
+    std::atomic<uint32_t> lastFrames = 0;
+    std::atomic<uint64_t> lastTime = 0;
+    std::atomic<int> arrivals = 0;
+    std::atomic<int> losses = 0;
+};
+
+// Waits up to three seconds.
+template <typename Condition>
+bool becomes(Condition condition)
+{
+    for (int i = 0; i < 300; ++i) {
+        if (condition())
+            return true;
+        sleepMicroseconds(10'000);
+    }
+    return condition();
+}
+
+}  // namespace
+
+TEST(JackClient, callsItsPartsInEachCycle)
+{
+    const JackServer server(48000, 128);
+    JackClient client("Corvina", server.name());
+    ASSERT_TRUE(client.isOnline());
+    EXPECT_EQ(client.rate(), 48000);
+    EXPECT_EQ(client.period(), 128);
+
+    CountingPart part;
+    client.add(part);
+    sleepMicroseconds(500'000);
+    client.remove(part);
+    const int cycles = part.cycles;
+    EXPECT_NEAR(cycles, 187, 40);
+    EXPECT_EQ(part.lastFrames, 128);
+    EXPECT_LT(microsecondsNow() - part.lastTime, 100'000);
+    sleepMicroseconds(20'000);
+    EXPECT_EQ(part.cycles, cycles);
+}
+
+TEST(JackClient, keepsConnectionsWhenTheServerDies)
+{
+    JackServer server;
+    JackClient client("Corvina", server.name());
+    CountingPart part;
+    client.add(part);
+    const auto output = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
+    const auto input = client.addPort("in", JackPortKind::AudioInput);
+    const auto connections = [&server](const char* port) { return server.run("jack_lsp -c " + std::string(port)); };
+    EXPECT_THAT(connections("Corvina:out"), HasSubstr("system:playback_1"));
+
+    server.run("jack_connect system:capture_2 Corvina:in; jack_connect Corvina:out system:playback_2");
+    EXPECT_TRUE(becomes([&] { return input->connections().size() == 1 && output->connections().size() == 2; }));
+    server.run("jack_disconnect Corvina:out system:playback_1");
+    EXPECT_TRUE(becomes([&] { return output->connections().size() == 1; }));
+
+    for (const bool isKilled : {true, false}) {
+        isKilled ? server.kill() : server.stop();
+        EXPECT_TRUE(becomes([&] { return !client.isOnline(); }));
+        const int before = part.cycles;
+        server.start();
+        EXPECT_TRUE(becomes([&] { return part.cycles > before; }));
+        EXPECT_TRUE(becomes([&] { return client.isOnline(); }));
+        EXPECT_THAT(connections("Corvina:in"), HasSubstr("system:capture_2"));
+        EXPECT_THAT(connections("Corvina:out"), HasSubstr("system:playback_2"));
+        EXPECT_THAT(connections("Corvina:out"), Not(HasSubstr("system:playback_1")));
+    }
+    EXPECT_EQ(part.arrivals, 3);
+    EXPECT_EQ(part.losses, 2);
+    client.remove(part);
+}
+
+TEST(JackClient, connectsPortsThatComeBack)
+{
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    const auto port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
+    EXPECT_THAT(port->connections(), ElementsAre("metro:440_bpm"));
+    for (int i = 0; i < 2; ++i) {
+        const auto seen = server.run("timeout 1 jack_metro -b 440 -n metro & sleep 0.5; jack_lsp -c Corvina:in; wait");
+        EXPECT_THAT(seen, HasSubstr("metro:440_bpm"));
+        EXPECT_THAT(server.run("jack_lsp -c Corvina:in"), Not(HasSubstr("metro")));
+    }
+}
+
+TEST(JackClient, waitsForAServer)
+{
+    JackServer server;
+    server.stop();
+    JackClient client("Corvina", server.name());
+    EXPECT_FALSE(client.isOnline());
+    const auto port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
+    server.start();
+    EXPECT_TRUE(becomes([&] { return client.isOnline(); }));
+    EXPECT_THAT(server.run("jack_lsp -c Corvina:out"), HasSubstr("system:playback_1"));
+}

@@ -1,0 +1,15 @@
+// How a MIDI port on the JACK server is called in front of the user, whichever bridge brought the hardware there.
+#pragma once
+
+#include <string>
+
+struct JackPeer;
+
+struct MidiPortName {
+    std::string name;
+    std::string model;  // the device or program that the port belongs to; may be empty
+
+    bool operator==(const MidiPortName&) const = default;
+};
+
+MidiPortName midiPortName(const JackPeer& peer);

@@ -1,0 +1,351 @@
+#include "platform/midi/MidiPorts.h"
+
+#include <jack/midiport.h>
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "platform/base/HandoffQueue.h"
+#include "platform/base/Listeners.h"
+#include "platform/jack/JackClient.h"
+#include "platform/midi/MidiPortName.h"
+
+namespace {
+
+constexpr size_t mostWaiting = 4096;
+
+// Stays the same for a name and direction, in every run.
+int32_t uniqueIdOf(bool isSource, const std::string& name)
+{
+    uint32_t hash = 2166136261;
+    for (const char letter : (isSource ? "source " : "destination ") + name)
+        hash = (hash ^ static_cast<uint8_t>(letter)) * 16777619;
+    return std::max(1, static_cast<int32_t>(hash & INT32_MAX));
+}
+
+// Bytes of a message that is too long for a queue's record. Playing threads cannot free them: they put them on a stack,
+// from which the next thread that allocates takes them all.
+struct LongMessage {
+    std::vector<uint8_t> bytes;
+    LongMessage* next = nullptr;
+};
+
+class UsedMessages {
+public:
+    ~UsedMessages() { free(); }
+
+    void add(LongMessage* message)
+    {
+        message->next = m_first.load();
+        while (!m_first.compare_exchange_weak(message->next, message)) { }
+    }
+
+    void free()
+    {
+        for (auto* message = m_first.exchange(nullptr); message;)
+            delete std::exchange(message, message->next);
+    }
+
+private:
+    std::atomic<LongMessage*> m_first = nullptr;
+};
+
+struct Message {
+    uint64_t time = 0;
+    int port = 0;
+    uint8_t length = 0;
+    std::array<uint8_t, 3> bytes {};
+    LongMessage* longMessage = nullptr;  // in place of `bytes`
+    size_t sent = 0;                     // bytes of the long message that are gone already
+
+    std::span<const uint8_t> rest() const
+    {
+        return longMessage ? std::span<const uint8_t>(longMessage->bytes).subspan(sent)
+                           : std::span<const uint8_t>(bytes).first(length);
+    }
+};
+
+struct Source {
+    int number = 0;
+    std::shared_ptr<JackPort> port;
+};
+
+struct Destination {
+    std::shared_ptr<JackPort> port;
+    mutable bool isFull = false;  // for the rest of this cycle; only the playing thread knows
+};
+
+}  // namespace
+
+class MidiPorts::Implementation : public JackPart {
+public:
+    explicit Implementation(JackClient& jackClient) : m_jack(jackClient)
+    {
+        m_waiting.reserve(mostWaiting);
+        m_jack.add(*this);
+    }
+
+    ~Implementation() override
+    {
+        m_jack.remove(*this);
+        dropMessages();
+    }
+
+    std::vector<MidiPort> ports() const
+    {
+        std::lock_guard lock(m_mutex);
+        return m_ports;
+    }
+
+    std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear)
+    {
+        return m_listeners.add(std::move(hear));
+    }
+
+    void setReceiver(Receiver receiver)
+    {
+        std::lock_guard lock(m_mutex);
+        m_receiver.publish(receiver ? std::make_unique<Receiver>(std::move(receiver)) : nullptr);
+    }
+
+    bool send(int port, std::span<const uint8_t> bytes, uint64_t time)
+    {
+        if (!m_jack.isOnline())
+            return false;
+        Message message {.time = time, .port = port};
+        if (bytes.size() <= message.bytes.size()) {
+            message.length = static_cast<uint8_t>(bytes.size());
+            std::copy(bytes.begin(), bytes.end(), message.bytes.begin());
+            return m_queue.tryAdd(message);
+        }
+        m_used.free();
+        auto longMessage = std::make_unique<LongMessage>(std::vector(bytes.begin(), bytes.end()));
+        message.longMessage = longMessage.get();
+        if (!m_queue.tryAdd(message))
+            return false;
+        longMessage.release();
+        return true;
+    }
+
+    void hear(const JackCycle& cycle) override
+    {
+        const auto* sources = m_sources.get();
+        const auto* receiver = m_receiver.get();
+        if (!sources || !receiver)
+            return;
+        for (const auto& source : *sources) {
+            auto* buffer = source.port->buffer();
+            const uint32_t count = buffer ? jack_midi_get_event_count(buffer) : 0;
+            for (uint32_t i = 0; i < count; ++i) {
+                jack_midi_event_t event;
+                if (jack_midi_event_get(&event, buffer, i) == 0)
+                    (*receiver)({source.number, cycle.timeOf(event.time), {event.buffer, event.size}});
+            }
+        }
+    }
+
+    void send(const JackCycle& cycle) override
+    {
+        takeMessages(cycle.time);
+        const auto* destinations = m_destinations.get();
+        if (!destinations)
+            return;
+        for (const auto& destination : *destinations)
+            destination.isFull = false;
+        const auto stays = [&](Message& message) {
+            return message.time >= cycle.timeOf(cycle.frames) || !write(message, cycle, *destinations);
+        };
+        // In order, so that messages of one port leave as they came.
+        auto kept = m_waiting.begin();
+        for (auto& message : m_waiting) {
+            if (stays(message))
+                *kept++ = message;
+            else
+                finish(message);
+        }
+        m_waiting.erase(kept, m_waiting.end());
+    }
+
+    void serverComes() override { dropMessages(); }
+
+    void serverIsGone() override
+    {
+        dropMessages();
+        change([this] {
+            for (auto& port : m_ports)
+                port.isOnline = false;
+        });
+    }
+
+    void portsChanged() override
+    {
+        change([this] { update(); });
+    }
+
+private:
+    // On the playing thread, as the next three; also while no cycle runs.
+    void takeMessages(uint64_t now)
+    {
+        while (m_waiting.size() < mostWaiting) {
+            auto message = m_queue.take();
+            if (!message)
+                return;
+            message->time = std::max(message->time, now);
+            const auto isEarlier = [](const Message& one, const Message& other) { return one.time < other.time; };
+            m_waiting.insert(std::upper_bound(m_waiting.begin(), m_waiting.end(), *message, isEarlier), *message);
+        }
+    }
+
+    // False when something is left for the next cycle.
+    static bool write(Message& message, const JackCycle& cycle, const std::vector<Destination>& destinations)
+    {
+        const auto number = static_cast<size_t>(message.port);
+        const auto* destination = number < destinations.size() ? &destinations[number] : nullptr;
+        auto* buffer = destination && destination->port ? destination->port->buffer() : nullptr;
+        if (!buffer)
+            return true;
+        if (destination->isFull)
+            return false;
+        auto bytes = message.rest();
+        const size_t room = jack_midi_max_event_size(buffer);
+        // What is longer than an empty buffer leaves in pieces.
+        if (jack_midi_get_event_count(buffer) == 0)
+            bytes = bytes.first(std::min(bytes.size(), room));
+        if (bytes.size() > room) {
+            destination->isFull = true;
+            return false;
+        }
+        jack_midi_event_write(buffer, cycle.frameAt(message.time), bytes.data(), bytes.size());
+        message.sent += bytes.size();
+        destination->isFull = message.longMessage && !message.rest().empty();
+        return !destination->isFull;
+    }
+
+    void finish(const Message& message)
+    {
+        if (message.longMessage)
+            m_used.add(message.longMessage);
+    }
+
+    void dropMessages()
+    {
+        for (takeMessages(0); !m_waiting.empty(); takeMessages(0)) {
+            for (const auto& message : m_waiting)
+                finish(message);
+            m_waiting.clear();
+        }
+    }
+
+    void change(const std::function<void()>& edit)
+    {
+        std::vector<MidiPort> now;
+        {
+            std::lock_guard lock(m_mutex);
+            const auto before = m_ports;
+            edit();
+            if (m_ports == before)
+                return;
+            now = m_ports;
+        }
+        m_listeners.call(now);
+    }
+
+    // Brings the ports, and the program's own port for each of them, up to date with the server.
+    void update()
+    {
+        for (auto& port : m_ports)
+            port.isOnline = false;
+        std::map<std::pair<bool, std::string>, int> namesakes;
+        for (const auto& peer : m_jack.peers()) {
+            if (peer.isAudio)
+                continue;
+            auto [name, model] = midiPortName(peer);
+            if (const int count = ++namesakes[{peer.isSource, name}]; count > 1)
+                name += " " + std::to_string(count);
+            auto& port = findOrAdd(peer.isSource, name);
+            port.isOnline = true;
+            port.model = model;
+            connect(port, peer.name);
+        }
+        auto sources = std::make_unique<std::vector<Source>>();
+        auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
+        for (const auto& port : m_ports) {
+            auto& link = m_links[static_cast<size_t>(port.number)];
+            if (!port.isOnline)
+                link = {};
+            else if (port.isSource)
+                sources->push_back({port.number, link.port});
+            else
+                (*destinations)[static_cast<size_t>(port.number)].port = link.port;
+        }
+        m_sources.publish(std::move(sources));
+        m_destinations.publish(std::move(destinations));
+    }
+
+    MidiPort& findOrAdd(bool isSource, const std::string& name)
+    {
+        const auto found = std::find_if(m_ports.begin(), m_ports.end(),
+            [&](const MidiPort& port) { return port.isSource == isSource && port.name == name; });
+        if (found != m_ports.end())
+            return *found;
+        m_links.emplace_back();
+        return m_ports.emplace_back(MidiPort {.number = static_cast<int>(m_ports.size()),
+            .uniqueId = uniqueIdOf(isSource, name),
+            .isSource = isSource,
+            .name = name});
+    }
+
+    void connect(const MidiPort& port, const std::string& peer)
+    {
+        auto& link = m_links[static_cast<size_t>(port.number)];
+        if (!link.port) {
+            link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput, {peer})
+                                      : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput, {peer});
+        } else if (link.peer != peer) {
+            link.port->connect({peer});
+        }
+        link.peer = peer;
+    }
+
+    // The program's own port that is connected to another.
+    struct Link {
+        std::shared_ptr<JackPort> port;
+        std::string peer;
+    };
+
+    JackClient& m_jack;
+    Listeners<std::vector<MidiPort>> m_listeners;
+    mutable std::mutex m_mutex;
+    std::vector<MidiPort> m_ports;
+    std::vector<Link> m_links;  // by number
+
+    Published<Receiver> m_receiver {m_jack.cycles()};
+    Published<std::vector<Source>> m_sources {m_jack.cycles()};
+    Published<std::vector<Destination>> m_destinations {m_jack.cycles()};  // by number
+
+    HandoffQueue<Message> m_queue {mostWaiting};
+    std::vector<Message> m_waiting;  // sorted by time
+    UsedMessages m_used;
+};
+
+MidiPorts::MidiPorts(JackClient& jack) : m_implementation(std::make_unique<Implementation>(jack)) {}
+
+MidiPorts::~MidiPorts() = default;
+
+std::vector<MidiPort> MidiPorts::ports() const { return m_implementation->ports(); }
+
+std::shared_ptr<void> MidiPorts::listen(std::function<void(const std::vector<MidiPort>&)> hear)
+{
+    return m_implementation->listen(std::move(hear));
+}
+
+void MidiPorts::setReceiver(Receiver receiver) { m_implementation->setReceiver(std::move(receiver)); }
+
+bool MidiPorts::send(int port, std::span<const uint8_t> message, uint64_t time)
+{
+    return m_implementation->send(port, message, time);
+}

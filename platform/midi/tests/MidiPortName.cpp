@@ -1,0 +1,31 @@
+#include "platform/midi/MidiPortName.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/jack/JackClient.h"
+
+TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
+{
+    const struct {
+        JackPeer peer;
+        MidiPortName name;
+    } cases[] = {
+        {{.name = "a2j:Keystation 49 [20] (capture): Keystation 49 MIDI 1"}, {"Keystation 49 MIDI 1", "Keystation 49"}},
+        {{.name = "a2j:Launchkey [28] (playback): LKMK3 In"}, {"Launchkey LKMK3 In", "Launchkey"}},
+        {{.name = "Midi-Bridge:Keystation 49:(capture_0) Keystation 49 MIDI 1"},
+            {"Keystation 49 MIDI 1", "Keystation 49"}},
+        {{.name = "system:midi_capture_3", .aliases = {"alsa_pcm:Keystation-49/midi_capture_1"}},
+            {"Keystation-49", "Keystation-49"}},
+        {{.name = "system:midi_playback_4", .aliases = {"alsa_pcm:MIDISPORT/midi_playback_2"}},
+            {"MIDISPORT 2", "MIDISPORT 2"}},
+        {{.name = "system:midi_capture_1", .aliases = {"alsa_pcm:in-hw-1-0-0-USB-Keyboard"}},
+            {"USB-Keyboard", "USB-Keyboard"}},
+        {{.name = "system:midi_capture_1"}, {"midi_capture_1", "midi_capture_1"}},
+        {{.name = "arpeggiator:out"}, {"arpeggiator out", "arpeggiator"}},
+        {{.name = "arpeggiator:out", .prettyName = "Arpeggios"}, {"Arpeggios", "arpeggiator"}},
+    };
+    for (const auto& [peer, name] : cases) {
+        EXPECT_EQ(midiPortName(peer).name, name.name) << peer.name;
+        EXPECT_EQ(midiPortName(peer).model, name.model) << peer.name;
+    }
+}

@@ -1,0 +1,40 @@
+// A JACK server of a test's own: its name is unique, its driver needs no hardware and keeps real time. Two playback and two
+// capture ports.
+//
+//     JackServer server;
+//     JackClient client("Corvina", server.name());
+//     server.run("jack_lsp -c");              // any tool, on this server
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+
+class JackServer {
+public:
+    // Waits until the server answers. The machine runs only a few at a time, so this may wait for other tests.
+    explicit JackServer(uint32_t rate = 48000, uint32_t period = 256);
+    ~JackServer();
+    JackServer(const JackServer&) = delete;
+    JackServer& operator=(const JackServer&) = delete;
+
+    const std::string& name() const { return m_name; }
+
+    // A server that is stopped says good-bye to its clients; one that is killed does not.
+    void stop();
+    void kill();
+    // Starts it again under the same name.
+    void start();
+
+    // Runs a shell command that finds this server, and answers what it writes.
+    std::string run(const std::string& command) const;
+
+private:
+    void end(int signal);
+
+    std::string m_name;
+    uint32_t m_rate;
+    uint32_t m_period;
+    int m_place = -1;
+    pid_t m_process = 0;
+};
