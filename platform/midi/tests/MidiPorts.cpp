@@ -1,0 +1,146 @@
+#include "platform/midi/MidiPorts.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <mutex>
+#include <sstream>
+#include <thread>
+
+#include "platform/base/Clock.h"
+#include "platform/jack/JackClient.h"
+#include "platform/testing/JackServer.h"
+
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using Bytes = std::vector<uint8_t>;
+
+// Waits up to three seconds for a port to be there (or not), and answers it.
+std::optional<MidiPort> waitForPort(const MidiPorts& midi, const std::string& name, bool isOnline = true)
+{
+    for (int i = 0; i < 300; ++i, sleepMicroseconds(10'000)) {
+        for (const auto& port : midi.ports()) {
+            if (port.name == name && port.isOnline == isOnline)
+                return port;
+        }
+    }
+    return {};
+}
+
+// What jack_midi_dump prints of each message: its frame and its bytes.
+struct Dumped {
+    long frame = 0;
+    Bytes bytes;
+};
+
+std::vector<Dumped> parseDump(const std::string& text)
+{
+    std::vector<Dumped> messages;
+    std::istringstream lines(text);
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream words(line);
+        Dumped message;
+        char colon = 0;
+        if (!(words >> message.frame >> colon) || colon != ':')
+            continue;
+        for (std::string word; words >> word && word.size() == 2;)
+            message.bytes.push_back(static_cast<uint8_t>(std::stoi(word, nullptr, 16)));
+        messages.push_back(message);
+    }
+    return messages;
+}
+
+}  // namespace
+
+TEST(MidiPorts, sendsEveryKindOfMessageByteForByteAndInTime)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    Bytes exclusive {0xF0};
+    for (int i = 0; i < 1000; ++i)
+        exclusive.push_back(i % 128);
+    exclusive.push_back(0xF7);
+    const std::vector<Bytes> atOnce {{0x90, 60, 100}, {0x80, 60, 0}, {0xA3, 1, 2}, {0xBF, 7, 127}, {0xC0, 5}, {0xD1, 6},
+        {0xE0, 0x7F, 0x01}, exclusive, {0xF1, 0x12}, {0xF2, 1, 2}, {0xF8}, {0xFA}, {0xFC}, {0xFE}, {0x90, 60, 0}};
+
+    std::string dump;
+    std::thread tool([&] { dump = server.run("timeout 2 stdbuf -oL jack_midi_dump -a Monitor"); });
+    const auto port = waitForPort(midi, "Monitor input");
+    ASSERT_TRUE(port);
+    EXPECT_FALSE(port->isSource);
+    sleepMicroseconds(300'000);  // until it is connected
+    const uint64_t now = microsecondsNow();
+    EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 3}, now + 300'000));
+    EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 2}, now + 200'000));
+    for (const auto& message : atOnce)
+        EXPECT_TRUE(midi.send(port->number, message));
+    EXPECT_TRUE(midi.send(99, Bytes {0xB0, 1, 4})) << "dropped";
+    tool.join();
+
+    const auto messages = parseDump(dump);
+    ASSERT_EQ(messages.size(), atOnce.size() + 2) << dump;
+    for (size_t i = 0; i < atOnce.size(); ++i)
+        EXPECT_EQ(messages[i].bytes, atOnce[i]);
+    const auto& second = messages[atOnce.size()];
+    const auto& third = messages[atOnce.size() + 1];
+    EXPECT_EQ(second.bytes, (Bytes {0xB0, 1, 2}));
+    EXPECT_EQ(third.bytes, (Bytes {0xB0, 1, 3}));
+    EXPECT_NEAR(second.frame - messages[0].frame, 9600, 600);
+    EXPECT_NEAR(third.frame - second.frame, 4800, 600);
+}
+
+// The tool checks that what it gets back is what it sent.
+TEST(MidiPorts, passesMessagesOnInTheSameCycle)
+{
+    const JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    std::atomic<int> destination = -1;
+    midi.setReceiver([&](const MidiPacket& packet) { midi.send(destination, packet.bytes, packet.time); });
+    const auto token = midi.listen([&](const std::vector<MidiPort>& ports) {
+        for (const auto& port : ports) {
+            if (port.isOnline && !port.isSource)
+                destination = port.number;
+        }
+    });
+    for (const char* size : {"1", "3", "20000"}) {
+        const auto result = server.run(std::string("timeout 10 jack_midi_latency_test -s 64 -m ") + size);
+        EXPECT_THAT(result, HasSubstr("Messages received: 64"));
+        // One period, as the tool feeds itself. On a busy machine some periods are lost.
+        EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(256 frames\\)"));
+    }
+}
+
+TEST(MidiPorts, portsComeBackToTheirNumbers)
+{
+    JackServer server;
+    JackClient jack("Corvina", server.name());
+    MidiPorts midi(jack);
+    std::atomic<int> notes = 0;
+    std::atomic<int> source = -1;
+    midi.setReceiver([&](const MidiPacket& packet) {
+        source = packet.port;
+        notes += packet.bytes.size() == 3 && packet.bytes[0] == 0x90 && packet.bytes[1] == 60;
+    });
+    std::optional<MidiPort> first;
+    for (int round = 0; round < 2; ++round) {
+        notes = 0;
+        std::thread tool([&] { server.run("timeout 1.2 jack_midiseq Keyboard 2400 0 60 1200"); });
+        const auto port = waitForPort(midi, "Keyboard out");
+        tool.join();
+        ASSERT_TRUE(port);
+        EXPECT_GT(notes, 5);
+        EXPECT_EQ(source, port->number);
+        EXPECT_TRUE(waitForPort(midi, "Keyboard out", false));
+        if (round == 0) {
+            first = port;
+            server.kill();
+            server.start();
+        } else {
+            EXPECT_EQ(*port, *first);
+        }
+    }
+}
