@@ -73,6 +73,9 @@ struct AudioFileInfo {
     int32_t readError = 0;
 };
 
+// What the sample converters want to know with `swapped`: GetConvertNToFloat(converterWidth(info), info.swapped).
+inline int converterWidth(const AudioFileInfo& info) { return info.isFloat ? -4 : (info.bitDepth + 7) / 8; }
+
 // The list that one call of GetAudioFileInfo copies into the caller's buffer, and its records.
 enum eGetDataType : int32_t {
     eGetNothing = 0,

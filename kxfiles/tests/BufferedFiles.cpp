@@ -1,13 +1,12 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/PMName.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 #include <gtest/gtest.h>
 
-#include <sys/resource.h>
-
-#include <csignal>
 #include <numeric>
+#include <optional>
 
 namespace {
 
@@ -129,12 +128,8 @@ TEST_F(BufferedFiles, theLengthCountsPendingBytesAndCutsAfterThem)
     EXPECT_EQ(contents(there), std::string("abcdefX\0\0\0", 10));
 }
 
-// A limit on the size of files stands for a full disk.
 TEST_F(BufferedFiles, bytesThatCannotBeWrittenAreReported)
 {
-    rlimit old {};
-    getrlimit(RLIMIT_FSIZE, &old);
-    const auto oldHandler = std::signal(SIGXFSZ, SIG_IGN);
     const auto there = counting(10), other = CFileRef(folder.write("other", "other").c_str());
     const auto pend = [&](CFileIO& file) {
         file.Open(there, CFileIO::kReadWrite);
@@ -148,12 +143,10 @@ TEST_F(BufferedFiles, bytesThatCannotBeWrittenAreReported)
     pend(reopened);
     pend(positioned);
 
-    const rlimit full { 10, old.rlim_max };
-    setrlimit(RLIMIT_FSIZE, &full);
+    std::optional<FileSizeLimit> fullDisk(10);
     const auto closeStatus = closed.Close(), openStatus = reopened.Open(other, 0), writeStatus = positioned.Write("Z", 0, 1);
     const auto growStatus = positioned.SetEOF(100);
-    setrlimit(RLIMIT_FSIZE, &old);
-    std::signal(SIGXFSZ, oldHandler);
+    fullDisk.reset();
 
     EXPECT_EQ(closeStatus, kFileTooLarge);
     EXPECT_FALSE(closed.isOpen());

@@ -1,0 +1,189 @@
+#include "kxfiles/Source/CAudioFileIO.h"
+
+#include "frameworks/KxCore/core/SampleConverters.h"
+#include "kxfiles/Source/AudioFileHeader.h"
+#include "kxfiles/Source/CFileUtil.h"
+#include "kxfiles/Source/MDOverview.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+namespace {
+
+constexpr int32_t kBytesInBlock = 1 << 16;
+
+int32_t firstError(int32_t first, int32_t second) { return first != kFileOk ? first : second; }
+
+}  // namespace
+
+CAudioFileIO::CAudioFileIO(const CFileRef& file, uint32_t openMode) { Open(file, openMode); }
+
+CAudioFileIO::~CAudioFileIO() { closeStream(); }
+
+int32_t CAudioFileIO::Open(const CFileRef& file, uint32_t openMode)
+{
+    const CFileRef wanted = file;  // `file` may be this object
+    const auto closed = Close();
+    GetAudioFileInfo(wanted, openMode, &m_info);
+    return firstError(CFileIO::Open(wanted, openMode), closed);
+}
+
+int32_t CAudioFileIO::CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits,
+                                    int32_t sampleRate, uint32_t fileType)
+{
+    const CFileRef target = file;  // `file` may be this object
+    if (const auto status = Close(); status != kFileOk)
+        return status;
+    m_info = {};
+
+    std::array<char, kMaxAudioFileHeaderSize> header;
+    const auto channels = channelCount(busFormat);
+    const auto headerSize = BuildAudioFileHeader(header.data(), fileType, frames, sampleRate, channels, bits, busFormat);
+    if (channels == 0 || headerSize == 0)
+        return kFileBadParameter;
+    if (const auto status = CFileUtilCreate(target, 0, fileType, 0644); status != kFileOk)
+        return status;
+
+    auto status = CFileIO::OpenReadWrite(target, 0);
+    if (status == kFileOk)  // finds out whether the disk has room
+        status = SetEOF(headerSize + int64_t(std::max(frames, 0)) * channels * ((bits + 7) / 8));
+    if (status == kFileOk)
+        status = SetEOF(0);
+    if (status == kFileOk)
+        status = CFileIO::Write(header.data(), 0, headerSize);
+    if (status == kFileOk)
+        status = describeNewFile(headerSize);
+    if (status != kFileOk) {
+        CFileIO::Close();
+        CFileUtilDelete(target);
+    }
+    return status;
+}
+
+int32_t CAudioFileIO::describeNewFile(int32_t headerSize)
+{
+    const auto status = GetAudioFileInfo(*this, 0, &m_info);
+    m_info.numFrames = 0;
+    m_info.fileSize = headerSize;
+    m_headerPending = status == kFileOk;
+    return status;
+}
+
+int32_t CAudioFileIO::Close()
+{
+    const auto updated = UpdateHeader();
+    closeStream();
+    return firstError(updated, CFileIO::Close());
+}
+
+int32_t CAudioFileIO::UpdateHeader()
+{
+    if (!std::exchange(m_headerPending, false))
+        return kFileOk;
+    std::array<char, kMaxAudioFileHeaderSize> header;
+    const auto size = BuildAudioFileHeader(header.data(), m_info.fileType, m_info.numFrames, m_info.sampleRate,
+                                           m_info.numChannels, m_info.bitDepth, m_info.busFormat);
+    return CFileIO::Write(header.data(), 0, size);
+}
+
+int32_t CAudioFileIO::Read(float* samples, int32_t start, int32_t frames)
+{
+    if (!isOpen() || frameBytes() < 1)
+        return kNoAudioFile;
+    if (frames < 0)
+        return kFileBadParameter;
+    const auto status = m_info.isCompressed ? readStream(samples, start, frames) : readPacked(samples, start, frames);
+    if (status != kFileOk)
+        std::fill_n(samples, int64_t(frames) * m_info.numChannels, 0.0F);
+    return status;
+}
+
+int32_t CAudioFileIO::readPacked(float* samples, int32_t start, int32_t frames)
+{
+    if (start < 0)
+        return kFileBeforeStart;
+    if (int64_t(start) + frames > m_info.numFrames)
+        return kFileEnd;
+    const auto toFloat = GetConvertNToFloat(converterWidth(m_info), m_info.swapped);
+    const auto blockFrames = std::max(1, kBytesInBlock / frameBytes());
+    for (int32_t done = 0; done < frames;) {
+        const auto count = std::min(blockFrames, frames - done);
+        const auto position = m_info.dataOffset + (int64_t(start) + done) * frameBytes();
+        auto* block = samples + int64_t(done) * m_info.numChannels;
+        if (const auto status = CFileIO::Read(block, position, count * frameBytes()); status != kFileOk)
+            return status;
+        toFloat(block, block, int64_t(count) * m_info.numChannels, nullptr);
+        done += count;
+    }
+    return kFileOk;
+}
+
+// A stream delivers the samples as the description says, so that they are converted like those of any other file.
+int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
+{
+    constexpr uint32_t kOpenFlags = 2;  // the open mode's bit that is meant for streams
+    if (!m_stream) {
+        const AudioStreamBasicDescription format {
+            .sampleRate = double(m_info.sampleRate),
+            .formatID = kLinearPCM,
+            .formatFlags = kPCMIsSigned | kPCMIsPacked | (m_info.swapped ? 0U : kPCMIsBigEndian),
+            .bytesPerPacket = uint32_t(frameBytes()),
+            .framesPerPacket = 1,
+            .bytesPerFrame = uint32_t(frameBytes()),
+            .channelsPerFrame = uint32_t(m_info.numChannels),
+            .bitsPerChannel = uint32_t(m_info.bitDepth)
+        };
+        const auto status
+            = XStreamOpenWithFileRef(*this, openMode() & kOpenFlags, kXStreamRead, 0, &format, nullptr, &m_stream);
+        if (status != 0)
+            return status;
+    }
+    XStreamFrameRequest request { .flags = 1, .positionMode = 1, .position = start, .requestCount = uint32_t(frames),
+                                  .buffer = samples };
+    if (const auto status = XStreamReadFrames(m_stream, &request); status != 0)
+        return status;
+    const auto delivered = int64_t(std::min(request.actualCount, uint32_t(frames))) * m_info.numChannels;
+    GetConvertNToFloat(converterWidth(m_info), m_info.swapped)(samples, samples, delivered, nullptr);
+    std::fill(samples + delivered, samples + int64_t(frames) * m_info.numChannels, 0.0F);
+    return kFileOk;
+}
+
+int32_t CAudioFileIO::Write(const float* samples, int32_t start, int32_t frames)
+{
+    if (!isOpen() || frameBytes() < 1)
+        return kNoAudioFile;
+    if (start < 0 || frames < 0)
+        return kFileBadParameter;
+    const auto end = int64_t(start) + frames;
+    if (m_info.isCompressed || (end > m_info.numFrames && !m_headerPending))
+        return kFileWritePermission;
+    if (end > INT32_MAX)
+        return kFileTooLarge;
+    const auto fromFloat = GetConvertFloatToN(converterWidth(m_info), m_info.swapped);
+    const auto blockFrames = std::max(1, kBytesInBlock / frameBytes());
+    std::vector<char> packed(size_t(std::min(blockFrames, frames)) * size_t(frameBytes()));
+    for (int32_t done = 0; done < frames;) {
+        const auto count = std::min(blockFrames, frames - done);
+        const auto first = start + done;
+        fromFloat(packed.data(), samples, int64_t(count) * m_info.numChannels, nullptr);
+        const auto position = m_info.dataOffset + int64_t(first) * frameBytes();
+        if (const auto status = CFileIO::Write(packed.data(), position, count * frameBytes()); status != kFileOk)
+            return status;
+        if (m_overview && m_info.isFloat)
+            m_overview->Add(samples, first, count, m_info.numChannels);
+        else if (m_overview)
+            m_overview->Add(packed.data(), first, count, m_info.numChannels, converterWidth(m_info), m_info.swapped);
+        samples += int64_t(count) * m_info.numChannels;
+        done += count;
+        m_info.numFrames = std::max(m_info.numFrames, start + done);
+    }
+    return kFileOk;
+}
+
+void CAudioFileIO::closeStream()
+{
+    if (auto* stream = std::exchange(m_stream, nullptr))
+        XStreamClose(stream);
+}
