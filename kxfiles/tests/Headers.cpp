@@ -118,7 +118,7 @@ TEST(HeaderFields, nameTheProgramAndUncompressedSamples)
     EXPECT_EQ(aifc.substr(38, 4), "fl32") << "32 bits are never whole numbers";
 }
 
-TEST(AudioFiles, haveALongestLength)
+TEST(FileTypes, haveALongestLength)
 {
     EXPECT_EQ(MaxNumberOfFramesInAudioFile(kWAVE, 24, kBusStereo), 0xFE000000 / 6);
     EXPECT_EQ(MaxNumberOfFramesInAudioFile(kAIFF, 32, kBus5_1), 0x7F000000 / 24);
@@ -127,7 +127,7 @@ TEST(AudioFiles, haveALongestLength)
     EXPECT_EQ(MaxNumberOfFramesInAudioFile(kWAVE, 7, kBusStereo), 0);
 }
 
-TEST(AudioFiles, holdSamplesInTheirOwnOrder)
+TEST(FileTypes, holdSamplesInTheirOwnOrder)
 {
     using bytes::fourCC;
     EXPECT_FALSE(AudioFileDataNeedsSwap(kAIFF, 16, fourCC("NONE")));
