@@ -12,6 +12,11 @@
 #include <QCoreApplication>
 #endif
 
+#if defined(__SANITIZE_THREAD__)
+// Qt is not built with the sanitizer, which therefore misses that its event thread has ended before this.
+extern "C" const char* __tsan_default_suppressions() { return "race:QWaitCondition::~QWaitCondition\n"; }
+#endif
+
 namespace {
 
 // A GoogleTest filter that names every test whose source file ends in `path`.
