@@ -6,6 +6,7 @@
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/AudioFileReading.h"
 #include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/CFileUtilNames.h"
 
 using bytes::fourCC;
 
@@ -82,15 +83,23 @@ void setDefaultChannels(AudioFileInfo& info)
     }
 }
 
-// Files without a header that is known here: raw samples, unless the streaming layer knows better.
+bool isCompressedType(uint32_t fileType)
+{
+    constexpr uint32_t kCompressed[]
+        = {fourCC("MPG3"), fourCC("mpg4"), fourCC("M4A "), fourCC("adts"), fourCC("ac-3")};
+    return std::ranges::find(kCompressed, fileType) != std::end(kCompressed);
+}
+
+// Files without a header that is known here: raw samples, unless the streaming layer or the file's type knows better.
 bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
 {
     AudioFileInfo streamed = reading.info;
-    if (ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP"))
+    if (ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP")) {
         reading.info = streamed;
-    else
-        reading.info.dataFormat = fourCC("NONE");
-    return true;
+        return true;
+    }
+    reading.info.dataFormat = fourCC("NONE");
+    return !isCompressedType(CFileUtilFileType(reading.file));
 }
 
 bool hasFloatSamples(const AudioFileInfo& info)

@@ -78,7 +78,18 @@ public:
             m_mask |= 1U << channelID;
     }
 
-    TAudioBusFormat busFormat() const { return busFormatForMask(m_mask); }
+    // Speakers at the sides stand for the surround speakers that the bus formats have, where a file has no others.
+    TAudioBusFormat busFormat()
+    {
+        constexpr uint32_t kSides = 1 << kChannelLeftSide | 1 << kChannelRightSide;
+        constexpr uint32_t kSurrounds = 1 << kChannelLeftSurround | 1 << kChannelRightSurround;
+        const auto format = busFormatForMask(m_mask);
+        if (format != kBusUnknown || (m_mask & kSides) != kSides || (m_mask & kSurrounds) != 0)
+            return format;
+        std::replace(m_channelIDs, m_channelIDs + 8, int32_t(kChannelLeftSide), int32_t(kChannelLeftSurround));
+        std::replace(m_channelIDs, m_channelIDs + 8, int32_t(kChannelRightSide), int32_t(kChannelRightSurround));
+        return busFormatForMask((m_mask & ~kSides) | kSurrounds);
+    }
 
 private:
     int32_t* m_channelIDs;

@@ -175,6 +175,8 @@ Walk AIFFReader::takeCommon()
         return Walk::Continue;
     if (m_compression == 0)
         m_compression = m_chunk.data().size() < kSizeWithCompression ? fourCC("NONE") : m_chunk.field<uint32_t>(kSize);
+    if (m_compression == fourCC("FL32"))  // as some programs write it
+        m_compression = fourCC("fl32");
     switch (m_compression) {
     case fourCC("NONE"):
     case fourCC("twos"):
