@@ -5,7 +5,7 @@
 #include <atomic>
 #include <string>
 
-#include "kxaudioengine/Engine/CPlugIn.h"
+#include "kxaudioengine/Engine/EngineTypes.h"
 #include "kxaudioengine/Engine/HostCall.h"
 
 class MDPlug;
@@ -39,7 +39,7 @@ public:
     HOST_CALL(SetCreateStreamCB, CreateStream, int(NodeMaster, MDStream*, StatusChanged, const char*), 0)
     HOST_CALL(SetDeleteStreamCB, DeleteStream, void(NodeMaster, MDStream*))
     HOST_CALL(SetResetStreamCB, ResetStream, void(NodeMaster, MDStream*))
-    HOST_CALL(SetCreatePluginCB, CreatePlugin, CPlugIn*(NodeMaster, MDPlug*, void*, void*), nullptr)
+    HOST_CALL(SetCreatePluginCB, CreatePlugin, MDPlug*(NodeMaster, MDPlug*, void*, void*), nullptr)
     HOST_CALL(SetDeletePluginCB, DeletePlugin, void(NodeMaster, MDPlug*))
     HOST_CALL(SetAddPluginToStreamCB, AddPluginToStream, void(NodeMaster, MDPlug*, MDStream*, int))
     HOST_CALL(SetRemovePluginFromStreamCB, RemovePluginFromStream, void(NodeMaster, MDPlug*, MDStream*))

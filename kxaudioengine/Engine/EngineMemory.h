@@ -23,8 +23,8 @@ public:
 
 private:
     struct Free {
-        Long frames = 0;
+        Long frames;
         void operator()(float* data) const;
     };
-    std::unique_ptr<float[], Free> m_data;
+    std::unique_ptr<float[], Free> m_data { nullptr, Free { 0 } };
 };

@@ -38,6 +38,7 @@ struct EngineState {
     Relaxed<Long> currentRate = 44100;   // the sample rate and the varipitch
     Relaxed<Long> scrubEnabled = 0;
     Relaxed<Long> scrubRate = 0;
+    Relaxed<Long> scrubPos = 0;
     Relaxed<Long> stereoStreams = 0;     // one stream may carry several channels (DrvSetInfo 27)
     Relaxed<Long> surroundFormat = kBus5_1;
     Relaxed<Long> recordEnabled = 0;
@@ -52,19 +53,37 @@ struct EngineState {
     Relaxed<Long> lateCount = 0;         // periods lost since priming
     Relaxed<bool> midiWoke = false;      // a live event changed which instruments are kept
 
-    // Positions of the levels and of the device.
+    // Where the levels are: what they have processed, how far they may get, and the output position at which the device's
+    // thread gives them more.
     std::array<std::atomic<Long>, kNumLevels> levelPos {};
+    std::array<std::atomic<Long>, kNumLevels> levelScheduled {};
+    std::array<Relaxed<Long>, kNumLevels> levelTrigger {};
+    // The device's time and the engine's position at the last output.
     Relaxed<Long> outputTime = 0;
     Relaxed<Long> outputPos = 0;
+};
+
+// Preferences that change while the engine lives, as last seen. Host's thread.
+struct WatchedPreferences {
+    Long lowLatency = 0;
+    float lowLatencyLimit = 0;
+    Long compensateAll = 0;
+    Long recompile = 0;
 };
 
 struct EngineParts {
     EngineSizes sizes;
     EngineState state;
+    WatchedPreferences preferences;
     ErrorRing errors;
     EventCells cells;
     StreamDirectory streams;
     PublishedPlan plan;
+    // Two streams that the host cannot name: all device inputs as one surround signal (or null), and a bus, number 1000, for
+    // what must not be heard.
+    std::shared_ptr<MDStream> surroundInput;
+    std::shared_ptr<MDStream> hiddenBus;
+
     NodeMaster nodeMaster = nullptr;
     Long deviceNumber = 0;
 };

@@ -35,8 +35,8 @@ enum EAlmMsgID : Long {
     kAlmNames = 0,
     kAlmVolumes = 1,
     kAlmInputs = 2,
-    kAlmOutputs = 3,
-    kAlmDevice = 4,
+    kAlmDevices = 3,
+    kAlmDeviceLost = 4,
     kAlmOverload = 5,
     kAlmNodes = 6,
     kAlmLatencyChanged = 7

@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/CDriver.h"
 #include "kxaudioengine/Engine/CMDConfiguration.h"
 #include "kxaudioengine/Engine/EngineParts.h"
+#include "kxaudioengine/Engine/ProcessThreads.h"
 #include "kxaudioengine/Engine/RoutingCompiler.h"
 
 class MDPlug;
@@ -28,12 +29,15 @@ public:
     static uint32_t GetTickCount();
     static void ThreadDelay(uint32_t ticks);
 
-    // Life, rates and transport: MD.cpp.
+    // Life: MDLife.cpp.
     Long Init(int fileBlockFactor, bool dspHost32) override;
     Long Exit() override;
     Long Idle() override;
+
+    // Rates and positions: MD.cpp.
     void SetTempo(float tempo) override;
     Long GetSupportedSampleRate(int index, bool ofDevice) override;
+    void AddAvailableHWSampleRate(Long rate);
     Long SetSampleRate(Long rate) override;
     Long GetSampleRate() override;
     Long SetVariPitchDelta(Long delta) override;
@@ -48,7 +52,9 @@ public:
     Long SetPunchInOut(Long punchIn, Long punchOut) override;
 
     // Streams and tracks: MDStreams.cpp.
-    Long GetObjectName(short kind, short index, short size, char* name) override;
+    void MDStreamSetVolume(MDStream& stream, Long left, Long right);
+    Long SetStreamVolume(short kind, short index, Long left, Long right) override;
+    Long SetStreamSendVolume(short kind, short index, short send, Long left, Long right) override;
     Long DriverRecordEnable() override;
     Long DriverRecordDisable() override;
     Long SetStreamMode(short kind, short index, TChannelMode mode) override;
@@ -57,10 +63,10 @@ public:
     Long SetStreamOutput(short kind, short index, short output, short second) override;
     Long SetStreamPreGain(short kind, short index, float gain) override;
     Long SetStreamSendOutput(short kind, short index, short send, short output, short second, short mode) override;
-    Long SetStreamSendVolume(short kind, short index, short send, Long left, Long right) override;
     Long EnableStream(short kind, short index, short on) override;
     Long SetStreamFeederVal(short kind, short index, void* value) override;
     Long SetRealTimeStream(short kind, short index, short value) override;
+    void SetRealTimeStream(MDStream* stream);
     CDriverTrack* NewTrack(short index) override;
     Long DisposeTrack(CDriverTrack* track) override;
     Long TrackRecordEnable(short index, short on) override;
@@ -81,6 +87,66 @@ public:
     Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted) override;
 
 protected:
+    // Drivers set sizes and state before Init, and keep these up to date.
     EngineParts m_parts;
+    MDPref m_ownPreferences;
+    const MDPref* m_preferences = &m_ownPreferences;  // or the host's
+    Long m_inputMonitoring = 0;
+
+private:
+    // Life.
+    Long createStreams();
+    std::shared_ptr<MDStream> addStream(StreamKind kind, Long index, uint32_t channels, bool withEventQueues = false);
+    bool actOnError(Long code);
+    void idleNodes();
+    void watchPreferences();
+
+    // Streams.
+    MDSend* findSend(Long kind, Long index, Long send) const;
+    void setDestinations(MDSend& path, MDStream* first, MDStream* second);
+    void takeExtraOutput(MDStream& aux, const StreamInputDescriptor& input);
+    bool queueLevels(MDVolume& volume, Long position);
+    bool isForOtherEngine(Long position) const;
+    Long instrumentId(const MDStream& stream) const;
+    Long nodePlugIndex(MDStream& stream) const;
+    Long nodeStatus(MDStream& stream) const;
+    Long setNodeStatus(MDStream& stream, bool on);
+    Long freeze(MDStream& stream, FreezeState state);
+    void putToSleep(MDStream& stream, Long milliseconds);
+    void wake(MDStream& stream);
+    void resetStream(MDStream& stream, bool touchMemory);
+
+    // Plug-ins.
+    std::shared_ptr<MDPlug> makePlug(short id);
+    std::shared_ptr<MDPlug> findPlug(const CPlugIn* plugIn) const;
+    Long insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short slot);
+    void settlePlug(MDPlug& plug, MDStream& stream, short slot);
+    Long removePlug(MDPlug& plug, MDStream& stream);
+    void removeBouncePlug(MDStream& stream);
+    void disposePlugs(MDStream& stream);
+    Long endDisposedPlugs();
+    void primeInstrumentAndTwin(MDStream& stream);
+
     RoutingCompiler m_routing { m_parts };
+    ProcessThreads m_threads;
+
+    std::vector<std::shared_ptr<MDPlug>> m_plugs;  // that the host has a pointer to
+    std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;
+    Long m_numDSPPlugIns = 0;
+    Long m_numAudioUnits = 0;
+
+    std::weak_ptr<MDStream> m_realTimeTrack;
+    std::weak_ptr<MDStream> m_realTimeInstrument;
+    std::vector<Long> m_deviceRates;
+    Long m_location = 0;
+    Long m_primedState = 0;  // 0; 1 primed; 2 prepared by a driver
+    float m_tempo = 120;
+    SyncCallback m_syncCallback = nullptr;
+    int m_rampSeen = -1;
+    bool m_reopenStreams = false;
+    bool m_watchRecordLevel = false;
+    Long m_lastInstrumentWake = 0;
 };
+
+// The load of the other machines, if the newest engine uses any.
+Long MDGetCPULoadSpider(int, int);

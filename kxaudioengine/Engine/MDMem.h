@@ -18,7 +18,8 @@ struct MDMem {
     std::array<std::atomic<float*>, kNumChannelSlots> channels {};
 
     Long frames = 0;                         // room in each channel
-    Relaxed<Long> position = INT32_MIN / 8;  // of the first frame; at first none
+    static constexpr Long kNoPosition = -0x10000000;
+    Relaxed<Long> position = kNoPosition;    // of the first frame
     Relaxed<Long> length = 0;                // frames that count, for recording and file playback
     Relaxed<Long> format = kBusUnknown;      // TAudioBusFormat of what was put in; kBusUnknown: nothing
 
@@ -54,6 +55,11 @@ public:
         return m_blocks[size_t((index % count + count) % count)];
     }
     std::vector<MDMem>& blocks() { return m_blocks; }
+
+    // From now on all blocks are silent. Also while streams play.
+    void silence();
+    // The same, with cleared channels. No stream plays.
+    void reset();
 
 private:
     Long m_frames;

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <vector>
 
@@ -116,11 +117,13 @@ public:
     Long latencyPosition = 0;
     std::shared_ptr<MDDelayLine> bypassDelay;                  // made by the routing compiler
     std::vector<std::shared_ptr<ChannelMemory>> extraOutputs;  // one for each channel after output bus 0
-    CPlugIn* nodeTwin = nullptr;                               // on another machine
+    MDPlug* nodeTwin = nullptr;                                // on another machine
     MDAudioDataProvider* audioDataProvider = nullptr;
 
     // Its state, shared with the playing thread.
-    Relaxed<Long> flags = 0;         // PlugFlags; anything but 0 skips the node
+    std::atomic<Long> flags = 0;     // PlugFlags; anything but 0 skips the node
+    std::atomic<Long> inUse = 0;     // 1 while a thread processes it; any other leaves it alone
+    Long IsInUse() const { return inUse; }
     Relaxed<Long> inPlace = 0;       // the last block's output lies in the input buffers
     Relaxed<Long> isPrimed = 0;      // primed, and has not processed since
     Relaxed<Long> hasProcessed = 0;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -18,9 +19,17 @@
 #include "kxaudioengine/Engine/Relaxed.h"
 
 class MD;
+class MDDelayLine;
 class MDPlug;
 
-class MDStream {
+// Whether a stream is awake, and the frames until it is silent (-1: it is). The tail of an awake stream is -1.
+struct Activity {
+    ActivityState state = kAwake;
+    Long tail = -1;
+};
+static_assert(std::atomic<Activity>::is_always_lock_free);
+
+class MDStream : public std::enable_shared_from_this<MDStream> {
 public:
     // `engine` may be null for a stream that only carries volumes. Event queues make an instrument playable.
     MDStream(MD* engine, Long index, StreamKind kind, bool withEventQueues);
@@ -35,8 +44,8 @@ public:
 
     // The signal's way. Streams named here live as long as they stand in the directory, which takes them out here first.
     MDStream* input = nullptr;
-    MDPlug* sourcePlug = nullptr;  // an aux that hears an extra output: whose,
-    Long sourceChannel = 0;        // and which of its extraOutputs
+    std::weak_ptr<MDPlug> sourcePlug;  // an aux that hears an extra output: whose,
+    Long sourceOutput = 0;             // and which of its extraOutputs
     MDStream* linked = nullptr;    // the right half of a stereo pair of mono streams
     std::vector<std::shared_ptr<MDPlug>> chain;
     std::vector<std::shared_ptr<MDPlug>> panChain;  // the first one pans
@@ -50,6 +59,8 @@ public:
     // Bits for the channels that the host wants a track to carry.
     uint32_t channelIDMask = 0;
 
+    std::shared_ptr<MDDelayLine> alignmentDelay;  // outputs: made by the routing compiler
+
     // Settings.
     bool enabled = false;
     TChannelMode channelMode = kModeMono;
@@ -61,30 +72,33 @@ public:
     Long elasticMode = 12;
     void* feederValue = nullptr;
     void* recordFeederValue = nullptr;
-    Long hostValue = 0;        // kept for the host
     Long nodeStreamNumber = 0;  // not 0: may be processed on another machine
+
+    // What the last compilation found.
+    bool isLive = false;
+    Long lowLatencyOffset = 0;
 
     // ---- Shared with playing threads -------------------------------------------------------------------------------
 
     Relaxed<float> preGain = 1.0F;
     Relaxed<Long> timeOffset = 0;     // frames; plays earlier
     Relaxed<Long> takesTuning = 1;
-    Relaxed<Long> fadersAlone = 0;    // outputs: the master's fader does not count
+    Relaxed<Long> hostValue = 0;      // kept for the host; for outputs not 0: the master's fader does not count
 
-    // Sleep. The host asks, the playing thread carries out.
-    Relaxed<Long> activityState = kAwake;
-    Relaxed<Long> tailCountdown = -1;  // frames until a sleeping stream ends; -1: it has ended
+    // The host asks, the playing thread carries out: by compare and exchange, lest it undo what the host has changed.
+    std::atomic<Activity> activity { Activity() };
     Relaxed<Long> kept = 0;            // 1: plays live, without a pause; -1: because of a plug-in or a live event
     Relaxed<Long> silenceMode = 0;     // 1: only the finest silence ends the stream
     Relaxed<Long> holdTime = 0;        // frames that a silent stream still runs on
     Relaxed<Long> tailStart = 0;       // frames after waking in which most events are dropped
-    bool resetPending = false;         // host's thread: the next wake forgets all sound
 
     // Both or none. Any thread may push.
     std::unique_ptr<MidiEventQueue> timedEvents;
     std::unique_ptr<MidiEventQueue> liveEvents;
     // True while the running plan has the stream: events for others are refused.
     std::atomic<bool> isPlanned = false;
+    // True while the host's thread works on the stream: the playing ones leave it out.
+    std::atomic<bool> isHeld = false;
 
     MeterRing meters;
     std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
@@ -95,8 +109,8 @@ public:
         Long processedEnd = 0;  // end of the last block
         Long signalEnd = 0;     // end of the last block with a signal
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
-        int activitySlot = 0;   // the detector collects in this slot; the other one tells of the last block
-        std::array<float, 2> activity {};
+        int detectorSlot = 0;  // the detector collects in this slot; the other one tells of the last block
+        std::array<float, 2> detector {};
         float auxGain = 0;
         Long holdCountdown = 0;
         Long silenceCountdown = 0;  // device periods of silence still to write
@@ -104,3 +118,14 @@ public:
     } playing;
     Relaxed<uint64_t> processingTime = uint64_t(0);  // of a block, held at its peak
 };
+
+// Both for the host's thread, while no thread plays the stream.
+
+// Forgets the stream's sound, and puts it to sleep for good if it was falling asleep.
+void MDStreamPrime(MDStream& stream, bool primePlugIns);
+// Ends all notes, resets the controllers that were in use, and primes the plug-ins. Answers their results, or-ed.
+Long MDStreamResetInstrument(MDStream& stream);
+
+// Ends what sounds on some channels, and puts those controllers back that the host's preferences name. Host's thread while no
+// thread plays the plug-in, or the playing thread.
+void MDResetControllers(MDPlug& plug, uint32_t channels);

@@ -23,17 +23,20 @@ public:
 
     // The first event, in order of time, or null.
     const MidiRegion* first();
-    // Takes it away and keeps account of the notes that it starts and ends.
-    void pop();
+    // Takes it away. With `played`, keeps account of the notes that it starts and ends.
+    void pop(bool played);
 
     // Bit c is set while a note sounds on channel c, for each key, and once channel c was used at all.
     std::array<uint16_t, 128> noteChannels {};
     Relaxed<uint32_t> usedChannels = 0U;
 
-    // Drops everything but the ends of notes that sound, which are due at once.
-    void keepOnlyNoteEnds();
+    // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in use
+    // since the last call.
+    uint32_t keepOnlyNoteEnds();
 
 private:
+    void account(const MidiRegion& event);
+
     struct Events;
     std::unique_ptr<Events> m_events;
 };

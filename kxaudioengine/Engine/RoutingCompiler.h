@@ -9,12 +9,13 @@ public:
 
     // Something changed: compileIfNeeded() will have work.
     void request() { m_pending = true; }
+    // When it returns, no thread plays what the settings no longer name, unless one hangs (PublishedPlan::isHanging).
     void compileIfNeeded();
-
-    // Takes a plug-in out of the running plan at once. False when a thread hangs in it.
-    bool withdraw(const MDPlug* plug);
 
 private:
     EngineParts& m_parts;
     bool m_pending = false;
 };
+
+// Gives a stream memory for the channels of surround signals that it lacks: 0 or kMemFullErr. Nothing for stereo ones.
+Long CheckForChannelMemory(MDStream& stream, uint32_t channels);

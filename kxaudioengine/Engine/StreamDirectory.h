@@ -14,7 +14,6 @@ public:
 
     // The stream, or null. One with an index above 255 is found only while 255 exists.
     MDStream* find(Long kind, Long index) const;
-    std::shared_ptr<MDStream> share(const MDStream* stream) const;
 
     void add(std::shared_ptr<MDStream> stream);
     // Takes a stream out, and out of all other streams that name it. It lives on while a plan plays it.

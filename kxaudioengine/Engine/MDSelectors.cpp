@@ -1,0 +1,290 @@
+// What the host asks and sets by number.
+#include <algorithm>
+
+#include "kxaudioengine/Engine/KxAEProfile.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugInFactory.h"
+#include "kxaudioengine/Engine/Selectors.h"
+#include "platform/base/Settings.h"
+
+namespace {
+
+bool isReduced() { return CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine); }
+
+}  // namespace
+
+// ---- The engine --------------------------------------------------------------------------------------------------------
+
+Long MD::DrvGetInfo(short selector)
+{
+    const auto& sizes = m_parts.sizes;
+    const auto& state = m_parts.state;
+    switch (selector) {
+    case kDrvNumTracks: return sizes.numTracks;
+    case kDrvNumInputs: return sizes.numInputs;
+    case kDrvNumOutputs: return sizes.numOutputs;
+    case kDrvNumBuses: return sizes.numBuses;
+    case kDrvNumAuxes: return sizes.numAuxes;
+    case kDrvNumSends: return sizes.numSends;
+    case kDrvMonoStreams: return state.stereoStreams == 0;
+    case kDrvNumPlugIns: return kNumOwnPlugIns + m_numDSPPlugIns + m_numAudioUnits;
+    case kDrvFlag: return 1;
+    case kDrvStereoStreams: return state.stereoStreams;
+    case kDrvNumInstruments: return sizes.numInstruments + sizes.numReWireChannels;
+    case kDrvLookAhead: return state.lookAhead;
+    case kDrvDeviceRate: return state.deviceRate;
+    case kDrvOfflineBounce: return state.offlineBounce;
+    case kDrvWatchRecordLevel: return m_watchRecordLevel;
+    case kDrvPlugInDelay: return m_parts.plan.get().totalDelay;
+    case kDrvNumNodes: return CMDNodeInterface::GetNumConnections(m_parts.nodeMaster);
+    case kDrvSurroundFormat: return state.surroundFormat;
+    case kDrvPosition: return state.levelPos[0];
+    case 13: return 15;
+    case 14: return 12;
+    case 6:
+    case 7:
+    case 9:
+    case 11:
+    case 16:
+    case 17:
+    case 19:
+    case 21:
+    case 25:
+    case 26:
+    case 30:
+    case 31:
+    case 38: return 1;
+    default: return 0;
+    }
+}
+
+Long MD::DrvSetInfo(short selector, Long value)
+{
+    auto& state = m_parts.state;
+    switch (selector) {
+    case kDrvStereoStreams: state.stereoStreams = value; return 0;
+    case kDrvWatchRecordLevel: m_watchRecordLevel = value != 0; return 0;
+    case kDrvSurroundFormat:
+        if (value < kBusQuad || value > kBus7_1Front)
+            return kParamErr;
+        state.surroundFormat = value;
+        return 0;
+    case kDrvResetControllers:
+        if (const Long block = m_parts.sizes.levelBlock[size_t(m_parts.sizes.liveLevel())])
+            state.midiResetCountdown = state.lookAhead / block + 1;
+        return kParamErr;
+    default: return kParamErr;
+    }
+}
+
+// ---- Streams: asking ---------------------------------------------------------------------------------------------------
+
+Long MD::StreamGetInfo(short kind, short index, short selector)
+{
+    MDStream* stream = GetStream(kind, index);
+    if (!stream)
+        return 0;
+    switch (selector) {
+    case kStreamIsReWireDevice: return instrumentId(*stream) >> 16 == 2;
+    case kStreamInstrumentId: return instrumentId(*stream);
+    case kStreamIsReWirePair:
+        return instrumentId(*stream) >> 16 == 1 && (index % 2 == 1 || m_parts.sizes.numReWireChannels > 1);
+    case kStreamNodeDelay:
+        return nodePlugIndex(*stream) >= 0 && nodeStatus(*stream) == kNodeOn && !m_parts.state.offlineBounce
+                && stream->freezeState == kLive
+            ? CMDNodeInterface::GetProcessDelay(m_parts.nodeMaster)
+            : 0;
+    case kStreamHasNodePlugIns: return nodePlugIndex(*stream) >= 0;
+    case kStreamHostValue: return stream->hostValue;
+    case kStreamFreeze: return stream->freezeState;
+    case kStreamMonitor: return kind == kAudioStream ? stream->monitor : 0;
+    case kStreamNodeStatus:
+        if (nodePlugIndex(*stream) < 0 || stream->freezeState != kLive)
+            return 0;
+        return nodeStatus(*stream) == kNodeOn ? 1 : nodeStatus(*stream) == kNodeWaiting ? 2 : 0;
+    case kStreamTimeOffset: return stream->timeOffset;
+    case kStreamLive: return stream->isLive;
+    case kStreamSleep: return stream->activity.load().state != kAwake;
+    case kStreamLowLatencyOffset: return stream->lowLatencyOffset;
+    case kStreamElasticMode: return stream->elasticMode;
+    default: return 0;
+    }
+}
+
+// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another program.
+Long MD::instrumentId(const MDStream& stream) const
+{
+    if (stream.kind != kInstStream)
+        return 0;
+    const Long channel = stream.index - m_parts.sizes.numInstruments;
+    return channel < 0 ? 0x20000 | stream.index : 0x10000 | (channel & 0xFFFF);
+}
+
+Long MD::nodePlugIndex(MDStream& stream) const
+{
+    return CMDNodeInterface::GetFirstNodePluginIndex(m_parts.nodeMaster, &stream);
+}
+
+Long MD::nodeStatus(MDStream& stream) const { return CMDNodeInterface::GetButtonStatus(m_parts.nodeMaster, &stream); }
+
+// ---- Streams: setting --------------------------------------------------------------------------------------------------
+
+Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
+{
+    MDStream* stream = GetStream(kind, index);
+    if (!stream)
+        return -1;
+    switch (selector) {
+    case kStreamHostValue:
+        stream->hostValue = value;
+        return 0;
+    case kStreamFreeze: return freeze(*stream, FreezeState(value));
+    case kStreamMonitor:
+        if (kind != kAudioStream)
+            return -1;
+        if ((value != 0) != (stream->monitor != 0)) {
+            stream->monitor = value;
+            CompileRouting(0);
+        }
+        return 0;
+    case kStreamNodeStatus: return setNodeStatus(*stream, value != 0);
+    case kStreamTimeOffset:
+        if (kind == kAudioStream || kind == kInstStream) {
+            stream->timeOffset = value;
+            if (stream->linked)
+                stream->linked->timeOffset = value;
+        }
+        return 0;
+    case kStreamLive:
+        if (kind == kInstStream && value != 0 && stream->kept <= 0) {
+            stream->kept = 1;
+            CompileRouting(0);
+        }
+        if (isReduced())
+            stream->silenceMode = value != 0;
+        return 0;
+    case kStreamReset:
+        resetStream(*stream, true);
+        return 0;
+    case kStreamSleep:
+        if (!CMDConfiguration::IsFeatureEnabled(kFeatureStreamSleep))
+            return 0;
+        if (kind != kAuxStream && kind != kInstStream)
+            return -1;
+        if (value == (isReduced() ? -1 : 0))
+            wake(*stream);
+        else
+            putToSleep(*stream, value);
+        return 0;
+    case kStreamTakesTuning:
+        stream->takesTuning = value;
+        return 0;
+    default: return -1;
+    }
+}
+
+Long MD::freeze(MDStream& stream, FreezeState state)
+{
+    if (state != kLive) {
+        if (stream.freezeState == kLive) {
+            if (!stream.memory) {
+                auto memory = std::make_shared<ChannelMemory>(2, m_parts.sizes.memBlockLen);
+                if (!memory->addChannels(GetChannelIDBitMask(kBusStereo)))
+                    return kMemFullErr;
+                stream.memory = memory;
+            }
+            stream.savedChannelMode = stream.channelMode;
+            stream.channelMode = m_parts.state.stereoStreams ? kModeStereo : kModeMono;
+        }
+        stream.freezeState = state;
+        const bool surround = stream.chain.empty() ? stream.savedChannelMode == kModeSurround
+                                                   : stream.chain.back()->outputBusFormat[0] > kBusStereo;
+        if (surround)
+            stream.channelMode = kModeSurround;
+        if (surround && CMDConfiguration::IsFeatureEnabled(kFeatureSurround))
+            stream.memory->addChannels(GetChannelIDBitMask(TAudioBusFormat(m_parts.state.surroundFormat.get())));
+    } else if (stream.freezeState != kLive) {
+        stream.freezeState = kLive;
+        stream.channelMode = stream.savedChannelMode;
+    }
+
+    for (const auto& plug : stream.chain) {
+        if (state == kLive || (state == kFrozenInstrument && !plug->isGenerator))
+            plug->DelFreezeBypass();
+        else
+            plug->SetFreezeBypass();
+    }
+    CompileRouting(0);
+    return 0;
+}
+
+Long MD::setNodeStatus(MDStream& stream, bool on)
+{
+    if (stream.nodeStreamNumber == 0 || !m_parts.nodeMaster)
+        return -1;
+    const Long status = nodeStatus(stream);
+    if (on ? status != kNodeOff : status <= kNodeOff)
+        return 0;
+    CMDNodeInterface::PerformanceChanged(m_parts.nodeMaster, 1, &stream, on ? 0x20 : 0x40);
+    primeInstrumentAndTwin(stream);
+    CompileRouting(0);
+    return 0;
+}
+
+// ---- Sleep -------------------------------------------------------------------------------------------------------------
+
+void MD::putToSleep(MDStream& stream, Long milliseconds)
+{
+    if (stream.activity.load().state != kAwake)
+        return;
+    const bool plays = m_parts.state.runState >= 0 || stream.isLive || stream.kept;
+    if (!plays) {
+        stream.activity = Activity { kAsleep, -1 };
+        if (isReduced() && stream.kind == kInstStream && !stream.chain.empty()) {
+            for (const auto& output : stream.chain.front()->extraOutputs)
+                output->silence();
+        }
+        return;
+    }
+    const int64_t rate = m_parts.state.sampleRate;
+    const int64_t tail = isReduced() ? std::max(milliseconds, 0) * rate / 1000 : 3 * rate;
+    stream.activity = Activity { kFallingAsleep, Long(std::min<int64_t>(tail, INT32_MAX)) };
+}
+
+void MD::wake(MDStream& stream)
+{
+    const Activity activity = stream.activity;
+    if (activity.state == kAwake)
+        return;
+    if (activity.tail < 0) {
+        const bool touch = settings::value("MD_TouchMemoryOnPatchChange").toBool();
+        resetStream(stream, touch);
+        if (stream.kind == kInstStream) {
+            // Of patches that follow each other quickly, only what the player does counts, not what is left over.
+            const Long now = KxAEProfile::sSamplePos;
+            const Long rate = m_parts.state.sampleRate;
+            stream.tailStart = now - m_lastInstrumentWake <= rate ? rate : 0;
+            m_lastInstrumentWake = now;
+        }
+        if (isReduced())
+            stream.kept = 0;
+    }
+    stream.activity = Activity { kAwake, -1 };
+    CompileRouting(0);
+}
+
+// Ends all notes and forgets all sound, while no thread plays the stream.
+void MD::resetStream(MDStream& stream, bool touchMemory)
+{
+    stream.isHeld = true;
+    m_parts.plan.waitForPlayers();
+    MDStreamResetInstrument(stream);
+    stream.playing.detector = {};
+    stream.playing.holdCountdown = 0;
+    for (const auto& plug : stream.chain) {
+        if (touchMemory)
+            plug->TouchMemory();
+    }
+    stream.isHeld = false;
+}

@@ -1,0 +1,57 @@
+// What the host asks and sets by number, where CDriver has no operation of its own. Selectors that are not listed answer 0,
+// or refuse to be set.
+#pragma once
+
+#include "kxaudioengine/Engine/EngineTypes.h"
+
+// CDriver::DrvGetInfo and DrvSetInfo.
+enum DriverSelector : short {
+    kDrvNumTracks = 1,
+    kDrvNumInputs = 2,
+    kDrvNumOutputs = 3,
+    kDrvNumBuses = 4,
+    kDrvNumAuxes = 5,
+    kDrvNumSends = 8,
+    kDrvMonoStreams = 10,       // the opposite of 27
+    kDrvNumPlugIns = 12,        // prototypes, see CDriver::GetProtoPlug
+    kDrvFlag = 18,
+    kDrvStereoStreams = 27,     // set: one stream carries a stereo signal. To be set before streams are built
+    kDrvNumInstruments = 28,
+    kDrvLookAhead = 32,         // frames
+    kDrvOutputLatency = 33,     // frames, with the device's block
+    kDrvInputLatency = 34,
+    kDrvDeviceBlock = 35,
+    kDrvBlockWanted = 36,
+    kDrvDeviceRate = 37,
+    kDrvOfflineBounce = 39,
+    kDrvWatchRecordLevel = 40,  // set
+    kDrvRecordLevel = 41,
+    kDrvPlugInDelay = 42,       // frames from a live stream to the device, because of plug-ins
+    kDrvNumNodes = 43,
+    kDrvInputIsMicrophone = 44,
+    kDrvSurroundFormat = 45,    // set: formats 3 to 8
+    kDrvInputIsMono = 46,
+    kDrvPosition = 47,          // where the engine is; it stands still when nothing plays
+    kDrvResetControllers = 12345  // set: soon resets the controllers of all playing instruments
+};
+
+// CDriver::StreamGetInfo and StreamSetInfo.
+enum StreamSelector : short {
+    kStreamIsReWireDevice = 257,
+    kStreamInstrumentId = 258,
+    kStreamIsReWirePair = 259,
+    kStreamNodeDelay = 260,
+    kStreamHasNodePlugIns = 261,
+    kStreamHostValue = 262,     // set; for outputs: the master's fader does not count
+    kStreamFreeze = 263,        // set: FreezeState
+    kStreamMonitor = 264,       // set; tracks
+    kStreamNodeStatus = 265,    // set: 0 or 1
+    kStreamTimeOffset = 268,    // set; tracks and instruments: frames by which they play earlier
+    kStreamLive = 269,          // set: 1 keeps an instrument playing live, 0 lets it end when it is silent
+    kStreamReset = 270,         // set: forgets all sound
+    kStreamSleep = 271,         // set: -1 wakes; else a tail in milliseconds. See Activity
+    kStreamLowLatencyOffset = 273,
+    kStreamTakesTuning = 274,   // set
+    kStreamElasticMode = 275,   // set; tracks
+    kStreamRunningPosition = 277
+};

@@ -1,0 +1,166 @@
+// A small host for tests: preferences, plug-ins of its own, and an engine on the null device.
+//
+//     EngineHost host;
+//     auto engine = host.makeEngine();
+//     ASSERT_EQ(engine->Init(1, false), 0);
+#pragma once
+
+#include <map>
+#include <memory>
+
+#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "kxaudioengine/Engine/MDPlug.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
+#include "platform/base/Bytes.h"
+
+// A plug-in that answers what a test asks of it, and notices when it is primed while it plays.
+class TestPlug : public MDPlug {
+public:
+    TestPlug()
+    {
+        typeCode = bytes::fourCC("Test");
+        controlCount = 2;
+        ++alive;
+    }
+    ~TestPlug() override { --alive; }
+
+    void Process(const MDPlugInputBusList*, const MDPlugOutputBusList*, Long, Long, Long, const float*,
+                 eProcessLevel) override
+    {
+        ++working;
+        ++processed;
+        --working;
+        hasProcessed = 1;
+    }
+    Long Prime() override
+    {
+        if (working)
+            ++disturbed;
+        ++primed;
+        return 0;
+    }
+    Long UnLoad() override
+    {
+        if (working)
+            ++disturbed;
+        return 0;
+    }
+    // Configurations: bus formats by the number of the configuration, inputs first.
+    Long GetNumBuses(Long configuration, Long ofInput) override
+    {
+        return configuration < Long(configurations.size()) ? Long(buses(configuration, ofInput).size()) : 0;
+    }
+    Long GetBusFormat(Long configuration, Long ofInput, Long bus) override
+    {
+        return bus < GetNumBuses(configuration, ofInput) ? buses(configuration, ofInput)[size_t(bus)] : 0;
+    }
+    Long PlugInfo(short selector) override
+    {
+        if (selector == kInfoNumConfigurations)
+            return Long(configurations.size());
+        if (selector == kInfoLatency)
+            return latency;
+        return MDPlug::PlugInfo(selector);
+    }
+    void MidiEvent(const MidiRegion* event, bool) override { events.push_back(*event); }
+
+    struct Configuration {
+        std::vector<Long> inputs;
+        std::vector<Long> outputs;
+    };
+    std::vector<Configuration> configurations { { { 1 }, { 1 } }, { { 2 }, { 2 } } };
+    std::vector<MidiRegion> events;
+    Long latency = 0;
+
+    std::atomic<int> working = 0;
+    std::atomic<int> processed = 0;
+    std::atomic<int> primed = 0;
+    static inline std::atomic<int> alive = 0;
+    static inline std::atomic<int> disturbed = 0;
+
+private:
+    const std::vector<Long>& buses(Long configuration, Long ofInput) const
+    {
+        const auto& one = configurations[size_t(configuration)];
+        return ofInput ? one.inputs : one.outputs;
+    }
+};
+
+// The engine on the null device, whose thread runs `play` once a period.
+class NullDriver : public MD {
+public:
+    explicit NullDriver(NullDevice& device) : m_device(device) { m_parts.deviceNumber = 1; }
+    ~NullDriver() override { stopDevice(); }
+
+    Long Init(int fileBlockFactor, bool dspHost32) override
+    {
+        m_parts.sizes.deviceBlock = deviceBlock;
+        return MD::Init(fileBlockFactor, dspHost32);
+    }
+    Long Exit() override
+    {
+        stopDevice();
+        return MD::Exit();
+    }
+    void startDevice(std::function<void(const RoutingPlan&)> play)
+    {
+        m_reader = std::make_unique<PlanReader>(m_parts.plan);
+        m_stream = m_device.open({ .hasInputs = true, .hasOutputs = true, .frames = uint32_t(deviceBlock),
+            .procedure = [this, play = std::move(play)](const AudioBlock&) {
+                const PlanPass pass(*m_reader);
+                play(pass.plan());
+            } });
+        m_stream->start();
+    }
+    void stopDevice()
+    {
+        m_stream.reset();
+        m_reader.reset();
+    }
+
+    Long deviceBlock = 64;
+    using MD::m_inputMonitoring;
+    using MD::m_ownPreferences;
+
+private:
+    NullDevice& m_device;
+    std::unique_ptr<PlanReader> m_reader;
+    std::unique_ptr<AudioStream> m_stream;
+};
+
+class EngineHost {
+public:
+    EngineHost()
+    {
+        CMDConfiguration::reset();
+        CMDConfiguration::SetGetIntPreferenceCB([this](ESelector selector, int index) {
+            const auto found = preferences.find(selector);
+            return found != preferences.end() ? found->second : selector == kPrefSurroundInput ? index : 0;
+        });
+        CMDPelionInterface::SetAutomationSamplePositionCB([this] { return automationPosition; });
+        CMDPelionInterface::SetGetVirtualInstrumentPrimeDeviceCB([] { return 1; });
+        CMDPelionInterface::SetInitMDAudioUnitPlugInsCB([] { return 1; });
+        CMDPelionInterface::SetNewAudioUnitPlugInCB([this](Long) { return lastPlug = new TestPlug; });
+    }
+    ~EngineHost()
+    {
+        CMDConfiguration::reset();
+        CMDPelionInterface::SetAutomationSamplePositionCB(nullptr);
+        CMDPelionInterface::SetGetVirtualInstrumentPrimeDeviceCB(nullptr);
+        CMDPelionInterface::SetInitMDAudioUnitPlugInsCB(nullptr);
+        CMDPelionInterface::SetNewAudioUnitPlugInCB(nullptr);
+    }
+
+    std::unique_ptr<NullDriver> makeEngine() { return std::make_unique<NullDriver>(devices.nullDevice()); }
+
+    // The id of the plug-ins above, and the one made last.
+    static constexpr short kTestPlug = 17;
+    TestPlug* lastPlug = nullptr;
+
+    std::map<int, int> preferences { { kPrefNumInstruments, 16 }, { kPrefNumBuses, 4 }, { kPrefNumAuxes, 8 },
+        { kPrefNumSends, 2 } };
+    Long automationPosition = -1;
+    AudioDevices devices;
+};
