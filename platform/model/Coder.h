@@ -82,6 +82,8 @@ public:
 
     // The version that the class had when the archive was written; 0 when the archive does not say.
     virtual int versionForClassName(const QString& className);
+    // The version of the whole file, where its reader has told the coder; else 0.
+    virtual int version() const { return 0; }
     // From here on the archive's class of that name is read as this one.
     virtual void setClassForClassName(const ClassInfo* readAs, const QString& className);
 
@@ -99,6 +101,11 @@ public:
     virtual void openArchiveNamed(const QString&) {}
     virtual void closeArchive() {}
     virtual void encodeExternalObjectForKey(const QVariant& object, const QString& key);
+    template <typename T>
+    void encodeExternalObjectForKey(const std::shared_ptr<T>& object, const QString& key)
+    {
+        encodeExternalObjectForKey(variantOf(object), key);
+    }
     virtual QVariant decodeExternalObjectForKey(const QString& key);
     virtual void encodeExternalCollectionForKey(const QVariant& collection, const QString& key);
     virtual QVariant decodeExternalCollectionForKey(const QString& key);

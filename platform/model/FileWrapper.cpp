@@ -111,6 +111,17 @@ std::shared_ptr<FileWrapper> FileWrapper::member(const QString& name) const
     return found == m_members.end() ? nullptr : found->second;
 }
 
+std::shared_ptr<FileWrapper> FileWrapper::memberWithEquivalentName(const QString& name) const
+{
+    if (auto same = member(name))
+        return same;
+    const auto wanted = name.normalized(QString::NormalizationForm_C);
+    for (const auto& [each, member] : m_members)
+        if (each.normalized(QString::NormalizationForm_C) == wanted)
+            return member;
+    return nullptr;
+}
+
 QString FileWrapper::add(const QString& preferredName, std::shared_ptr<FileWrapper> member)
 {
     const auto wanted = fileName(preferredName);

@@ -28,6 +28,8 @@ public:
     const std::map<QString, std::shared_ptr<FileWrapper>>& members() const { return m_members; }
     // None when there is no member of that name.
     std::shared_ptr<FileWrapper> member(const QString& name) const;
+    // The same for a name whose accented letters may be stored in another form, as some disks do.
+    std::shared_ptr<FileWrapper> memberWithEquivalentName(const QString& name) const;
     // Answers the name that the member got: the preferred one, made fit for a file and different from all others, also
     // on disks where upper and lower case are the same.
     QString add(const QString& preferredName, std::shared_ptr<FileWrapper> member);

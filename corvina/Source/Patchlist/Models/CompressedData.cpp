@@ -1,0 +1,46 @@
+#include "corvina/Source/Patchlist/Models/CompressedData.h"
+
+#include <new>
+
+#include "frameworks/KxCore/core/Compression.h"
+#include "platform/model/Coder.h"
+#include "platform/model/FileWrapper.h"
+
+namespace {
+
+std::span<const uint8_t> bytesOf(const QByteArray& data)
+{
+    return { reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size()) };
+}
+
+QByteArray arrayOf(const std::vector<uint8_t>& bytes)
+{
+    return QByteArray(reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size()));
+}
+
+}  // namespace
+
+QByteArray compressed(const QByteArray& data)
+{
+    try {
+        return arrayOf(compressedData(bytesOf(data)));
+    } catch (const std::bad_alloc&) {
+        throw ArchiveError(QStringLiteral("There is not enough memory to compress the data."));
+    }
+}
+
+std::optional<QByteArray> decompressed(const QByteArray& data)
+{
+    const auto bytes = decompressedData(bytesOf(data));
+    return bytes ? std::optional(arrayOf(*bytes)) : std::nullopt;
+}
+
+std::optional<QByteArray> dataOfMember(const FileWrapper& package, const QString& compressedName, const QString& plainName)
+{
+    if (const auto member = package.member(compressedName); member && !member->isDirectory())
+        if (auto data = decompressed(member->contents()))
+            return data;
+    if (const auto member = package.member(plainName); member && !member->isDirectory())
+        return member->contents();
+    return std::nullopt;
+}

@@ -1,0 +1,16 @@
+#include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
+
+#include "platform/model/Coder.h"
+
+void WsExternalObjectReference::encodeWithCoder(Coder& coder) const
+{
+    coder.encodeObjectForKey(m_identity, "identity");
+    coder.encodeObjectForKey(m_className, "className");
+}
+
+std::shared_ptr<Object> WsExternalObjectReference::initWithCoder(Coder& coder)
+{
+    m_identity = coder.decodeObjectForKey("identity");
+    m_className = coder.decodeObjectForKey("className").toString();
+    return self(this);
+}
