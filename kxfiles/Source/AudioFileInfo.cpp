@@ -83,14 +83,19 @@ void setDefaultChannels(AudioFileInfo& info)
     }
 }
 
-bool isCompressedType(uint32_t fileType)
+// True for formats that only the streaming layer could read. Played as raw samples they would be loud noise.
+bool isOfOtherFormat(CFileIO& file)
 {
-    constexpr uint32_t kCompressed[]
-        = {fourCC("MPG3"), fourCC("mpg4"), fourCC("M4A "), fourCC("adts"), fourCC("ac-3")};
-    return std::ranges::find(kCompressed, fileType) != std::end(kCompressed);
+    constexpr std::string_view kStarts[] = {"fLaC", "OggS", "RF64", "riff", "wvpk", "ID3"};
+    constexpr uint32_t kTypes[] = {fourCC("MPG3"), fourCC("mpg4"), fourCC("M4A "), fourCC("adts"), fourCC("ac-3")};
+    std::array<char, 8> start {};
+    file.Read(start.data(), 0, int32_t(start.size()));
+    const std::string_view text(start.data(), start.size());
+    return std::ranges::any_of(kStarts, [text](auto known) { return text.starts_with(known); })
+        || text.ends_with("ftyp") || std::ranges::find(kTypes, CFileUtilFileType(file)) != std::end(kTypes);
 }
 
-// Files without a header that is known here: raw samples, unless the streaming layer or the file's type knows better.
+// Files without a header that is known here: raw samples, unless they are of a format that only streams can read.
 bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
 {
     AudioFileInfo streamed = reading.info;
@@ -99,7 +104,7 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
         return true;
     }
     reading.info.dataFormat = fourCC("NONE");
-    return !isCompressedType(CFileUtilFileType(reading.file));
+    return !isOfOtherFormat(reading.file);
 }
 
 bool hasFloatSamples(const AudioFileInfo& info)

@@ -95,10 +95,10 @@ TEST(FilesOfOtherPrograms, keepKeysLoopsAndFloats)
     EXPECT_EQ(info.numFrames, 1000);
 }
 
-TEST(FilesOfOtherPrograms, areNotTakenForSamplesWhenCompressed)
+TEST(FilesOfOtherPrograms, areNotTakenForRawSamples)
 {
     const TemporaryFolder folder;
-    const auto names = { "a.mp3", "a.m4a", "a.mp4", "a.aac", "a.ac3", "a.wav" };
+    const auto names = { "a.mp3", "a.m4a", "a.aac", "a.ac3", "a.flac", "a.ogg", "a.w64", "a.wav" };
     std::string command = "ffmpeg -v error -f lavfi -i sine=duration=0.1";
     for (const std::string name : names)
         command += std::string(name == "a.wav" ? " -c:a pcm_alaw " : " ") + (folder.path() / name).string();
