@@ -52,8 +52,9 @@ void takeRegion(AudioFileReading& reading, const StoredRegion& stored)
     region.start = int32_t(stored.start);
     region.length = int32_t(end - stored.start);
     region.syncOffset = int32_t(std::clamp(stored.sync, stored.start, end) - stored.start);
-    region.sourceTimestamp = std::max<int64_t>(stored.sourceTimestamp, 0);
-    region.timestamp = stored.timestamp > 0 ? stored.timestamp : region.sourceTimestamp;
+    const int64_t sourceTimestamp = std::max<int64_t>(stored.sourceTimestamp, 0);
+    region.sourceTimestamp = sourceTimestamp;
+    region.timestamp = stored.timestamp > 0 ? stored.timestamp : sourceTimestamp;
     copyText(region.name, stored.name);
     reading.wanted.put(eGetRegions, index, region);
     if (info.regionLength == 0) {

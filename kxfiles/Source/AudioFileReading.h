@@ -115,9 +115,7 @@ double decimalValue(std::string_view text);
 template <size_t Size>
 void copyText(char (&to)[Size], std::string_view text)
 {
-    const size_t length = std::min(text.size(), Size - 1);
-    std::memcpy(to, text.data(), length);
-    to[length] = '\0';
+    to[text.copy(to, Size - 1)] = '\0';
 }
 
 // The bus format of a set of speakers, and the channel ID of each; the further entries become kChannelNone. An unknown set

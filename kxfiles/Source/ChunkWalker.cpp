@@ -4,7 +4,7 @@ std::vector<uint8_t> HeldChunk::read(CFileIO& file) const
 {
     constexpr int64_t kLargest = 32 << 20;
     std::vector<uint8_t> data(size_t(std::min(dataSize, kLargest)));
-    if (file.Read(data.data(), dataPosition, int32_t(data.size())) != kFileOk)
+    if (!data.empty() && file.Read(data.data(), dataPosition, int32_t(data.size())) != kFileOk)
         data.clear();
     return data;
 }

@@ -205,13 +205,13 @@ Walk AIFFReader::takeCommon()
 Walk AIFFReader::updateCommon(uint16_t channels)
 {
     const auto& update = *m_reading.update;
-    bool written = true;
-    if (update.numChannels != 0 && update.numChannels != channels) {
-        written = m_chunk.changeField<uint16_t>(0, uint16_t(update.numChannels));
-    } else {
-        const auto addedFrames = uint32_t(framesInBytes(m_info, update.addedBytes));
-        written = m_chunk.changeField<uint32_t>(2, m_chunk.field<uint32_t>(2) + addedFrames);
-    }
+    const int64_t newChannels = update.numChannels != 0 ? update.numChannels : channels;
+    const int bytesPerSample = (m_info.bitDepth + 7) / 8;
+    if (newChannels <= 0 || bytesPerSample <= 0)
+        return Walk::Continue;
+    const int64_t samples = int64_t(m_chunk.field<uint32_t>(2)) * channels + update.addedBytes / bytesPerSample;
+    bool written = m_chunk.changeField<uint16_t>(0, uint16_t(newChannels))
+        && m_chunk.changeField<uint32_t>(2, uint32_t(samples / newChannels));
     if (written && update.sampleRate != 0) {
         uint8_t rate[10];
         storeExtendedRate(rate, update.sampleRate);
