@@ -12,8 +12,8 @@
 
 class DelayedCalls {
 public:
-    // Runs `call` once after that many seconds, or with 0 at the next turn of the event loop; also while a dialog is open.
-    // Calls asked for under the same name all run.
+    // Runs `call` once after that many seconds, or with 0 at the next turn of the event loop; also while a dialog is
+    // open. Calls asked for under the same name all run.
     void perform(const QString& operation, double seconds, std::function<void()> call);
 
     // Drops the calls that wait under that name, or all.

@@ -35,8 +35,9 @@ public:
             return;
         }
         // A timer starts on the thread that it is to fire on.
-        const auto start = [application, delay, call = std::move(call)] {
-            QTimer::singleShot(std::chrono::ceil<std::chrono::milliseconds>(delay), Qt::PreciseTimer, application, call);
+        const auto time = std::chrono::ceil<std::chrono::milliseconds>(delay);
+        const auto start = [application, time, call = std::move(call)] {
+            QTimer::singleShot(time, Qt::PreciseTimer, application, call);
         };
         if (QThread::currentThread() == application->thread())
             start();

@@ -41,9 +41,8 @@ struct NotificationCenter::Observers {
         std::unique_lock lock(mutex);
         observer->hasEnded = true;
         std::erase(byName[name], observer);
-        callEnded.wait(lock, [&] {
-            return std::ranges::all_of(observer->callers, [](auto thread) { return thread == std::this_thread::get_id(); });
-        });
+        const auto isOurs = [self = std::this_thread::get_id()](auto thread) { return thread == self; };
+        callEnded.wait(lock, [&] { return std::ranges::all_of(observer->callers, isOurs); });
     }
 };
 

@@ -30,7 +30,8 @@ public:
     {
     }
     template <std::derived_from<Object> T>
-    NotificationSender(const std::shared_ptr<T>& object) : m_address(object.get()), m_object(object.get()), m_owner(object)
+    NotificationSender(const std::shared_ptr<T>& object)
+        : m_address(object.get()), m_object(object.get()), m_owner(object)
     {
     }
     template <std::derived_from<QObject> T>
@@ -74,9 +75,9 @@ public:
     NotificationCenter(const NotificationCenter&) = delete;
     NotificationCenter& operator=(const NotificationCenter&) = delete;
 
-    // Calls `hear` for each notification of that name from that sender, or from any when none is given. Observers may come
-    // and go while a notification is posted: who comes is not told of it, who goes is told no more. Ending an observation
-    // waits for a call that runs on another thread.
+    // Calls `hear` for each notification of that name from that sender, or from any when none is given. Observers may
+    // come and go while a notification is posted: who comes is not told of it, who goes is told no more. Ending an
+    // observation waits for a call that runs on another thread.
     Observation addObserver(const QString& name, const NotificationSender& sender,
         std::function<void(const Notification&)> hear);
     Observation addObserver(const QString& name, std::function<void(const Notification&)> hear)
@@ -85,7 +86,8 @@ public:
     }
 
     // Calls the observers in the order in which they were added, on the calling thread, before it returns.
-    virtual void post(const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {});
+    virtual void post(
+        const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {});
 
 protected:
     void tell(const Notification& notification);
@@ -96,19 +98,20 @@ private:
     std::shared_ptr<Observers> m_observers;
 };
 
-// A centre whose observers are called on one thread only, whoever posts. What another thread posts waits for that thread's
-// event loop, or for deliver(), and is then told in the order in which it was posted.
+// A centre whose observers are called on one thread only, whoever posts. What another thread posts waits for that
+// thread's event loop, or for deliver(), and is then told in the order in which it was posted.
 class ThreadNotificationCenter : public NotificationCenter {
 public:
     ThreadNotificationCenter();
     ~ThreadNotificationCenter() override;
 
-    // The thread on which observers are called; until there is one, everything waits. Called on that thread, and unbind()
-    // at its end.
+    // The thread on which observers are called; until there is one, everything waits. Called on that thread, and
+    // unbind() at its end.
     void bindToCurrentThread();
     void unbind();
 
-    void post(const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {}) override;
+    void post(
+        const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {}) override;
     // Tells what waits. For a bound thread without an event loop, at each of its turns.
     void deliver();
 

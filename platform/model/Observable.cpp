@@ -9,8 +9,8 @@
 #include "platform/base/Log.h"
 #include "platform/model/Key.h"
 
-// One observer of one path. The path's first key belongs to the object; the rest is observed in the objects that the key
-// leads to, by observers of their own.
+// One observer of one path. The path's first key belongs to the object; the rest is observed in the objects that the
+// key leads to, by observers of their own.
 struct Observable::Observer : std::enable_shared_from_this<Observer> {
     Observable* object = nullptr;  // null when the object or the observation has ended
     QString path;

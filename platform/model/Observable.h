@@ -46,10 +46,10 @@ public:
     Observable& operator=(const Observable&) { return *this; }
     virtual ~Observable();
 
-    // Calls `changed` after each change of the path's value, and `willChange` before it, always on the main thread. A path
-    // leads through properties that are an ObjectRef or a pointer, "keyboardLayer.name", and through each member of a
-    // list: "channels.name" is the list of all names. Observers are told in the order in which they came. They may come and go, and the object may end,
-    // while they are told. Main thread only.
+    // Calls `changed` after each change of the path's value, and `willChange` before it, always on the main thread. A
+    // path leads through properties that are an ObjectRef or a pointer, "keyboardLayer.name", and through each member
+    // of a list: "channels.name" is the list of all names. Observers are told in the order in which they came. They may
+    // come and go, and the object may end, while they are told. Main thread only.
     Observation observe(const QString& path, std::function<void(const Change&)> changed,
         std::function<void()> willChange = {});
 

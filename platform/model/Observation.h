@@ -1,5 +1,5 @@
-// What an observer holds while it wants to be told: of changed values, of notifications, of changed files. The observation
-// ends with this object, which may outlive what is observed.
+// What an observer holds while it wants to be told: of changed values, of notifications, of changed files. The
+// observation ends with this object, which may outlive what is observed.
 #pragma once
 
 #include <functional>

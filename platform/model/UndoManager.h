@@ -1,5 +1,5 @@
-// Takes back what the user did, one action at a time, and does it again. A setter registers the call that restores the old
-// value before it stores the new one:
+// Takes back what the user did, one action at a time, and does it again. A setter registers the call that restores the
+// old value before it stores the new one:
 //
 //     void WsPatch::setTempo(double tempo)
 //     {
@@ -10,9 +10,9 @@
 //
 // The same call runs for undo and registers in its turn the way back, which is the redo.
 //
-// Everything registered in the course of one user action is one step of undo. The action ends when the event loop that it
-// came from gets control back and no mouse button is down, so a dialog within it does not end it, and a drag is one action.
-// Main thread only.
+// Everything registered in the course of one user action is one step of undo. The action ends when the event loop that
+// it came from gets control back and no mouse button is down, so a dialog within it does not end it, and a drag is one
+// action. Main thread only.
 #pragma once
 
 #include <QObject>
@@ -67,7 +67,8 @@ public:
     void beginUndoGrouping();
     void endUndoGrouping();
     int groupingLevel() const { return int(m_groups.size()); }
-    // Takes back what was registered since the group began that has just ended, as though it had never been: no redo is left.
+    // Takes back what was registered since the group began that has just ended, as though it had never been: no redo is
+    // left.
     void undoNestedGroup();
     // While off, a group that begins is an action by itself and not part of the user action under way.
     void setGroupsByEvent(bool on) { m_groupsByEvent = on; }
@@ -79,7 +80,8 @@ public:
 
     void removeAllActions();
 
-    // Tells where the document stands: a number that undo and redo bring back, and that no other change ever gives again.
+    // Tells where the document stands: a number that undo and redo bring back, and that no other change ever gives
+    // again.
     qint64 state() const { return m_state; }
 
 signals:

@@ -59,7 +59,8 @@ Setting UserSettings::setting(const QString& key) const
 void UserSettings::setValue(const QVariant& value, const QString& key)
 {
     // One value that the file cannot hold would keep all others from being saved.
-    if (value.isValid() && !satisfied(!writePropertyList(value, PropertyListFormat::Binary).isEmpty(), "a value to store"))
+    const bool canBeStored = !value.isValid() || !writePropertyList(value, PropertyListFormat::Binary).isEmpty();
+    if (!satisfied(canBeStored, "canBeStored"))
         return;
     willChange(key);
     bool wasSaved = false;

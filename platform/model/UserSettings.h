@@ -5,8 +5,8 @@
 //     const double delay = settings.doubleForKey("autosavingDelay");
 //     m_observation = settings.observe("ShowSignalFlow", [this](const auto&) { update(); });
 //
-// Values are what a property list holds: truth values, numbers, texts, bytes, dates, lists and maps. From any thread but
-// those that play; observers are told on the main thread.
+// Values are what a property list holds: truth values, numbers, texts, bytes, dates, lists and maps. From any thread
+// but those that play; observers are told on the main thread.
 #pragma once
 
 #include <QMutex>
@@ -22,14 +22,14 @@ public:
     // Those of the program. They stand in memory until the program opens its file, so tests never touch the user's.
     static UserSettings& standard();
 
-    // Reads the user's values from the file, and stores them there from now on. A file that cannot be read is kept under
-    // another name.
+    // Reads the user's values from the file, and stores them there from now on. A file that cannot be read is kept
+    // under another name.
     void open(const QString& path);
     // Adds to the defaults; a key that is there already gets the new value.
     void registerDefaults(const QVariantMap& defaults);
 
-    // The user's value, else the default, else none. The typed reads take one for the other where it makes sense: the text
-    // "YES" is true, "12" is 12, 2.9 is 2; what cannot be read so is false, 0 or empty.
+    // The user's value, else the default, else none. The typed reads take one for the other where it makes sense: the
+    // text "YES" is true, "12" is 12, 2.9 is 2; what cannot be read so is false, 0 or empty.
     QVariant value(const QString& key) const;
     bool boolForKey(const QString& key) const { return setting(key).toBool(); }
     int intForKey(const QString& key) const { return setting(key).toInt(); }

@@ -1,5 +1,5 @@
-// An identity made of one text, normally a new UUID. Identities are keys of dictionaries and members of sets; they never
-// change and may be read from any thread. They are shared, not copied.
+// An identity made of one text, normally a new UUID. Identities are keys of dictionaries and members of sets; they
+// never change and may be read from any thread. They are shared, not copied.
 #pragma once
 
 #include <QString>

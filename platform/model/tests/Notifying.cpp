@@ -11,7 +11,9 @@ namespace {
 struct Notifying : testing::Test {
     auto hear(const QString& name)
     {
-        return [this, name](const Notification& notification) { heard.append(name + notification.userInfo["n"].toString()); };
+        return [this, name](const Notification& notification) {
+            heard.append(name + notification.userInfo["n"].toString());
+        };
     }
     QStringList take() { return std::exchange(heard, {}); }
 
@@ -45,7 +47,9 @@ TEST_F(Notifying, takesNoOtherObjectForASenderThatHasGone)
 {
     // The second object is made in the very place of the first.
     alignas(Object) std::byte place[sizeof(Object)];
-    const auto make = [&] { return std::shared_ptr<Object>(new (place) Object, [](Object* last) { last->~Object(); }); };
+    const auto make = [&] {
+        return std::shared_ptr<Object>(new (place) Object, [](Object* last) { last->~Object(); });
+    };
     auto first = make();
     const auto observation = center.addObserver("Changed", first, hear("first"));
     first.reset();

@@ -78,7 +78,9 @@ public:
 struct Log {
     std::function<void(const Observable::Change&)> hear()
     {
-        return [this](const Observable::Change& change) { lines.append(text(change.oldValue) + ">" + text(change.newValue)); };
+        return [this](const Observable::Change& change) {
+            lines.append(text(change.oldValue) + ">" + text(change.newValue));
+        };
     }
     QStringList take() { return std::exchange(lines, {}); }
     static QString text(const QVariant& value)
@@ -205,8 +207,8 @@ TEST(Observing, readsAndWritesValuesByName)
     Controller controller;
     EXPECT_TRUE(controller.setValueForKey("Keys", "title"));
     EXPECT_EQ(controller.valueForKey("title"), "Keys");
-    EXPECT_EQ(Observable::valueForPath(QVariantMap {{"owner", QVariant::fromValue<QObject*>(&controller)}}, "owner.title"),
-        "Keys");
+    const QVariantMap row {{"owner", QVariant::fromValue<QObject*>(&controller)}};
+    EXPECT_EQ(Observable::valueForPath(row, "owner.title"), "Keys");
 }
 
 }  // namespace

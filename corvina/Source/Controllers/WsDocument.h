@@ -1,0 +1,76 @@
+// A concert that is open: it owns everything that makes up the running concert, from the tree of nodes to the engine.
+// Main thread only.
+#pragma once
+
+#include <QVariantMap>
+#include <memory>
+#include <unordered_map>
+
+#include "platform/model/Observable.h"
+#include "platform/ui/Document.h"
+
+class WsAbstractNode;
+class WsConcert;
+class WsControllerEventManager;
+class WsCorvinaController;
+class WsCorvinaEngine;
+class WsMainWindowController;
+class WsMixerModel;
+class WsNodeEngine;
+class WsWorkspaceManager;
+
+class WsDocument : public Document, public Observable {
+    Q_OBJECT
+public:
+    WsDocument();
+    ~WsDocument() override;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    QString displayName() const override;
+    void makeWindowControllers() override;
+    void close() override;
+
+    // The parts of the concert; null before they are made and after the document has closed.
+    const std::shared_ptr<WsConcert>& concert() const { return m_concert; }
+    const std::shared_ptr<WsMixerModel>& mixerModel() const { return m_mixerModel; }
+    const std::shared_ptr<WsWorkspaceManager>& workspaceManager() const { return m_workspaceManager; }
+    const std::shared_ptr<WsControllerEventManager>& controllerEventManager() const { return m_controllerEventManager; }
+    const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
+    const std::shared_ptr<WsCorvinaController>& corvinaController() const { return m_corvinaController; }
+    WsMainWindowController* mainWindowController() const { return m_mainWindowController; }
+
+    // Which node of the model belongs to a node of the engine. The nodes themselves keep this up to date.
+    void setNodeForEngineNode(const std::shared_ptr<WsAbstractNode>& node, const std::shared_ptr<WsNodeEngine>& twin);
+    void removeEngineNode(const std::shared_ptr<WsNodeEngine>& twin);
+    std::shared_ptr<WsAbstractNode> nodeFromEngineNode(const std::shared_ptr<WsNodeEngine>& twin) const;
+
+    // Dirty: closing asks whether to save. Changes that register undo make the document dirty by themselves; others call
+    // setDirty(). Half dirty: there is something to save, but nothing worth asking for, such as the window's place.
+    void setDirty(bool dirty);
+    bool isDirty() const { return isDocumentEdited(); }
+    void setHalfDirty(bool halfDirty) { m_isHalfDirty = halfDirty; }
+    bool isHalfDirty() const { return m_isHalfDirty; }
+    bool canBeSaved() const { return isDirty() || isHalfDirty(); }
+
+    // The state of windows and views, which is saved with the concert. Setting a value makes the document half dirty.
+    QVariant docValueForKey(const QString& key) const { return m_windowProperties.value(key); }
+    void setDocValueForKey(const QVariant& value, const QString& key);
+
+    // Channels ask this before they announce changes.
+    void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
+    bool willPostNotifications() const { return m_shouldNotify; }
+
+private:
+    std::shared_ptr<WsConcert> m_concert;
+    std::shared_ptr<WsMixerModel> m_mixerModel;
+    std::shared_ptr<WsWorkspaceManager> m_workspaceManager;
+    std::shared_ptr<WsControllerEventManager> m_controllerEventManager;
+    std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;
+    std::shared_ptr<WsCorvinaController> m_corvinaController;
+    WsMainWindowController* m_mainWindowController = nullptr;  // owned with the other window controllers
+
+    std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;
+    QVariantMap m_windowProperties;
+    bool m_isHalfDirty = false;
+    bool m_shouldNotify = true;
+};

@@ -1,0 +1,58 @@
+#include "platform/ui/WindowController.h"
+
+#include <QEvent>
+
+#include "platform/ui/Document.h"
+
+WindowController::WindowController(std::unique_ptr<QWidget> window) : m_window(std::move(window))
+{
+    m_window->installEventFilter(this);
+}
+
+WindowController::~WindowController() = default;
+
+Document* WindowController::document() const
+{
+    return m_document;
+}
+
+void WindowController::setDocument(Document* document)
+{
+    if (m_document)
+        m_document->disconnect(this);
+    m_document = document;
+    if (!document)
+        return;
+    connect(document, &Document::displayNameChanged, this, &WindowController::synchronizeWindowTitleWithDocumentName);
+    connect(document, &Document::editedChanged, this,
+        [this] { m_window->setWindowModified(m_document->isDocumentEdited()); });
+    synchronizeWindowTitleWithDocumentName();
+    m_window->setWindowModified(document->isDocumentEdited());
+}
+
+void WindowController::synchronizeWindowTitleWithDocumentName()
+{
+    // Qt shows the change mark in place of [*]; it is doubled to stand for itself.
+    m_window->setWindowTitle(m_document->displayName().replace("[*]", "[*][*]") + "[*]");
+}
+
+void WindowController::showWindow()
+{
+    m_window->show();
+    m_window->raise();
+    m_window->activateWindow();
+}
+
+void WindowController::closeAndDelete()
+{
+    m_window->removeEventFilter(this);
+    m_window->close();
+    deleteLater();  // the window may be handling its close button just now
+}
+
+bool WindowController::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (receiver == m_window.get() && event->type() == QEvent::Close && m_document && shouldCloseDocument())
+        m_document->close();
+    return false;
+}

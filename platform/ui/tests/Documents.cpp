@@ -1,0 +1,127 @@
+#include "platform/ui/Document.h"
+
+#include <gtest/gtest.h>
+
+#include <QTest>
+
+#include "platform/ui/WindowController.h"
+
+namespace {
+
+struct MainWindow : WindowController {
+    MainWindow() : WindowController(std::make_unique<QWidget>()) {}
+    bool shouldCloseDocument() const override { return true; }
+};
+
+struct Documents : testing::Test {
+    void edit()
+    {
+        undo()->registerUndo([this] { edit(); });
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);  // ends the user action
+    }
+    UndoManager* undo() { return document.undoManager(); }
+
+    Document document;
+};
+
+TEST_F(Documents, isUnchangedExactlyWhereItWasSaved)
+{
+    using Kind = Document::ChangeKind;
+    int changes = 0;
+    QObject::connect(&document, &Document::editedChanged, [&] { ++changes; });
+    struct Step {
+        const char* what;
+        std::function<void()> run;
+        bool isEdited;
+    };
+    const Step steps[] = {
+        {"edit", [&] { edit(); }, true},
+        {"undo", [&] { undo()->undo(); }, false},
+        {"redo", [&] { undo()->redo(); }, true},
+        {"save", [&] { document.updateChangeCount(Kind::Cleared); }, false},
+        {"undo what was saved", [&] { undo()->undo(); }, true},
+        {"another edit in its place", [&] { edit(); }, true},
+        {"save again", [&] { document.updateChangeCount(Kind::Cleared); }, false},
+        {"change without undo", [&] { document.updateChangeCount(Kind::Done); }, true},
+        {"undo something else", [&] { undo()->undo(); }, true},
+        {"redo", [&] { undo()->redo(); }, true},
+        {"take the change back", [&] { document.updateChangeCount(Kind::Undone); }, false},
+        {"forget how to undo", [&] { undo()->removeAllActions(); }, false},
+    };
+    for (const auto& step : steps) {
+        step.run();
+        EXPECT_EQ(document.isDocumentEdited(), step.isEdited) << step.what;
+    }
+    EXPECT_EQ(changes, 8);
+}
+
+TEST_F(Documents, itsWindowShowsNameAndChangeMarkAndClosesIt)
+{
+    auto controller = std::make_unique<MainWindow>();
+    const QPointer<QWidget> window = controller->window();
+    document.addWindowController(std::move(controller));
+    document.showWindows();
+    EXPECT_EQ(window->windowTitle(), "Untitled[*]");
+    document.setFilePath("/tmp/Songs[*].concert");
+    edit();
+    EXPECT_EQ(window->windowTitle(), "Songs[*][*].concert[*]");
+    EXPECT_TRUE(window->isWindowModified());
+
+    int closed = 0;
+    QObject::connect(&document, &Document::closed, [&] { ++closed; });
+    window->close();
+    document.close();
+    EXPECT_EQ(closed, 1);
+    EXPECT_FALSE(window->isVisible());
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    EXPECT_EQ(window, nullptr);
+}
+
+// A knob that sets its value with each move of the mouse, as the program's own do.
+struct Knob : QWidget {
+    void mousePressEvent(QMouseEvent*) override { set(value + 1); }
+    void mouseMoveEvent(QMouseEvent*) override { set(value + 1); }
+    void mouseReleaseEvent(QMouseEvent*) override { set(value + 1); }
+    void set(int next)
+    {
+        undo->registerUndo(this, [old = value](Knob& knob) { knob.set(old); });
+        value = next;
+    }
+    UndoManager* undo = nullptr;
+    int value = 0;
+};
+
+TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
+{
+    Knob knob;
+    knob.undo = undo();
+    knob.resize(100, 100);
+    knob.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&knob));
+    auto* window = knob.windowHandle();
+
+    QTest::mousePress(window, Qt::LeftButton, {}, {10, 10});
+    for (int x = 20; x < 60; x += 10) {
+        QTest::mouseMove(window, {x, 10});
+        QTest::qWait(5);  // the event loop has control while the button is down
+    }
+    QTest::mouseRelease(window, Qt::LeftButton, {}, {60, 10});
+    const int afterDrag = knob.value;
+    EXPECT_GE(afterDrag, 5);
+    // Two clicks that wait already, so that the event loop hands them out in one go.
+    for (int click = 0; click < 2; ++click) {
+        for (const auto type : {QEvent::MouseButtonPress, QEvent::MouseButtonRelease})
+            qt_handleMouseEvent(window, {10, 10}, window->mapToGlobal(QPointF(10, 10)),
+                type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::LeftButton, type, {}, click * 1000);
+    }
+    QTest::qWait(5);
+    ASSERT_EQ(knob.value, afterDrag + 4);
+
+    for (const int value : {afterDrag + 2, afterDrag, 0}) {
+        undo()->undo();
+        EXPECT_EQ(knob.value, value);
+    }
+    EXPECT_FALSE(undo()->canUndo());
+}
+
+}  // namespace
