@@ -15,6 +15,9 @@
 #if defined(__SANITIZE_THREAD__)
 // Qt is not built with the sanitizer, which therefore misses that its event thread has ended before this.
 extern "C" const char* __tsan_default_suppressions() { return "race:QWaitCondition::~QWaitCondition\n"; }
+#elif defined(__SANITIZE_ADDRESS__)
+// What Qt's connection to the session bus keeps until the end.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1\n"; }
 #endif
 
 namespace {
