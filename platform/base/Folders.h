@@ -6,8 +6,8 @@
 
 enum class Domain : uint8_t { User, Machine };
 
-// Where programs keep what supports them, for this user or for all users of the machine. Each program has a folder of its
-// own in there. The folder need not exist.
+// Where programs keep what supports them, for this user or for all users of the machine. Each program has a folder of
+// its own in there. The folder need not exist.
 std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();

@@ -27,8 +27,8 @@ public:
     // Returns when every pass that had begun before the call has ended. Passes that begin later are not waited for.
     // From any thread but those that play, never inside a pass, and without a lock that a pass could wait for.
     void wait();
-    // The same for at most `microseconds`; false when a pass still goes on, such as that of a plug-in that hangs. What was
-    // unlinked must then stay until a later call has answered true.
+    // The same for at most `microseconds`; false when a pass still goes on, such as that of a plug-in that hangs. What
+    // was unlinked must then stay until a later call has answered true.
     [[nodiscard]] bool waitFor(uint64_t microseconds);
 
 private:
@@ -42,8 +42,8 @@ private:
     std::vector<std::shared_ptr<Passes>> m_readers;
 };
 
-// One playing thread as a reader. Made and destroyed on any thread that may lock; used by one thread at a time. A reader
-// that goes counts as passed, also when its thread was stopped inside a pass.
+// One playing thread as a reader. Made and destroyed on any thread that may lock; used by one thread at a time. A
+// reader that goes counts as passed, also when its thread was stopped inside a pass.
 class Reader {
 public:
     explicit Reader(GracePeriod& gracePeriod);

@@ -1,5 +1,5 @@
 // A queue from many threads to one. Items are stored by value in a pool of records that are never freed while the queue
-// lives. No thread ever waits for another: one that is stopped in the middle of an operation holds up nobody.
+// lives. Playing threads and the one that takes never wait: a thread that is stopped while it adds holds up neither.
 //
 //     HandoffQueue<Event> queue(1024);
 //     if (!queue.tryAdd(event)) ...              // a playing thread

@@ -10,8 +10,8 @@
 #include <functional>
 #include <memory>
 
-// Runs `call` on the main thread when its event loop gets control again, and the sooner handed in the sooner. Returns at
-// once. From any thread but those that play.
+// Runs `call` on the main thread when its event loop gets control again, and the sooner handed in the sooner. Returns
+// at once. From any thread but those that play.
 void callOnMainThread(std::function<void()> call);
 
 // Calls `fire` on the main thread every `interval`, from start() on until stop() or the object's end. Main thread only.

@@ -7,9 +7,9 @@
 #include <string_view>
 #include <system_error>
 
-// Writes `data` beside the file at `path`, makes sure that it has reached the disk, and puts it in the file's place, with
-// the old file's permissions. A path that is a symbolic link stays one: the file that it leads to is replaced.
-// Any other answer than success means that nothing has changed. Fails for a file that the user may not write to, and for
+// Writes `data` beside the file at `path`, makes sure that it has reached the disk, and puts it in the file's place,
+// with the old file's permissions. A path that is a symbolic link stays one: the file that it leads to is replaced. Any
+// other answer than success means that nothing has changed. Fails for a file that the user may not write to, and for
 // what is no file. From any thread but those that play.
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data);
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text);

@@ -1,5 +1,5 @@
-// Host times, which MIDI events and the engine carry, are readings of one clock that counts nanoseconds. Code that turns
-// them into a duration says so here.
+// Host times, which MIDI events and the engine carry, are readings of one clock that counts nanoseconds. Code that
+// turns them into a duration says so here.
 #pragma once
 
 #include <cstdint>

@@ -6,8 +6,8 @@
 //     while (auto event = events.dequeueObject())
 //         (*event)->invoke();
 //
-// The queue wakes nobody: its owner posts the semaphore that the taking thread sleeps on. Nothing may add or take while the
-// queue is destroyed; objects that are left in it are let go.
+// The queue wakes nobody: its owner posts the semaphore that the taking thread sleeps on. Nothing may add or take while
+// the queue is destroyed; objects that are left in it are let go.
 #pragma once
 
 #include <cstddef>
@@ -26,9 +26,9 @@ public:
     // Adds at the end. The queue grows when it is full, so that no object is lost. From any thread but those that play.
     void addObject(T object) { m_objects.add(std::move(object)); }
 
-    // Adds at the end without lock or allocation, for the MIDI thread and others that play. False when their room is used
-    // up, which means that the taking thread hangs; the object stays with the caller, who keeps it for a later try or
-    // leaves it to an object that says the same anew.
+    // Adds at the end without lock or allocation, for the MIDI thread and others that play. False when their room is
+    // used up, which means that the taking thread hangs; the object stays with the caller, who keeps it for a later try
+    // or leaves it to an object that says the same anew.
     [[nodiscard]] bool addObjectWhilePlaying(T&& object) { return m_objects.tryAdd(std::move(object)); }
 
     // Takes the oldest object out; nothing when the queue is empty. Only the one thread that takes.
