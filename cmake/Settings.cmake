@@ -17,6 +17,8 @@ add_compile_options(-Wall -Wextra -Wshadow=local -Werror -fno-math-errno)
 set(CORVINA_SANITIZE "" CACHE STRING "Sanitizer to build with: address or thread")
 if(CORVINA_SANITIZE STREQUAL "address")
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
+    # The sanitizer's own code makes the compiler see uninitialised values in the standard library.
+    add_compile_options(-Wno-maybe-uninitialized)
     add_link_options(-fsanitize=address,undefined)
 elseif(CORVINA_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread -fno-omit-frame-pointer)
