@@ -155,12 +155,15 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
 {
     const TemporaryFolder folder;
     const auto path = folder.path() / "Live.concert";
+    const auto start = std::chrono::steady_clock::now();
     ASSERT_FALSE(numberedPackage(0).write(QString::fromStdString(path)));
+    const std::chrono::duration<double> timeOfSave = std::chrono::steady_clock::now() - start;
 
+    // Until a good number of saves were cut off, and some were not.
     std::mt19937 random(1);
-    int last = 0, kills = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (std::chrono::steady_clock::now() < end) {
+    std::uniform_real_distribution<> part(0, 3);
+    int last = 0;
+    for (int kills = 0; kills < 30 || last < 5; ++kills) {
         const pid_t child = fork();
         ASSERT_GE(child, 0);
         if (child == 0) {
@@ -170,7 +173,7 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
                 if (numberedPackage(number).write(QString::fromStdString(path)))
                     _exit(1);
         }
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
+        std::this_thread::sleep_for(timeOfSave * part(random));
         kill(child, SIGKILL);
         int status = 0;
         waitpid(child, &status, 0);
@@ -182,10 +185,7 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
         ASSERT_TRUE(number) << "the package is a mixture";
         ASSERT_GE(*number, last);
         last = *number;
-        ++kills;
     }
-    EXPECT_GT(last, 0);
-    EXPECT_GT(kills, 10);
     ASSERT_FALSE(numberedPackage(last).write(QString::fromStdString(path)));
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "the next save clears up";
 }
