@@ -1,0 +1,38 @@
+#include "kxaudioengine/Engine/SampleLoops.h"
+
+#include <algorithm>
+#include <bit>
+
+float peakOf(const float* samples, Long frames)
+{
+    // Without their sign, floats have the order of their bits, and whole numbers are what the compiler can compare in
+    // any order.
+    int32_t peak = 0;
+    for (Long i = 0; i < frames; ++i)
+        peak = std::max(peak, std::bit_cast<int32_t>(samples[i]) & INT32_MAX);
+    return std::bit_cast<float>(peak);
+}
+
+void add(float* __restrict to, const float* __restrict from, Long frames, float gain)
+{
+    for (Long i = 0; i < frames; ++i)
+        to[i] += from[i] * gain;
+}
+
+void add(float* __restrict to, const float* __restrict from, Long frames, GainRamp ramp)
+{
+    for (Long i = 0; i < frames; ++i)
+        to[i] += from[i] * ramp.at(i + 1);
+}
+
+void scale(float* samples, Long frames, float gain)
+{
+    for (Long i = 0; i < frames; ++i)
+        samples[i] *= gain;
+}
+
+void scale(float* samples, Long frames, GainRamp ramp)
+{
+    for (Long i = 0; i < frames; ++i)
+        samples[i] *= ramp.at(i + 1);
+}
