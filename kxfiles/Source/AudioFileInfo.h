@@ -91,7 +91,8 @@ enum eGetDataType : int32_t {
     eGetRegions = 11        // AudioFileRegion, numRegions
 };
 
-// The records lie in the buffer without gaps; their sizes are part of the protocol.
+// The records lie in the buffer without gaps, and their sizes are part of the protocol. Their 64-bit fields may lie at any
+// multiple of 4: copy them, and take no references.
 #pragma pack(push, 4)
 struct AudioFileMarker {
     int32_t position = 0;  // frames

@@ -2,6 +2,7 @@
 
 #include <random>
 
+#include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/tests/AudioChunks.h"
 #include "platform/base/Log.h"
 
@@ -66,6 +67,8 @@ void expectSoundDescription(const CFileRef& file, int64_t size)
         std::vector<uint8_t> room(300);
         GetAudioFileInfo(file, &info, room.data(), int32_t(room.size()), type);
     }
+    UpdateAudioFileHeader(file, 8, 1, 48000, &info);
+    EXPECT_EQ(CFileUtilFileSize(file, false), size) << "only the header is written";
 }
 
 class DamagedAudioFiles : public testing::TestWithParam<std::string (*)()> {

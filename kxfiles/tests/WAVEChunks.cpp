@@ -65,7 +65,7 @@ TEST(WAVEChunks, formats)
         {"float", waveFormat(3, 2, 32, 8000), 0, 0, 3, 18, true, kBusStereo, {0, 1, 0, 0, 0, 0, 0, 0}},
         {"three channels", waveFormat(1, 3, 16, 8000), 0, 0, 0, 24, false, kBusUnknown, {11, 11, 11, 0, 0, 0, 0, 0}},
         {"5.1", extensible(6, 24, 24, 0x3F, 1), 0, 0, 0, 8, false, kBus5_1, {0, 1, 7, 8, 4, 5, 11, 11}},
-        {"5.1 with side speakers", extensible(6, 32, 32, 0x60F, 3), 0, 0, 3, 6, true, kBus5_1, {0, 1, 7, 8, 4, 5, 0, 0}},
+        {"5.1 with side speakers", extensible(6, 32, 32, 0x60F, 3), 0, 0, 3, 6, true, kBus5_1, {0, 1, 7, 8, 4, 5, 11, 11}},
         {"7.1", extensible(8, 16, 16, 0x63F, 1), 0, 0, 0, 9, false, kBus7_1, {0, 1, 7, 8, 4, 5, 2, 3}},
         {"compressed", waveFormat(17, 1, 4, 8000), -50, -2, 17, 0, false, kBusMono, {0, 0, 0, 0, 0, 0, 0, 0}},
         {"too many channels", waveFormat(1, 257, 16, 8000), -50, -3, 0, 0, false, kBusMono, {0, 0, 0, 0, 0, 0, 0, 0}},
