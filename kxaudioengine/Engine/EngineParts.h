@@ -58,6 +58,8 @@ struct EngineState {
     std::array<std::atomic<Long>, kNumLevels> levelPos {};
     std::array<std::atomic<Long>, kNumLevels> levelScheduled {};
     std::array<Relaxed<Long>, kNumLevels> levelTrigger {};
+    // Levels that kept the next one waiting.
+    std::array<std::atomic<bool>, kNumLevels> levelLate {};
     // The device's time and the engine's position at the last output.
     Relaxed<Long> outputTime = 0;
     Relaxed<Long> outputPos = 0;

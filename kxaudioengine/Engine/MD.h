@@ -23,6 +23,8 @@ public:
     MDStream* GetStream(Long kind, Long index) const { return m_parts.streams.find(kind, index); }
     // 0: something changed; the routing is compiled with the next Idle or GetActMeters. Else compiles now what is pending.
     void CompileRouting(int now);
+    // Makes sure that there is an output stream with this index, also beyond the device's.
+    void makeOutput(Long index);
     // Where the device is, in frames.
     virtual Long GetDriverLocation();
     // Ticks of 1/60 s.
@@ -127,7 +129,7 @@ private:
     Long endDisposedPlugs();
     void primeInstrumentAndTwin(MDStream& stream);
 
-    RoutingCompiler m_routing { m_parts };
+    RoutingCompiler m_routing { *this };
     ProcessThreads m_threads;
 
     std::vector<std::shared_ptr<MDPlug>> m_plugs;  // that the host has a pointer to

@@ -141,6 +141,14 @@ std::shared_ptr<MDStream> MD::addStream(StreamKind kind, Long index, uint32_t ch
     return stream;
 }
 
+void MD::makeOutput(Long index)
+{
+    if (GetStream(kOutputStream, index))
+        return;
+    if (const auto output = addStream(kOutputStream, index, kMono))
+        MDStreamSetVolume(*output, kUnityLevel, kUnityLevel);
+}
+
 Long MD::Exit()
 {
     m_threads.ExitMPThreads();

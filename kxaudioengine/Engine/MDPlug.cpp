@@ -64,11 +64,11 @@ void MDPlug::SetIO(Long inputs, Long outputs, Long configuration)
     for (Long bus = 0; bus < std::max(numOutputBuses, 1); ++bus) {
         const auto format = TAudioBusFormat(GetBusFormat(configuration, 0, bus));
         outputBusFormat[size_t(bus)] = format;
-        if (format == kBusStereo && channels < 32)
+        if (format == kBusStereo && channels < 63)
             stereoChannels |= uint64_t(3) << channels;
         channels += channelCount(format);
     }
-    stereoOutputMask = uint32_t(stereoChannels);
+    stereoOutputMask = stereoChannels;
     ioConfiguration = configuration;
     outputChannels = channels;
 }

@@ -105,8 +105,8 @@ public:
     std::array<TAudioBusFormat, 2> inputBusFormat {};  // the stream's signal and the side chain
     Long numOutputBuses = 0;
     std::array<TAudioBusFormat, 16> outputBusFormat {};
-    uint32_t extraOutputMask = ~0U;   // bit i: output channel i may feed a stream or be mixed into the main output
-    uint32_t stereoOutputMask = ~0U;  // bit i: output channel i belongs to a stereo bus
+    uint64_t extraOutputMask = ~uint64_t(0);   // bit i: output channel i may be mixed into the main output
+    uint64_t stereoOutputMask = ~uint64_t(0);  // bit i: output channel i belongs to a stereo bus
 
     // Its place. Host's thread; playing threads read the RoutingPlan.
     MDStream* stream = nullptr;
@@ -115,7 +115,8 @@ public:
     Long onBus = 0;
     Long engineMark = 0;
     Long latencyPosition = 0;
-    std::shared_ptr<MDDelayLine> bypassDelay;                  // made by the routing compiler
+    std::shared_ptr<MDDelayLine> bypassDelay;                  // this and the next are the routing compiler's
+    uint64_t extraOutputExclude = 3;                           // bit i: a stream hears output channel i
     std::vector<std::shared_ptr<ChannelMemory>> extraOutputs;  // one for each channel after output bus 0
     MDPlug* nodeTwin = nullptr;                                // on another machine
     MDAudioDataProvider* audioDataProvider = nullptr;

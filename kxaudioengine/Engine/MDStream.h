@@ -74,7 +74,9 @@ public:
     void* recordFeederValue = nullptr;
     Long nodeStreamNumber = 0;  // not 0: may be processed on another machine
 
-    // What the last compilation found.
+    // What the last compilation found. The routing compiler's.
+    size_t routingIndex = 0;
+    uint8_t routedLevels = 0;
     bool isLive = false;
     Long lowLatencyOffset = 0;
 

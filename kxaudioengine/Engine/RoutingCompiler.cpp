@@ -1,90 +1,286 @@
 #include "kxaudioengine/Engine/RoutingCompiler.h"
 
 #include <algorithm>
-#include <unordered_map>
 
+#include "kxaudioengine/Engine/CMDConfiguration.h"
+#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/KxAEProfile.h"
+#include "kxaudioengine/Engine/LoadSpread.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "kxaudioengine/Engine/MDDelayLine.h"
 #include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlanWriter.h"
+#include "kxaudioengine/Engine/Selectors.h"
 
 namespace {
 
-// Writes down what playing threads need to know of every stream.
-class PlanWriter {
-public:
-    explicit PlanWriter(const EngineParts& parts) : m_parts(parts) {}
+bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
 
-    std::unique_ptr<RoutingPlan> write()
-    {
-        m_parts.streams.forEach([this](MDStream& stream) { m_sources.push_back(&stream); });
-        m_plan->streams.resize(m_sources.size());
-        for (size_t i = 0; i < m_sources.size(); ++i) {
-            auto& planned = m_plan->streams[i];
-            planned.stream = m_sources[i];
-            m_planned[m_sources[i]] = &planned;
-            m_plan->ofKind[size_t(m_sources[i]->kind)].push_back(&planned);
-            own(m_sources[i]->shared_from_this());
+// Makes `line` a line of this delay, or none. One that plays is never changed: the running plan keeps it.
+void setDelay(std::shared_ptr<MDDelayLine>& line, Long delay, TAudioBusFormat format)
+{
+    if (delay < 1) {
+        line.reset();
+    } else if (!line || line->delay() != delay || line->format() != format) {
+        line = std::make_shared<MDDelayLine>(format);
+        if (line->SetDelay(delay, true) != 0)
+            line.reset();
+    }
+}
+
+// A plug-in's latency as far as it is compensated: at most a second.
+Long latencyOf(MDPlug& plug, Long sampleRate) { return std::clamp(plug.PlugInfo(kInfoLatency), 0, sampleRate); }
+
+Long levelOf(const RoutingNode& node) { return std::max(node.highestLevel(), 0); }
+
+// ---- Latencies ---------------------------------------------------------------------------------------------------------
+
+// The latency that a stream's plug-ins add to the live signal. Tracks and instruments are started earlier instead.
+Long plugLatency(const EngineParts& parts, MDStream& stream)
+{
+    const bool compensated
+        = parts.preferences.compensateAll && stream.kind != kAudioStream && stream.kind != kInstStream;
+    Long sum = 0;
+    for (const auto& plug : stream.chain) {
+        const Long latency = compensated ? latencyOf(*plug, parts.state.sampleRate) : 0;
+        const bool dropsOut = stream.kind == kOutputStream && isOn(kFeatureDSPHost32);
+        if (!dropsOut || plug->flags == 0)
+            sum += latency;
+        setDelay(plug->bypassDelay, dropsOut ? 0 : latency, plug->inputBusFormat[0]);
+    }
+    return sum;
+}
+
+// What an aux on an instrument's extra output hears comes before the instrument's own plug-ins have delayed the rest.
+Long headStart(const EngineParts& parts, MDStream& stream)
+{
+    const auto source = stream.sourcePlug.lock();
+    if (!source || !source->stream)
+        return 0;
+    const bool wholeChain = CMDConfiguration::GetIntPreference(kPrefChainLookAhead, 0) != 0;
+    const auto& chain = source->stream->chain;
+    Long sum = 0;
+    for (auto plug = std::find(chain.begin(), chain.end(), source); plug != chain.end(); ++plug) {
+        const Long latency = latencyOf(**plug, parts.state.sampleRate);
+        if (latency > 0 && !(*plug)->isGenerator) {
+            (*plug)->routingFlags |= 2;
+            sum += (*plug)->flags == 0 ? latency : 0;
         }
-        for (auto& planned : m_plan->streams)
-            describe(planned);
-        return std::move(m_plan);
+        if (!wholeChain)
+            break;
     }
+    return sum;
+}
 
-private:
-    template <typename T>
-    T* own(std::shared_ptr<T> thing)
-    {
-        T* plain = thing.get();
-        if (plain)
-            m_plan->owned.push_back(std::move(thing));
-        return plain;
+// Carries a delay on to all that the stream feeds; each keeps the longest that arrives.
+void delayDestinations(RoutingGraph& graph, const EngineParts& parts, RoutingNode* node, Long delay, Long pass)
+{
+    if (!node)
+        return;
+    node->upstreamDelay = std::max(node->upstreamDelay, delay);
+    if (node->pass == pass)
+        return;
+    node->pass = pass;
+    delay += node->plugLatency;
+    for (const auto& edge : node->edges) {
+        delayDestinations(graph, parts, edge.first, delay, pass);
+        if (edge.second != edge.first)
+            delayDestinations(graph, parts, edge.second, delay, pass);
     }
-
-    const PlannedStream* find(const MDStream* stream) const
-    {
-        const auto place = m_planned.find(stream);
-        return place == m_planned.end() ? nullptr : place->second;
-    }
-
-    void describe(PlannedStream& planned)
-    {
-        MDStream& stream = *planned.stream;
-        planned.kind = stream.kind;
-        planned.index = stream.index;
-        planned.memory = own(stream.memory);
-        planned.input = find(stream.input);
-        planned.linked = find(stream.linked);
-        planned.neighbour = find(m_parts.streams.next(&stream));
-        planned.enabled = stream.enabled;
-        planned.recordEnabled = stream.recordEnabled;
-        planned.monitor = stream.monitor;
-        planned.channelMode = stream.channelMode;
-        planned.freezeState = stream.freezeState;
-
-        for (const auto& plug : stream.chain)
-            planned.chain.push_back({ own(plug), find(plug->sideChainStream.lock().get()), own(plug->bypassDelay), 3 });
-        if (!stream.panChain.empty())
-            planned.panPlug = own(stream.panChain.front());
-        planned.bouncePlug = own(stream.bouncePlug);
-        for (auto& send : stream.sends) {
-            if (send.destination)
-                planned.destinations.push_back({ find(send.destination), find(send.secondDestination), &send.volume,
-                    own(send.delayLine), send.postPan });
+    if (node->stream->kind == kMasterStream && delay > 0) {
+        const uint32_t format = GetChannelIDBitMask(TAudioBusFormat(parts.state.surroundFormat.get()));
+        for (int channel = 0; channel < kNumChannelSlots; ++channel) {
+            if (format & 1U << channel)
+                delayDestinations(graph, parts, graph.surroundOutput(channel), delay, pass);
         }
     }
+}
 
-    const EngineParts& m_parts;
-    std::vector<MDStream*> m_sources;
-    std::unordered_map<const MDStream*, const PlannedStream*> m_planned;
-    std::unique_ptr<RoutingPlan> m_plan = std::make_unique<RoutingPlan>();
-};
+// Holds back what arrives at a destination before the slowest signal does.
+void delaySends(RoutingGraph& graph, const RoutingNode& node)
+{
+    MDStream& stream = *node.stream;
+    // A track that only plays files is read earlier instead.
+    const bool canWait = stream.kind != kAudioStream || stream.channelIDMask || stream.recordEnabled;
+    for (auto& send : stream.sends) {
+        const RoutingNode* destination = graph.find(send.destination);
+        Long delay = 0;
+        if (destination && destination->order >= node.order && canWait)
+            delay = destination->upstreamDelay - node.upstreamDelay - node.plugLatency;
+        const bool panned = !stream.panChain.empty() && send.postPan;
+        setDelay(send.delayLine, delay, panned ? stream.panChain.front()->outputBusFormat[0] : kBusStereo);
+    }
+}
 
 }  // namespace
 
+// ---- Compiling ---------------------------------------------------------------------------------------------------------
+
 void RoutingCompiler::compileIfNeeded()
 {
-    if (!m_pending)
-        return;
+    if (m_pending)
+        compile(false);
+}
+
+void RoutingCompiler::compile(bool rebalance)
+{
     m_pending = false;
-    m_parts.plan.publish(PlanWriter(m_parts).write());
+    auto& parts = m_engine.parts();
+    makeSurroundOutputs();
+
+    RoutingGraph graph(parts);
+    for (RoutingNode* node : graph.sorted()) {
+        node->active = node->levels != 0;
+        if (node->active) {
+            node->plugLatency = plugLatency(parts, *node->stream);
+            node->upstreamDelay = -headStart(parts, *node->stream);
+        }
+    }
+    breakFeedback(graph);
+    const Long totalDelay = compensateLatency(graph);
+
+    RoutingLevels levels = listLevels(graph);
+    spreadLoad(parts, levels, rebalance);
+    auto plan = writePlan(parts, graph, levels);
+    plan->totalDelay = totalDelay;
+    parts.plan.publish(std::move(plan));
+    tellStreams(graph);
+}
+
+// Gives each surround channel the output stream that the host assigned to it.
+void RoutingCompiler::makeSurroundOutputs()
+{
+    if (!isOn(kFeatureSurround))
+        return;
+    for (int channel = 0; channel < kNumChannelSlots; ++channel) {
+        const Long assigned = CMDConfiguration::GetIntPreference(kPrefSurroundOutput, channel);
+        m_engine.makeOutput(assigned < 0 ? 255 : assigned);
+    }
+}
+
+// A stream that feeds one before it is heard one live block later, and so on the live level.
+void RoutingCompiler::breakFeedback(RoutingGraph& graph)
+{
+    const auto& sizes = m_engine.parts().sizes;
+    const Long live = sizes.threadLevels;
+    const Long liveBlock = sizes.levelBlock[size_t(live)];
+    Long pass = 0;
+    for (RoutingNode* node : graph.sorted()) {
+        if (!node->active)
+            continue;
+        for (const auto& edge : node->edges) {
+            const StreamKind kind = edge.first->stream->kind;
+            const bool isBack = edge.first->order < node->order || edge.second->order < node->order;
+            if (!isBack || (kind != kBusStream && kind != kAuxStream))
+                continue;
+            edge.first->delayOffset -= liveBlock;
+            if (edge.second != edge.first) {
+                edge.second->delayOffset = edge.second == edge.first->linked ? edge.first->delayOffset
+                                                                             : edge.second->delayOffset - liveBlock;
+            }
+            if (sizes.levelBlock[size_t(levelOf(*node))] > liveBlock)
+                graph.walk(node, -1000, --pass, live, 0);
+        }
+    }
+}
+
+// Lets all signals arrive at the device together. Answers how long that takes.
+Long RoutingCompiler::compensateLatency(RoutingGraph& graph)
+{
+    auto& parts = m_engine.parts();
+    Long pass = INT32_MIN;
+    for (RoutingNode* node : graph.sorted()) {
+        if (node->active && node->linked)
+            node->linked->plugLatency = node->plugLatency;
+    }
+    for (RoutingNode* node : graph.sorted()) {
+        if (node->active)
+            delayDestinations(graph, parts, node, node->upstreamDelay, ++pass);
+    }
+
+    Long total = 0;
+    for (const RoutingNode* node : graph.sorted()) {
+        if (node->stream->kind != kOutputStream)
+            delaySends(graph, *node);
+        else if (node->active && !node->usedByPlug)
+            total = std::max(total, node->upstreamDelay + node->plugLatency);
+    }
+
+    const RoutingNode* before = nullptr;
+    const Long device = m_engine.DrvGetInfo(kDrvOutputLatency);
+    for (RoutingNode* node : graph.sorted()) {
+        MDStream& stream = *node->stream;
+        if (stream.kind == kOutputStream) {
+            const bool waits = node->active && !node->usedByPlug && !(before && before->linked == node);
+            setDelay(stream.alignmentDelay, waits ? total - node->upstreamDelay - node->plugLatency : 0,
+                node->linked ? kBusStereo : kBusMono);
+        }
+        before = node;
+        if (!node->active)
+            continue;
+
+        Long ahead = device + total - node->upstreamDelay + stream.timeOffset;
+        node->timeOffset = ahead - node->plugLatency;
+        for (const auto& plug : stream.chain) {
+            ahead -= plug->bypassDelay ? plug->bypassDelay->delay() : plug->PlugInfo(kInfoLatency);
+            if (ahead != plug->latencyPosition)
+                plug->SetLatencyPosition(ahead);
+        }
+    }
+    return total;
+}
+
+RoutingLevels RoutingCompiler::listLevels(const RoutingGraph& graph) const
+{
+    RoutingLevels levels;
+    for (RoutingNode* node : graph.sorted()) {
+        MDStream& stream = *node->stream;
+        bool isProcessed = node->active;
+        if (stream.kind == kBusStream)
+            isProcessed = isProcessed && (stream.enabled || stream.bouncePlug);
+        else if (stream.kind == kInputStream && !isOn(kFeatureReducedEngine))
+            isProcessed = isProcessed && (stream.enabled || stream.recordTarget);
+        if (isProcessed)
+            levels[size_t(levelOf(*node))].push_back(node);
+        else
+            stream.meterOut = {};
+    }
+    return levels;
+}
+
+// Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than before.
+void RoutingCompiler::tellStreams(const RoutingGraph& graph)
+{
+    const Long live = m_engine.parts().sizes.threadLevels;
+    bool changed = false;
+    for (const RoutingNode* node : graph.sorted()) {
+        MDStream& stream = *node->stream;
+        const bool isLive = node->active && levelOf(*node) >= live;
+        changed = changed || (stream.kind == kInstStream && isLive != stream.isLive);
+        stream.isLive = isLive;
+        stream.routedLevels = node->levels;
+        stream.isPlanned = node->active;
+    }
+    if (changed && CMDPelionInterface::IsvsongPresent()) {
+        CMDPelionInterface::MDalmmess(kAlmLatencyChanged);
+        CMDPelionInterface::UpdateAudioThruInstParameter();
+    }
+}
+
+void RoutingCompiler::WatchMPLoad()
+{
+    auto& parts = m_engine.parts();
+    if (gCPU2InUse == 0 || parts.state.offlineBounce)
+        return;
+    bool wasLate = false;
+    for (auto& late : parts.state.levelLate)
+        wasLate = late.exchange(false) || wasLate;
+    const uint32_t now = MD::GetTickCount();
+    if (!wasLate && (parts.state.runState == 0 || now - m_lastLoadCheck < 30))
+        return;
+    m_lastLoadCheck = now;
+    if (isUnbalanced(parts))
+        compile(true);
 }
 
 Long CheckForChannelMemory(MDStream& stream, uint32_t channels)

@@ -22,7 +22,7 @@ struct PlannedPlug {
     MDPlug* plug = nullptr;
     const PlannedStream* sideChain = nullptr;
     MDDelayLine* bypassDelay = nullptr;   // the signal's way past the plug-in while it is bypassed
-    uint32_t extraOutputExclude = 3;      // bit i: output channel i feeds a stream and is not mixed into the main output
+    uint64_t extraOutputExclude = 3;      // bit i: a stream hears output channel i; it is not mixed into the main output
 };
 
 struct PlannedDestination {
@@ -84,8 +84,8 @@ struct RoutingPlan {
     // Streams of the surround channels; null where none is assigned.
     std::array<const PlannedStream*, kNumChannelSlots> surroundOutputs {};
     std::array<const PlannedStream*, kNumChannelSlots> surroundInputs {};
+    const PlannedStream* surroundInput = nullptr;  // as a stream's input: all of surroundInputs
 
-    const PlannedStream* realTimeStream = nullptr;  // the bus of a running time stretch
     bool deliversMirrors = false;
     Long totalDelay = 0;  // frames from a live stream to the device, because of plug-ins
 
