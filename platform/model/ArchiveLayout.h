@@ -4,8 +4,8 @@
 //     $top       the values that were encoded outside of any object, by key
 //     $objects   every object once; the first is "$null"
 // A shared or plain object is a dictionary of its fields with a $class; a field holds a number or bytes in place, or an
-// ArchiveUid, the place of another object in $objects. Texts, and numbers that stand as objects, are members of $objects
-// themselves. A class is a dictionary with its $classname and, from itself to the root, its $classes.
+// ArchiveUid, the place of another object in $objects. Texts, and numbers that stand as objects, are members of
+// $objects themselves. A class is a dictionary with its $classname and, from itself to the root, its $classes.
 #pragma once
 
 #include <QString>

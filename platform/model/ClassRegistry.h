@@ -1,6 +1,6 @@
 // The classes that an archive may name. Nothing else in a file can make an object. Each library has one
-// registerClasses() that calls registerClass() and registerValueClass() for its own; a program and a test call it first,
-// from the main thread.
+// registerClasses() that calls registerClass() and registerValueClass() for its own; a program and a test call it
+// first, from the main thread.
 #pragma once
 
 #include <QString>

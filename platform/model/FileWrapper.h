@@ -36,13 +36,14 @@ public:
     // What add() makes of a name that is not taken: without "/", and short enough for all file systems.
     static QString fileName(const QString& name);
 
-    // Reads a file, or a folder with everything in it but symbolic links and devices; null with the error when that fails.
+    // Reads a file, or a folder with everything in it but symbolic links and devices; null with the error when that
+    // fails.
     static std::shared_ptr<FileWrapper> read(const QString& path, std::error_code& error);
 
     // Writes the tree beside what stands at `path` and puts it in that place when it has reached the disk. Any other
     // answer than success means that nothing has changed. A program that is killed meanwhile leaves the old tree or the
-    // new one whole; the next read or write there clears away what else it left. A folder is replaced with everything in
-    // it, whoever wrote that.
+    // new one whole; the next read or write there clears away what else it left. A folder is replaced with everything
+    // in it, whoever wrote that.
     [[nodiscard]] std::error_code write(const QString& path) const;
 
 private:

@@ -79,9 +79,10 @@ quint32 KeyedArchiver::indexOf(const QVariant& value)
 {
     if (!value.isValid())
         return 0;
-    if (++m_depth > archiveLayout::maxDepth)
-        throw ArchiveError(QStringLiteral("The objects lie too deep in each other to be archived."));
+    ++m_depth;
     const auto leave = qScopeGuard([this] { --m_depth; });
+    if (m_depth > archiveLayout::maxDepth)
+        throw ArchiveError(QStringLiteral("The objects lie too deep in each other to be archived."));
 
     const auto type = value.metaType();
     if (type == QMetaType::fromType<ObjectRef>()) {
@@ -126,8 +127,10 @@ quint32 KeyedArchiver::indexOfObject(const std::shared_ptr<Object>& object)
         }
     }
     const auto* info = ClassRegistry::infoOf(*object);
-    if (!info)
-        throw ArchiveError(QStringLiteral("Objects of the class %1 cannot be archived.").arg(ClassRegistry::nameOf(*object)));
+    if (!info) {
+        const auto name = ClassRegistry::nameOf(*object);
+        throw ArchiveError(QStringLiteral("Objects of the class %1 cannot be archived.").arg(name));
+    }
     const auto index = write({});
     m_written.insert(object.get(), { object, index });
     return writeFields(index, *info, [&] { object->encodeWithCoder(*this); });

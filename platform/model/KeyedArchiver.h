@@ -24,7 +24,8 @@ public:
     CoderDelegate* delegate() const override { return m_delegate; }
     virtual void setDelegate(CoderDelegate* delegate) { m_delegate = delegate; }
 
-    // The bytes of the archive, with the versions of the classes in it under "_classVersions". Nothing is encoded after it.
+    // The bytes of the archive, with the versions of the classes in it under "_classVersions". Nothing is encoded after
+    // it.
     QByteArray finishEncoding();
 
     // An archive of one value, which KeyedUnarchiver::unarchivedObject() reads.
@@ -54,6 +55,7 @@ private:
     quint32 indexOfText(const QString& text);
     quint32 indexOfClass(const ClassInfo& info);
 
+    // Add to that list, or fill a place in it, and answer the place.
     quint32 write(const QVariant& content);
     quint32 writeFields(quint32 index, const ClassInfo& info, const std::function<void()>& encode);
     quint32 writeCollection(const char* className, const QVariantList& members, const QVariantList* keys = nullptr);

@@ -1,15 +1,17 @@
-// Both readers are our own, since none at hand has limits: nesting overflows their stack, and lists that refer to each
-// other twice make gigabytes of a hundred bytes.
-#include <QDateTime>
+// These readers are our own, and so are the writers. libplist has no limits: nesting overflows its stack, and lists
+// that refer to each other twice make gigabytes of a hundred bytes; whoever checks that first has read all values
+// already. Its XML has the locale's decimal commas, and loses carriage returns.
 #include <QXmlStreamReader>
 #include <QtEndian>
-#include <cmath>
-#include <cstring>
+#include <algorithm>
+#include <cctype>
+#include <limits>
 #include <vector>
 
 #include "platform/base/Bytes.h"
 #include "platform/model/Coder.h"
 #include "platform/model/PropertyList.h"
+#include "platform/model/ReferenceDate.h"
 
 namespace {
 
@@ -19,11 +21,10 @@ void require(bool condition, const char* problem)
         throw ArchiveError(QString::fromUtf8(problem));
 }
 
-// Dates are stored as seconds since the first day of 2001.
-QDateTime dateFromSeconds(double seconds)
+QVariant reference(quint64 index)
 {
-    require(std::abs(seconds) < 1e12, "A date is out of range.");
-    return QDateTime::fromMSecsSinceEpoch(std::llround((seconds + 978307200) * 1000), Qt::UTC);
+    require(index <= std::numeric_limits<quint32>::max(), "The archive refers to an object that it does not hold.");
+    return QVariant::fromValue(ArchiveUid { quint32(index) });
 }
 
 // Reads each object once, however often it is referred to; the values share their memory.
@@ -99,14 +100,11 @@ private:
                                     : bytes::loadBig<double>(take(at + 1, 8));
             return;
         case 0x3:
-            object.value = dateFromSeconds(bytes::loadBig<double>(take(at + 1, 8)));
+            object.value = date(at + 1);
             return;
-        case 0x8: {
-            const auto index = number(at + 1, low + 1);
-            require(index <= std::numeric_limits<quint32>::max(), "The archive refers to an object that it does not hold.");
-            object.value = QVariant::fromValue(ArchiveUid { quint32(index) });
+        case 0x8:
+            object.value = reference(number(at + 1, low + 1));
             return;
-        }
         default:
             break;
         }
@@ -160,6 +158,13 @@ private:
         const auto low = number(at + 8, 8);
         require(high == 0 || (high == ~0ull && qint64(low) < 0), "The property list holds a number that is too large.");
         return high == 0 && qint64(low) < 0 ? QVariant(low) : QVariant(qint64(low));
+    }
+
+    QDateTime date(quint64 at)
+    {
+        const auto date = dateFromSeconds(bytes::loadBig<double>(take(at, 8)));
+        require(date.has_value(), "The property list holds a date that is out of range.");
+        return *date;
     }
 
     QVariantList list(Object& object, quint64 at, quint64 count, int depth)
@@ -282,11 +287,8 @@ private:
             map.insert(key, value(depth + 1));
         }
         // The form that references of archives have in XML.
-        if (map.size() == 1 && map.firstKey() == QLatin1String("CF$UID")) {
-            const auto index = map.first().toLongLong();
-            if (index >= 0 && index <= std::numeric_limits<quint32>::max())
-                return QVariant::fromValue(ArchiveUid { quint32(index) });
-        }
+        if (map.size() == 1 && map.firstKey() == QLatin1String("CF$UID"))
+            return reference(map.first().toULongLong());
         return map;
     }
 

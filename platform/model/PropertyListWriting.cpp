@@ -1,6 +1,6 @@
-#include <QDateTime>
 #include <QHash>
 #include <QLocale>
+#include <algorithm>
 #include <bit>
 #include <limits>
 #include <vector>
@@ -8,6 +8,7 @@
 #include "platform/model/Coder.h"
 #include "platform/model/Key.h"
 #include "platform/model/PropertyList.h"
+#include "platform/model/ReferenceDate.h"
 
 namespace {
 
@@ -106,7 +107,10 @@ private:
         std::vector<quint32> members;   // of a dictionary first the keys, then the values
     };
 
-    static int sizeOf(quint64 number) { return number <= 0xff ? 1 : number <= 0xffff ? 2 : number <= 0xffffffff ? 4 : 8; }
+    static int sizeOf(quint64 number)
+    {
+        return number <= 0xff ? 1 : number <= 0xffff ? 2 : number <= 0xffffffff ? 4 : 8;
+    }
 
     static void appendNumber(QByteArray& data, quint64 number, int size)
     {
@@ -174,8 +178,7 @@ private:
         switch (kind) {
         case Kind::Text: {
             const auto text = value.toString();
-            const bool isPlain = std::all_of(text.begin(), text.end(), [](QChar letter) { return letter < QChar(128); });
-            if (isPlain)
+            if (std::all_of(text.begin(), text.end(), [](QChar letter) { return letter < QChar(128); }))
                 return head(0x50, text.size()) + text.toLatin1();
             data = head(0x60, text.size());
             for (const auto letter : text)
@@ -203,7 +206,7 @@ private:
             return data;
         case Kind::Date:
             data = QByteArray(1, 0x33);
-            appendNumber(data, std::bit_cast<quint64>(double(value.toDateTime().toMSecsSinceEpoch()) / 1000 - 978307200), 8);
+            appendNumber(data, std::bit_cast<quint64>(secondsOfDate(value.toDateTime())), 8);
             return data;
         case Kind::Uid: {
             const auto index = value.value<ArchiveUid>().index;

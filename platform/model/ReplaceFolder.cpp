@@ -47,7 +47,10 @@ public:
         return folder;
     }
 
-    WorkFolder(WorkFolder&& other) noexcept : m_path(std::move(other.m_path)), m_lock(std::exchange(other.m_lock, -1)) {}
+    WorkFolder(WorkFolder&& other) noexcept
+        : m_path(std::move(other.m_path)), m_lock(std::exchange(other.m_lock, -1))
+    {
+    }
 
     ~WorkFolder()
     {

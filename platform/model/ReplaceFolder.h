@@ -5,9 +5,9 @@
 #include <functional>
 #include <system_error>
 
-// Lets `write` make a new file or folder at the path that it gets, beside what stands at `path`, and puts that in the old
-// one's place when it has reached the disk. A path that is a symbolic link stays one. Any other answer than success means
-// that nothing has changed.
+// Lets `write` make a new file or folder at the path that it gets, beside what stands at `path`, and puts that in the
+// old one's place when it has reached the disk. A path that is a symbolic link stays one. Any other answer than success
+// means that nothing has changed.
 [[nodiscard]] std::error_code replaceFolder(
     const std::filesystem::path& path, const std::function<std::error_code(const std::filesystem::path&)>& write);
 

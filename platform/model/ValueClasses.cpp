@@ -1,29 +1,26 @@
 #include "platform/model/ValueClasses.h"
 
 #include <QColor>
-#include <QDateTime>
 #include <QLocale>
-#include <cmath>
+#include <algorithm>
 
 #include "platform/model/Coder.h"
 #include "platform/model/GeometryText.h"
+#include "platform/model/ReferenceDate.h"
 
 namespace {
 
-// Seconds between the first days of 1970 and of 2001, from which dates are counted.
-constexpr double referenceDate = 978307200;
-
 void encodeDate(const QVariant& date, Coder& coder)
 {
-    coder.encodeDoubleForKey(double(date.toDateTime().toMSecsSinceEpoch()) / 1000 - referenceDate, "NS.time");
+    coder.encodeDoubleForKey(secondsOfDate(date.toDateTime()), "NS.time");
 }
 
 QVariant decodeDate(Coder& coder)
 {
-    const double seconds = coder.decodeDoubleForKey("NS.time");
-    if (!(std::abs(seconds) < 1e12))
+    const auto date = dateFromSeconds(coder.decodeDoubleForKey("NS.time"));
+    if (!date)
         throw ArchiveError(QStringLiteral("The archive holds a date that is out of range."));
-    return QDateTime::fromMSecsSinceEpoch(std::llround((seconds + referenceDate) * 1000), Qt::UTC);
+    return *date;
 }
 
 enum GeometryKind { Point = 1, Size = 2, Rect = 3 };

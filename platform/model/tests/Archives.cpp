@@ -104,7 +104,8 @@ protected:
 };
 
 class ArchivesInBothFormats : public Archives, public testing::WithParamInterface<PropertyListFormat> {};
-INSTANTIATE_TEST_SUITE_P(Archives, ArchivesInBothFormats, testing::Values(PropertyListFormat::Xml, PropertyListFormat::Binary),
+INSTANTIATE_TEST_SUITE_P(Archives, ArchivesInBothFormats,
+    testing::Values(PropertyListFormat::Xml, PropertyListFormat::Binary),
     [](const auto& test) { return test.param == PropertyListFormat::Xml ? "Xml" : "Binary"; });
 
 Dictionary everyKindOfValue()
@@ -123,7 +124,8 @@ Dictionary everyKindOfValue()
         { "no colour", QColor() },
         { "set", QVariant::fromValue(KeySet { "a", "b", "c", Key(std::make_shared<Name>("d")) }) },
         { "registered value", QVariant::fromValue(Signature { 7, { 1, "x" } }) },
-        { "dictionary", QVariant::fromValue(Dictionary { { "$class", 1 }, { std::make_shared<Name>("key"), "value" } }) },
+        { "dictionary",
+            QVariant::fromValue(Dictionary { { "$class", 1 }, { std::make_shared<Name>("key"), "value" } }) },
     };
 }
 
@@ -178,7 +180,7 @@ TEST_P(ArchivesInBothFormats, otherToolsFollowTheReferences)
 {
     const auto data = KeyedArchiver::archivedData(variantOf(exampleGraph(nullptr)), GetParam());
     const TemporaryFolder folder;
-    const auto path = QString::fromStdString(folder.write("a.plist", std::string_view(data.constData(), size_t(data.size()))));
+    const auto path = folder.write("a.plist", std::string_view(data.constData(), size_t(data.size())));
     const QString script = R"(
 import plistlib, subprocess, sys
 def check(archive):
@@ -203,7 +205,7 @@ check(plistlib.load(open(sys.argv[1], 'rb')))
 check(plistlib.loads(subprocess.run(['plistutil', '-i', sys.argv[1]], check=True, capture_output=True).stdout))
 )";
     QProcess process;
-    process.start("python3", { "-c", script, path });
+    process.start("python3", { "-c", script, QString::fromStdString(path) });
     EXPECT_TRUE(process.waitForFinished());
     EXPECT_EQ(process.exitCode(), 0) << process.readAllStandardError().toStdString();
 }
@@ -321,8 +323,9 @@ TEST_F(Archives, whatCannotBeReadBackIsNotWritten)
 TEST_F(Archives, damageIsReportedNotFollowed)
 {
     const auto archive = [](const QVariantList& objects) {
-        return writePropertyList(QVariantMap { { "$top", QVariantMap { { "root", QVariant::fromValue(ArchiveUid { 1 }) } } },
-            { "$objects", QVariantList { "$null" } + objects } }, PropertyListFormat::Binary);
+        const QVariantMap top { { "root", QVariant::fromValue(ArchiveUid { 1 }) } };
+        return writePropertyList(QVariantMap { { "$top", top }, { "$objects", QVariantList { "$null" } + objects } },
+            PropertyListFormat::Binary);
     };
     const auto reference = [](quint32 index) { return QVariant::fromValue(ArchiveUid { index }); };
     const auto list = [&](const QVariantList& members) {
@@ -345,7 +348,7 @@ TEST_F(Archives, damageIsReportedNotFollowed)
         { "reference to a reference", archive({ reference(1) }) },
         { "no class", archive({ QVariantMap() }) },
         { "class past the end", archive({ QVariantMap { { "$class", reference(9) } } }) },
-        { "unknown class", archive({ QVariantMap { { "$class", reference(2) } }, QVariantMap { { "$classname", "QFile" } } }) },
+        { "unknown class", archive({ list({}), QVariantMap { { "$classname", "QFile" } } }) },
         { "list that contains itself", archive({ list({ reference(1) }), listClass }) },
         { "doubled references", archive(doubling) },
         { "lists in lists", archive(nested) },

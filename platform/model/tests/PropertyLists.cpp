@@ -81,7 +81,8 @@ QByteArray pairOf(int index)
 }
 
 class BothFormats : public testing::TestWithParam<PropertyListFormat> {};
-INSTANTIATE_TEST_SUITE_P(PropertyLists, BothFormats, testing::Values(PropertyListFormat::Xml, PropertyListFormat::Binary),
+INSTANTIATE_TEST_SUITE_P(PropertyLists, BothFormats,
+    testing::Values(PropertyListFormat::Xml, PropertyListFormat::Binary),
     [](const auto& test) { return test.param == PropertyListFormat::Xml ? "Xml" : "Binary"; });
 
 }  // namespace
@@ -96,7 +97,8 @@ TEST_P(BothFormats, everyValueReadsBackEqual)
     for (auto value = values.begin(); value != values.end(); ++value)
         EXPECT_EQ(read.value(value.key()), value.value()) << value.key().toStdString();
     EXPECT_EQ(read.size(), values.size());
-    EXPECT_EQ(writePropertyList(read, GetParam()).size(), data.size() + (GetParam() == PropertyListFormat::Binary ? 4 : 0))
+    const int growth = GetParam() == PropertyListFormat::Binary ? 4 : 0;
+    EXPECT_EQ(writePropertyList(read, GetParam()).size(), data.size() + growth)
         << "only the float takes more room, as it reads as a double";
 }
 
@@ -119,7 +121,8 @@ assert values['list'] == [1, 'two', [], {}]
 print('read'))";
     EXPECT_EQ(outputOf("python3", { "-c", script }, data), "read\n");
 
-    const auto converted = outputOf("plistutil", { "-f", GetParam() == PropertyListFormat::Xml ? "bin" : "xml", "-i" }, data);
+    const auto* otherFormat = GetParam() == PropertyListFormat::Xml ? "bin" : "xml";
+    const auto converted = outputOf("plistutil", { "-f", otherFormat, "-i" }, data);
     const auto read = readPropertyList(converted).toMap();
     for (const auto* key : { "text", "other letters", "data", "negative", "largest", "double", "date", "list", "many" })
         EXPECT_EQ(read.value(key), everyKindOfValue().value(key)) << key;
@@ -177,7 +180,8 @@ TEST(PropertyLists, damagedAndMaliciousFilesAreRefused)
         { "entities", "<!DOCTYPE a [<!ENTITY b \"bbbb\">]><plist><string>&b;</string></plist>" },
         { "200,000 nested lists", xml(QByteArray("<array>").repeated(200'000)) },
         { "binary without trailer", "bplist00" },
-        { "more objects than bytes", BinaryFile({ "\x10\x01" }).data().replace(QByteArray("\0\0\0\0\0\0\0\1", 8), QByteArray(8, '\x7f')) },
+        { "more objects than bytes",
+            BinaryFile({ "\x10\x01" }).data().replace(QByteArray("\0\0\0\0\0\0\0\1", 8), QByteArray(8, '\x7f')) },
         { "list that contains itself", BinaryFile({ pairOf(0) }).data() },
         { "reference to nothing", BinaryFile({ pairOf(7) }).data() },
         { "list that is cut off", BinaryFile({ "\xAF\x12\x7f\x7f\x7f\x7f" }).data() },

@@ -35,7 +35,8 @@ std::optional<QByteArray> decompressed(const QByteArray& data)
     return bytes ? std::optional(arrayOf(*bytes)) : std::nullopt;
 }
 
-std::optional<QByteArray> dataOfMember(const FileWrapper& package, const QString& compressedName, const QString& plainName)
+std::optional<QByteArray> dataOfMember(
+    const FileWrapper& package, const QString& compressedName, const QString& plainName)
 {
     if (const auto member = package.member(compressedName); member && !member->isDirectory())
         if (auto data = decompressed(member->contents()))

@@ -13,4 +13,5 @@ QByteArray compressed(const QByteArray& data);
 std::optional<QByteArray> decompressed(const QByteArray& data);
 
 // What the package's compressed member holds or, when that is absent or damaged, its plain one. Nothing without either.
-std::optional<QByteArray> dataOfMember(const FileWrapper& package, const QString& compressedName, const QString& plainName);
+std::optional<QByteArray> dataOfMember(
+    const FileWrapper& package, const QString& compressedName, const QString& plainName);

@@ -13,7 +13,8 @@ bool isList(const QVariant& value)
 
 bool isDictionary(const QVariant& value)
 {
-    return value.metaType() == QMetaType::fromType<Dictionary>() || value.metaType() == QMetaType::fromType<QVariantMap>();
+    const auto type = value.metaType();
+    return type == QMetaType::fromType<Dictionary>() || type == QMetaType::fromType<QVariantMap>();
 }
 
 }  // namespace

@@ -219,7 +219,8 @@ void WsSplitKeyedArchiver::encodeExternalCollectionForKey(const QVariant& collec
         coder->encodeExternalCollectionForKey(collection, key);
 }
 
-void WsSplitKeyedArchiver::encodeAuxiliaryDataOfTypeForKey(const QByteArray& data, const QString& type, const QString& key)
+void WsSplitKeyedArchiver::encodeAuxiliaryDataOfTypeForKey(
+    const QByteArray& data, const QString& type, const QString& key)
 {
     if (m_packageArchiver)
         m_packageArchiver->encodeAuxiliaryDataOfTypeForKey(data, type, key);

@@ -1,5 +1,6 @@
-// Writes a document as a folder of small archives: packages are folders in it, archives are files in them. Encoding code
-// uses it like any other coder; what it encodes goes to the archive that was opened last, in the innermost open package.
+// Writes a document as a folder of small archives: packages are folders in it, archives are files in them. Encoding
+// code uses it like any other coder; what it encodes goes to the archive that was opened last, in the innermost open
+// package.
 //
 //     FileWrapper directory;
 //     WsSplitKeyedArchiver archiver(directory);

@@ -46,7 +46,8 @@ private:
             return object;
         if (!delegate())
             failArchiving(QStringLiteral("Delegate cannot resolve external objects"));
-        const auto target = delegate()->externalObjectForIdentityClassName(reference->identity(), reference->className());
+        const auto target
+            = delegate()->externalObjectForIdentityClassName(reference->identity(), reference->className());
         if (!target.isValid())
             failArchiving(QStringLiteral("Delegate cannot resolve external object from identity"));
         return target;

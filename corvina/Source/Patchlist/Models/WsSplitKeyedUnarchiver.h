@@ -1,5 +1,5 @@
-// Reads what WsSplitKeyedArchiver wrote: decoding code opens the same packages and archives in the same order. An archive
-// that encloses packages stays open while they are read.
+// Reads what WsSplitKeyedArchiver wrote: decoding code opens the same packages and archives in the same order. An
+// archive that encloses packages stays open while they are read.
 //
 // Throws ArchiveError when a package or an archive is missing or damaged, or holds a reference to an object that the
 // delegate does not find. From one thread at a time.
@@ -25,9 +25,9 @@ public:
     int version() const override { return m_version; }
     void setVersion(int version) { m_version = version; }
 
-    // Reads a document of the older form, which is one archive: the file `name` + `compressedSuffix` or `name`.plist. False
-    // when there is neither. Packages and archives are ignored then. Auxiliary data is looked up in `auxiliaryDirectory`,
-    // if there is one, and else in the archive.
+    // Reads a document of the older form, which is one archive: the file `name` + `compressedSuffix` or `name`.plist.
+    // False when there is neither. Packages and archives are ignored then. Auxiliary data is looked up in
+    // `auxiliaryDirectory`, if there is one, and else in the archive.
     bool useCombinedArchiveNamedCompressedSuffixAuxiliaryDirectory(
         const QString& name, const QString& compressedSuffix, const FileWrapper* auxiliaryDirectory);
 

@@ -202,7 +202,10 @@ TEST_F(SplitArchives, collectionsHoldReferencesToAnyDepth)
     const auto own = variantOf(std::make_shared<Channel>());
     auto map = std::make_shared<ChannelMap>();
     map->lists = { { "a", QVariantList { piano, own } } };
-    const Dictionary collection { { "list", QVariantList { piano, QVariantList { piano, 5 } } }, { "map", variantOf(map) } };
+    const Dictionary collection {
+        { "list", QVariantList { piano, QVariantList { piano, 5 } } },
+        { "map", variantOf(map) },
+    };
 
     WsSplitKeyedArchiver archiver(directory);
     archiver.setDelegate(&document);
@@ -367,7 +370,8 @@ TEST_F(SplitArchives, callsOutOfOrderAreLogged)
 
     WsSplitKeyedUnarchiver unarchiver(directory);
     EXPECT_FALSE(unarchiver.decodeObjectForKey("a").isValid());
-    EXPECT_EQ(log.take(), "Invalid parameter not satisfying: _fileUnarchiver || _packageUnarchiver || _isReadyToDecode\n");
+    EXPECT_EQ(log.take(),
+        "Invalid parameter not satisfying: _fileUnarchiver || _packageUnarchiver || _isReadyToDecode\n");
     unarchiver.closePackage();
     unarchiver.closeArchive();
     EXPECT_EQ(log.take(), "Invalid parameter not satisfying: _packageUnarchiver\n"
