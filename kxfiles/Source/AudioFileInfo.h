@@ -91,8 +91,8 @@ enum eGetDataType : int32_t {
     eGetRegions = 11        // AudioFileRegion, numRegions
 };
 
-// The records lie in the buffer without gaps, and their sizes are part of the protocol. Their 64-bit fields may lie at any
-// multiple of 4: copy them, and take no references.
+// The records lie in the buffer without gaps, and their sizes are part of the protocol. Their 64-bit fields may lie at
+// any multiple of 4: copy them, and take no references.
 #pragma pack(push, 4)
 struct AudioFileMarker {
     int32_t position = 0;  // frames
@@ -113,11 +113,11 @@ struct AudioFileRegion {
 #pragma pack(pop)
 static_assert(sizeof(AudioFileMarker) == 260 && sizeof(AudioFileTempoEvent) == 12 && sizeof(AudioFileRegion) == 284);
 
-// Describes a file. Answers 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or -50
-// when the file cannot be described (readError says why). `openFlags` are those of CFileIO::OpenRead.
-// With a data type, the list goes into `buffer` as far as its `bufferSize` bytes reach. A list that the file does not have
-// leaves the buffer untouched and its count in the description at the buffer's room, so ask without a buffer first. From
-// any thread that may read files.
+// Describes a file. Answers 0, the error of opening the file (the description then says 16-bit mono at 44100 Hz), or
+// -50 when the file cannot be described (readError says why). `openFlags` are those of CFileIO::OpenRead. With a data
+// type, the list goes into `buffer` as far as its `bufferSize` bytes reach. A list that the file does not have leaves
+// the buffer untouched and its count in the description at the buffer's room, so ask without a buffer first. From any
+// thread that may read files.
 int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo* info, void* buffer = nullptr,
                          int32_t bufferSize = 0, eGetDataType type = eGetNothing);
 inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void* buffer = nullptr,
@@ -126,8 +126,8 @@ inline int32_t GetAudioFileInfo(const CFileRef& file, AudioFileInfo* info, void*
     return GetAudioFileInfo(file, 0, info, buffer, bufferSize, type);
 }
 
-// To be called after `addedBytes` of samples were appended to the file: makes its header tell so, and describes the file
-// as it now is. A channel count or sample rate other than 0 replaces the stored one. When the file cannot be opened for
-// writing, the description is empty (no file type).
+// To be called after `addedBytes` of samples were appended to the file: makes its header tell so, and describes the
+// file as it now is. A channel count or sample rate other than 0 replaces the stored one. When the file cannot be
+// opened for writing, the description is empty (no file type).
 void UpdateAudioFileHeader(const CFileRef& file, int64_t addedBytes, int32_t numChannels, int32_t sampleRate,
                            AudioFileInfo* info);

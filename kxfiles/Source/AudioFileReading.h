@@ -1,5 +1,5 @@
-// What the readers of the single audio-file formats share. Each of them fills an AudioFileInfo from the chunks of an open
-// file, and when samples were appended also corrects the file's header.
+// What the readers of the single audio-file formats share. Each of them fills an AudioFileInfo from the chunks of an
+// open file, and when samples were appended also corrects the file's header.
 #pragma once
 
 #include <algorithm>
@@ -64,9 +64,9 @@ constexpr int32_t kCompressedWAVE = -2;
 int32_t ReadAIFFInfo(AudioFileReading& reading);
 int32_t ReadWAVEInfo(AudioFileReading& reading);
 
-// Describes compressed audio as the 16-bit samples at 44100 Hz that decoding it yields, by opening it as a stream. False
-// when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system does not
-// decode leaves all but the file type as it was.
+// Describes compressed audio as the 16-bit samples at 44100 Hz that decoding it yields, by opening it as a stream.
+// False when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system
+// does not decode leaves all but the file type as it was.
 bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info);
 
 // The rest is for these readers.
@@ -99,7 +99,8 @@ void readTransients(AudioFileReading& reading, const TransientTable& table);
 // Reads a 'regn' chunk, which AIFF and WAVE files have in common but for the byte order. Needs the number of frames.
 void ReadRegionChunk(AudioFileReading& reading, int64_t dataPosition, uint32_t size, ByteOrder order);
 
-// Takes a marker whose text tells the tempo, or the time signature or key, which are not kept. False for any other text.
+// Takes a marker whose text tells the tempo, or the time signature or key, which are not kept. False for any other
+// text.
 bool takeTempoOrSignature(AudioFileReading& reading, int32_t position, std::string_view text);
 
 // Takes any other marker.
@@ -118,8 +119,8 @@ void copyText(char (&to)[Size], std::string_view text)
     to[text.copy(to, Size - 1)] = '\0';
 }
 
-// The bus format of a set of speakers, and the channel ID of each; the further entries become kChannelNone. An unknown set
-// gives kBusUnknown.
+// The bus format of a set of speakers, and the channel ID of each; the further entries become kChannelNone. An unknown
+// set gives kBusUnknown.
 TAudioBusFormat busFormatFromBitmap(uint32_t bitmap, int32_t channelIDs[8]);
 
 // The same for the channel layout that AIFF and CAF files store: a tag, a bitmap and descriptions of the channels.

@@ -1,5 +1,5 @@
-// Walks over the chunks of AIFF and WAVE files: a four-character type, a 32-bit size, the data, and a pad byte after data of
-// odd length, which some writers leave out. Of each chunk only the first bytes are read.
+// Walks over the chunks of AIFF and WAVE files: a four-character type, a 32-bit size, the data, and a pad byte after
+// data of odd length, which some writers leave out. Of each chunk only the first bytes are read.
 //     ChunkWalker chunk(file, file.GetEOF(), ByteOrder::Big);
 //     while (chunk.next())
 //         if (chunk.type() == bytes::fourCC("COMM")) channels = chunk.field<uint16_t>(0);
