@@ -26,7 +26,7 @@ Long scaled(Long value, Long numerator, Long denominator)
 
 }  // namespace
 
-MD::MD() : m_threads(m_parts, [](eProcessLevel, PlanReader&) {})
+MD::MD() : m_threads(m_parts, [this](eProcessLevel level, PlanReader& reader) { Process(level, reader); })
 {
     g_current = CMDConfiguration::GetIntPreference(kPrefDistributed, 0) ? this : nullptr;
 }

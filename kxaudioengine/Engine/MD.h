@@ -45,6 +45,9 @@ public:
     Long SetVariPitchDelta(Long delta) override;
     Long EnableScrub(Long on) override;
     Long Primed() override;
+    Long Prime() override;
+    Long UnPrime() override;
+    void PrepareForStart(Long touchMemory) override;
     Long Start(unsigned char mode) override;
     Long Stop(unsigned char mode) override;
     Long Started() override;
@@ -88,6 +91,13 @@ public:
     Long RemovePlug(CPlugIn* plugIn, short kind, short index) override;
     Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted) override;
 
+    // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the device is
+    // ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring goes back to
+    // that when the transport has stopped, and answers whether there is anything to play.
+    void EndPrepareForStart();
+    Long PrepareForMonitoring();
+    Long CheckMonitoring();
+
 protected:
     // Drivers set sizes and state before Init, and keep these up to date.
     EngineParts m_parts;
@@ -102,6 +112,12 @@ private:
     bool actOnError(Long code);
     void idleNodes();
     void watchPreferences();
+
+    // Priming. PrimeProcess lets every level run as far ahead of the device as it is to stay.
+    void chooseKeptStreams();
+    Long PrimeProcess();
+    void Process(eProcessLevel level, PlanReader& reader);
+    void resetControllersSoon();
 
     // Streams.
     MDSend* findSend(Long kind, Long index, Long send) const;

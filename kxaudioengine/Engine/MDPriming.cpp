@@ -1,8 +1,12 @@
-// Getting streams and plug-ins ready to play anew.
+// Getting the engine ready to play: streams, plug-ins, and the levels that run ahead of the device.
+#include <algorithm>
+
 #include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/KxAEProfile.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/MDDelayLine.h"
 #include "kxaudioengine/Engine/MDPlug.h"
+#include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -34,7 +38,45 @@ void endNotes(MDPlug& plug, MidiEventQueue& queue)
     }
 }
 
+// Applies at once what waits for its time.
+void finishChanges(MDStream& stream, EventCells& cells)
+{
+    for (auto& send : stream.sends) {
+        send.volume.changes.clear(cells);
+        send.volume.setLevels(send.volume.levelLeft, send.volume.levelRight);
+    }
+    for (const auto& plug : stream.chain) {
+        while (EventCell* change = plug->controlChanges.takeBefore(INT32_MAX)) {
+            plug->SetControlValue(short(change->first), change->second);
+            if (plug->nodeTwin)
+                plug->nodeTwin->SetControlValue(short(change->first), change->second);
+            cells.giveBack(change);
+        }
+    }
+}
+
+// How far a level runs ahead of the device, in frames.
+Long leadOf(Long level, const EngineSizes& sizes, const EngineState& state)
+{
+    if (level == kDeviceLevel)
+        return 0;
+    int64_t blocks = (gCPU2InUse > 7 ? 7 : 3) - level;
+    if (sizes.levelBlock[0] < 1024)
+        blocks *= 2;
+    if (sizes.threadLevels == 6) {
+        if (level == 6)
+            blocks = settings::value("MD_MulBelowIRQLevelLookAhead").toInt(1);
+        blocks = std::max<int64_t>(blocks, 1);
+    }
+    int64_t frames = blocks * sizes.levelBlock[size_t(level)];
+    if (state.deviceRate > 0 && state.sampleRate != state.deviceRate)
+        frames = frames * state.sampleRate / state.deviceRate;
+    return Long(std::clamp<int64_t>(frames, 0, sizes.memBlockLen - sizes.levelBlock[0]));
+}
+
 }  // namespace
+
+// ---- Streams -----------------------------------------------------------------------------------------------------------
 
 void MDResetControllers(MDPlug& plug, uint32_t channels)
 {
@@ -110,4 +152,144 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns)
         if (stream.alignmentDelay)
             stream.alignmentDelay->clear();
     }
+}
+
+// ---- The engine --------------------------------------------------------------------------------------------------------
+
+Long MD::Prime()
+{
+    UnPrime();
+    for (const auto& track : m_parts.streams.ofKind(kAudioStream))
+        MDStreamPrime(*track, false);
+    if (std::exchange(m_reopenStreams, false))
+        XStreamReInitialize(CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32));
+    m_primedState = 1;
+    CompileRouting(1);
+    return 0;
+}
+
+Long MD::UnPrime()
+{
+    if (m_primedState != 0) {
+        Stop(0);
+        m_primedState = 0;
+    }
+    return 0;
+}
+
+void MD::PrepareForStart(Long touchMemory)
+{
+    auto& state = m_parts.state;
+    CMDNodeInterface::PrepareForStart(m_parts.nodeMaster);
+    if (m_inputMonitoring > 0) {
+        SetInputMonitoring(0);
+        m_threads.SyncMPThreads();
+        m_inputMonitoring = -1;
+        ThreadDelay(5);
+        m_parts.errors.clear();
+    }
+    state.synchronous = 1;
+    chooseKeptStreams();
+    if (touchMemory) {
+        m_parts.streams.forEach([](MDStream& stream) {
+            stream.processingTime = uint64_t(0);
+            for (const auto& plug : stream.chain)
+                plug->TouchMemory();
+        });
+    }
+    m_parts.preferences.compensateAll = CMDConfiguration::GetIntPreference(kPrefCompensateAll, 0);
+    CompileRouting(0);
+    CompileRouting(1);
+    endDisposedPlugs();
+
+    m_parts.streams.forEach([this](MDStream& stream) {
+        if (stream.kind != kAudioStream && stream.freezeState == kLive)
+            MDStreamPrime(stream, true);
+        finishChanges(stream, m_parts.cells);
+    });
+    state.synchronous = 2;
+    if (m_primedState > 0) {
+        CMDPelionInterface::PrimeVirtualInstrument();
+        PrimeProcess();
+    }
+}
+
+// Decides which streams play without a pause while the transport runs.
+void MD::chooseKeptStreams()
+{
+    const bool reduced = CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine);
+    const auto chosen = m_realTimeInstrument.lock();
+    for (const auto& instrument : m_parts.streams.ofKind(kInstStream)) {
+        const bool keep = reduced ? instrument->timedEvents != nullptr : instrument == chosen;
+        if (keep)
+            instrument->kept = 1;
+        else if (instrument->kept > 0 || !alwaysRuns(*instrument))
+            instrument->kept = 0;
+    }
+    for (const auto& aux : m_parts.streams.ofKind(kAuxStream))
+        aux->kept = 0;
+}
+
+void MD::EndPrepareForStart()
+{
+    auto& state = m_parts.state;
+    state.synchronous = 0;
+    const Long ratio = std::max((state.sampleRate + state.deviceRate - 1) / std::max(state.deviceRate.get(), 1), 1);
+    state.lookAhead = state.levelPos[0] + ratio * m_parts.sizes.levelBlock[0] - state.outputLatency;
+}
+
+Long MD::PrepareForMonitoring()
+{
+    ThreadDelay(5);
+    CompileRouting(1);
+    m_parts.state.runState = -1;
+    for (const auto& planned : m_parts.plan.get().streams) {
+        if (planned.active && planned.freezeState == kLive)
+            MDStreamPrime(*planned.stream, true);
+    }
+    return PrimeProcess();
+}
+
+Long MD::PrimeProcess()
+{
+    m_threads.SyncMPThreads();
+    auto& state = m_parts.state;
+    for (size_t level = 0; level < kNumLevels; ++level) {
+        state.levelPos[level] = 0;
+        state.levelLate[level] = false;
+    }
+    state.lateCount = 0;
+    state.outputPos = 0;
+    state.outputTime = 0;
+    state.scrubPos = 0;
+
+    PlanReader reader(m_parts.plan);
+    for (Long level = 0; level < kNumLevels; ++level) {
+        auto& position = state.levelPos[size_t(level)];
+        const Long lead = leadOf(level, m_parts.sizes, state);
+        while (position < lead)
+            Process(eProcessLevel(level), reader);
+        state.levelScheduled[size_t(level)] = position.load();
+        state.levelTrigger[size_t(level)] = 0;
+    }
+    return 0;
+}
+
+Long MD::CheckMonitoring()
+{
+    if (m_inputMonitoring == 0)
+        return 0;
+    m_parts.state.runState = -1;
+    m_inputMonitoring = 1;
+    resetControllersSoon();
+    const auto& live = m_parts.plan.get().levels[size_t(m_parts.sizes.liveLevel())];
+    if (!live.empty() && live.front()->kind == kOutputStream)
+        CompileRouting(0);
+    return 1;
+}
+
+// Processes the next block of a level.
+void MD::Process(eProcessLevel level, PlanReader&)
+{
+    m_parts.state.levelPos[size_t(level)] += m_parts.sizes.levelBlock[size_t(level)];
 }

@@ -70,12 +70,16 @@ Long MD::DrvSetInfo(short selector, Long value)
             return kParamErr;
         state.surroundFormat = value;
         return 0;
-    case kDrvResetControllers:
-        if (const Long block = m_parts.sizes.levelBlock[size_t(m_parts.sizes.liveLevel())])
-            state.midiResetCountdown = state.lookAhead / block + 1;
-        return kParamErr;
+    case kDrvResetControllers: resetControllersSoon(); return kParamErr;
     default: return kParamErr;
     }
+}
+
+// All playing instruments get a controller reset once what is on its way has been heard.
+void MD::resetControllersSoon()
+{
+    if (const Long block = m_parts.sizes.levelBlock[size_t(m_parts.sizes.liveLevel())])
+        m_parts.state.midiResetCountdown = m_parts.state.lookAhead / block + 1;
 }
 
 // ---- Streams: asking ---------------------------------------------------------------------------------------------------

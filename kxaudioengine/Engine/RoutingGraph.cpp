@@ -17,12 +17,6 @@ constexpr StreamKind kCollectionOrder[]
 
 bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
 
-bool alwaysRuns(const MDStream& stream)
-{
-    return std::any_of(stream.chain.begin(), stream.chain.end(),
-        [](const auto& plug) { return plug->PlugInfo(kInfoAlwaysRuns) != 0; });
-}
-
 // Tracks, auxes and outputs are kept as long as a plug-in asks for it.
 void updateKept(MDStream& stream)
 {
@@ -33,6 +27,12 @@ void updateKept(MDStream& stream)
 }
 
 }  // namespace
+
+bool alwaysRuns(const MDStream& stream)
+{
+    return std::any_of(stream.chain.begin(), stream.chain.end(),
+        [](const auto& plug) { return plug->PlugInfo(kInfoAlwaysRuns) != 0; });
+}
 
 Long numExtraLevels(const EngineSizes& sizes)
 {

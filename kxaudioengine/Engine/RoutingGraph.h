@@ -83,5 +83,8 @@ private:
     std::array<MDStream*, kNumChannelSlots> m_surroundInputs {};
 };
 
+// True when a plug-in of the stream needs to run without a pause.
+bool alwaysRuns(const MDStream& stream);
+
 // The levels above 0 over which the work of level 0 can be spread, by the number of processors.
 Long numExtraLevels(const EngineSizes& sizes);

@@ -1,6 +1,7 @@
 // Sizes, rates, errors, and an engine that ends before it was whole.
 #include <gtest/gtest.h>
 
+#include "kxaudioengine/Engine/KxAEProfile.h"
 #include "kxaudioengine/Engine/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
@@ -39,6 +40,44 @@ TEST(Life, anEngineCanEndAtAnyTime)
     EXPECT_EQ(engine->GetStream(kOutputStream, 0), nullptr);
     EXPECT_EQ(engine->Exit(), 0);
     engine.release()->DisposeDriver();
+}
+
+TEST(Life, levelsBeginAheadOfTheDevice)
+{
+    EngineHost host;
+    for (const bool safetyBuffer : { false, true }) {
+        auto engine = host.makeEngine();
+        engine->m_ownPreferences.options = safetyBuffer;
+        ASSERT_EQ(engine->Init(1, false), 0);
+        gCPU2InUse = 0;
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_EQ(engine->PrepareForMonitoring(), 0);
+            const auto& position = engine->parts().state.levelPos;
+            EXPECT_EQ(position[0], 3072);
+            EXPECT_EQ(position[2], 1024);
+            EXPECT_EQ(position[6], safetyBuffer ? 64 : 0);
+            EXPECT_EQ(position[7], 0);
+            EXPECT_EQ(engine->Started(), 0);
+        }
+    }
+}
+
+TEST(Life, primingComesBeforeTheStart)
+{
+    EngineHost host;
+    auto engine = host.makeEngine();
+    ASSERT_EQ(engine->Init(1, false), 0);
+    EXPECT_EQ(engine->UnPrime(), 0);
+    EXPECT_EQ(engine->Primed(), 0);
+    EXPECT_EQ(engine->Prime(), 0);
+    EXPECT_EQ(engine->Primed(), 1);
+    engine->PrepareForStart(1);
+    EXPECT_EQ(engine->parts().state.synchronous, 2);
+    engine->EndPrepareForStart();
+    EXPECT_EQ(engine->parts().state.synchronous, 0);
+    EXPECT_EQ(engine->DrvGetInfo(kDrvLookAhead), engine->DrvGetInfo(kDrvPosition) + 512);
+    EXPECT_EQ(engine->UnPrime(), 0);
+    EXPECT_EQ(engine->Primed(), 0);
 }
 
 TEST(Life, ratesAreThoseOfTheDevice)
