@@ -10,9 +10,9 @@ Long CDriver::DisposeDriver()
 
 Long CDriver::Idle() { return 0; }
 void CDriver::SetTempo(float) {}
-Long CDriver::GetObjectName(short, short, short, char* name)
+Long CDriver::GetObjectName(short, short, short size, char* name)
 {
-    if (name)
+    if (name && size > 0)
         *name = 0;
     return 0;
 }

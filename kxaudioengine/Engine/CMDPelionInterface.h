@@ -1,5 +1,5 @@
-// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by threads that
-// play and must not wait; all others come on the host's thread.
+// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by threads
+// that play and must not wait; all others come on the host's thread.
 #pragma once
 
 #include <string>
@@ -53,8 +53,8 @@ public:
     HOST_CALL(SetUpdatePlugDelayCB, UpdatePlugDelay, void())
     HOST_CALL(SetUpdateAudioThruInstParameterCB, UpdateAudioThruInstParameter, void())
 
-    // Levels and tuning. The tuning table has 128 floats, cents for each key. The engine hands it to the plug-ins in those
-    // blocks for which the host answers "changed".
+    // Levels and tuning. The tuning table has 128 floats, cents for each key. The engine hands it to the plug-ins in
+    // those blocks for which the host answers "changed".
     HOST_CALL(SetGetDimGainCB, GetDimGain, float(), 1.0F)                             // playing
     HOST_CALL(SetGlobalCentOffsets_ChangedCB, GlobalCentOffsets_Changed, char(int), 0)  // playing; the level
     HOST_CALL(SetGlobalCentOffsetsCB, GlobalCentOffsets, const float*(), nullptr)     // playing

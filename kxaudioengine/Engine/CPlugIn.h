@@ -1,5 +1,5 @@
-// A plug-in as the host sees it: names, controls, settings and editor. Made by CDriver::NewPlug. All operations run on the
-// host's thread. Control 0 is the bypass. What a plug-in does not replace answers what CPlugIn.cpp says.
+// A plug-in as the host sees it: names, controls, settings and editor. Made by CDriver::NewPlug. All operations run on
+// the host's thread. Control 0 is the bypass. What a plug-in does not replace answers what CPlugIn.cpp says.
 //
 // Texts are written into buffers of `size` bytes, the terminator included; such operations answer 0, or -1 for no text.
 #pragma once

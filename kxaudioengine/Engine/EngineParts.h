@@ -50,11 +50,13 @@ struct EngineState {
     Relaxed<Long> lookAhead = 0;
     Relaxed<Long> outputLatency = 0;
     Relaxed<Long> midiResetCountdown = 0;  // live blocks until the channels in use get a controller reset
-    Relaxed<Long> lateCount = 0;         // periods lost since priming
+    // Periods lost since priming. Above 0 all outputs stay silent until the engine is primed anew. While it is only
+    // monitoring, a lost period costs that period alone and is not counted.
+    Relaxed<Long> lateCount = 0;
     Relaxed<bool> midiWoke = false;      // a live event changed which instruments are kept
 
-    // Where the levels are: what they have processed, how far they may get, and the output position at which the device's
-    // thread gives them more.
+    // Where the levels are: what they have processed, how far they may get, and the output position at which the
+    // device's thread gives them more.
     std::array<std::atomic<Long>, kNumLevels> levelPos {};
     std::array<std::atomic<Long>, kNumLevels> levelScheduled {};
     std::array<Relaxed<Long>, kNumLevels> levelTrigger {};
@@ -81,8 +83,8 @@ struct EngineParts {
     EventCells cells;
     StreamDirectory streams;
     PublishedPlan plan;
-    // Two streams that the host cannot name: all device inputs as one surround signal (or null), and a bus, number 1000, for
-    // what must not be heard.
+    // Two streams that the host cannot name: all device inputs as one surround signal (or null), and a bus, number
+    // 1000, for what must not be heard.
     std::shared_ptr<MDStream> surroundInput;
     std::shared_ptr<MDStream> hiddenBus;
 

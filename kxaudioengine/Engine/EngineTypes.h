@@ -26,8 +26,8 @@ enum StreamKind : Long {
 };
 constexpr int kNumStreamKinds = 7;
 
-// The stages of a block. Levels 0 to 6 run ahead of the device, each on a thread of its own; level 7 runs in the device's
-// own call, without delay.
+// The stages of a block. Levels 0 to 6 run ahead of the device, each on a thread of its own; level 7 runs in the
+// device's own call, without delay.
 enum eProcessLevel : Long {};
 constexpr int kNumLevels = 8;
 constexpr eProcessLevel kDeviceLevel { 7 };

@@ -1,5 +1,5 @@
-// How the engine's threads report errors to the host's thread, which acts on them in CDriver::Idle. Keeps 15 codes; more
-// are dropped.
+// How the engine's threads report errors to the host's thread, which acts on them in CDriver::Idle. Keeps 15 codes;
+// more are dropped.
 #pragma once
 
 #include <array>

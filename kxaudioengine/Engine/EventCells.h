@@ -1,6 +1,6 @@
-// Changes of volumes and controls that wait for their place on the time line. The cells of one pool wander from the host's
-// thread, which queues a change, to a playing thread, which carries it out and gives the cell back. Nobody allocates or
-// waits.
+// Changes of volumes and controls that wait for their place on the time line. The cells of one pool wander from the
+// host's thread, which queues a change, to a playing thread, which carries it out and gives the cell back. Nobody
+// allocates or waits.
 #pragma once
 
 #include <array>

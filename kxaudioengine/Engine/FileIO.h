@@ -1,5 +1,5 @@
-// One read of a region into a block of a stream. The pool of these records is made with the engine; none is made while it
-// plays. The disk thread reads, and whoever the mode names converts to floats.
+// One read of a region into a block of a stream. The pool of these records is made with the engine; none is made while
+// it plays. The disk thread reads, and whoever the mode names converts to floats.
 #pragma once
 
 #include <atomic>

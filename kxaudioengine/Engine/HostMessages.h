@@ -1,5 +1,5 @@
-// The messages that the engine sends its host, which has the texts and asks the user. The answers 1 and 2 are those of the
-// buttons.
+// The messages that the engine sends its host, which has the texts and asks the user. The answers 1 and 2 are those of
+// the buttons.
 #pragma once
 
 #include <string>

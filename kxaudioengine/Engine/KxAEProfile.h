@@ -1,5 +1,6 @@
 // How busy one worker is: a process level, the device's own call or the disk. The worker opens and closes a measurement
-// around each piece of work; a load is the busy share of the last cycle, from start to start. Meters read from other threads.
+// around each piece of work; a load is the busy share of the last cycle, from start to start. Meters read from other
+// threads.
 #pragma once
 
 #include <array>
@@ -53,7 +54,7 @@ private:
 extern std::array<KxAEProfile, kNumLevels> gProcessLoad;
 extern KxAEProfile gDiskLoad;
 
-// ---- For the host's meters ---------------------------------------------------------------------------------------------
+// ---- For the host's meters -----------------------------------------------------------------------------------------
 
 // The load of a processor, 0 to 120; each reader (0 or 1) gets the peak since it asked last.
 Long MDGetCPULoad(int cpu, int reader);

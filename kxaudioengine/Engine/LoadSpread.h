@@ -1,5 +1,5 @@
-// Spreads the work of the levels below the live one over the processors, by the time that the streams took lately. Streams keep
-// their order: each level hands its last streams to the next one. Host's thread.
+// Spreads the work of the levels below the live one over the processors, by the time that the streams took lately.
+// Streams keep their order: each level hands its last streams to the next one. Host's thread.
 #pragma once
 
 #include "kxaudioengine/Engine/PlanWriter.h"

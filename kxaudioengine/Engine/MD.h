@@ -1,5 +1,5 @@
-// The engine. It keeps the host's settings and the parts that play; a device driver derives from it and lets it run. See
-// CDriver for what the host does with it, and README.md for how the parts fit together.
+// The engine. It keeps the host's settings and the parts that play; a device driver derives from it and lets it run.
+// See CDriver for what the host does with it, and README.md for how the parts fit together.
 #pragma once
 
 #include <memory>
@@ -21,7 +21,8 @@ public:
     // For streams, plug-ins and the engine's own parts.
     EngineParts& parts() { return m_parts; }
     MDStream* GetStream(Long kind, Long index) const { return m_parts.streams.find(kind, index); }
-    // 0: something changed; the routing is compiled with the next Idle or GetActMeters. Else compiles now what is pending.
+    // 0: something changed; the routing is compiled with the next Idle or GetActMeters. Else compiles now what is
+    // pending.
     void CompileRouting(int now);
     // Makes sure that there is an output stream with this index, also beyond the device's.
     void makeOutput(Long index);
@@ -91,9 +92,9 @@ public:
     Long RemovePlug(CPlugIn* plugIn, short kind, short index) override;
     Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted) override;
 
-    // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the device is
-    // ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring goes back to
-    // that when the transport has stopped, and answers whether there is anything to play.
+    // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the
+    // device is ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring
+    // goes back to that when the transport has stopped, and answers whether there is anything to play.
     void EndPrepareForStart();
     Long PrepareForMonitoring();
     Long CheckMonitoring();

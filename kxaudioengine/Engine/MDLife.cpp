@@ -89,7 +89,8 @@ Long MD::Init(int fileBlockFactor, bool)
     return 0;
 }
 
-// Makes the streams that live as long as the engine. The process threads begin before the instruments, which may need them.
+// Makes the streams that live as long as the engine. The process threads begin before the instruments, which may need
+// them.
 Long MD::createStreams()
 {
     const auto& sizes = m_parts.sizes;
@@ -175,7 +176,7 @@ Long MD::Exit()
     return 0;
 }
 
-// ---- Idle --------------------------------------------------------------------------------------------------------------
+// ---- Idle ----------------------------------------------------------------------------------------------------------
 
 Long MD::Idle()
 {
@@ -200,7 +201,7 @@ Long MD::Idle()
     return last;
 }
 
-// Answers whether the host is to hear of the error.
+// Answers whether Idle is to report the error.
 bool MD::actOnError(Long code)
 {
     using namespace engineError;
@@ -211,11 +212,16 @@ bool MD::actOnError(Long code)
     default: break;
     }
 
+    const auto& state = m_parts.state;
+    if (code == kPeriodLost && state.runState < 0 && state.lateCount == 0) {
+        CMDPelionInterface::MDalmmess(kAlmOverload);
+        return false;
+    }
     if (code >= kBlockNotReady && code <= kFilesNotReady)
         m_reopenStreams = true;
     if ((code >= kPeriodLost && code <= kFilesNotReady) || code == kNoCacheBlock) {
         Stop(0);
-        if (m_parts.state.lateCount > 0 && m_inputMonitoring) {
+        if (state.lateCount > 0 && m_inputMonitoring) {
             SetInputMonitoring(0);
             CMDPelionInterface::MDalmmess(kAlmOverload);
             SetInputMonitoring(1);
@@ -240,8 +246,8 @@ void MD::idleNodes()
         bool withDetails;
     };
     static constexpr std::array<Event, 16> events { { { 0, false }, { 22, false }, { 23, true }, { 0, false },
-        { 24, false }, { 25, true }, { 26, true }, { 27, false }, { 28, true }, { 29, true }, { 30, false }, { 31, true },
-        { 32, true }, { 0, false }, { 33, false }, { 34, false } } };
+        { 24, false }, { 25, true }, { 26, true }, { 27, false }, { 28, true }, { 29, true }, { 30, false },
+        { 31, true }, { 32, true }, { 0, false }, { 33, false }, { 34, false } } };
     const unsigned status = CMDNodeInterface::Idle(master);
     if (status == 13)
         m_parts.errors.write(engineError::kPeriodLost);

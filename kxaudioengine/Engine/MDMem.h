@@ -1,5 +1,5 @@
-// The sound of one stream. A ring of blocks, two as a rule, each memBlockLen frames long: the levels that run ahead write
-// the block after the one that the device plays.
+// The sound of one stream. A ring of blocks, two as a rule, each memBlockLen frames long: the levels that run ahead
+// write the block after the one that the device plays.
 #pragma once
 
 #include <array>
@@ -42,8 +42,8 @@ public:
     ChannelMemory(const ChannelMemory&) = delete;
     ChannelMemory& operator=(const ChannelMemory&) = delete;
 
-    // Gives all blocks the channels of `slots`, a bit for each slot, as far as they lack them. Host's thread; streams may
-    // play meanwhile. False when there is not enough memory; what could be had stays.
+    // Gives all blocks the channels of `slots`, a bit for each slot, as far as they lack them. Host's thread; streams
+    // may play meanwhile. False when there is not enough memory; what could be had stays.
     bool addChannels(uint32_t slots);
     uint32_t channels() const { return m_slots; }
 

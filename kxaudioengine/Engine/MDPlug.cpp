@@ -139,8 +139,8 @@ Long MDPlug::SetControlValue(short control, Long value)
         return result;
 
     CMDNodeInterface::PerformanceChanged(engine->parts().nodeMaster, 0, this, value ? 2 : 4);
-    const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode) && engine->parts().preferences.lowLatency != 0
-        && PlugInfo(kInfoLatency) > 0;
+    const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
+        && engine->parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
     if (flags != before && ((routingFlags & 2) || latencyCounts))
         engine->CompileRouting(0);
     return result;

@@ -1,9 +1,9 @@
-// A plug-in as the engine sees it: the base of all nodes in a stream's chain. A kind of node replaces Process and what else
-// it needs. Made by CDriver::NewPlug, which calls SetIO and Load; playing from InsertPlug to RemovePlug.
+// A plug-in as the engine sees it: the base of all nodes in a stream's chain. A kind of node replaces Process and what
+// else it needs. Made by CDriver::NewPlug, which calls SetIO and Load; playing from InsertPlug to RemovePlug.
 //
-// Threads: everything runs on the host's thread, except Process, WillProcessBlock, MidiEvent and SetNodeProcessing, which
-// run on the one that plays the stream, as does SetControlValue for timed changes. Those lock, allocate and log nothing.
-// What both sides touch is a Relaxed word or atomic.
+// Threads: everything runs on the host's thread, except Process, WillProcessBlock, MidiEvent and SetNodeProcessing,
+// which run on the one that plays the stream, as does SetControlValue for timed changes. Those lock, allocate and log
+// nothing. What both sides touch is a Relaxed word or atomic.
 #pragma once
 
 #include <array>
@@ -35,11 +35,11 @@ public:
     MDPlug();
     ~MDPlug() override;
 
-    // Processes `frames` frames at `position`. `latencyAhead` is the latency of the nodes after this one: position minus it
-    // is the block's place in the stream's memory. `centOffsets` are 128 tuning values or null. A bounce node gets null
-    // lists for silence.
-    virtual void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
-                         Long latencyAhead, const float* centOffsets, eProcessLevel level) = 0;
+    // Processes `frames` frames at `position`. `latencyAhead` is the latency of the nodes after this one: position
+    // minus it is the block's place in the stream's memory. `centOffsets` are 128 tuning values or null. A bounce node
+    // gets null lists for silence.
+    virtual void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
+                         Long frames, Long latencyAhead, const float* centOffsets, eProcessLevel level) = 0;
 
     // Forgets all sound, to start anew. Called while no thread processes the node.
     virtual Long Prime();

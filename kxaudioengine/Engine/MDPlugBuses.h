@@ -1,5 +1,5 @@
-// What a plug-in gets to process: its input and output buses. A bus has one pointer for each channel slot of its format;
-// null is a channel that is not there.
+// What a plug-in gets to process: its input and output buses. A bus has one pointer for each channel slot of its
+// format; null is a channel that is not there.
 #pragma once
 
 #include <array>

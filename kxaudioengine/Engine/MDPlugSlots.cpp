@@ -35,8 +35,8 @@ bool makeExtraOutputs(MDPlug& plug, Long frames)
 {
     if (!plug.isGenerator || plug.numOutputBuses < 2)
         return true;
-    for (int channel = channelCount(plug.outputBusFormat[0]); channel < std::min(plug.outputChannels, kMaxOutputChannels);
-         ++channel) {
+    const int end = std::min(plug.outputChannels, kMaxOutputChannels);
+    for (int channel = channelCount(plug.outputBusFormat[0]); channel < end; ++channel) {
         auto memory = std::make_shared<ChannelMemory>(1, frames);
         if (!memory->addChannels(1))
             return false;
@@ -57,7 +57,7 @@ Chain::iterator placeOf(Chain& chain, const MDPlug* plug)
 
 }  // namespace
 
-// ---- Making and ending -------------------------------------------------------------------------------------------------
+// ---- Making and ending ---------------------------------------------------------------------------------------------
 
 std::shared_ptr<MDPlug> MD::makePlug(short id)
 {
@@ -157,7 +157,7 @@ Long MD::endDisposedPlugs()
     return result;
 }
 
-// ---- Places ------------------------------------------------------------------------------------------------------------
+// ---- Places --------------------------------------------------------------------------------------------------------
 
 Long MD::InsertPlug(CPlugIn* plugIn, short kind, short index, short slot)
 {
@@ -265,7 +265,7 @@ void MD::primeInstrumentAndTwin(MDStream& stream)
     first.nodeTwin->Prime();
 }
 
-// ---- Freezing ----------------------------------------------------------------------------------------------------------
+// ---- Freezing ------------------------------------------------------------------------------------------------------
 
 Long MD::SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted)
 {

@@ -14,7 +14,7 @@ bool isReduced() { return CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngi
 
 }  // namespace
 
-// ---- The engine --------------------------------------------------------------------------------------------------------
+// ---- The engine ----------------------------------------------------------------------------------------------------
 
 Long MD::DrvGetInfo(short selector)
 {
@@ -82,7 +82,7 @@ void MD::resetControllersSoon()
         m_parts.state.midiResetCountdown = m_parts.state.lookAhead / block + 1;
 }
 
-// ---- Streams: asking ---------------------------------------------------------------------------------------------------
+// ---- Streams: asking -----------------------------------------------------------------------------------------------
 
 Long MD::StreamGetInfo(short kind, short index, short selector)
 {
@@ -116,7 +116,8 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
     }
 }
 
-// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another program.
+// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another
+// program.
 Long MD::instrumentId(const MDStream& stream) const
 {
     if (stream.kind != kInstStream)
@@ -132,7 +133,7 @@ Long MD::nodePlugIndex(MDStream& stream) const
 
 Long MD::nodeStatus(MDStream& stream) const { return CMDNodeInterface::GetButtonStatus(m_parts.nodeMaster, &stream); }
 
-// ---- Streams: setting --------------------------------------------------------------------------------------------------
+// ---- Streams: setting ----------------------------------------------------------------------------------------------
 
 Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
 {
@@ -236,7 +237,7 @@ Long MD::setNodeStatus(MDStream& stream, bool on)
     return 0;
 }
 
-// ---- Sleep -------------------------------------------------------------------------------------------------------------
+// ---- Sleep ---------------------------------------------------------------------------------------------------------
 
 void MD::putToSleep(MDStream& stream, Long milliseconds)
 {

@@ -1,5 +1,5 @@
-// A channel of the engine: a track, an instrument, an aux, a bus, one channel of the device or the master. It takes a signal
-// from its input, runs it through its plug-ins and mixes it into its destinations.
+// A channel of the engine: a track, an instrument, an aux, a bus, one channel of the device or the master. It takes a
+// signal from its input, runs it through its plug-ins and mixes it into its destinations.
 //
 // What stands here is for the host's thread. Playing threads see a stream through its PlannedStream, and here only the
 // members that say so.
@@ -42,7 +42,8 @@ public:
     const StreamKind kind;
     const std::string shortName;  // "Inst 1" for index 0
 
-    // The signal's way. Streams named here live as long as they stand in the directory, which takes them out here first.
+    // The signal's way. Streams named here live as long as they stand in the directory, which takes them out here
+    // first.
     MDStream* input = nullptr;
     std::weak_ptr<MDPlug> sourcePlug;  // an aux that hears an extra output: whose,
     Long sourceOutput = 0;             // and which of its extraOutputs
@@ -105,7 +106,7 @@ public:
     MeterRing meters;
     std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
 
-    // ---- The playing thread's own; the host's while the stream is not played -----------------------------------------
+    // ---- The playing thread's own; the host's while the stream is not played ---------------------------------------
 
     struct Playing {
         Long processedEnd = 0;  // end of the last block
@@ -128,6 +129,6 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns);
 // Ends all notes, resets the controllers that were in use, and primes the plug-ins. Answers their results, or-ed.
 Long MDStreamResetInstrument(MDStream& stream);
 
-// Ends what sounds on some channels, and puts those controllers back that the host's preferences name. Host's thread while no
-// thread plays the plug-in, or the playing thread.
+// Ends what sounds on some channels, and puts those controllers back that the host's preferences name. Host's thread
+// while no thread plays the plug-in, or the playing thread.
 void MDResetControllers(MDPlug& plug, uint32_t channels);

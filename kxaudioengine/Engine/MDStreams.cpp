@@ -12,7 +12,8 @@ namespace {
 Long extraOutputChannel(MDPlug& plug, const StreamInputDescriptor& input)
 {
     int64_t channel = input.index;
-    const Long buses = std::min({ plug.GetNumBuses(plug.ioConfiguration, 0), input.bus, Long(plug.outputBusFormat.size()) });
+    const Long buses
+        = std::min({ plug.GetNumBuses(plug.ioConfiguration, 0), input.bus, Long(plug.outputBusFormat.size()) });
     for (Long bus = 0; bus < buses; ++bus)
         channel += channelCount(plug.outputBusFormat[size_t(bus)]);
     return Long(std::min<int64_t>(channel, INT32_MAX));
@@ -20,7 +21,7 @@ Long extraOutputChannel(MDPlug& plug, const StreamInputDescriptor& input)
 
 }  // namespace
 
-// ---- Inputs and outputs ------------------------------------------------------------------------------------------------
+// ---- Inputs and outputs --------------------------------------------------------------------------------------------
 
 Long MD::SetStreamInput(short kind, short index, const StreamInputDescriptor* input)
 {
@@ -129,7 +130,7 @@ Long MD::SetLinkedStream(short kind, short index, short partner)
     return 0;
 }
 
-// ---- Volumes -----------------------------------------------------------------------------------------------------------
+// ---- Volumes -------------------------------------------------------------------------------------------------------
 
 // Queues new levels for their place on the time line. False when they must take effect at once.
 bool MD::queueLevels(MDVolume& volume, Long position)
@@ -195,7 +196,7 @@ Long MD::SetStreamSendVolume(short kind, short index, short send, Long left, Lon
     return 0;
 }
 
-// ---- Further settings --------------------------------------------------------------------------------------------------
+// ---- Further settings ----------------------------------------------------------------------------------------------
 
 Long MD::SetStreamPreGain(short kind, short index, float gain)
 {
@@ -247,14 +248,17 @@ Long MD::SetRealTimeStream(short kind, short index, short value)
 
 void MD::SetRealTimeStream(MDStream* stream)
 {
-    const bool isTrack = stream && stream->kind == kAudioStream;
-    m_realTimeTrack = isTrack ? stream->weak_from_this() : std::weak_ptr<MDStream>();
-    m_realTimeInstrument = !isTrack && stream && stream->liveEvents ? stream->weak_from_this() : std::weak_ptr<MDStream>();
-    if (isTrack)
+    m_realTimeTrack.reset();
+    m_realTimeInstrument.reset();
+    if (stream && stream->kind == kAudioStream) {
+        m_realTimeTrack = stream->weak_from_this();
         CompileRouting(0);
+    } else if (stream && stream->liveEvents) {
+        m_realTimeInstrument = stream->weak_from_this();
+    }
 }
 
-// ---- Tracks ------------------------------------------------------------------------------------------------------------
+// ---- Tracks --------------------------------------------------------------------------------------------------------
 
 CDriverTrack* MD::NewTrack(short index)
 {

@@ -6,8 +6,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// The playing thread collects in the entry at `write` until its end position is reached, and then moves on unless the next
-// entry is still to be read. The host reads entries from `read` up to, not including, `write`.
+// The playing thread collects in the entry at `write` until its end position is reached, and then moves on unless the
+// next entry is still to be read. The host reads entries from `read` up to, not including, `write`.
 struct MeterRing {
     struct Entry {
         Long endPos = 0;

@@ -1,5 +1,5 @@
-// The MIDI events that wait for an instrument, and the notes that sound on it. An instrument has two: one for events with a
-// time, one for live events.
+// The MIDI events that wait for an instrument, and the notes that sound on it. An instrument has two: one for events
+// with a time, one for live events.
 #pragma once
 
 #include <array>
@@ -15,8 +15,8 @@ public:
     explicit MidiEventQueue(Kind kind);
     ~MidiEventQueue();
 
-    // Queues an event and, for a length above 0, the end of its note; both or none. kQueueFullErr when there is no room. A
-    // live queue takes 1024 events, the last 256 of them only note-offs; a timed one 127. From any thread.
+    // Queues an event and, for a length above 0, the end of its note; both or none. kQueueFullErr when there is no
+    // room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed one 127. From any thread.
     Long push(const MidiRegion& event);
 
     // The rest belongs to the thread that plays the stream, or to the host's while none does.
@@ -30,8 +30,8 @@ public:
     std::array<uint16_t, 128> noteChannels {};
     Relaxed<uint32_t> usedChannels = 0U;
 
-    // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in use
-    // since the last call.
+    // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in
+    // use since the last call.
     uint32_t keepOnlyNoteEnds();
 
 private:

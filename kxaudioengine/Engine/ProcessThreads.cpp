@@ -185,7 +185,8 @@ int ProcessThreads::CheckPlugMPProblem(eProcessLevel level) const
                 continue;
             char name[64] = {};
             node.plug->PlugName(sizeof name, name);
-            logMessage("A plug-in seems to cause problems running in Multi Processor (Multi Threading) mode. (\"%s\")", name);
+            logMessage("A plug-in seems to cause problems running in Multi Processor (Multi Threading) mode. (\"%s\")",
+                name);
             CMDPelionInterface::MDalert(kMsgPlugInHangs, std::string(name));
             ++count;
         }

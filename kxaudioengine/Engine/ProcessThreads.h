@@ -1,5 +1,5 @@
-// The threads of the process levels 0 to 6. The device's thread says how far a level is to get and wakes its thread, which
-// then works block by block until the level is there. Level 7 needs none: it runs in the device's own call.
+// The threads of the process levels 0 to 6. The device's thread says how far a level is to get and wakes its thread,
+// which then works block by block until the level is there. Level 7 needs none: it runs in the device's own call.
 #pragma once
 
 #include <functional>

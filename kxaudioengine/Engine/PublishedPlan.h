@@ -28,8 +28,9 @@ public:
     // False when a playing thread hangs: the old plan then stays for collect(). Host's thread.
     bool publish(std::unique_ptr<const RoutingPlan> plan);
 
-    // Waits until every playing thread has ended the block that it is in, at most half a second. True when all have. On a
-    // playing thread it returns at once: what that thread changes, it changes between two blocks. From any other thread.
+    // Waits until every playing thread has ended the block that it is in, at most half a second. True when all have. On
+    // a playing thread it returns at once: what that thread changes, it changes between two blocks. From any other
+    // thread.
     bool waitForPlayers();
 
     // Frees what publish() had to leave, if it can be. Host's thread, now and then.

@@ -33,7 +33,7 @@ Long latencyOf(MDPlug& plug, Long sampleRate) { return std::clamp(plug.PlugInfo(
 
 Long levelOf(const RoutingNode& node) { return std::max(node.highestLevel(), 0); }
 
-// ---- Latencies ---------------------------------------------------------------------------------------------------------
+// ---- Latencies -----------------------------------------------------------------------------------------------------
 
 // The latency that a stream's plug-ins add to the live signal. Tracks and instruments are started earlier instead.
 Long plugLatency(const EngineParts& parts, MDStream& stream)
@@ -114,7 +114,7 @@ void delaySends(RoutingGraph& graph, const RoutingNode& node)
 
 }  // namespace
 
-// ---- Compiling ---------------------------------------------------------------------------------------------------------
+// ---- Compiling -----------------------------------------------------------------------------------------------------
 
 void RoutingCompiler::compileIfNeeded()
 {
@@ -248,7 +248,8 @@ RoutingLevels RoutingCompiler::listLevels(const RoutingGraph& graph) const
     return levels;
 }
 
-// Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than before.
+// Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than
+// before.
 void RoutingCompiler::tellStreams(const RoutingGraph& graph)
 {
     const Long live = m_engine.parts().sizes.threadLevels;

@@ -1,5 +1,6 @@
-// Turns the host's settings into a RoutingPlan and publishes it: finds the order and the levels of the streams (RoutingGraph),
-// lets signals that took paths of different latency arrive together, and spreads the work over the processors. Host's thread.
+// Turns the host's settings into a RoutingPlan and publishes it: finds the order and the levels of the streams
+// (RoutingGraph), lets signals that took paths of different latency arrive together, and spreads the work over the
+// processors. Host's thread.
 #pragma once
 
 #include "kxaudioengine/Engine/PlanWriter.h"

@@ -58,7 +58,8 @@ RoutingGraph::RoutingGraph(EngineParts& parts)
     }
     joinPairs();
     joinSurroundOutputs();
-    std::stable_sort(m_sorted.begin(), m_sorted.end(), [](const auto* a, const auto* b) { return a->order < b->order; });
+    std::stable_sort(
+        m_sorted.begin(), m_sorted.end(), [](const auto* a, const auto* b) { return a->order < b->order; });
 }
 
 RoutingNode* RoutingGraph::find(const MDStream* stream)
@@ -66,7 +67,7 @@ RoutingNode* RoutingGraph::find(const MDStream* stream)
     return stream ? &m_nodes[stream->routingIndex] : nullptr;
 }
 
-// ---- Nodes and edges ---------------------------------------------------------------------------------------------------
+// ---- Nodes and edges -----------------------------------------------------------------------------------------------
 
 void RoutingGraph::collect()
 {
@@ -152,7 +153,7 @@ Long RoutingGraph::walk(RoutingNode* node, Long order, Long pass, Long level, ui
     return order;
 }
 
-// ---- The level of one stream -------------------------------------------------------------------------------------------
+// ---- The level of one stream ---------------------------------------------------------------------------------------
 
 // Answers whether the signal's ways are to be followed from this stream, and on which level.
 bool RoutingGraph::chooseLevel(RoutingNode& node, Long& level)
@@ -232,7 +233,8 @@ bool RoutingGraph::chooseInstrumentLevel(RoutingNode& node, Long& level)
     return true;
 }
 
-// Outputs are where ways end. One that was live stays so while the transport runs, so that it does not change in the middle.
+// Outputs are where ways end. One that was live stays so while the transport runs, so that it does not change in the
+// middle.
 void RoutingGraph::lookAtOutput(RoutingNode& node)
 {
     MDStream& output = *node.stream;
@@ -262,7 +264,7 @@ bool RoutingGraph::useDeviceStreams(MDPlug& plug, RoutingNode& node)
     return true;
 }
 
-// ---- What a stream's plug-ins and input ask for ------------------------------------------------------------------------
+// ---- What a stream's plug-ins and input ask for --------------------------------------------------------------------
 
 void RoutingGraph::followPlugs(RoutingNode& node, Long& level)
 {
@@ -358,7 +360,7 @@ bool RoutingGraph::followInput(RoutingNode& node, Long& level)
     return true;
 }
 
-// ---- Streams that belong together --------------------------------------------------------------------------------------
+// ---- Streams that belong together ----------------------------------------------------------------------------------
 
 void RoutingGraph::joinPairs()
 {

@@ -1,5 +1,5 @@
-// The engine's streams as a graph, while the routing is compiled: which stream feeds which, in which order they come and on
-// which levels they run. Made anew for each compilation, from the host's settings. Host's thread.
+// The engine's streams as a graph, while the routing is compiled: which stream feeds which, in which order they come
+// and on which levels they run. Made anew for each compilation, from the host's settings. Host's thread.
 #pragma once
 
 #include <array>
@@ -48,8 +48,8 @@ public:
     // Finds the order of the streams and their levels.
     explicit RoutingGraph(EngineParts& parts);
 
-    // Marks a stream, and all that it feeds, with a level. From 0 on, `order` numbers them; answers the next number. `slots`
-    // are the channels that a bus must have room for.
+    // Marks a stream, and all that it feeds, with a level. From 0 on, `order` numbers them; answers the next number.
+    // `slots` are the channels that a bus must have room for.
     Long walk(RoutingNode* node, Long order, Long pass, Long level, uint32_t slots);
 
     const std::vector<RoutingNode*>& sorted() const { return m_sorted; }

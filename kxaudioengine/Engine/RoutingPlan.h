@@ -1,6 +1,6 @@
-// What the playing threads do: for every level the streams to process, in order, with their plug-ins, destinations and delay
-// lines. The routing compiler makes a new plan after every change and publishes it; a plan never changes. Beside it playing
-// threads read only the shared words of streams, plug-ins and the engine.
+// What the playing threads do: for every level the streams to process, in order, with their plug-ins, destinations and
+// delay lines. The routing compiler makes a new plan after every change and publishes it; a plan never changes. Beside
+// it playing threads read only the shared words of streams, plug-ins and the engine.
 //
 // Whoever holds a pass finds everything that the plan points to alive: it owns it.
 #pragma once
@@ -21,8 +21,8 @@ struct PlannedStream;
 struct PlannedPlug {
     MDPlug* plug = nullptr;
     const PlannedStream* sideChain = nullptr;
-    MDDelayLine* bypassDelay = nullptr;   // the signal's way past the plug-in while it is bypassed
-    uint64_t extraOutputExclude = 3;      // bit i: a stream hears output channel i; it is not mixed into the main output
+    MDDelayLine* bypassDelay = nullptr;  // the signal's way past the plug-in while it is bypassed
+    uint64_t extraOutputExclude = 3;     // bit i: a stream hears output channel i; the main output does not get it
 };
 
 struct PlannedDestination {

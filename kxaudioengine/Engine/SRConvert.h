@@ -1,8 +1,8 @@
 // Resamples sound block by block, by a ratio that may change smoothly: a curve through three input samples. Blocks join
 // without a click when each call names the position at which the last one ended; any other position starts anew.
 //
-// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. A plain record, used by one thread at a
-// time; nothing in it allocates or locks.
+// The ratio is `step` / `unit`: to come from 44100 to 48000 Hz, pass 44100 and 48000. A plain record, used by one
+// thread at a time; nothing in it allocates or locks.
 #pragma once
 
 #include <array>
@@ -11,9 +11,9 @@
 
 class SRConvert {
 public:
-    // Makes up to `wanted` frames from up to `available` ones, which lie `stride` samples apart. Answers how many it made;
-    // `consumed` tells how many it read. With a second input and a second output both channels are converted; with a second
-    // input alone, their mean.
+    // Makes up to `wanted` frames from up to `available` ones, which lie `stride` samples apart. Answers how many it
+    // made; `consumed` tells how many it read. With a second input and a second output both channels are converted;
+    // with a second input alone, their mean.
     Long ProcessBest(float* output, Long wanted, double unit, const float* input, Long available, double step,
                      Long position, Long stride = 1, float* secondOutput = nullptr, const float* secondInput = nullptr);
     // The same without any sound: keeps step with another converter that has some.

@@ -1,5 +1,5 @@
-// What the host asks and sets by number, where CDriver has no operation of its own. Selectors that are not listed answer 0,
-// or refuse to be set.
+// What the host asks and sets by number, where CDriver has no operation of its own. Selectors that are not listed
+// answer 0, or refuse to be set.
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"

@@ -1,5 +1,5 @@
-// The host's list of sampler instruments. It numbers them, finds them again by name, searches for missing samples and shows
-// how loading goes. Host's thread. Without an object nothing is registered, found or shown.
+// The host's list of sampler instruments. It numbers them, finds them again by name, searches for missing samples and
+// shows how loading goes. Host's thread. Without an object nothing is registered, found or shown.
 #pragma once
 
 #include <string>
@@ -27,7 +27,8 @@ public:
     // By name; `hint` is what GetInstrumentHint gave for its file when the name was stored. False: not found.
     virtual bool FindInstrumentIndex(const std::string& name, Long hint, Long& index) = 0;
     virtual int16_t GetInstrumentHint(const std::string& path) = 0;
-    // The instruments that belong to a product: by name, which may be spelt with or without its extension, and their range.
+    // The instruments that belong to a product: by name, which may be spelt with or without its extension, and their
+    // range.
     virtual CSamplerInst* FindInstrument(const std::string& product, const std::string& name,
                                          const std::string& otherSpelling) = 0;
     virtual void GetInstrumentRange(const std::string& product, Long& first, Long& count) = 0;

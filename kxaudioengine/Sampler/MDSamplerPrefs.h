@@ -1,5 +1,5 @@
-// The host's preferences for the sampler. Without an object, every question counts as answered 0. Asked on the host's thread,
-// except those marked "playing".
+// The host's preferences for the sampler. Without an object, every question counts as answered 0. Asked on the host's
+// thread, except those marked "playing".
 #pragma once
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -23,8 +23,8 @@ public:
     virtual char GetVelocityCurve() { return 0; }
     virtual Long UseNoteOnVelocityForRelease() { return 0; }  // playing
 
-    // A MIDI message that steps to the previous or next instrument: the high half of its status, and its first data byte.
-    // Status 0 is none. Playing.
+    // A MIDI message that steps to the previous or next instrument: the high half of its status, and its first data
+    // byte. Status 0 is none. Playing.
     struct Trigger {
         uint8_t status = 0;
         uint8_t data1 = 0;

@@ -62,7 +62,8 @@ TEST(MidiEventQueue, putsTheEndsOfNotesInOrder)
     queue.push(note(60, 100, 0, 1000));
     queue.push(note(64, 100, 500));
     queue.push(note(67, 100, 999));
-    for (const auto& [time, key, velocity] : { std::tuple { 0, 60, 100 }, { 500, 64, 100 }, { 999, 60, 0 }, { 999, 67, 100 } }) {
+    for (const auto& [time, key, velocity] :
+        { std::tuple { 0, 60, 100 }, { 500, 64, 100 }, { 999, 60, 0 }, { 999, 67, 100 } }) {
         const MidiRegion* event = queue.first();
         ASSERT_NE(event, nullptr);
         EXPECT_EQ(event->time, time);

@@ -87,8 +87,8 @@ TEST(PlugIns, writeFixedPointNumbers)
         Long decimals;
         const char* text;
     };
-    for (const auto& [value, decimals, expected] : { Case { 1234, 2, "12.34" }, Case { 5, 2, "0.05" }, Case { -5, 1, "-0.5" },
-             Case { 7, 0, "7" }, Case { 0, 3, "0.000" }, Case { INT32_MIN, 0, "-2147483648" } }) {
+    for (const auto& [value, decimals, expected] : { Case { 1234, 2, "12.34" }, Case { 5, 2, "0.05" },
+             Case { -5, 1, "-0.5" }, Case { 7, 0, "7" }, Case { 0, 3, "0.000" }, Case { INT32_MIN, 0, "-2147483648" } }) {
         char text[16];
         MDFixedToString(text, value, decimals);
         EXPECT_STREQ(text, expected);
