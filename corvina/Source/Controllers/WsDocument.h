@@ -44,8 +44,9 @@ public:
     void removeEngineNode(const std::shared_ptr<WsNodeEngine>& twin);
     std::shared_ptr<WsAbstractNode> nodeFromEngineNode(const std::shared_ptr<WsNodeEngine>& twin) const;
 
-    // Dirty: closing asks whether to save. Changes that register undo make the document dirty by themselves; others call
-    // setDirty(). Half dirty: there is something to save, but nothing worth asking for, such as the window's place.
+    // Dirty: closing asks whether to save. Changes that register undo make the document dirty by themselves; others
+    // call setDirty(). Half dirty: there is something to save, but nothing worth asking for, such as the window's
+    // place.
     void setDirty(bool dirty);
     bool isDirty() const { return isDocumentEdited(); }
     void setHalfDirty(bool halfDirty) { m_isHalfDirty = halfDirty; }

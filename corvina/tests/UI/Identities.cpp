@@ -28,7 +28,8 @@ TEST(Identities, aTextFormGivesBackTheSameIdentity)
         EXPECT_TRUE(again->isEqual(*identity)) << text.toStdString();
         EXPECT_EQ(typeid(*again), typeid(*identity)) << "the text decides the class, not the class asked";
     }
-    EXPECT_TRUE(QRegularExpression("^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$").match(fresh->uuidString()).hasMatch());
+    const QRegularExpression uuid("^[0-9A-F]{8}(-[0-9A-F]{4}){3}-[0-9A-F]{12}$");
+    EXPECT_TRUE(uuid.match(fresh->uuidString()).hasMatch());
 }
 
 TEST(Identities, areKeysByTheirTextWhateverTheirClass)

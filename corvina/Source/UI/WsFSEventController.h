@@ -1,0 +1,58 @@
+// Watches folders, with all that is in them, and tells its delegate the path of every folder in which something
+// changed.
+//
+//     m_watcher = WsFSEventController::eventStreamControllerWithPathsLatencyDelegate({folder}, 2.0, this);
+//
+// Whoever holds the pointer keeps the watch going. A folder that does not exist yet is reported when it appears. Made,
+// used and released on the main thread, where the delegate is called, also while a dialog is open.
+#pragma once
+
+#include <QHash>
+#include <QObject>
+#include <QSet>
+#include <QSocketNotifier>
+#include <QStringList>
+#include <QTimer>
+#include <memory>
+
+class WsFSEventController;
+
+// It outlives the controllers that it holds.
+class WsFSEventDelegate {
+public:
+    virtual ~WsFSEventDelegate() = default;
+    virtual void fsPathUpdatedPath(WsFSEventController* /*controller*/, const QString& /*path*/) {}
+};
+
+class WsFSEventController : public QObject {
+    Q_OBJECT
+public:
+    // Changes are collected for `latency` seconds and told in the order in which they were first seen. A delegate that
+    // asks again for the same paths gets the same controller.
+    static std::shared_ptr<WsFSEventController> eventStreamControllerWithPathsLatencyDelegate(
+        const QStringList& paths, float latency, WsFSEventDelegate* delegate);
+
+    // Without paths or a delegate nothing is ever told.
+    WsFSEventController(const QStringList& paths, float latency, WsFSEventDelegate* delegate);
+    ~WsFSEventController() override;
+
+private:
+    void readEvents();
+    void changed(const QString& path);
+    void startLatency();
+    void tellChanges();
+    void watchFolders();
+    QStringList watchTree(const QString& path);
+    void watchForCreation(const QString& path);
+
+    const QStringList m_paths;
+    WsFSEventDelegate* const m_delegate;
+    int m_events = -1;                              // the system's queue of events
+    std::unique_ptr<QSocketNotifier> m_notifier;
+    QTimer m_latency;
+    // Folders by the system's number for the watch. One without a path is watched only to see what is created in it.
+    QHash<int, QString> m_watched;
+    QSet<QString> m_present;                        // those of m_paths that exist
+    QStringList m_changed;
+    bool m_foldersCameOrWent = false;
+};
