@@ -1,6 +1,8 @@
 #include "corvina/Source/registerClasses.h"
 
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
+#include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/WsPluginIdentity.h"
 #include "platform/model/ClassRegistry.h"
 
@@ -9,5 +11,9 @@ void registerClasses()
 {
     registerClass<WsExternalObjectReference>("WsExternalObjectReference");
     registerClass<WsIdentity>("WsIdentity");
+    registerClass<WsMaskedDictionary>("WsMaskedDictionary");
+    registerClass<WsHierarchicalDictionary, WsMaskedDictionary>("WsHierarchicalDictionary");
+    registerClass<WsPluginHierarchicalDictionary, WsHierarchicalDictionary>("WsPluginHierarchicalDictionary");
     registerClass<WsPluginIdentity, WsIdentity>("WsPluginIdentity");
+    registerClass<WsReversingHierarchicalDictionary, WsHierarchicalDictionary>("WsReversingHierarchicalDictionary");
 }

@@ -1,0 +1,70 @@
+// Settings of a node: values under keys, and two flags a key. Override: the value holds over those of the nodes above.
+// Contains: the dictionary counts as holding the key. A key without a flag reads as false.
+//
+// From any thread but those that play. Answers are snapshots; they share their data with the dictionary until one changes.
+#pragma once
+
+#include <memory>
+#include <shared_mutex>
+
+#include "platform/model/Key.h"
+
+class WsNodeEngine;
+
+class WsMaskedDictionary : public Object {
+public:
+    // The dictionary's own value, or none. Storing none removes the value; the flags stay.
+    virtual QVariant objectForKey(const Key& key) const;
+    virtual void setObjectForKey(const QVariant& value, const Key& key);
+    void removeObjectForKey(const Key& key);
+    virtual void addEntriesFromDictionary(const Dictionary& entries);
+
+    Dictionary _dictionaryEntries() const;
+    QList<Key> allKeys() const { return _dictionaryEntries().keys(); }
+    virtual QVariantList objectEnumerator() const { return _dictionaryEntries().values(); }
+    qsizetype count() const { return _dictionaryEntries().size(); }
+
+    void setOverrideForKey(bool overrides, const Key& key);
+    bool overrideForKey(const Key& key) const;
+    void setContainsForKey(bool contains, const Key& key);
+    bool containsForKey(const Key& key) const;
+    // Means something to screen controls' settings only: see WsPluginHierarchicalDictionary.
+    virtual void setContainsBasedOnExistenceOfMappingForKey(bool /*basedOnMapping*/, const Key& /*key*/) {}
+
+    // The own value when the contains flag is set, else none.
+    QVariant activeObjectForKey(const Key& key) const;
+
+    // The value in force. Without inheritance that is the active value, which has no owner.
+    QVariant effectiveObjectForKey(const Key& key) const;
+    // The value in force on the way from this node up to the concert, and the node that it comes from; the layout's values
+    // do not count here. `owner` stays as it was when no node has a value.
+    QVariant effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
+    bool effectiveObjectExistsForKey(const Key& key) const;
+    // The node that the value in force comes from, or null.
+    virtual std::shared_ptr<WsNodeEngine> ownerForEffectiveObjectForKey(const Key& key) const;
+
+    // A dictionary of the same class with the same values and contains flags. It overrides nothing.
+    virtual std::shared_ptr<WsMaskedDictionary> copy() const;
+    QString description() const override;
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+protected:
+    // For operations that hold m_rwlock. It must not be taken twice, so these never call a public one of the same object.
+    // A dictionary is locked before those of the nodes above it, and the layout's last.
+    QVariant _objectForKey(const Key& key) const { return m_storeDict.value(key); }
+    virtual QVariant _activeObjectForKey(const Key& key) const;
+    virtual bool _overrideForKey(const Key& key) const { return m_overrideDict.value(key).toBool(); }
+    bool _containsForKey(const Key& key) const { return m_containsDictionary.value(key).toBool(); }
+    virtual QVariant _effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
+    virtual QVariant _effectiveObjectForKey(const Key& key) const;
+
+    // What copy() does for a new dictionary.
+    void copyFrom(const WsMaskedDictionary& source);
+
+    mutable std::shared_mutex m_rwlock;
+    Dictionary m_storeDict;
+    Dictionary m_overrideDict;      // truth values, as archives hold them
+    Dictionary m_containsDictionary;
+};

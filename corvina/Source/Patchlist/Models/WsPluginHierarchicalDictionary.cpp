@@ -1,0 +1,121 @@
+#include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
+
+#include <mutex>
+
+#include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "platform/model/Coder.h"
+
+WsPluginHierarchicalDictionary::WsPluginHierarchicalDictionary(
+    const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity)
+    : WsHierarchicalDictionary(owner, std::move(lookup))
+{
+    m_identity = identity;
+}
+
+void WsPluginHierarchicalDictionary::setOwnerLookupSelectorAndIdentity(
+    const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity)
+{
+    setOwnerAndLookupSelector(owner, std::move(lookup));
+    const std::unique_lock lock(m_rwlock);
+    m_identity = identity;
+}
+
+bool WsPluginHierarchicalDictionary::containsBasedOnMappingForKey(const Key& key) const
+{
+    const std::shared_lock lock(m_rwlock);
+    return _containsBasedOnMappingForKey(key);
+}
+
+void WsPluginHierarchicalDictionary::setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key)
+{
+    const std::unique_lock lock(m_rwlock);
+    m_containsBasedOnMappingExistence.insert(key, basedOnMapping);
+}
+
+void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchicalDictionary& other)
+{
+    if (&other == this)
+        return;
+    const auto entries = other._dictionaryEntries();
+    const std::unique_lock lock(m_rwlock);
+    for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
+        const auto& key = entry.key();
+        const bool contains = other.containsForKey(key);
+        if (_containsConsideringMappingForKey(key) || (!contains && _objectForKey(key).isValid()))
+            continue;
+        m_containsDictionary.insert(key, contains);
+        m_storeDict.insert(key, entry.value());
+        m_containsBasedOnMappingExistence.insert(key, other.containsBasedOnMappingForKey(key));
+    }
+}
+
+std::shared_ptr<WsMaskedDictionary> WsPluginHierarchicalDictionary::copy() const
+{
+    const auto copy = std::make_shared<WsPluginHierarchicalDictionary>();
+    copy->copyFrom(*this);
+    const std::shared_lock lock(m_rwlock);
+    copy->m_owner = m_owner;
+    copy->m_lookupSelector = m_lookupSelector;
+    copy->m_identity = m_identity;
+    copy->m_containsBasedOnMappingExistence = m_containsBasedOnMappingExistence;
+    return copy;
+}
+
+void WsPluginHierarchicalDictionary::encodeWithCoder(Coder& coder) const
+{
+    WsHierarchicalDictionary::encodeWithCoder(coder);
+    std::shared_lock lock(m_rwlock);
+    const auto identity = m_identity;
+    const auto basedOnMapping = m_containsBasedOnMappingExistence;
+    lock.unlock();
+    coder.encodeObjectForKey(identity.toVariant(), "identity");
+    coder.encodeObjectForKey(QVariant::fromValue(basedOnMapping), "containsBasedOnMappingExistence");
+}
+
+std::shared_ptr<Object> WsPluginHierarchicalDictionary::initWithCoder(Coder& coder)
+{
+    WsHierarchicalDictionary::initWithCoder(coder);
+    m_identity = Key::fromVariant(coder.decodeObjectForKey("identity"));
+    m_containsBasedOnMappingExistence =
+        coder.decodeObjectForKey("containsBasedOnMappingExistence").value<Dictionary>();
+    return self(this);
+}
+
+bool WsPluginHierarchicalDictionary::_containsConsideringMappingForKey(const Key& key) const
+{
+    if (!_containsForKey(key))
+        return false;
+    const auto owner = m_owner.lock();
+    return !owner || !_containsBasedOnMappingForKey(key)
+        || owner->parameterMappingMap()->ownerForEffectiveObjectForKey(m_identity) == owner;
+}
+
+QVariant WsPluginHierarchicalDictionary::_activeObjectForKey(const Key& key) const
+{
+    return _containsConsideringMappingForKey(key) ? _objectForKey(key) : QVariant();
+}
+
+bool WsPluginHierarchicalDictionary::_overrideForKey(const Key&) const
+{
+    const auto owner = m_owner.lock();
+    return owner && owner->parameterMappingMap()->overrideForKey(m_identity);
+}
+
+QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKeyReturnedOwner(
+    const Key& key, std::shared_ptr<WsNodeEngine>& owner) const
+{
+    return _effectiveObject(_activeObjectForKey(key), key, owner);
+}
+
+// A node that overrides the control's mappings and does not count the key as its own has the layout's value, whatever the
+// nodes above say.
+QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKey(const Key& key) const
+{
+    if (_overrideForKey(key) && !_containsConsideringMappingForKey(key))
+        if (const auto defaults = _defaultsDictionary()) {
+            std::shared_ptr<WsNodeEngine> owner;
+            return defaults->effectiveObjectForKeyReturnedOwner(key, owner);
+        }
+    return WsHierarchicalDictionary::_effectiveObjectForKey(key);
+}

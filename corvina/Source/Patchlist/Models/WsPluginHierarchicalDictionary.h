@@ -1,0 +1,46 @@
+// The settings that a screen control has on a node, such as its label and colours.
+//
+// Whether the node overrides them is one question for all keys: it does when it overrides the control's mappings. A value can
+// depend on the mappings, too, and then counts only on the node that the control's mappings come from.
+#pragma once
+
+#include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"
+
+class WsPluginHierarchicalDictionary : public WsHierarchicalDictionary {
+public:
+    WsPluginHierarchicalDictionary() = default;
+    // `identity` is the screen control's.
+    WsPluginHierarchicalDictionary(
+        const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity);
+    void setOwnerLookupSelectorAndIdentity(
+        const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity);
+
+    // True for a key that was never set.
+    bool containsBasedOnMappingForKey(const Key& key) const;
+    void setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key) override;
+
+    // Takes over the other's values for all keys that this dictionary does not count as its own.
+    void addMaskedDictionary(const WsPluginHierarchicalDictionary& other);
+
+    // The copy has the same owner.
+    std::shared_ptr<WsMaskedDictionary> copy() const override;
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+protected:
+    // While m_rwlock is held.
+    QVariant _activeObjectForKey(const Key& key) const override;
+    bool _overrideForKey(const Key& key) const override;
+    QVariant _effectiveObjectForKeyReturnedOwner(
+        const Key& key, std::shared_ptr<WsNodeEngine>& owner) const override;
+    QVariant _effectiveObjectForKey(const Key& key) const override;
+
+private:
+    bool _containsBasedOnMappingForKey(const Key& key) const
+    {
+        return m_containsBasedOnMappingExistence.value(key, true).toBool();
+    }
+    bool _containsConsideringMappingForKey(const Key& key) const;
+
+    Dictionary m_containsBasedOnMappingExistence;
+};
