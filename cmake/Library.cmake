@@ -5,7 +5,7 @@
 
 # corvina_library(NAME [LINKS public libraries...] [PRIVATE private libraries...] [QT])
 # Builds every .cpp below the calling folder, except those in tests/ and tools/ and in folders that are libraries of
-# their own. QT runs Qt's meta-object compiler.
+# their own. QT runs Qt's meta-object compiler. What stands in resources/ is found by programs at run time.
 function(corvina_library name)
     cmake_parse_arguments(ARG "QT" "" "LINKS;PRIVATE" ${ARGN})
     corvina_sources(sources)
@@ -29,13 +29,16 @@ function(corvina_library name)
     if(ARG_QT AND sources)
         set_target_properties(${name} PROPERTIES AUTOMOC ON)
     endif()
+    if(IS_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR}/resources)
+        corvina_resources(${name})
+    endif()
 endfunction()
 
 # The .cpp and .h files that belong to the calling folder's library.
 function(corvina_sources result)
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp *.h)
     file(GLOB_RECURSE nested CONFIGURE_DEPENDS CMakeLists.txt)
-    list(FILTER sources EXCLUDE REGEX "/(tests|tools|resources)/")
+    list(FILTER sources EXCLUDE REGEX "^${CMAKE_CURRENT_SOURCE_DIR}/(.*/)?(tests|tools|resources)/")
     foreach(file ${nested})
         get_filename_component(inner ${file} DIRECTORY)
         if(NOT inner STREQUAL CMAKE_CURRENT_SOURCE_DIR)

@@ -64,6 +64,21 @@ path homeFolder()
     return account;
 }
 
+path resourceFolder()
+{
+    // Beside the program's folder, as /usr/share is beside /usr/bin, or further up, as in the build's folder.
+    static const path found = [] {
+        std::error_code error;
+        for (auto folder = std::filesystem::read_symlink("/proc/self/exe", error); folder.has_relative_path();) {
+            folder = folder.parent_path();
+            if (const auto resources = folder / "share/corvina"; std::filesystem::is_directory(resources, error))
+                return resources;
+        }
+        return path();
+    }();
+    return found;
+}
+
 bool isInTrash(const path& path)
 {
     const auto place = std::filesystem::absolute(path).lexically_normal().string() + "/";

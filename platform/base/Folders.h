@@ -12,5 +12,9 @@ std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();
 
+// What comes with the program and is only read: pictures, templates, lists. The build gathers it from the resources/
+// folders of the libraries. Empty when it is missing.
+std::filesystem::path resourceFolder();
+
 // True for what lies in the user's trash, or in that of another volume.
 bool isInTrash(const std::filesystem::path& path);

@@ -1,0 +1,101 @@
+#include "platform/ui/Picture.h"
+
+#include <QHash>
+#include <QMutex>
+#include <QPainter>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <functional>
+#include <mutex>
+
+#include "platform/base/Folders.h"
+
+// The images of one picture. Each is made when a screen first needs it.
+struct Picture::Images {
+    static constexpr int largest = 3;
+
+    explicit Images(std::function<QImage(int scale)> source) : make(std::move(source)), size(at(1).size()) {}
+
+    const QImage& at(int scale)
+    {
+        auto& image = images[size_t(scale - 1)];
+        std::call_once(image.isMade, [&] {
+            image.pixels = make(scale).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+            image.pixels.setDevicePixelRatio(scale);
+        });
+        return image.pixels;
+    }
+
+    const QImage& atLeast(qreal scale)
+    {
+        // A hair above a whole number is rounding and asks for no larger image.
+        return at(int(std::clamp<qreal>(std::ceil(scale - 0.01), 1, largest)));
+    }
+
+    struct Image {
+        std::once_flag isMade;
+        QImage pixels;
+    };
+    const std::function<QImage(int scale)> make;
+    std::array<Image, largest> images;
+    const QSize size;
+};
+
+Picture Picture::named(const QString& name)
+{
+    static QMutex mutex;
+    static QHash<QString, Picture> pictures;
+    const QMutexLocker lock(&mutex);
+    if (const auto known = pictures.constFind(name); known != pictures.constEnd())
+        return *known;
+    const auto path = QString::fromStdString((resourceFolder() / "images").string()) + "/" + name;
+    auto images = std::make_shared<Images>([path](int scale) {
+        return QImage(scale == 1 ? path + ".png" : QStringLiteral("%1@%2x.png").arg(path).arg(scale));
+    });
+    return *pictures.insert(name, images->size.isEmpty() ? Picture() : Picture(std::move(images)));
+}
+
+QSize Picture::size() const
+{
+    return m_images ? m_images->size : QSize();
+}
+
+void Picture::draw(QPainter& painter, const QRectF& target, QRectF source) const
+{
+    if (!m_images || target.isEmpty())
+        return;
+    if (source.isNull())
+        source = QRectF(QPointF(), size());
+    const auto toScreen = painter.deviceTransform();
+    const auto stretching = std::max(target.width() / source.width() * std::hypot(toScreen.m11(), toScreen.m12()),
+        target.height() / source.height() * std::hypot(toScreen.m21(), toScreen.m22()));
+    const auto& image = m_images->atLeast(stretching);
+    const auto scale = image.devicePixelRatio();
+    const bool wasSmooth = painter.testRenderHint(QPainter::SmoothPixmapTransform);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(target, image, QRectF(source.topLeft() * scale, source.size() * scale));
+    painter.setRenderHint(QPainter::SmoothPixmapTransform, wasSmooth);
+}
+
+Picture Picture::cut(const QRect& frame) const
+{
+    if (frame.isEmpty() || !QRect(QPoint(), size()).contains(frame))
+        return {};
+    return Picture(std::make_shared<Images>([whole = m_images, frame](int scale) {
+        return whole->at(scale).copy(QRect(frame.topLeft() * scale, frame.size() * scale));
+    }));
+}
+
+QImage Picture::image(qreal scale) const
+{
+    return m_images ? m_images->atLeast(scale) : QImage();
+}
+
+QIcon Picture::icon() const
+{
+    QIcon icon;
+    for (int scale = 1; m_images && scale <= Images::largest; ++scale)
+        icon.addPixmap(QPixmap::fromImage(m_images->at(scale)));
+    return icon;
+}
