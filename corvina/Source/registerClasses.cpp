@@ -1,5 +1,6 @@
 #include "corvina/Source/registerClasses.h"
 
+#include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -16,4 +17,6 @@ void registerClasses()
     registerClass<WsPluginHierarchicalDictionary, WsHierarchicalDictionary>("WsPluginHierarchicalDictionary");
     registerClass<WsPluginIdentity, WsIdentity>("WsPluginIdentity");
     registerClass<WsReversingHierarchicalDictionary, WsHierarchicalDictionary>("WsReversingHierarchicalDictionary");
+
+    registerValueClass<WsGraphPoint>("WsGraphPoint");
 }
