@@ -1,0 +1,14 @@
+// The texts of pan positions, from -64 (left) to +63 (right). Every typed text has a meaning; one without a number is
+// the centre.
+#pragma once
+
+#include "platform/model/Formatter.h"
+
+class WsPanFormatter : public Formatter {
+public:
+    static const WsPanFormatter& sharedFormatter();
+
+    QString stringForObjectValue(const QVariant& pan) const override;
+    QString editingStringForObjectValue(const QVariant& pan) const override;
+    QVariant getObjectValueForString(const QString& string) const override;
+};

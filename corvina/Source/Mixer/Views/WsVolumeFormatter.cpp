@@ -1,0 +1,79 @@
+#include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
+
+#include "frameworks/PelionPro/core/PnEvent.h"
+
+namespace {
+
+const QString minusInfinity = QStringLiteral("-\u221E");
+
+}  // namespace
+
+const WsVolumeFormatter& WsVolumeFormatter::sharedFormatter()
+{
+    static const WsVolumeFormatter formatter;
+    return formatter;
+}
+
+float WsVolumeFormatter::valueTransform(qint32 volume) const { return PnEvent_AutomationVolumeToDb(volume); }
+
+qint32 WsVolumeFormatter::inverseValueTransform(float dB) const { return PnEvent_AutomationDbToVolume(dB); }
+
+QString WsVolumeFormatter::stringForDBValue(float dB) const
+{
+    if (dB == 0)
+        return QStringLiteral("0.0");
+    return dB <= -143.9 ? minusInfinity : QString::asprintf("%+.1f", dB);
+}
+
+float WsVolumeFormatter::dbValueForString(const QString& string) const
+{
+    return string == minusInfinity ? -144 : float(leadingNumber(string));
+}
+
+QString WsVolumeFormatter::stringForObjectValue(const QVariant& volume) const
+{
+    return stringForDBValue(valueTransform(volume.toInt()));
+}
+
+QVariant WsVolumeFormatter::getObjectValueForString(const QString& string) const
+{
+    return inverseValueTransform(dbValueForString(string));
+}
+
+const WsVolumeParameterFormatter& WsVolumeParameterFormatter::sharedFormatter()
+{
+    static const WsVolumeParameterFormatter formatter;
+    return formatter;
+}
+
+QString WsVolumeParameterFormatter::stringForDBValue(float dB) const
+{
+    if (dB == 0)
+        return QStringLiteral("0.0 dB");
+    return dB <= -139.9 ? minusInfinity : QString::asprintf("%+.1f dB", dB);
+}
+
+float WsVolumeParameterFormatter::dbValueForString(const QString& string) const
+{
+    return WsVolumeFormatter::dbValueForString(QString(string).remove("dB").remove(' '));
+}
+
+const WsChannelStripVolumeFormatter& WsChannelStripVolumeFormatter::sharedFormatter()
+{
+    static const WsChannelStripVolumeFormatter formatter;
+    return formatter;
+}
+
+QString WsChannelStripVolumeFormatter::stringForDBValue(float dB) const
+{
+    if (dB == 0)
+        return QStringLiteral("0.0");
+    if (dB > -30.01 && dB <= -10)
+        return QString::asprintf("%.1f", -dB);
+    return dB <= -139.9 ? minusInfinity : QString::asprintf("%+.1f", dB);
+}
+
+QString WsChannelStripVolumeFormatter::editingStringForObjectValue(const QVariant& volume) const
+{
+    return WsVolumeFormatter::stringForDBValue(valueTransform(volume.toInt()));
+}

@@ -1,0 +1,39 @@
+// The texts of volumes, which are automation values: see frameworks/PelionPro/core/PnEvent.h. They are shown and typed
+// in dB, with -∞ for silence. Every typed text has a meaning; one without a number is 0 dB.
+#pragma once
+
+#include "platform/model/Formatter.h"
+
+class WsVolumeFormatter : public Formatter {
+public:
+    static const WsVolumeFormatter& sharedFormatter();
+
+    // The volume in dB, and back.
+    float valueTransform(qint32 volume) const;
+    qint32 inverseValueTransform(float dB) const;
+
+    virtual QString stringForDBValue(float dB) const;
+    virtual float dbValueForString(const QString& string) const;
+
+    QString stringForObjectValue(const QVariant& volume) const override;
+    QVariant getObjectValueForString(const QString& string) const override;
+};
+
+// For volumes among other parameters: with the unit.
+class WsVolumeParameterFormatter : public WsVolumeFormatter {
+public:
+    static const WsVolumeParameterFormatter& sharedFormatter();
+
+    QString stringForDBValue(float dB) const override;
+    float dbValueForString(const QString& string) const override;
+};
+
+// For the narrow knob of a fader: from -10 to -30 dB the sign is left out. The editor starts with the sign, or its text
+// would mean a positive level.
+class WsChannelStripVolumeFormatter : public WsVolumeFormatter {
+public:
+    static const WsChannelStripVolumeFormatter& sharedFormatter();
+
+    QString stringForDBValue(float dB) const override;
+    QString editingStringForObjectValue(const QVariant& volume) const override;
+};
