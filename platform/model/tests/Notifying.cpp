@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <QThread>
+#include <QCoreApplication>
 #include <atomic>
 #include <thread>
 
@@ -94,37 +94,47 @@ TEST_F(Notifying, noCallComesAfterAnObservationOnAnotherThreadHasEnded)
 TEST_F(Notifying, aBoundCenterCallsOnItsThreadWhoeverPosts)
 {
     ThreadNotificationCenter bound;
-    QThread thread;
-    thread.start();
-    QObject onThread;
-    onThread.moveToThread(&thread);
-    const auto run = [&](auto call) { QMetaObject::invokeMethod(&onThread, call, Qt::BlockingQueuedConnection); };
-
+    const auto thread = std::this_thread::get_id();
     const auto observation = bound.addObserver("Changed", [&](const Notification& notification) {
-        EXPECT_EQ(QThread::currentThread(), &thread);
+        EXPECT_EQ(std::this_thread::get_id(), thread);
         EXPECT_EQ(notification.sender.as<Object>() != nullptr, notification.userInfo["n"] == 2);
         heard.append(notification.userInfo["n"].toString());
     });
     bound.post("Changed", nullptr, {{"n", 1}});
-    run([&] {
+    EXPECT_EQ(take(), QStringList()) << "bound to no thread yet";
+    bound.bindToCurrentThread();
+    EXPECT_EQ(take(), QStringList {"1"});
+
+    std::thread([&] {
+        bound.post("Changed", std::make_shared<Object>(), {{"n", 2}});
+        bound.post("Changed", nullptr, {{"n", 3}});
+    }).join();
+    bound.post("Changed", nullptr, {{"n", 4}});
+    EXPECT_EQ(take(), QStringList {"4"}) << "told at once on the thread itself";
+    QCoreApplication::sendPostedEvents();
+    EXPECT_EQ(take(), (QStringList {"2", "3"}));
+    bound.unbind();
+}
+
+TEST_F(Notifying, aThreadWithoutAnEventLoopFetchesWhatWaits)
+{
+    ThreadNotificationCenter bound;
+    std::atomic<int> told = 0;
+    std::atomic<bool> isBound = false;
+    const auto observation = bound.addObserver("Changed", [&](const auto&) { ++told; });
+    std::thread ticking([&] {
         bound.bindToCurrentThread();
-        EXPECT_EQ(take(), QStringList {"1"});
-    });
-    run([&] {
-        std::thread([&] {
-            bound.post("Changed", std::make_shared<Object>(), {{"n", 2}});
-            bound.post("Changed", nullptr, {{"n", 3}});
-        }).join();
-        EXPECT_EQ(take(), QStringList()) << "waits for the event loop";
-        bound.post("Changed", nullptr, {{"n", 4}});
-        EXPECT_EQ(take(), QStringList {"4"}) << "told at once on the thread itself";
-    });
-    run([&] {
-        EXPECT_EQ(take(), (QStringList {"2", "3"}));
+        isBound = true;
+        while (told < 100)
+            bound.deliver();
         bound.unbind();
     });
-    thread.quit();
-    thread.wait();
+    while (!isBound)
+        std::this_thread::yield();
+    for (int i = 0; i < 100; ++i)
+        bound.post("Changed");
+    ticking.join();
+    EXPECT_EQ(told, 100);
 }
 
 }  // namespace

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QEventLoop>
 #include <QTest>
+#include <QTimer>
 
 #include "platform/ui/WindowController.h"
 
@@ -122,6 +124,37 @@ TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
         EXPECT_EQ(knob.value, value);
     }
     EXPECT_FALSE(undo()->canUndo());
+}
+
+TEST_F(Documents, aDialogWithinAnActionBelongsToIt)
+{
+    Knob knob, inDialog;
+    for (auto* each : {&knob, &inDialog}) {
+        each->undo = undo();
+        each->show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
+    }
+    const auto click = [](QWidget& widget) { QTest::mouseClick(widget.windowHandle(), Qt::LeftButton, {}, {1, 1}); };
+    QEventLoop application;
+    QTimer::singleShot(0, &application, [&] {
+        knob.set(1);
+        QEventLoop dialog;
+        QTimer::singleShot(0, &dialog, [&] { click(inDialog); });
+        QTimer::singleShot(5, &dialog, [&] { click(inDialog); });
+        QTimer::singleShot(10, &dialog, &QEventLoop::quit);
+        dialog.exec();
+        knob.set(2);
+        QTimer::singleShot(0, &application, [&] { click(knob); });
+        QTimer::singleShot(5, &application, &QEventLoop::quit);
+    });
+    application.exec();
+    ASSERT_EQ(inDialog.value, 4);
+    ASSERT_EQ(knob.value, 4);
+    undo()->undo();
+    EXPECT_EQ(knob.value, 2);
+    undo()->undo();
+    EXPECT_EQ(knob.value, 0);
+    EXPECT_EQ(inDialog.value, 0);
 }
 
 }  // namespace
