@@ -30,6 +30,8 @@ public:
     void callAfter(std::chrono::microseconds delay, std::function<void()> call) override
     {
         auto* application = QCoreApplication::instance();
+        if (!application)  // the program is ending
+            return;
         if (delay.count() <= 0) {
             QMetaObject::invokeMethod(application, std::move(call), Qt::QueuedConnection);
             return;
@@ -53,9 +55,9 @@ void passOn(const Notice& notice)
             NotificationSender::engineObject(notice.sender), variantFrom(notice.details).toMap());
     };
     auto* application = QCoreApplication::instance();
-    if (QThread::currentThread() == application->thread())
+    if (application && QThread::currentThread() == application->thread())
         post();
-    else
+    else if (application)
         QMetaObject::invokeMethod(application, post, Qt::QueuedConnection);
 }
 

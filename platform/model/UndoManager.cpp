@@ -64,10 +64,15 @@ void UndoManager::run(std::vector<Action>& from, std::vector<Action>& to, Run wh
     auto action = std::move(from.back());
     from.pop_back();
     m_action = {action.name, {}, action.stateBefore, action.stateAfter};
-    {
+    try {
         const QScopedValueRollback running(m_run, which);
         for (auto step = action.steps.rbegin(); step != action.steps.rend(); ++step)
             (*step)();
+    } catch (...) {  // half undone, the document is as it never was before
+        m_action = {};
+        m_groups.clear();
+        setState(++m_lastState);
+        throw;
     }
     if (!m_action.steps.empty())
         to.push_back(std::exchange(m_action, {}));
@@ -110,9 +115,12 @@ void UndoManager::endUndoGrouping()
 {
     if (!satisfied(!m_groups.empty(), "groupingLevel() > 0"))
         return;
-    m_endedGroup = m_groups.back();
+    const auto group = m_groups.back();
     m_groups.pop_back();
-    if (!m_groups.empty() || m_run != Run::None)
+    if (m_run != Run::None)
+        return;
+    m_endedGroup = group;
+    if (!m_groups.empty())
         return;
     if (m_isAutomatic)
         closeActionWhenLoopReturns();

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QProcess>
+#include <QRandomGenerator>
 #include <QTemporaryDir>
 
 #include "corvina/Source/UI/WsArrayAdditions.h"
@@ -87,7 +89,17 @@ TEST(NamesAndPaths, objectsFindTheirPlaceInASortedList)
 TEST(NamesAndPaths, digestsAgreeWithMd5sum)
 {
     EXPECT_EQ(MD5("abc").toHex(), "900150983cd24fb0d6963f7d28e17f72");
-    EXPECT_EQ(MD5("").toHex(), "d41d8cd98f00b204e9800998ecf8427e");
+    for (const int size : {0, 1, 64, 200000}) {
+        QByteArray data(size, '\0');
+        QRandomGenerator random(size);
+        std::ranges::generate(data, [&] { return char(random.generate()); });
+        QProcess md5sum;
+        md5sum.start("md5sum");
+        md5sum.write(data);
+        md5sum.closeWriteChannel();
+        ASSERT_TRUE(md5sum.waitForFinished());
+        EXPECT_EQ(MD5(data).toHex(), md5sum.readAllStandardOutput().left(32)) << size;
+    }
 }
 
 TEST(NamesAndPaths, coloursStandInTheSettings)

@@ -244,6 +244,24 @@ TEST_F(Undoing, aStepHoldsASharedTargetAndLeavesOutAnObjectThatHasGone)
     EXPECT_TRUE(weak.expired());
 }
 
+TEST_F(Undoing, aStepThatFailsLeavesAChangedDocumentThatCanBeEdited)
+{
+    const auto saved = undo.state();
+    act([&] {
+        root->setName("a");
+        undo.registerUndo([&] {
+            undo.beginUndoGrouping();
+            throw std::runtime_error("no such channel");
+        });
+    });
+    EXPECT_THROW(undo.undo(), std::runtime_error);
+    EXPECT_NE(undo.state(), saved);
+    EXPECT_FALSE(undo.isUndoing() || undo.canUndo() || undo.canRedo());
+    act([&] { root->setName("b"); });
+    undo.undo();
+    EXPECT_EQ(root->name, "a");
+}
+
 TEST_F(Undoing, aStateNeverComesBackByOtherChanges)
 {
     act([&] { root->setName("saved"); });
