@@ -54,6 +54,14 @@ qsizetype indexOfObjectMatchingComparison(const List& list, const T& object, Com
     return found == list.end() ? -1 : found - list.begin();
 }
 
+// Inserts the objects in their order at index, index + 1, and so on.
+template <typename List, typename Objects>
+void insertObjectsFromArrayAtIndex(List& list, const Objects& objects, qsizetype index)
+{
+    for (const auto& object : objects)
+        list.insert(list.begin() + index++, object);
+}
+
 // Where the object belongs in a list that is sorted by the comparison: before the first larger element, and next to an
 // equal one when there is one.
 template <typename List, typename T, typename Comparison>

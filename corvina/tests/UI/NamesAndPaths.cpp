@@ -83,7 +83,8 @@ TEST(NamesAndPaths, objectsFindTheirPlaceInASortedList)
     QStringList names;
     for (const auto* name : {"c", "a", "b", "d"})
         addSortedObject(names, QString(name));
-    EXPECT_EQ(names, (QStringList {"a", "b", "c", "d"}));
+    insertObjectsFromArrayAtIndex(names, QStringList {"x", "y"}, 1);
+    EXPECT_EQ(names, (QStringList {"a", "x", "y", "b", "c", "d"}));
 }
 
 TEST(NamesAndPaths, digestsAgreeWithMd5sum)
