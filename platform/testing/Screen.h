@@ -1,0 +1,80 @@
+// For tests of windows: what stands on the screen, and whether it is what the window would draw now. Such tests run under
+// Xvfb, and link Qt6::Test.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QPainter>
+#include <QScreen>
+#include <QTest>
+#include <QWidget>
+#include <QWindow>
+#include <cstdlib>
+
+// Shows the widget as a window and waits until it can be seen and has the keyboard.
+inline void showOnScreen(QWidget& window)
+{
+    window.move(0, 0);
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    QTest::qWait(20);
+}
+
+inline QImage screenOf(QWidget& widget)
+{
+    auto* window = widget.window();
+    const auto pixels = window->screen()->grabWindow(window->winId()).toImage();
+    const QRect frame(widget.mapTo(window, QPoint()), widget.size());
+    return pixels.copy(QRect(frame.topLeft() * pixels.devicePixelRatio(), frame.size() * pixels.devicePixelRatio()))
+        .convertToFormat(QImage::Format_RGB32);
+}
+
+// Succeeds when the screen shows exactly what the widget draws when it draws all of itself. It fails after a change for
+// which the widget, or a part of it, was not asked to update().
+inline testing::AssertionResult isUpToDate(QWidget& widget)
+{
+    QTest::qWait(20);
+    const auto shown = screenOf(widget);
+    QImage fresh(shown.size(), QImage::Format_RGB32);
+    fresh.setDevicePixelRatio(widget.devicePixelRatio());
+    widget.render(&fresh);
+    QRect differing;
+    for (int y = 0; y < shown.height(); ++y) {
+        for (int x = 0; x < shown.width(); ++x) {
+            const auto a = shown.pixel(x, y);
+            const auto b = fresh.pixel(x, y);
+            // The edge of a partly redrawn area may round another way.
+            if (std::abs(qRed(a) - qRed(b)) + std::abs(qGreen(a) - qGreen(b)) + std::abs(qBlue(a) - qBlue(b)) > 6)
+                differing |= QRect(x, y, 1, 1);
+        }
+    }
+    if (differing.isEmpty())
+        return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "The screen shows an old picture in x " << differing.left() << " to "
+                                       << differing.right() << ", y " << differing.top() << " to "
+                                       << differing.bottom();
+}
+
+// The mouse on the screen, so that it meets what lies in front: menus, covers, dialogs. `at` is a point of the widget.
+struct Mouse {
+    QWidget& widget;
+
+    void press(QPoint at, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::mousePress(window(), Qt::LeftButton, modifiers, inWindow(at));
+    }
+    void move(QPoint at) { QTest::mouseMove(window(), inWindow(at)); }
+    void release(QPoint at) { QTest::mouseRelease(window(), Qt::LeftButton, {}, inWindow(at)); }
+    void click(QPoint at, Qt::KeyboardModifiers modifiers = {})
+    {
+        press(at, modifiers);
+        release(at);
+    }
+    void doubleClick(QPoint at) { QTest::mouseDClick(window(), Qt::LeftButton, {}, inWindow(at)); }
+
+private:
+    QWindow* window() const { return widget.window()->windowHandle(); }
+    QPoint inWindow(QPoint at) const { return widget.mapTo(widget.window(), at); }
+};

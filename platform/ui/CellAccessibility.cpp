@@ -1,0 +1,168 @@
+#include "platform/ui/CellAccessibility.h"
+
+#include <QAccessible>
+#include <QAccessibleWidget>
+#include <map>
+
+#include "platform/ui/CellView.h"
+
+namespace {
+
+class AccessibleCell : public QAccessibleInterface, public QAccessibleActionInterface {
+public:
+    explicit AccessibleCell(const std::shared_ptr<Cell>& cell) : m_cell(cell) {}
+
+    bool isValid() const override { return view(); }
+    QObject* object() const override { return nullptr; }
+    QWindow* window() const override { return view() ? view()->window()->windowHandle() : nullptr; }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(view()); }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+
+    QRect rect() const override
+    {
+        if (!isValid())
+            return {};
+        const auto frame = cell()->frame().toAlignedRect();
+        return {view()->mapToGlobal(frame.topLeft()), frame.size()};
+    }
+
+    QAccessible::Role role() const override
+    {
+        return isValid() && cell()->action ? QAccessible::Button : QAccessible::StaticText;
+    }
+
+    QAccessible::State state() const override
+    {
+        QAccessible::State state;
+        state.invalid = !isValid();
+        state.disabled = isValid() && !(cell()->isEnabled() && view()->isEnabled());
+        state.pressed = isValid() && cell()->isPressed();
+        return state;
+    }
+
+    QString text(QAccessible::Text kind) const override
+    {
+        if (!isValid())
+            return {};
+        switch (kind) {
+        case QAccessible::Name:
+            return cell()->accessibleName.isEmpty() ? cell()->toolTip : cell()->accessibleName;
+        case QAccessible::Description:
+            return cell()->accessibleName.isEmpty() ? QString() : cell()->toolTip;
+        case QAccessible::Value:
+            return cell()->accessibleValue();
+        default:
+            return {};
+        }
+    }
+    void setText(QAccessible::Text, const QString&) override {}
+
+    void* interface_cast(QAccessible::InterfaceType type) override
+    {
+        return type == QAccessible::ActionInterface ? static_cast<QAccessibleActionInterface*>(this) : nullptr;
+    }
+    QStringList actionNames() const override
+    {
+        return isValid() && cell()->action ? QStringList {pressAction()} : QStringList();
+    }
+    void doAction(const QString& name) override
+    {
+        const auto pressed = cell();
+        if (name == pressAction() && isValid() && pressed->action && pressed->isEnabled() && view()->isEnabled())
+            pressed->action(Click::Single);
+    }
+    QStringList keyBindingsForAction(const QString&) const override { return {}; }
+
+private:
+    std::shared_ptr<Cell> cell() const { return m_cell.lock(); }
+    CellView* view() const
+    {
+        const auto shown = cell();
+        return shown ? shown->view() : nullptr;
+    }
+
+    std::weak_ptr<Cell> m_cell;
+};
+
+class AccessibleCellView : public QAccessibleWidget {
+public:
+    explicit AccessibleCellView(CellView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
+    ~AccessibleCellView() override
+    {
+        for (const auto& [cell, id] : m_ids)
+            QAccessible::deleteAccessibleInterface(id);
+    }
+
+    int childCount() const override { return int(shownCells().size()) + QAccessibleWidget::childCount(); }
+
+    QAccessibleInterface* child(int index) const override
+    {
+        const auto cells = shownCells();
+        const int count = int(cells.size());
+        return index >= 0 && index < count ? interfaceOf(cells[size_t(index)]) : QAccessibleWidget::child(index - count);
+    }
+
+    int indexOfChild(const QAccessibleInterface* child) const override
+    {
+        const auto cells = shownCells();
+        for (size_t index = 0; index < cells.size(); ++index) {
+            if (interfaceOf(cells[index]) == child)
+                return int(index);
+        }
+        const int index = QAccessibleWidget::indexOfChild(child);
+        return index < 0 ? index : index + int(cells.size());
+    }
+
+    QAccessibleInterface* childAt(int x, int y) const override
+    {
+        if (auto* widget = QAccessibleWidget::childAt(x, y))
+            return widget;
+        for (const auto& cell : shownCells()) {
+            if (auto* shown = interfaceOf(cell); shown->rect().contains(x, y))
+                return shown;
+        }
+        return nullptr;
+    }
+
+private:
+    CellView* view() const { return static_cast<CellView*>(widget()); }
+
+    std::vector<std::shared_ptr<Cell>> shownCells() const
+    {
+        std::vector<std::shared_ptr<Cell>> shown;
+        for (const auto& cell : view()->cells()) {
+            if (!cell->isHidden() && !(cell->accessibleName.isEmpty() && cell->toolTip.isEmpty()))
+                shown.push_back(cell);
+        }
+        return shown;
+    }
+
+    QAccessibleInterface* interfaceOf(const std::shared_ptr<Cell>& cell) const
+    {
+        std::erase_if(m_ids, [](const auto& known) {
+            if (known.first.expired())
+                QAccessible::deleteAccessibleInterface(known.second);
+            return known.first.expired();
+        });
+        const auto known = m_ids.find(cell);
+        if (known != m_ids.end())
+            return QAccessible::accessibleInterface(known->second);
+        auto* made = new AccessibleCell(cell);
+        m_ids[cell] = QAccessible::registerAccessibleInterface(made);
+        return made;
+    }
+
+    mutable std::map<std::weak_ptr<Cell>, QAccessible::Id, std::owner_less<>> m_ids;
+};
+
+}  // namespace
+
+void showCellsToScreenReaders()
+{
+    QAccessible::installFactory([](const QString& className, QObject* object) -> QAccessibleInterface* {
+        return className == "CellView" ? new AccessibleCellView(static_cast<CellView*>(object)) : nullptr;
+    });
+}

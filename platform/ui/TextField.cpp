@@ -1,0 +1,50 @@
+#include "platform/ui/TextField.h"
+
+#include <QAbstractItemView>
+#include <QApplication>
+#include <QKeyEvent>
+#include <QPointer>
+
+TextField::TextField(QWidget* parent) : QLineEdit(parent)
+{
+    connect(this, &QLineEdit::editingFinished, this, [this] {
+        if (!isModified())
+            return;
+        setModified(false);
+        m_text = text();
+        emit taken(m_text);
+    });
+}
+
+void TextField::showText(const QString& text)
+{
+    m_text = text;
+    if (!(isModified() && hasFocus()) && text != this->text())
+        setText(text);
+}
+
+void TextField::keyPressEvent(QKeyEvent* event)
+{
+    if (event->key() == Qt::Key_Escape && isModified())
+        setText(m_text);
+    else
+        QLineEdit::keyPressEvent(event);
+}
+
+void commitEditing()
+{
+    const QPointer<QWidget> field = QApplication::focusWidget();
+    if (!field || !field->testAttribute(Qt::WA_InputMethodEnabled) || qobject_cast<QAbstractItemView*>(field))
+        return;
+    // A list closes its editor; then the focus is the list's again.
+    QPointer<QWidget> list = field->parentWidget();
+    while (list && !qobject_cast<QAbstractItemView*>(list))
+        list = list->parentWidget();
+    field->clearFocus();
+    if (QApplication::focusWidget())
+        return;
+    if (list)
+        list->setFocus();
+    else if (field)
+        field->setFocus();
+}

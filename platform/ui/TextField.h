@@ -1,0 +1,27 @@
+// A line of text that is taken as a whole: on Return, or when the user leaves the field, and only if it was changed.
+// Escape brings the old text back. Main thread only.
+#pragma once
+
+#include <QLineEdit>
+
+class TextField : public QLineEdit {
+    Q_OBJECT
+public:
+    explicit TextField(QWidget* parent = nullptr);
+
+    // Shows another text, unless the user is typing just now; then it is what Escape brings back.
+    void showText(const QString& text);
+
+signals:
+    void taken(const QString& text);
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    QString m_text;
+};
+
+// Takes what the user is typing just now, in whatever field of the program, as though the field were left. The focus
+// stays.
+void commitEditing();
