@@ -36,6 +36,7 @@ struct EngineState {
     Relaxed<Long> sampleRate = 44100;
     Relaxed<Long> deviceRate = 44100;
     Relaxed<Long> currentRate = 44100;   // the sample rate and the varipitch
+    Relaxed<Long> sameDevice = 0;        // not 0: input and output run on one clock
     Relaxed<Long> scrubEnabled = 0;
     Relaxed<Long> scrubRate = 0;
     Relaxed<Long> scrubPos = 0;
@@ -49,7 +50,7 @@ struct EngineState {
     Relaxed<Long> punchOut = 0;
     Relaxed<Long> lookAhead = 0;
     Relaxed<Long> outputLatency = 0;
-    Relaxed<Long> midiResetCountdown = 0;  // live blocks until the channels in use get a controller reset
+    std::atomic<Long> midiResetCountdown = 0;  // live blocks until the channels in use get a reset
     // Periods lost since priming. Above 0 all outputs stay silent until the engine is primed anew. While it is only
     // monitoring, a lost period costs that period alone and is not counted.
     Relaxed<Long> lateCount = 0;
@@ -62,6 +63,8 @@ struct EngineState {
     std::array<Relaxed<Long>, kNumLevels> levelTrigger {};
     // Levels that kept the next one waiting.
     std::array<std::atomic<bool>, kNumLevels> levelLate {};
+    // How far the device's input has come.
+    std::atomic<Long> inputPos = 0;
     // The device's time and the engine's position at the last output.
     Relaxed<Long> outputTime = 0;
     Relaxed<Long> outputPos = 0;

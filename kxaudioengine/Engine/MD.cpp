@@ -26,7 +26,8 @@ Long scaled(Long value, Long numerator, Long denominator)
 
 }  // namespace
 
-MD::MD() : m_threads(m_parts, [this](eProcessLevel level, PlanReader& reader) { Process(level, reader); })
+MD::MD()
+    : m_threads(m_parts, [this](eProcessLevel level, PlanReader& reader) { m_processor.Process(level, reader); })
 {
     g_current = CMDConfiguration::GetIntPreference(kPrefDistributed, 0) ? this : nullptr;
 }
@@ -139,18 +140,24 @@ Long MD::SetPunchInOut(Long punchIn, Long punchOut)
     return 0;
 }
 
+Long MD::playedPosition()
+{
+    const auto& state = m_parts.state;
+    const Long outputTime = state.outputTime;
+    const Long outputPos = state.outputPos;
+    const Long device = state.synchronous ? outputTime : GetDriverLocation();
+    if (outputPos == outputTime)
+        return device;
+    return scaled(device - outputTime, state.currentRate, state.deviceRate) + outputPos - 2;
+}
+
 Long MD::GetLocation()
 {
     const auto& state = m_parts.state;
     if (state.runState <= 0)
         return 0;
-    const Long outputTime = state.outputTime;
-    const Long outputPos = state.outputPos;
-    const Long device = state.synchronous ? outputTime : GetDriverLocation();
-    Long position = device;
-    if (outputPos != outputTime)
-        position = scaled(device - outputTime, state.currentRate, state.deviceRate) + outputPos - 2;
+    Long position = playedPosition();
     if (state.scrubEnabled)
-        position = scaled(position - outputPos, state.scrubRate, state.currentRate) + state.scrubPos - 2;
+        position = scaled(position - state.outputPos, state.scrubRate, state.currentRate) + state.scrubPos - 2;
     return m_location + position;
 }

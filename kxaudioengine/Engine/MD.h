@@ -7,9 +7,10 @@
 
 #include "kxaudioengine/Engine/CDriver.h"
 #include "kxaudioengine/Engine/CMDConfiguration.h"
-#include "kxaudioengine/Engine/EngineParts.h"
+#include "kxaudioengine/Engine/DeviceCallback.h"
 #include "kxaudioengine/Engine/ProcessThreads.h"
 #include "kxaudioengine/Engine/RoutingCompiler.h"
+#include "kxaudioengine/Engine/StreamProcessor.h"
 
 class MDPlug;
 
@@ -57,6 +58,11 @@ public:
     Long GetLocation() override;
     Long SetPunchInOut(Long punchIn, Long punchOut) override;
 
+    // Events and meters: MDPlaying.cpp.
+    Long MidiEvent(short kind, short index, const MidiRegion* event, int mode) override;
+    Long GetActMeters(Long preFader) override;
+    Long GetMeter(short kind, short index, short channel) override;
+
     // Streams and tracks: MDStreams.cpp.
     void MDStreamSetVolume(MDStream& stream, Long left, Long right);
     Long SetStreamVolume(short kind, short index, Long left, Long right) override;
@@ -100,6 +106,11 @@ public:
     Long CheckMonitoring();
 
 protected:
+    // One period of the device, see DeviceCallback. The device's thread.
+    Long DriverCallback(const IODriverAudioPB& period) { return m_callback.DriverCallback(period); }
+    // Forgets how fast a separate input device really is, and measures it anew.
+    void measureInputRate() { m_callback.measureInputRate(); }
+
     // Drivers set sizes and state before Init, and keep these up to date.
     EngineParts m_parts;
     MDPref m_ownPreferences;
@@ -107,6 +118,9 @@ protected:
     Long m_inputMonitoring = 0;
 
 private:
+    // Where the device is on the engine's time line.
+    Long playedPosition();
+
     // Life.
     Long createStreams();
     std::shared_ptr<MDStream> addStream(StreamKind kind, Long index, uint32_t channels, bool withEventQueues = false);
@@ -117,7 +131,6 @@ private:
     // Priming. PrimeProcess lets every level run as far ahead of the device as it is to stay.
     void chooseKeptStreams();
     Long PrimeProcess();
-    void Process(eProcessLevel level, PlanReader& reader);
     void resetControllersSoon();
 
     // Streams.
@@ -147,7 +160,9 @@ private:
     void primeInstrumentAndTwin(MDStream& stream);
 
     RoutingCompiler m_routing { *this };
+    StreamProcessor m_processor { m_parts };
     ProcessThreads m_threads;
+    DeviceCallback m_callback { m_parts, m_processor, m_threads };
 
     std::vector<std::shared_ptr<MDPlug>> m_plugs;  // that the host has a pointer to
     std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;

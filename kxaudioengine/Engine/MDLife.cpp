@@ -80,7 +80,12 @@ Long MD::Init(int fileBlockFactor, bool)
         m_parts.nodeMaster = CMDNodeInterface::CreateNodeMaster(m_parts.state.sampleRate, sizes.deviceBlock);
         CMDPelionInterface::MDStartupText(kStartupDone);
     }
-    if (const Long error = createStreams()) {
+    Long error = createStreams();
+    if (error == 0)
+        error = m_processor.allocate();
+    if (error == 0)
+        error = m_callback.allocate();
+    if (error != 0) {
         Exit();
         return error;
     }

@@ -54,6 +54,8 @@ public:
         const auto count = Long(m_blocks.size());
         return m_blocks[size_t((index % count + count) % count)];
     }
+    // Where it lies in that block.
+    Long offsetOf(Long position) const { return (position % m_frames + m_frames) % m_frames; }
     std::vector<MDMem>& blocks() { return m_blocks; }
 
     // From now on all blocks are silent. Also while streams play.

@@ -2,8 +2,8 @@
 // else it needs. Made by CDriver::NewPlug, which calls SetIO and Load; playing from InsertPlug to RemovePlug.
 //
 // Threads: everything runs on the host's thread, except Process, WillProcessBlock, MidiEvent and SetNodeProcessing,
-// which run on the one that plays the stream, as does SetControlValue for timed changes. Those lock, allocate and log
-// nothing. What both sides touch is a Relaxed word or atomic.
+// which run on the one that plays the stream, as do SetControlValue for timed changes and PlugInfo for kInfoLatency and
+// kInfoStillSounds. Those lock, allocate and log nothing. What both sides touch is a Relaxed word or atomic.
 #pragma once
 
 #include <array>
@@ -14,7 +14,7 @@
 #include "kxaudioengine/Engine/CPlugIn.h"
 #include "kxaudioengine/Engine/EventCells.h"
 #include "kxaudioengine/Engine/MDPlugBuses.h"
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/SmoothGain.h"
 
 class ChannelMemory;
 class MD;
@@ -128,6 +128,7 @@ public:
     Relaxed<Long> inPlace = 0;       // the last block's output lies in the input buffers
     Relaxed<Long> isPrimed = 0;      // primed, and has not processed since
     Relaxed<Long> hasProcessed = 0;
+    SmoothGain wet;                  // its share in the signal: 1, or 0 while it is bypassed
     EventCellQueue controlChanges;   // SetControlValueAuto
 };
 

@@ -15,7 +15,7 @@ struct MDPlugInputBusList {
     Long numBuses = 0;      // 0 to 2
     bool converted = false;  // the stream's signal had another format
     std::array<MDPlugBus, 2> buses;  // the stream's signal and the side chain
-    Long inputOffset = 0;   // where the block lies in the device's input streams
+    Long inputPosition = 0;  // where the block lies in the memory of the device's input streams
 };
 
 struct MDPlugOutputBusList {

@@ -138,7 +138,7 @@ void MDStreamPrime(MDStream& stream, bool primePlugIns)
     if (stream.memory && stream.kind != kAuxStream)
         stream.memory->reset();
     for (auto& send : stream.sends) {
-        send.volume.currentGain[0] = MDVolume::kNoGainYet;
+        send.volume.startAnew();
         if (send.delayLine)
             send.delayLine->clear();
     }
@@ -254,13 +254,8 @@ Long MD::PrimeProcess()
 {
     m_threads.SyncMPThreads();
     auto& state = m_parts.state;
-    for (size_t level = 0; level < kNumLevels; ++level) {
-        state.levelPos[level] = 0;
-        state.levelLate[level] = false;
-    }
-    state.lateCount = 0;
-    state.outputPos = 0;
-    state.outputTime = 0;
+    m_processor.reset();
+    m_callback.reset();
     state.scrubPos = 0;
 
     PlanReader reader(m_parts.plan);
@@ -268,7 +263,7 @@ Long MD::PrimeProcess()
         auto& position = state.levelPos[size_t(level)];
         const Long lead = leadOf(level, m_parts.sizes, state);
         while (position < lead)
-            Process(eProcessLevel(level), reader);
+            m_processor.Process(eProcessLevel(level), reader);
         state.levelScheduled[size_t(level)] = position.load();
         state.levelTrigger[size_t(level)] = 0;
     }
@@ -286,10 +281,4 @@ Long MD::CheckMonitoring()
     if (!live.empty() && live.front()->kind == kOutputStream)
         CompileRouting(0);
     return 1;
-}
-
-// Processes the next block of a level.
-void MD::Process(eProcessLevel level, PlanReader&)
-{
-    m_parts.state.levelPos[size_t(level)] += m_parts.sizes.levelBlock[size_t(level)];
 }

@@ -7,9 +7,14 @@
 
 struct PlannedStream;
 
+// A buffer for each channel slot; null where there is none.
+using Channels = std::array<float*, kNumChannelSlots>;
+
+inline bool hasSlot(TAudioBusFormat format, int slot) { return GetChannelIDBitMask(format) & 1U << slot; }
+
 struct MDProcInfo {
     TAudioBusFormat format = kBusUnknown;  // kBusUnknown: silence
-    std::array<float*, kNumChannelSlots> channels {};  // at the block's first frame; null: a silent channel
+    Channels channels {};  // at the block's first frame. Only those of the format hold sound; a null one of them is silent
     const PlannedStream* source = nullptr;      // whose signal it is
     const PlannedStream* sourceTwin = nullptr;  // the right half of a pair; else the same
 };

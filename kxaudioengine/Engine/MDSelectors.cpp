@@ -285,7 +285,7 @@ void MD::resetStream(MDStream& stream, bool touchMemory)
     stream.isHeld = true;
     m_parts.plan.waitForPlayers();
     MDStreamResetInstrument(stream);
-    stream.playing.detector = {};
+    stream.playing.loudness = 0;
     stream.playing.holdCountdown = 0;
     for (const auto& plug : stream.chain) {
         if (touchMemory)

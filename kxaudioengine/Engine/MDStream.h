@@ -79,7 +79,7 @@ public:
     size_t routingIndex = 0;
     uint8_t routedLevels = 0;
     bool isLive = false;
-    Long lowLatencyOffset = 0;
+    Relaxed<Long> lowLatencyOffset = 0;
 
     // ---- Shared with playing threads -------------------------------------------------------------------------------
 
@@ -93,7 +93,7 @@ public:
     Relaxed<Long> kept = 0;            // 1: plays live, without a pause; -1: because of a plug-in or a live event
     Relaxed<Long> silenceMode = 0;     // 1: only the finest silence ends the stream
     Relaxed<Long> holdTime = 0;        // frames that a silent stream still runs on
-    Relaxed<Long> tailStart = 0;       // frames after waking in which most events are dropped
+    std::atomic<Long> tailStart = 0;   // frames after waking in which most events are dropped
 
     // Both or none. Any thread may push.
     std::unique_ptr<MidiEventQueue> timedEvents;
@@ -102,6 +102,8 @@ public:
     std::atomic<bool> isPlanned = false;
     // True while the host's thread works on the stream: the playing ones leave it out.
     std::atomic<bool> isHeld = false;
+    // True while a playing thread works on it: others leave it out, such as one that has a newer plan.
+    std::atomic<bool> isPlaying = false;
 
     MeterRing meters;
     std::array<float, kNumChannelSlots> meterOut {};  // host's thread: the last values read
@@ -112,12 +114,10 @@ public:
         Long processedEnd = 0;  // end of the last block
         Long signalEnd = 0;     // end of the last block with a signal
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
-        int detectorSlot = 0;  // the detector collects in this slot; the other one tells of the last block
-        std::array<float, 2> detector {};
-        float auxGain = 0;
-        Long holdCountdown = 0;
+        float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds
+        SmoothGain auxGain;
+        Long holdCountdown = 0;  // frames that the stream still runs on after its sound has ended
         Long silenceCountdown = 0;  // device periods of silence still to write
-        uint64_t startTime = 0;
     } playing;
     Relaxed<uint64_t> processingTime = uint64_t(0);  // of a block, held at its peak
 };

@@ -100,7 +100,6 @@ Long MD::SetStreamSendOutput(short kind, short index, short send, short output, 
         = path->destination && (mode & 2) && CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode);
     path->volume.gainLeft = 0;
     path->volume.gainRight = 0;
-    path->volume.currentGain[0] = MDVolume::kNoGainYet;
     return 0;
 }
 

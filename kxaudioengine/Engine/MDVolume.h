@@ -5,7 +5,7 @@
 #include <array>
 
 #include "kxaudioengine/Engine/EventCells.h"
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/SmoothGain.h"
 
 // Levels below 128 are 7-bit values; 90 is unity gain, as is 90 << 24.
 constexpr Long fullLevel(Long level) { return level < 128 ? Long(uint32_t(level) << 24) : level; }
@@ -33,8 +33,12 @@ struct MDVolume {
 
     EventCellQueue changes;
 
-    // The ramp of each channel slot. Playing thread. kNoGainYet in slot 0: the next block starts at the gains above.
-    static constexpr float kNoGainYet = -1.0F;
-    std::array<Relaxed<float>, kNumChannelSlots> currentGain {};
-    std::array<Long, kNumChannelSlots> rampLeft {};  // frames still to go
+    // What the path has reached, for each channel slot. Playing thread.
+    std::array<SmoothGain, kNumChannelSlots> reached;
+    // The next block starts at the gains above. From any thread.
+    void startAnew()
+    {
+        for (auto& gain : reached)
+            gain.startAnew();
+    }
 };

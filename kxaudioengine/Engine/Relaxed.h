@@ -26,6 +26,13 @@ public:
 
     // For the only writer: no other thread may change the word meanwhile.
     void add(T amount) { set(static_cast<T>(get() + amount)); }
+    // For several writers: the largest value stays.
+    void raiseTo(T value)
+    {
+        T seen = get();
+        while (seen < value && !m_value.compare_exchange_weak(seen, value, std::memory_order_relaxed)) {
+        }
+    }
 
 private:
     std::atomic<T> m_value;

@@ -13,26 +13,26 @@ float peakOf(const float* samples, Long frames)
     return std::bit_cast<float>(peak);
 }
 
-void add(float* __restrict to, const float* __restrict from, Long frames, float gain)
+void add(float* __restrict to, const float* __restrict from, Long frames, GainRamp gain)
 {
-    for (Long i = 0; i < frames; ++i)
-        to[i] += from[i] * gain;
+    if (gain.step != 0) {
+        for (Long i = 0; i < frames; ++i)
+            to[i] += from[i] * gain.at(i + 1);
+    } else {
+        for (Long i = 0; i < frames; ++i)
+            to[i] += from[i] * gain.from;
+    }
 }
 
-void add(float* __restrict to, const float* __restrict from, Long frames, GainRamp ramp)
+void scale(float* samples, Long frames, GainRamp gain)
 {
-    for (Long i = 0; i < frames; ++i)
-        to[i] += from[i] * ramp.at(i + 1);
-}
-
-void scale(float* samples, Long frames, float gain)
-{
-    for (Long i = 0; i < frames; ++i)
-        samples[i] *= gain;
-}
-
-void scale(float* samples, Long frames, GainRamp ramp)
-{
-    for (Long i = 0; i < frames; ++i)
-        samples[i] *= ramp.at(i + 1);
+    if (gain.isUnity())
+        return;
+    if (gain.step != 0) {
+        for (Long i = 0; i < frames; ++i)
+            samples[i] *= gain.at(i + 1);
+    } else {
+        for (Long i = 0; i < frames; ++i)
+            samples[i] *= gain.from;
+    }
 }

@@ -4,17 +4,17 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// A gain on its way: frame i gets from + (i + 1) * step.
+// A gain, or one on its way: frame i gets from + (i + 1) * step.
 struct GainRamp {
     float from = 1.0F;
     float step = 0.0F;
     float at(Long frames) const { return from + float(frames) * step; }
+    bool isUnity() const { return from == 1 && step == 0; }
+    bool isSilence() const { return from == 0 && step == 0; }
 };
 
 // The largest absolute value. One that is no number counts as the largest of all.
 float peakOf(const float* samples, Long frames);
 
-void add(float* to, const float* from, Long frames, float gain = 1.0F);
-void add(float* to, const float* from, Long frames, GainRamp ramp);
-void scale(float* samples, Long frames, float gain);
-void scale(float* samples, Long frames, GainRamp ramp);
+void add(float* to, const float* from, Long frames, GainRamp gain = {});
+void scale(float* samples, Long frames, GainRamp gain);

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <thread>
 
 #include "kxaudioengine/Engine/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
@@ -88,11 +89,11 @@ private:
     }
 };
 
-// The engine on the null device, whose thread runs `play` once a period.
+// The engine on the null device.
 class NullDriver : public MD {
 public:
     explicit NullDriver(NullDevice& device) : m_device(device) { m_parts.deviceNumber = 1; }
-    ~NullDriver() override { stopDevice(); }
+    ~NullDriver() override { m_stream.reset(); }
 
     Long Init(int fileBlockFactor, bool dspHost32) override
     {
@@ -101,23 +102,39 @@ public:
     }
     Long Exit() override
     {
-        stopDevice();
+        m_stream.reset();
         return MD::Exit();
     }
-    void startDevice(std::function<void(const RoutingPlan&)> play)
-    {
-        m_reader = std::make_unique<PlanReader>(m_parts.plan);
-        m_stream = m_device.open({ .hasInputs = true, .hasOutputs = true, .frames = uint32_t(deviceBlock),
-            .procedure = [this, play = std::move(play)](const AudioBlock&) {
-                const PlanPass pass(*m_reader);
-                play(pass.plan());
-            } });
-        m_stream->start();
-    }
-    void stopDevice()
+    void SetInputMonitoring(short on) override
     {
         m_stream.reset();
-        m_reader.reset();
+        m_parts.state.runState = 0;
+        m_inputMonitoring = on;
+        if (!on || PrepareForMonitoring() != 0)
+            return;
+        m_time = 0;
+        const auto play = [this](const AudioBlock& block) {
+            const auto frames = Long(block.frames);
+            DriverCallback({ .inputs = { block.inputs, frames, m_time }, .outputs = { block.outputs, frames, m_time } });
+            m_time += frames;
+        };
+        m_stream = m_device.open(
+            { .hasInputs = true, .hasOutputs = true, .frames = uint32_t(deviceBlock), .procedure = play });
+        m_stream->start();
+    }
+    Long GetDriverLocation() override { return m_time - deviceBlock; }
+
+    // Plays so many frames, and gives the levels that run ahead as much time as they need. The device's clock stands.
+    void play(Long frames)
+    {
+        const auto& state = m_parts.state;
+        for (; frames > 0; frames -= deviceBlock) {
+            m_device.step();
+            for (size_t level = 0; level < kNumLevels; ++level) {
+                while (state.levelPos[level] < state.levelScheduled[level])
+                    std::this_thread::yield();
+            }
+        }
     }
 
     Long deviceBlock = 64;
@@ -126,7 +143,7 @@ public:
 
 private:
     NullDevice& m_device;
-    std::unique_ptr<PlanReader> m_reader;
+    std::atomic<Long> m_time = 0;
     std::unique_ptr<AudioStream> m_stream;
 };
 
@@ -142,7 +159,7 @@ public:
         CMDPelionInterface::SetAutomationSamplePositionCB([this] { return automationPosition; });
         CMDPelionInterface::SetGetVirtualInstrumentPrimeDeviceCB([] { return 1; });
         CMDPelionInterface::SetInitMDAudioUnitPlugInsCB([] { return 1; });
-        CMDPelionInterface::SetNewAudioUnitPlugInCB([this](Long) { return lastPlug = new TestPlug; });
+        CMDPelionInterface::SetNewAudioUnitPlugInCB([this](Long) { return makePlug(); });
     }
     ~EngineHost()
     {
@@ -157,6 +174,7 @@ public:
 
     // The id of the plug-ins above, and the one made last.
     static constexpr short kTestPlug = 17;
+    std::function<MDPlug*()> makePlug = [this] { return lastPlug = new TestPlug; };
     TestPlug* lastPlug = nullptr;
 
     std::map<int, int> preferences { { kPrefNumInstruments, 16 }, { kPrefNumBuses, 4 }, { kPrefNumAuxes, 8 },

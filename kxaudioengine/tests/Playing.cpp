@@ -6,27 +6,6 @@
 
 namespace {
 
-// What the playing threads will do with a plan, as far as it matters for what they may touch.
-void follow(const RoutingPlan& plan)
-{
-    for (const auto& stream : plan.streams) {
-        if (stream.stream->isHeld)
-            continue;
-        for (const auto& node : stream.chain) {
-            if (node.plug->flags == 0 && node.plug->inUse.exchange(1) == 0) {
-                node.plug->Process(nullptr, nullptr, 0, 64, 0, nullptr, kDeviceLevel);
-                node.plug->inUse = 0;
-            }
-        }
-        for (const auto& destination : stream.destinations) {
-            if (destination.first->memory)
-                destination.first->memory->blockAt(0).markWritten(kDeviceLevel);
-            while (EventCell* cell = destination.volume->changes.takeBefore(INT32_MAX))
-                stream.stream->engine->parts().cells.giveBack(cell);
-        }
-    }
-}
-
 TEST(Playing, theHostChangesEverythingWhileTheDevicePlays)
 {
     EngineHost host;
@@ -37,17 +16,19 @@ TEST(Playing, theHostChangesEverythingWhileTheDevicePlays)
         ASSERT_EQ(engine->Init(1, false), 0);
         engine->DrvSetInfo(kDrvStereoStreams, 1);
         host.devices.nullDevice().setSpeed(20);
-        engine->startDevice(follow);
+        engine->SetInputMonitoring(1);
 
         for (int round = 0; round < 40; ++round) {
             const auto index = short(round % 16);
             CPlugIn* instrument = nullptr;
             CPlugIn* effect = nullptr;
             ASSERT_EQ(engine->NewPlug(&instrument, host.kTestPlug, 2, 2, -1), 0);
+            host.lastPlug->isGenerator = 1;
             ASSERT_EQ(engine->NewPlug(&effect, host.kTestPlug, 2, 2, -1), 0);
             EXPECT_EQ(engine->InsertPlug(instrument, kInstStream, index, 0), 0);
             EXPECT_EQ(engine->SetStreamOutput(kInstStream, index, short(2 + round % 4), -1), 0);
             EXPECT_EQ(engine->EnableStream(kInstStream, index, 1), 0);
+            EXPECT_EQ(engine->StreamSetInfo(kInstStream, index, kStreamLive, 1), 0);
             engine->Idle();
             host.automationPosition = round % 2 ? 100 : -1;
             EXPECT_EQ(engine->SetStreamVolume(kInstStream, index, 90, 90), 0);

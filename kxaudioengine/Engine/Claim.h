@@ -1,0 +1,25 @@
+// A playing thread's claim to something that only one at a time may work on. It never waits: who comes second does
+// without.
+//     const Claim claim(stream.isPlaying);
+//     if (claim) ...
+#pragma once
+
+#include <atomic>
+
+template <typename T>
+class Claim {
+public:
+    explicit Claim(std::atomic<T>& word) : m_word(word), m_isMine(word.exchange(T(1)) == T(0)) {}
+    ~Claim()
+    {
+        if (m_isMine)
+            m_word = T(0);
+    }
+    Claim(const Claim&) = delete;
+    Claim& operator=(const Claim&) = delete;
+    explicit operator bool() const { return m_isMine; }
+
+private:
+    std::atomic<T>& m_word;
+    const bool m_isMine;
+};

@@ -1,0 +1,377 @@
+#include "kxaudioengine/Engine/StreamProcessor.h"
+
+#include <cmath>
+#include <utility>
+
+#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Claim.h"
+#include "kxaudioengine/Engine/MDDelayLine.h"
+#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/Mixing.h"
+#include "kxaudioengine/Engine/PlugCall.h"
+#include "kxaudioengine/Engine/PluginChain.h"
+#include "kxaudioengine/Engine/SampleLoops.h"
+#include "kxaudioengine/Engine/StreamInput.h"
+#include "platform/base/Clock.h"
+
+namespace {
+
+// ---- From the input to the destinations --------------------------------------------------------------------------------
+
+// Brings the signal to what the stream's channel mode allows.
+void applyChannelMode(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    if (!block.parts.state.stereoStreams || signal.format == kBusUnknown)
+        return;
+    TAudioBusFormat widest = kBusMono;
+    switch (stream.channelMode) {
+    case kModeRight: signal.channels[0] = signal.format == kBusMono ? signal.channels[0] : signal.channels[1]; [[fallthrough]];
+    case kModeLeft: signal.format = kBusMono; return;
+    case kModeStereo: widest = kBusStereo; break;
+    case kModeSurround: widest = TAudioBusFormat(block.parts.state.surroundFormat.get()); break;
+    case kModeMono: break;
+    }
+    if (widest < signal.format)
+        MDConvertBusFormat(block, signal, widest);
+}
+
+bool hasSound(const ProcessBlock& block, const PlannedStream* stream)
+{
+    return stream && stream->memory && stream->memory->blockAt(block.position).isWritten();
+}
+
+// A plug-in that works on its side chain also needs a signal of its own to do so.
+void wakeBySideChain(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    if (signal.format != kBusUnknown || !hasSound(block, stream.sideChain))
+        return;
+    signal.format = stream.linked || stream.channelMode == kModeStereo ? kBusStereo
+        : stream.channelMode == kModeSurround                          ? TAudioBusFormat(block.parts.state.surroundFormat.get())
+                                                                       : kBusMono;
+    signal.channels = block.scratch.mix.channels();
+    clear(block, signal.channels, signal.format);
+}
+
+void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo signal, bool isAudible,
+            MDPlug* bounce)
+{
+    MDDelayLine* line = destination.delay;
+    if (line && line->delay() > 0) {
+        // After a pause the line still holds the end of an earlier sound.
+        if (destination.volume->reached[0].now() < 0)
+            line->clear();
+        const TAudioBusFormat format = signal.format;
+        if (format < line->format())
+            MDConvertBusFormat(block, signal, line->format());
+        line->process(signal.channels.data(), block.scratch.plug.channels().data(), block.frames);
+        for (int slot = 0; slot < kNumChannelSlots; ++slot)
+            signal.channels[size_t(slot)] = hasSlot(line->format(), slot) ? block.scratch.plug[slot] : nullptr;
+        signal.format = format;
+        isAudible = true;
+    }
+    AddToMix(block, destination, signal, isAudible, bounce);
+}
+
+void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
+{
+    MDStream& stream = *planned.stream;
+    wakeBySideChain(block, planned, signal);
+    PluginProcess(block, planned, signal);
+    takeDueLevels(block, stream.mainOutput().volume);
+
+    float peak = 0;
+    if (signal.format != kBusUnknown)
+        peak = LevelMeter(block, signal, stream);
+    // Numbers that are none would spread to all that the stream feeds, and stay there.
+    if (!std::isfinite(peak))
+        signal.format = kBusUnknown;
+    if (signal.format == kBusUnknown) {
+        for (const auto& destination : planned.destinations)
+            skipMix(block, *destination.volume);
+        if (planned.panPlug)
+            takeDueControls(block, *planned.panPlug);
+        return;
+    }
+
+    stream.playing.lastFormat = signal.format;
+    MDProcInfo panned = signal;
+    if (planned.panPlug && !planned.destinations.empty())
+        ProcessPan(block, *planned.panPlug, panned);
+    MDPlug* bounce = planned.bouncePlug;
+    for (const auto& destination : planned.destinations)
+        sendOn(block, destination, destination.postPan ? panned : signal, peak > 0, std::exchange(bounce, nullptr));
+}
+
+// ---- Streams with a sound of their own ---------------------------------------------------------------------------------
+
+// Lets the plug-ins of a bus or output run on for a while after the last sound has come in.
+void holdOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
+{
+    auto& playing = planned.stream->playing;
+    if (std::exchange(playing.loudness, 0.0F) > kSilence)
+        playing.holdCountdown = planned.stream->holdTime;
+    else
+        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
+    if (signal.format == kBusUnknown && playing.holdCountdown > 0)
+        signal.format = TAudioBusFormat(playing.lastFormat.get());
+}
+
+void playBus(const ProcessBlock& block, const PlannedStream& bus)
+{
+    MDProcInfo signal = ownSignal(block, bus);
+    const Channels own = signal.channels;
+    holdOn(block, bus, signal);
+    applyChannelMode(block, bus, signal);
+    runPlugInsAndMix(block, bus, signal);
+    if (signal.format == kBusUnknown || !bus.memory)
+        return;
+
+    // Auxes and side chains hear the bus in its memory.
+    copy(block, signal.channels, own, signal.format);
+    MDMem& memory = bus.memory->blockAt(block.position + bus.delayOffset);
+    if (signal.format == kBusMono && memory.format > kBusMono && own[1])
+        std::copy_n(own[0], block.frames, own[1]);
+    memory.format.raiseTo(signal.format);
+    memory.markWritten(block.level);
+}
+
+void playOutput(const ProcessBlock& block, const PlannedStream& output)
+{
+    MDProcInfo signal = ownSignal(block, output);
+    float* const samples = signal.channels[0];
+    holdOn(block, output, signal);
+    if (output.alignment && signal.format != kBusUnknown)
+        output.alignment->process(signal.channels.data(), signal.channels.data(), block.frames);
+    if (!output.chain.empty()) {
+        if (signal.format == kBusUnknown && (output.stream->kept || hasSound(block, output.sideChain)))
+            signal.format = output.linked ? kBusStereo : kBusMono;
+        PluginProcess(block, output, signal);
+        for (const PlannedStream* side : { &output, signal.format == kBusStereo ? output.linked : nullptr }) {
+            if (side && side->memory && signal.format != kBusUnknown)
+                side->memory->blockAt(block.position).markWritten(block.level);
+        }
+    }
+    if (signal.format == kBusUnknown || !samples)
+        return;
+
+    output.stream->playing.lastFormat = signal.format;
+    const MDProcInfo channel { .format = kBusMono, .channels = { samples } };
+    if (!std::isfinite(LevelMeter(block, channel, *output.stream)))
+        clear(block, channel.channels, channel.format);
+    MulVolume(block, samples, output);
+}
+
+// The master's plug-ins work on all surround outputs at once.
+void playMaster(const ProcessBlock& block, const PlannedStream& master)
+{
+    if (master.chain.empty())
+        return;
+    MDProcInfo signal { .format = TAudioBusFormat(block.parts.state.surroundFormat.get()), .source = &master,
+        .sourceTwin = &master };
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        const PlannedStream* output = block.plan.surroundOutputs[size_t(slot)];
+        if (!output || !output->memory)
+            continue;
+        MDMem& memory = output->memory->blockAt(block.position);
+        memory.markWritten(block.level);
+        memory.format.raiseTo(kBusMono);
+        if (float* samples = memory.channel(0))
+            signal.channels[size_t(slot)] = samples + output->memory->offsetOf(block.position);
+    }
+    const Channels own = signal.channels;
+    const TAudioBusFormat before = signal.format;
+    if (PluginProcess(block, master, signal) == before)
+        return;
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        if (hasSlot(before, slot) && !hasSlot(signal.format, slot) && own[size_t(slot)])
+            std::fill_n(own[size_t(slot)], block.frames, 0.0F);
+    }
+}
+
+void playInput(const ProcessBlock& block, const PlannedStream& input)
+{
+    if (!block.hasInput)
+        return;
+    MDProcInfo signal = ownSignal(block, input);
+    if (input.enabled) {
+        runPlugInsAndMix(block, input, signal);
+        return;
+    }
+    // Others hear it where it lies.
+    PluginProcess(block, input, signal);
+    takeDueLevels(block, input.stream->mainOutput().volume);
+    if (signal.format != kBusUnknown) {
+        input.stream->playing.lastFormat = signal.format;
+        LevelMeter(block, signal, *input.stream);
+    }
+}
+
+// ---- All streams -------------------------------------------------------------------------------------------------------
+
+// What the last stream of a list sounded like: the right half of a pair takes the second channel of it.
+struct LastSignal {
+    const PlannedStream* stream = nullptr;
+    MDProcInfo signal;
+};
+
+void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& last)
+{
+    const LastSignal before = std::exchange(last, {});
+    MDProcInfo signal { .source = &planned, .sourceTwin = &planned };
+    switch (planned.kind) {
+    case kBusStream: playBus(block, planned); return;
+    case kOutputStream: playOutput(block, planned); return;
+    case kMasterStream: playMaster(block, planned); return;
+    case kInputStream: playInput(block, planned); return;
+    case kInstStream:
+        if (hearInstrument(block, planned, signal))
+            runPlugInsAndMix(block, planned, signal);
+        return;
+    case kAudioStream:
+    case kAuxStream: break;
+    }
+
+    if (before.stream && before.stream->linked == &planned) {
+        signal.channels[0] = before.signal.channels[1];
+        signal.format = before.signal.format >= kBusStereo && signal.channels[0] ? kBusMono : kBusUnknown;
+    } else {
+        const bool isHeard
+            = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
+        if (!isHeard)
+            return;
+        applyChannelMode(block, planned, signal);
+    }
+    runPlugInsAndMix(block, planned, signal);
+    last = { &planned, signal };
+}
+
+// Long blocks count at once, short ones only after a while.
+void noteTime(MDStream& stream, uint64_t time)
+{
+    const uint64_t before = stream.processingTime;
+    stream.processingTime = time > before ? time : (before * 63 + time) / 64;
+}
+
+}  // namespace
+
+void StreamProcessor::StreamProcessing(const ProcessBlock& block)
+{
+    NodeMaster nodes = block.level == 0 ? m_parts.nodeMaster : nullptr;
+    if (nodes) {
+        const auto& state = m_parts.state;
+        CMDNodeInterface::StartBlock(nodes, block.position, block.frames, state.synchronous ? 2 : state.runState > 0 ? 3 : 0);
+    }
+
+    LastSignal last;
+    uint64_t start = nanosecondsNow();
+    for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
+        MDStream& stream = *planned->stream;
+        const Claim use(stream.isPlaying);
+        // A stream that comes from a lower level has been played further than this one is.
+        if (!use || stream.isHeld || stream.playing.processedEnd > block.position)
+            continue;
+        stream.playing.processedEnd = block.position + block.frames;
+        play(block, *planned, last);
+        const uint64_t now = nanosecondsNow();
+        noteTime(stream, now - std::exchange(start, now));
+    }
+
+    if (nodes)
+        CMDNodeInterface::EndBlock(nodes);
+}
+
+// ---- Blocks and levels -------------------------------------------------------------------------------------------------
+
+Long StreamProcessor::allocate()
+{
+    for (size_t level = 0; level < m_scratch.size(); ++level) {
+        if (!m_scratch[level].allocate(m_parts.sizes.levelBlock[level]))
+            return kMemFullErr;
+    }
+    return 0;
+}
+
+void StreamProcessor::reset()
+{
+    m_inputPos = {};
+    for (size_t level = 0; level < kNumLevels; ++level) {
+        m_parts.state.levelPos[level] = 0;
+        m_parts.state.levelLate[level] = false;
+    }
+    m_parts.streams.forEach([](MDStream& stream) {
+        stream.playing.processedEnd = 0;
+        stream.playing.signalEnd = 0;
+        stream.meters.read = stream.meters.write = 0;
+        stream.meters.entries.front() = {};
+    });
+}
+
+ProcessBlock StreamProcessor::nextBlock(eProcessLevel level, const RoutingPlan& plan)
+{
+    const auto index = size_t(level);
+    ProcessBlock block { m_parts, plan, m_scratch[index], level, m_parts.state.levelPos[index], m_parts.sizes.levelBlock[index] };
+    block.inputPosition = m_inputPos[index];
+    block.hasInput = m_parts.state.inputPos - block.inputPosition >= block.frames;
+    return block;
+}
+
+void StreamProcessor::finish(const ProcessBlock& block)
+{
+    if (block.hasInput)
+        m_inputPos[size_t(block.level)] += block.frames;
+    m_parts.state.levelPos[size_t(block.level)] = block.position + block.frames;
+}
+
+void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
+{
+    const PlanPass pass(reader);
+    ProcessBlock block = nextBlock(level, pass.plan());
+    if (CMDPelionInterface::GlobalCentOffsets_Changed(level))
+        block.tuning = CMDPelionInterface::GlobalCentOffsets();
+    if (level == 0 && block.position % m_parts.sizes.memBlockLen == 0)
+        clearAhead(block);
+    StreamProcessing(block);
+    if (level == kDeviceLevel)
+        feedMirrors(block);
+    if (level == m_parts.sizes.liveLevel()) {
+        Long countdown = m_parts.state.midiResetCountdown;
+        if (countdown > 0)
+            m_parts.state.midiResetCountdown.compare_exchange_strong(countdown, countdown - 1);
+    }
+    finish(block);
+}
+
+void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
+{
+    const PlanPass pass(reader);
+    finish(nextBlock(level, pass.plan()));
+}
+
+// Level 0 comes first to each stretch of the time line, so it makes room there; all mixing only adds.
+void StreamProcessor::clearAhead(const ProcessBlock& block)
+{
+    for (const StreamKind kind : { kBusStream, kOutputStream }) {
+        for (const PlannedStream* stream : block.plan.ofKind[size_t(kind)]) {
+            if (!stream->memory)
+                continue;
+            MDMem& memory = stream->memory->blockAt(block.position);
+            memory.clear();
+            memory.position = block.position;
+        }
+    }
+}
+
+// Repeats outputs 0 and 1 on another pair.
+void StreamProcessor::feedMirrors(const ProcessBlock& block)
+{
+    const auto& outputs = block.plan.ofKind[kOutputStream];
+    for (size_t side = 0; side < 2 && side < outputs.size() && outputs[side]->mirror; ++side) {
+        const PlannedStream& mirror = *outputs[side]->mirror;
+        const float* from = ownSignal(block, *outputs[side]).channels[0];
+        float* to = ownSignal(block, mirror).channels[0];
+        if (!from || !to || !hasSound(block, outputs[side]))
+            continue;
+        add(to, from, block.frames);
+        mirror.memory->blockAt(block.position).markWritten(block.level);
+    }
+}

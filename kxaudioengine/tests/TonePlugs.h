@@ -1,0 +1,59 @@
+// Plug-ins whose work can be heard in a file.
+#pragma once
+
+#include <cmath>
+#include <numbers>
+
+#include "kxaudioengine/Engine/MDPlug.h"
+
+// An instrument that sounds without a note: a sine of 441 Hz at half of full scale.
+class TonePlug : public MDPlug {
+public:
+    TonePlug() { isGenerator = 1; }
+    void Process(const MDPlugInputBusList*, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*,
+                 eProcessLevel) override
+    {
+        for (Long i = 0; i < frames; ++i, ++m_frame) {
+            const auto sample = amplitude * float(std::sin(2 * std::numbers::pi * frequency * m_frame / 44100));
+            for (int side = 0; side < int(outputBusFormat[0]); ++side)
+                outputs->buses[0].channels[side][i] = sample;
+        }
+    }
+
+    double frequency = 441;
+    std::atomic<float> amplitude = 0.5F;
+
+private:
+    Long m_frame = 0;
+};
+
+// An effect that multiplies its signal, and delays it when it has a latency.
+class GainPlug : public MDPlug {
+public:
+    explicit GainPlug(float gain, Long latency = 0) : m_gain(gain), m_delayed(2, std::vector<float>(size_t(latency))) {}
+    Long PlugInfo(short selector) override
+    {
+        return selector == kInfoLatency ? Long(m_delayed[0].size()) : MDPlug::PlugInfo(selector);
+    }
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+                 const float*, eProcessLevel) override
+    {
+        const size_t latency = m_delayed[0].size();
+        for (int side = 0; side < int(outputBusFormat[0]); ++side) {
+            const float* from = inputs->buses[0].channels[side];
+            float* to = outputs->buses[0].channels[side];
+            for (Long i = 0; i < frames; ++i) {
+                float sample = from[i];
+                if (latency > 0)
+                    std::swap(sample, m_delayed[size_t(side)][(m_frame + size_t(i)) % latency]);
+                to[i] = sample * m_gain;
+            }
+        }
+        m_frame += size_t(frames);
+    }
+
+private:
+    const float m_gain;
+    std::vector<std::vector<float>> m_delayed;
+    size_t m_frame = 0;
+};
