@@ -60,7 +60,7 @@ Long DeviceCallback::DriverCallback(const IODriverAudioPB& period)
     return 0;
 }
 
-// ---- Input -------------------------------------------------------------------------------------------------------------
+// ---- Input ---------------------------------------------------------------------------------------------------------
 
 void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<const float>& inputs, bool isAlone)
 {
@@ -112,8 +112,8 @@ Long DeviceCallback::capture(ChannelMemory& memory, const float* samples, Long f
     return position;
 }
 
-// How many frames of the engine a second of a separate input device is worth: measured against the output device over half a
-// minute, so that it does not jump.
+// How many frames of the engine a second of a separate input device is worth: measured against the output device over
+// half a minute, so that it does not jump.
 Long DeviceCallback::inputRate(Long inputTime)
 {
     const auto& state = m_parts.state;
@@ -140,7 +140,7 @@ Long DeviceCallback::inputRate(Long inputTime)
     return rate;
 }
 
-// ---- Output ------------------------------------------------------------------------------------------------------------
+// ---- Output --------------------------------------------------------------------------------------------------------
 
 Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<float>& outputs)
 {
@@ -184,7 +184,8 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
         if (!m_scheduler.run(plan, position))
             m_lostEnd = state.levelPos[kDeviceLevel];
         const Long ready = state.levelPos[kDeviceLevel] - position;
-        Chunk chunk { .position = position, .available = std::min(ready, blockLength - position % blockLength), .start = done };
+        const Long room = blockLength - position % blockLength;
+        Chunk chunk { .position = position, .available = std::min(ready, room), .start = done };
         chunk.isLost = position < m_lostEnd;
         if (isDirect) {
             chunk.frames = chunk.taken = std::min(frames - done, chunk.available);

@@ -1,5 +1,5 @@
-// One period of the device: takes its input, lets the process levels do what is due, and gives it the output streams. In the
-// device's rate and time it copies; otherwise it resamples.
+// One period of the device: takes its input, lets the process levels do what is due, and gives it the output streams.
+// In the device's rate and time it copies; otherwise it resamples.
 #pragma once
 
 #include <span>
@@ -34,8 +34,8 @@ public:
     // Waits for the device to begin at time 0.
     void reset();
 
-    // The device's thread; periods with and without outputs may come on two threads at once. 0, or an engineError that has
-    // also been reported.
+    // The device's thread; periods with and without outputs may come on two threads at once. 0, or an engineError that
+    // has also been reported.
     Long DriverCallback(const IODriverAudioPB& period);
 
     // Forgets how fast a separate input device really is, and measures it anew. Host's thread.

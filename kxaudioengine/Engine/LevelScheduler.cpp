@@ -7,8 +7,8 @@ void LevelScheduler::schedule(size_t level)
     m_parts.state.levelTrigger[level].add(frames);
 }
 
-// A level without streams only moves on, and must do so at once: some levels have no lead, and level 7 waits for them all. A
-// thread that is still behind goes on by itself.
+// A level without streams only moves on, and must do so at once: some levels have no lead, and level 7 waits for them
+// all. A thread that is still behind goes on by itself.
 bool LevelScheduler::runsHere(const RoutingPlan& plan, size_t level) const
 {
     const auto& state = m_parts.state;

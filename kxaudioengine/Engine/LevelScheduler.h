@@ -1,6 +1,6 @@
-// Decides, as the device plays on, which process levels have to do their next block. Levels 0 to 6 run ahead of the device on
-// threads of their own; a level may get as far as the one below it has come. Level 7 does its block here, just before the
-// device needs it. For the device's thread.
+// Decides, as the device plays on, which process levels have to do their next block. Levels 0 to 6 run ahead of the
+// device on threads of their own; a level may get as far as the one below it has come. Level 7 does its block here,
+// just before the device needs it. For the device's thread.
 #pragma once
 
 #include <functional>
@@ -16,8 +16,8 @@ public:
     };
     LevelScheduler(EngineParts& parts, Levels levels) : m_parts(parts), m_levels(std::move(levels)) {}
 
-    // To be called when the device has played up to `position`. False when level 7 could not do its block because the levels
-    // before it are late: the block is lost.
+    // To be called when the device has played up to `position`. False when level 7 could not do its block because the
+    // levels before it are late: the block is lost.
     bool run(const RoutingPlan& plan, Long position);
 
 private:

@@ -17,7 +17,8 @@ enum EventMode { kLeavesAsleep = 3, kKeeps = 4, kKeepsForNow = 5 };
 // Shortly after it, 32 bits can count no further.
 constexpr Long kLastPosition = 0x7FFE0000;
 
-// An instrument that has just been woken takes nothing but what a player does now. Answers false when the event is dropped.
+// An instrument that has just been woken takes nothing but what a player does now. Answers false when the event is
+// dropped.
 bool passesTailStart(MDStream& stream, const MidiRegion& event)
 {
     if (stream.tailStart == 0)
@@ -32,7 +33,7 @@ bool passesTailStart(MDStream& stream, const MidiRegion& event)
 
 }  // namespace
 
-// ---- Events ------------------------------------------------------------------------------------------------------------
+// ---- Events --------------------------------------------------------------------------------------------------------
 
 Long MD::MidiEvent(short kind, short index, const MidiRegion* event, int mode)
 {

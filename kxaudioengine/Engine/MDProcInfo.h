@@ -14,7 +14,7 @@ inline bool hasSlot(TAudioBusFormat format, int slot) { return GetChannelIDBitMa
 
 struct MDProcInfo {
     TAudioBusFormat format = kBusUnknown;  // kBusUnknown: silence
-    Channels channels {};  // at the block's first frame. Only those of the format hold sound; a null one of them is silent
+    Channels channels {};  // at the block's first frame. Those of the format hold sound; a null one is silent
     const PlannedStream* source = nullptr;      // whose signal it is
     const PlannedStream* sourceTwin = nullptr;  // the right half of a pair; else the same
 };

@@ -11,7 +11,7 @@
 
 namespace {
 
-// ---- Gains -------------------------------------------------------------------------------------------------------------
+// ---- Gains ---------------------------------------------------------------------------------------------------------
 
 void takeLevels(const ProcessBlock& block, MDVolume& volume, Long before)
 {
@@ -21,7 +21,7 @@ void takeLevels(const ProcessBlock& block, MDVolume& volume, Long before)
     }
 }
 
-// ---- Where a signal goes -----------------------------------------------------------------------------------------------
+// ---- Where a signal goes -------------------------------------------------------------------------------------------
 
 struct MixTarget {
     Channels channels {};
@@ -124,7 +124,7 @@ MixTarget findTarget(const ProcessBlock& block, const PlannedDestination& destin
     return target;
 }
 
-// ---- Peaks -------------------------------------------------------------------------------------------------------------
+// ---- Peaks ---------------------------------------------------------------------------------------------------------
 
 // The next entry begins once the last one's time is over, and waits while the host has not read it.
 void moveOn(MeterRing& ring, Long position, Long length)
@@ -217,7 +217,9 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
         }
     }
     if (isBounced) {
-        const MDPlugInputBusList buses { .numBuses = 1, .buses = { { { signal.format, target.channels.data() }, {} } } };
+        MDPlugInputBusList buses;
+        buses.numBuses = 1;
+        buses.buses[0] = { signal.format, target.channels.data() };
         bounce->Process(&buses, nullptr, block.position, block.frames, 0, nullptr, block.level);
     }
 }
@@ -261,7 +263,7 @@ void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal)
     signal = panned;
 }
 
-// ---- Formats -----------------------------------------------------------------------------------------------------------
+// ---- Formats -------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -299,8 +301,10 @@ void spread(const ProcessBlock& block, MDProcInfo& signal, TAudioBusFormat targe
 void mixDown(const ProcessBlock& block, MDProcInfo& signal)
 {
     CDownMixer& mixer = block.scratch.downMixer;
-    if (mixer.source() != signal.format)
-        mixer.Coefficients(kBusStereo, signal.format, AngleForChannelTab(kBusStereo), AngleForChannelTab(signal.format));
+    if (mixer.source() != signal.format) {
+        mixer.Coefficients(
+            kBusStereo, signal.format, AngleForChannelTab(kBusStereo), AngleForChannelTab(signal.format));
+    }
     std::array<const float*, 8> inputs {};
     for (int i = 0; i < channelCount(signal.format); ++i)
         inputs[size_t(i)] = signal.channels[size_t(channelOrder(signal.format)[size_t(i)])];

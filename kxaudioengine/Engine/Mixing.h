@@ -1,8 +1,8 @@
-// What happens to a stream's signal on its way out: meters, pan, volume, and the mix into its destinations. Volumes never
-// jump: a gain moves to a new value within the host's ramp length.
+// What happens to a stream's signal on its way out: meters, pan, volume, and the mix into its destinations. Volumes
+// never jump: a gain moves to a new value within the host's ramp length.
 //
-// Plain functions for the thread that plays the stream. They work on the frames of the block; a signal's channels point at
-// the first of them.
+// Plain functions for the thread that plays the stream. They work on the frames of the block; a signal's channels
+// point at the first of them.
 #pragma once
 
 #include "kxaudioengine/Engine/ProcessBlock.h"
@@ -15,8 +15,8 @@ float LevelMeter(const ProcessBlock& block, const MDProcInfo& signal, MDStream& 
 // Runs the signal through a pan plug-in, and makes it what comes out. The signal's own buffers stay as they are.
 void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal);
 
-// Adds the signal to a destination, at the volume of the way there. With `bounce`, that plug-in gets the result, which then
-// holds nothing but this signal. `isAudible` is false for a signal that is all zeros; it wakes no destination.
+// Adds the signal to a destination, at the volume of the way there. With `bounce`, that plug-in gets the result, which
+// then holds nothing but this signal. `isAudible` is false for a signal that is all zeros; it wakes no destination.
 void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo signal, bool isAudible,
               MDPlug* bounce = nullptr);
 // Lets changes of a volume take effect whose time has passed.

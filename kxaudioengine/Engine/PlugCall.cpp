@@ -34,7 +34,9 @@ Channels sideChain(const ProcessBlock& block, const PlannedStream* source)
         float* samples = memory.channel(slot);
         if (!samples)
             return nullptr;
-        return isPlaying && memory.isWritten() ? samples + stream.memory->offsetOf(position) : block.scratch.silence.data();
+        if (!isPlaying || !memory.isWritten())
+            return block.scratch.silence.data();
+        return samples + stream.memory->offsetOf(position);
     };
     for (int slot = 0; slot < kNumChannelSlots; ++slot)
         channels[size_t(slot)] = hear(*source, slot);
@@ -66,7 +68,8 @@ public:
         for (Long bus = 1; bus < plug.numOutputBuses; ++bus) {
             const TAudioBusFormat format = plug.outputBusFormat[size_t(bus)];
             const bool fits = addOutput(format, [&](int slot) {
-                return hasSlot(format, slot) && extra != plug.extraOutputs.end() ? writeExtraOutput(block, **extra++) : nullptr;
+                const bool exists = hasSlot(format, slot) && extra != plug.extraOutputs.end();
+                return exists ? writeExtraOutput(block, **extra++) : nullptr;
             });
             if (!fits)
                 break;
@@ -120,7 +123,10 @@ void processPlug(const ProcessBlock& block, const PlannedPlug& node, const PlugC
     }
 }
 
-void takeDueControls(const ProcessBlock& block, MDPlug& plug) { takeControls(block, plug, block.position + block.frames); }
+void takeDueControls(const ProcessBlock& block, MDPlug& plug)
+{
+    takeControls(block, plug, block.position + block.frames);
+}
 
 float* writeExtraOutput(const ProcessBlock& block, ChannelMemory& output)
 {

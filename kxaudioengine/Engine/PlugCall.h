@@ -1,4 +1,5 @@
-// One plug-in at work on one block: its buses, its side chain and its extra outputs. For the thread that plays the stream.
+// One plug-in at work on one block: its buses, its side chain and its extra outputs. For the thread that plays the
+// stream.
 #pragma once
 
 #include "kxaudioengine/Engine/ProcessBlock.h"
@@ -20,4 +21,5 @@ void takeDueControls(const ProcessBlock& block, MDPlug& plug);
 // The block's frames in an extra output, which now counts as written.
 float* writeExtraOutput(const ProcessBlock& block, ChannelMemory& output);
 // Adds the extra outputs that no stream hears to the first one, whose format is `format`.
-void mixExtraOutputs(const ProcessBlock& block, const PlannedPlug& node, const Channels& output, TAudioBusFormat format);
+void mixExtraOutputs(const ProcessBlock& block, const PlannedPlug& node, const Channels& output,
+                     TAudioBusFormat format);

@@ -45,9 +45,8 @@ private:
             takeDueControls(m_block, *node.plug);
             node.plug->wet.startAt(isOn(*node.plug) ? 1.0F : 0.0F);
         }
-        if (m_planned.bouncePlug) {
-            m_planned.bouncePlug->Process(nullptr, nullptr, m_block.position, m_block.frames, 0, nullptr, m_block.level);
-        }
+        if (MDPlug* bounce = m_planned.bouncePlug)
+            bounce->Process(nullptr, nullptr, m_block.position, m_block.frames, 0, nullptr, m_block.level);
     }
 
     void runSignal()
@@ -70,7 +69,7 @@ private:
         m_stream.playing.signalEnd = m_block.position + m_block.frames;
     }
 
-    // ---- One plug-in ---------------------------------------------------------------------------------------------------
+    // ---- One plug-in -----------------------------------------------------------------------------------------------
 
     void runPlug(const PlannedPlug& node)
     {
@@ -158,7 +157,7 @@ private:
         }
     }
 
-    // ---- Other machines ------------------------------------------------------------------------------------------------
+    // ---- Other machines --------------------------------------------------------------------------------------------
 
     // From which plug-in on the chain runs on another machine; -1: all of it runs here.
     Long firstRemotePlug() const
@@ -176,7 +175,7 @@ private:
         return plug.nodeTwin && CMDNodeInterface::StartStream(m_block.parts.nodeMaster, &m_stream, &input) != 0;
     }
 
-    // ---- The end of a sound --------------------------------------------------------------------------------------------
+    // ---- The end of a sound ----------------------------------------------------------------------------------------
 
     // After two silent seconds an instrument's signal ends, and with a reduced engine the instrument falls asleep.
     void endWhenSilent(MDPlug& instrument)

@@ -1,4 +1,5 @@
-// A gain that never jumps: it reaches a new value within a given number of frames, or at once when nothing has sounded yet.
+// A gain that never jumps: it reaches a new value within a given number of frames, or at once when nothing has sounded
+// yet.
 #pragma once
 
 #include <algorithm>
@@ -8,8 +9,8 @@
 
 class SmoothGain {
 public:
-    // The next `frames` frames on the way to `target`. Calls apply(first, frames, ramp) for each stretch of them, moving or
-    // constant. Playing thread.
+    // The next `frames` frames on the way to `target`. Calls apply(first, frames, ramp) for each stretch of them,
+    // moving or constant. Playing thread.
     template <typename Apply>
     void follow(float target, Long rampLength, Long frames, Apply apply)
     {

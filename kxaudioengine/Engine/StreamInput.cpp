@@ -109,9 +109,11 @@ MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stre
     const Long position = input->kind == kInputStream ? block.inputPosition
         : isFromDevice                                ? block.position
                                                       : block.position + stream.delayOffset;
-    const bool hearsPair = neighbouringHalf(stream) || (isFromDevice && takesAnyFormat && stream.channelMode != kModeMono);
+    const bool hearsPair
+        = neighbouringHalf(stream) || (isFromDevice && takesAnyFormat && stream.channelMode != kModeMono);
     const bool hasRight = hearsPair && input->neighbour && (isFromDevice || !takesAnyFormat);
-    MDProcInfo signal = read(*input, { input->memory, position }, { hasRight ? input->neighbour->memory : nullptr, position });
+    const Place right(hasRight ? input->neighbour->memory : nullptr, position);
+    MDProcInfo signal = read(*input, { input->memory, position }, right);
     if (hasRight)
         signal.sourceTwin = input->neighbour;
     if (signal.format == kBusUnknown)
@@ -121,7 +123,7 @@ MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stre
     return signal;
 }
 
-// ---- Tracks ------------------------------------------------------------------------------------------------------------
+// ---- Tracks --------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -183,7 +185,7 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
     return track.freezeState == kLive;
 }
 
-// ---- Auxes -------------------------------------------------------------------------------------------------------------
+// ---- Auxes ---------------------------------------------------------------------------------------------------------
 
 namespace {
 
@@ -290,7 +292,7 @@ bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& si
     return aux.input ? hearSource(block, aux, signal) : hearExtraOutput(block, aux, signal);
 }
 
-// ---- Instruments -------------------------------------------------------------------------------------------------------
+// ---- Instruments ---------------------------------------------------------------------------------------------------
 
 namespace {
 

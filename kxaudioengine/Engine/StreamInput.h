@@ -1,4 +1,5 @@
-// What each kind of stream hears in one block: its own memory, another stream, notes. For the thread that plays the stream.
+// What each kind of stream hears in one block: its own memory, another stream, notes. For the thread that plays the
+// stream.
 #pragma once
 
 #include "kxaudioengine/Engine/ProcessBlock.h"
@@ -9,8 +10,8 @@ MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream);
 // What the stream's input sounds like.
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream);
 
-// Each answers false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise it may
-// be changed where it lies.
+// Each answers false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise
+// it may be changed where it lies.
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
 // Also hands the instrument its notes.

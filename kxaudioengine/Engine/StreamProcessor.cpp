@@ -16,21 +16,28 @@
 
 namespace {
 
-// ---- From the input to the destinations --------------------------------------------------------------------------------
+// ---- From the input to the destinations ----------------------------------------------------------------------------
+
+TAudioBusFormat formatOf(const ProcessBlock& block, TChannelMode mode)
+{
+    switch (mode) {
+    case kModeStereo: return kBusStereo;
+    case kModeSurround: return TAudioBusFormat(block.parts.state.surroundFormat.get());
+    default: return kBusMono;
+    }
+}
 
 // Brings the signal to what the stream's channel mode allows.
 void applyChannelMode(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
 {
     if (!block.parts.state.stereoStreams || signal.format == kBusUnknown)
         return;
-    TAudioBusFormat widest = kBusMono;
-    switch (stream.channelMode) {
-    case kModeRight: signal.channels[0] = signal.format == kBusMono ? signal.channels[0] : signal.channels[1]; [[fallthrough]];
-    case kModeLeft: signal.format = kBusMono; return;
-    case kModeStereo: widest = kBusStereo; break;
-    case kModeSurround: widest = TAudioBusFormat(block.parts.state.surroundFormat.get()); break;
-    case kModeMono: break;
+    if (stream.channelMode == kModeLeft || stream.channelMode == kModeRight) {
+        if (stream.channelMode == kModeRight && signal.format != kBusMono)
+            signal.channels[0] = signal.channels[1];
+        signal.format = kBusMono;
     }
+    const TAudioBusFormat widest = formatOf(block, stream.channelMode);
     if (widest < signal.format)
         MDConvertBusFormat(block, signal, widest);
 }
@@ -45,9 +52,7 @@ void wakeBySideChain(const ProcessBlock& block, const PlannedStream& stream, MDP
 {
     if (signal.format != kBusUnknown || !hasSound(block, stream.sideChain))
         return;
-    signal.format = stream.linked || stream.channelMode == kModeStereo ? kBusStereo
-        : stream.channelMode == kModeSurround                          ? TAudioBusFormat(block.parts.state.surroundFormat.get())
-                                                                       : kBusMono;
+    signal.format = stream.linked ? kBusStereo : formatOf(block, stream.channelMode);
     signal.channels = block.scratch.mix.channels();
     clear(block, signal.channels, signal.format);
 }
@@ -102,7 +107,7 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
         sendOn(block, destination, destination.postPan ? panned : signal, peak > 0, std::exchange(bounce, nullptr));
 }
 
-// ---- Streams with a sound of their own ---------------------------------------------------------------------------------
+// ---- Streams with a sound of their own -----------------------------------------------------------------------------
 
 // Lets the plug-ins of a bus or output run on for a while after the last sound has come in.
 void holdOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
@@ -206,7 +211,7 @@ void playInput(const ProcessBlock& block, const PlannedStream& input)
     }
 }
 
-// ---- All streams -------------------------------------------------------------------------------------------------------
+// ---- All streams ---------------------------------------------------------------------------------------------------
 
 // What the last stream of a list sounded like: the right half of a pair takes the second channel of it.
 struct LastSignal {
@@ -258,8 +263,8 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
 {
     NodeMaster nodes = block.level == 0 ? m_parts.nodeMaster : nullptr;
     if (nodes) {
-        const auto& state = m_parts.state;
-        CMDNodeInterface::StartBlock(nodes, block.position, block.frames, state.synchronous ? 2 : state.runState > 0 ? 3 : 0);
+        const unsigned mode = m_parts.state.synchronous ? 2 : m_parts.state.runState > 0 ? 3 : 0;
+        CMDNodeInterface::StartBlock(nodes, block.position, block.frames, mode);
     }
 
     LastSignal last;
@@ -280,7 +285,7 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
         CMDNodeInterface::EndBlock(nodes);
 }
 
-// ---- Blocks and levels -------------------------------------------------------------------------------------------------
+// ---- Blocks and levels ---------------------------------------------------------------------------------------------
 
 Long StreamProcessor::allocate()
 {
@@ -309,7 +314,8 @@ void StreamProcessor::reset()
 ProcessBlock StreamProcessor::nextBlock(eProcessLevel level, const RoutingPlan& plan)
 {
     const auto index = size_t(level);
-    ProcessBlock block { m_parts, plan, m_scratch[index], level, m_parts.state.levelPos[index], m_parts.sizes.levelBlock[index] };
+    ProcessBlock block { m_parts, plan, m_scratch[index], level, m_parts.state.levelPos[index],
+        m_parts.sizes.levelBlock[index] };
     block.inputPosition = m_inputPos[index];
     block.hasInput = m_parts.state.inputPos - block.inputPosition >= block.frames;
     return block;

@@ -115,7 +115,8 @@ public:
         m_time = 0;
         const auto play = [this](const AudioBlock& block) {
             const auto frames = Long(block.frames);
-            DriverCallback({ .inputs = { block.inputs, frames, m_time }, .outputs = { block.outputs, frames, m_time } });
+            const Long time = m_time;
+            DriverCallback({ .inputs = { block.inputs, frames, time }, .outputs = { block.outputs, frames, time } });
             m_time += frames;
         };
         m_stream = m_device.open(
