@@ -1,6 +1,6 @@
 #include "corvina/Source/registerClasses.h"
 
-#include "corvina/Source/Mixer/Views/WsGraphPoint.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -18,5 +18,8 @@ void registerClasses()
     registerClass<WsPluginIdentity, WsIdentity>("WsPluginIdentity");
     registerClass<WsReversingHierarchicalDictionary, WsHierarchicalDictionary>("WsReversingHierarchicalDictionary");
 
+    registerClass<WsChannelID>("WsChannelID");
+    registerClass<WsKeyboardLayer>("WsKeyboardLayer");
+    registerClass<WsAbstractChannel>("WsAbstractChannel");
     registerValueClass<WsGraphPoint>("WsGraphPoint");
 }

@@ -104,8 +104,10 @@ TEST_F(ValueTexts, areReadBack)
         { pan, "99999999999999999999", "+63" },
         { pan, "left", "0" },
     };
-    for (const auto& [formatter, typed, shown] : cases)
-        EXPECT_EQ(formatter.stringForObjectValue(formatter.getObjectValueForString(typed)), shown) << typed.toStdString();
+    for (const auto& [formatter, typed, shown] : cases) {
+        const auto value = formatter.getObjectValueForString(typed);
+        EXPECT_EQ(formatter.stringForObjectValue(value), shown) << typed.toStdString();
+    }
     EXPECT_EQ(pan.editingStringForObjectValue(12), "12");
 }
 

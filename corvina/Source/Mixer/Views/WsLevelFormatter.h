@@ -1,4 +1,4 @@
-// The texts of signal levels, which are amplitudes: 1 is full scale. They are shown in dB; typing levels is not possible.
+// The texts of signal levels, which are amplitudes: 1 is full scale. They are shown in dB, and cannot be typed.
 #pragma once
 
 #include "platform/model/Formatter.h"

@@ -1,0 +1,57 @@
+// The engine's side of a mixer channel: where its events go, and how they are changed on the way. An alias shares the
+// twin of its channel. The main thread edits it; the performance engine reads it on its own threads.
+//
+// Made with make<WsChannelEngine>(id).
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "corvina/Source/Mixer/Models/WsChannelID.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class WsKeyboardLayer;
+
+class WsChannelEngine : public Object {
+public:
+    explicit WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID) {}
+    void init() override;
+
+    // The same object each time, so that identities can be compared by their address, too.
+    const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
+    bool hasMIDIInput() const { return ::hasMIDIInput(m_channelID->type()); }
+
+    // Null for a channel without MIDI input. It is replaced only while the channel is read from an archive, when no
+    // other thread knows it yet.
+    const std::shared_ptr<WsKeyboardLayer>& keyboardLayer() const { return m_keyboardLayer; }
+    void setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& layer);
+
+    // The number of the channel's strip in the engine framework, to which events are sent; -1 without a strip.
+    std::atomic<qint32> instID = -1;
+
+    // Where an external instrument listens: a port, and a channel from 1 to 16 or -1 for none.
+    std::atomic<WsMIDIPortReference> MIDIOutputPort = WsMIDIPortReference::none();
+    std::atomic<qint32> MIDIOutputChannel = -1;
+
+    // What does not reach the channel.
+    std::atomic<bool> shouldFilterPitchBend = false;
+    std::atomic<bool> shouldFilterSustain = false;
+    std::atomic<bool> shouldFilterModulation = false;
+    std::atomic<bool> shouldFilterExpression = false;
+    std::atomic<bool> shouldFilterAftertouch = false;
+
+    // Controller `In` reaches the channel as controller `Out`, and its values through the table: an output from 0 to 1
+    // for each of the 128 inputs. Without a table they stay as they are.
+    std::atomic<quint8> controllerTransformIn = 11;
+    std::atomic<quint8> controllerTransformOut = 11;
+    std::vector<double> transformGraphData() const;
+    void setTransformGraphData(std::vector<double> outputs);
+
+private:
+    const std::shared_ptr<WsChannelID> m_channelID;
+    std::shared_ptr<WsKeyboardLayer> m_keyboardLayer;
+    mutable std::mutex m_transformLock;
+    std::vector<double> m_transformGraphData;
+};

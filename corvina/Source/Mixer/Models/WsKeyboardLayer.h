@@ -1,0 +1,186 @@
+// The part of a keyboard that plays a channel: its keys, and how strongly and how high they sound. The main thread
+// edits it; the performance engine and the workspace read it on their own threads.
+//
+// Edits can be undone, and the channel's nodes are told of them. Changes of what a keyboard display shows, which are
+// the name, the colour and the ranges, also post "Visual Parameter Changed Notification" with the layer as sender.
+//
+// Made with make<WsKeyboardLayer>(). A copy belongs to the same twin of a channel, but changing it has no undo.
+#pragma once
+
+#include <QColor>
+#include <QList>
+#include <functional>
+#include <memory>
+#include <shared_mutex>
+#include <vector>
+
+#include "corvina/Source/Mixer/Views/TransformGraph.h"
+#include "platform/model/Object.h"
+#include "platform/model/Observable.h"
+
+class WsAbstractChannel;
+class WsChannelEngine;
+class WsChannelID;
+
+// Neighbouring notes or velocities.
+struct WsMIDIRange {
+    int lowest = 0;
+    int count = 128;
+
+    bool contains(int value) const { return value >= lowest && value - lowest < count; }
+    friend bool operator==(const WsMIDIRange&, const WsMIDIRange&) = default;
+};
+
+// One part of a multitimbral instrument: the keyboard that plays it, and the instrument's channel, from 1 to 16.
+struct WsMultitimbralSetting {
+    qint32 keyboardIndex = -1;
+    qint32 channel = 1;
+
+    friend bool operator==(const WsMultitimbralSetting&, const WsMultitimbralSetting&) = default;
+};
+
+class WsKeyboardLayer : public Object, public Observable {
+    Q_GADGET
+    Q_PROPERTY(QString name READ name WRITE setName)
+    Q_PROPERTY(QColor color READ color WRITE setColor)
+    Q_PROPERTY(int lowNote READ lowNote WRITE setLowNote)
+    Q_PROPERTY(int highNote READ highNote WRITE setHighNote)
+    Q_PROPERTY(int lowNoteSmart READ lowNoteSmart WRITE setLowNoteSmart)
+    Q_PROPERTY(int highNoteSmart READ highNoteSmart WRITE setHighNoteSmart)
+    Q_PROPERTY(int keyboardIndex READ keyboardIndex WRITE setKeyboardIndex)
+    Q_PROPERTY(bool multitimbralEnabled READ multitimbralEnabled WRITE setMultitimbralEnabled)
+    Q_PROPERTY(bool overridesParentsKeyZone READ overridesParentsKeyZone WRITE setOverridesParentsKeyZone)
+    Q_PROPERTY(int transposition READ transposition WRITE setTransposition)
+    Q_PROPERTY(TransformGraph velocityResponseGraph READ velocityResponseGraph WRITE setVelocityResponseGraph)
+    Q_PROPERTY(TransformGraph keyScalingGraph READ keyScalingGraph WRITE setKeyScalingGraph)
+
+public:
+    WsKeyboardLayer() = default;
+    WsKeyboardLayer(const WsKeyboardLayer& other);
+    // A layer without channel, to show what layers look like.
+    static std::shared_ptr<WsKeyboardLayer> layerWithNameColor(const QString& name, const QColor& color);
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // The twin of the channel that the layer plays, and that channel's identity; null without a channel.
+    std::shared_ptr<WsChannelEngine> channelEngine() const { return m_channelEngine.lock(); }
+    std::shared_ptr<WsChannelID> channelID() const;
+    // Both before other threads know the layer. The channel registers the undo of edits, and announces them.
+    void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine) { m_channelEngine = engine; }
+    void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) { m_channel = channel; }
+
+    // They follow the channel's, whose setters register the undo.
+    QString name() const { return get(&Values::name); }
+    void setName(const QString& name);
+    QColor color() const { return get(&Values::color); }
+    void setColor(const QColor& color);
+
+    // The keys, from 0 to 127. Moving one end past the other takes that one along.
+    int lowNote() const { return get(&Values::notes).low; }
+    void setLowNote(int note);
+    int highNote() const { return get(&Values::notes).high; }
+    void setHighNote(int note);
+    void setNoteRange(WsMIDIRange notes);
+    // By how many free keys below and above the range the layer may grow while a node plays.
+    int lowNoteSmart() const { return get(&Values::lowNoteSmart); }
+    void setLowNoteSmart(int notes);
+    int highNoteSmart() const { return get(&Values::highNoteSmart); }
+    void setHighNoteSmart(int notes);
+    // The keys that sound: from the low to the high note, until the engine lets the layer grow.
+    WsMIDIRange smartNoteRange() const { return get(&Values::notes).smart; }
+    void setSmartNoteRange(WsMIDIRange notes);
+    WsMIDIRange velocityRange() const { return get(&Values::velocityRange); }
+    void setVelocityRange(WsMIDIRange velocities);
+    // Below 0, 0 or above 0: by the low note, then the high note.
+    int compareUsingNoteRange(const WsKeyboardLayer& other) const;
+
+    // Which keyboard plays the layer: -1 for none, -2 for those of the multitimbral settings.
+    int keyboardIndex() const { return get(&Values::keyboardIndex); }
+    void setKeyboardIndex(int index);
+    bool multitimbralEnabled() const { return get(&Values::multitimbralEnabled); }
+    void setMultitimbralEnabled(bool enabled);
+    QList<WsMultitimbralSetting> multitimbralSettings() const { return get(&Values::multitimbral).settings; }
+    void setMultitimbralSettings(const QList<WsMultitimbralSetting>& settings);
+    // Those that the last change of the settings has added or taken away.
+    QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return get(&Values::multitimbral).changed; }
+
+    // Whether the layers of the set and the concert are silent on this layer's keys.
+    bool overridesParentsKeyZone() const { return get(&Values::overridesParentsKeyZone); }
+    void setOverridesParentsKeyZone(bool overrides);
+    // In semitones, from -128 to 127.
+    int transposition() const { return get(&Values::transposition); }
+    void setTransposition(int semitones);
+
+    // What becomes of velocities, and how they change along the keys. A graph without points is none. The preset is the
+    // file that the graph came from, empty when there is none or the graph was edited since.
+    TransformGraph velocityResponseGraph() const { return get(&Values::velocityResponseGraph); }
+    void setVelocityResponseGraph(const TransformGraph& graph);
+    QString velocityResponseGraphPresetPath() const { return get(&Values::velocityResponseGraphPresetPath); }
+    void setVelocityResponseGraphPresetPath(const QString& path);
+    TransformGraph keyScalingGraph() const { return get(&Values::keyScalingGraph); }
+    void setKeyScalingGraph(const TransformGraph& graph);
+    QString keyScalingGraphPresetPath() const { return get(&Values::keyScalingGraphPresetPath); }
+    void setKeyScalingGraphPresetPath(const QString& path);
+    // The graphs as tables with 127 and 128 outputs from 0 to 1; no outputs without a graph.
+    std::vector<double> velocityResponseGraphValues() const { return convertGraph(velocityResponseGraph(), 127); }
+    std::vector<double> keyScalingGraphValues() const { return convertGraph(keyScalingGraph(), 128); }
+
+    // Names the object and its notes, so that an equal text means an unchanged layer.
+    QString description() const override;
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    struct Notes {
+        int low = 0;
+        int high = 127;
+        WsMIDIRange smart;
+        friend bool operator==(const Notes&, const Notes&) = default;
+    };
+    struct Multitimbral {
+        QList<WsMultitimbralSetting> settings;
+        QList<WsMultitimbralSetting> changed;
+        friend bool operator==(const Multitimbral&, const Multitimbral&) = default;
+    };
+    struct Values {
+        QString name;
+        QColor color;
+        Notes notes;
+        int lowNoteSmart = 0;
+        int highNoteSmart = 0;
+        WsMIDIRange velocityRange;
+        int keyboardIndex = 0;
+        bool multitimbralEnabled = false;
+        Multitimbral multitimbral;
+        bool overridesParentsKeyZone = false;
+        int transposition = 0;
+        TransformGraph velocityResponseGraph;
+        QString velocityResponseGraphPresetPath;
+        TransformGraph keyScalingGraph;
+        QString keyScalingGraphPresetPath;
+    };
+
+    // How a value changes: its key, the name of the undo if there is one, and whether keyboard displays show it.
+    struct Kind {
+        const char* key;
+        const char* undoName = nullptr;
+        bool isShown = false;
+    };
+
+    template <typename T>
+    T get(T Values::*field) const
+    {
+        const std::shared_lock lock(m_lock);
+        return m_values.*field;
+    }
+    template <typename T>
+    void set(T Values::*field, const T& value, Kind kind);
+    void setNotes(int low, int high);
+    void registerUndo(std::function<void()> step, const char* name);
+    QStringList keysAffecting(const QString& key) const override;
+
+    std::weak_ptr<WsChannelEngine> m_channelEngine;
+    std::weak_ptr<WsAbstractChannel> m_channel;
+    mutable std::shared_mutex m_lock;  // held only to read or write a value
+    Values m_values;
+};
