@@ -101,6 +101,29 @@ public:
         return m_ports;
     }
 
+    std::optional<MidiPort> port(int number) const
+    {
+        std::lock_guard lock(m_mutex);
+        const auto index = static_cast<size_t>(number);
+        return index < m_ports.size() ? std::optional(m_ports[index]) : std::nullopt;
+    }
+
+    int add(const MidiPort& known)
+    {
+        int number = 0;
+        change([&] {
+            const auto count = m_ports.size();
+            auto& port = findOrAdd(known.isSource, known.name);
+            number = port.number;
+            if (m_ports.size() == count)
+                return;
+            port.manufacturer = known.manufacturer;
+            port.model = known.model;
+            port.serialNumber = known.serialNumber;
+        });
+        return number;
+    }
+
     std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear)
     {
         return m_listeners.add(std::move(hear));
@@ -267,7 +290,7 @@ private:
             if (const int count = ++namesakes[{peer.isSource, name}]; count > 1)
                 name += " " + std::to_string(count);
             auto& port = findOrAdd(peer.isSource, name);
-            port.isOnline = true;
+            port.isOnline = port.wasOnline = true;
             port.model = model;
             connect(port, peer.name);
         }
@@ -337,6 +360,10 @@ MidiPorts::MidiPorts(JackClient& jack) : m_implementation(std::make_unique<Imple
 MidiPorts::~MidiPorts() = default;
 
 std::vector<MidiPort> MidiPorts::ports() const { return m_implementation->ports(); }
+
+std::optional<MidiPort> MidiPorts::port(int number) const { return m_implementation->port(number); }
+
+int MidiPorts::add(const MidiPort& port) { return m_implementation->add(port); }
 
 std::shared_ptr<void> MidiPorts::listen(std::function<void(const std::vector<MidiPort>&)> hear)
 {

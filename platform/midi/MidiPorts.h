@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -16,6 +17,7 @@ struct MidiPort {
     int32_t uniqueId = 0;   // the same in every run, never 0; the source and the destination of a device differ
     bool isSource = false;  // true: the program hears it; false: the program sends to it
     bool isOnline = false;
+    bool wasOnline = false;  // at any time of this run
     std::string name;
     std::string manufacturer {};  // this and the following are empty when the system does not tell
     std::string model {};
@@ -42,11 +44,16 @@ public:
     MidiPorts(const MidiPorts&) = delete;
     MidiPorts& operator=(const MidiPorts&) = delete;
 
-    // All ports that were seen in this run, by number. From any thread but those that play, as the next two.
+    // All ports that were seen in this run, by number. From any thread but those that play, as the next four.
     std::vector<MidiPort> ports() const;
+    std::optional<MidiPort> port(int number) const;
 
-    // Calls `hear` with all ports, on a thread of its own, after some came or went. When the returned object goes, no
-    // call runs afterwards.
+    // Lists a port that is known from an earlier run, offline until it comes, and answers its number. A port of that
+    // name and direction that is listed already stays as it is.
+    int add(const MidiPort& port);
+
+    // Calls `hear` with all ports after some came or went, on a thread of its own or the one that adds a port. When the
+    // returned object goes, no call runs afterwards.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear);
 
     // From now on `receiver` gets everything that sources send. The one before is not running any more when this
