@@ -20,4 +20,5 @@ void CMDConfiguration::reset()
     SetGetFloatPreferenceCB(nullptr);
     SetGetStringPreferenceCB(nullptr);
     SetGetMDPreferenceCB(nullptr);
+    SetStoreDeviceNameCB(nullptr);
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <string>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 #include "kxaudioengine/Engine/HostCall.h"
@@ -64,6 +65,8 @@ public:
     HOST_CALL(SetGetFloatPreferenceCB, GetFloatPreference, float(ESelector, int), 0.0F)
     HOST_CALL(SetGetStringPreferenceCB, GetStringPreference, const char*(ESelector, int), nullptr)
     HOST_CALL(SetGetMDPreferenceCB, GetMDPreference, MDPref*(ESelector, int), nullptr)
+    // The engine has had to take another device: kPrefDeviceName with that index is the given name from now on.
+    HOST_CALL(SetStoreDeviceNameCB, StoreDeviceName, void(int, const std::string&))
 
     // Forgets all choices and callbacks, as in a new process. For tests.
     static void reset();

@@ -19,6 +19,7 @@ struct EngineSizes {
     Long primingLength = 0;              // also the time between two meter readings
     Long numInputs = 2;
     Long numOutputs = 2;
+    bool separateInput = false;          // input and output come in periods of their own, on two threads
     Long numTracks = 8;
     Long numBuses = 0;
     Long numAuxes = 0;
@@ -68,6 +69,11 @@ struct EngineState {
     // The device's time and the engine's position at the last output.
     Relaxed<Long> outputTime = 0;
     Relaxed<Long> outputPos = 0;
+
+    // For recording: the device's time at the output less that at the input, and the frames from what is heard back to
+    // what was played at the same time, below 0.
+    Relaxed<Long> recordShift = 0;
+    Relaxed<Long> recordLatency = 0;
 };
 
 // Preferences that change while the engine lives, as last seen. Host's thread.

@@ -116,6 +116,9 @@ protected:
     MDPref m_ownPreferences;
     const MDPref* m_preferences = &m_ownPreferences;  // or the host's
     Long m_inputMonitoring = 0;
+    Long m_primedState = 0;  // 0; 1 primed; 2 prepared by a driver
+    Long m_location = 0;
+    Long m_locationBefore = 0;  // the last stop; what was played until then began there
 
 private:
     // Where the device is on the engine's time line.
@@ -172,8 +175,6 @@ private:
     std::weak_ptr<MDStream> m_realTimeTrack;
     std::weak_ptr<MDStream> m_realTimeInstrument;
     std::vector<Long> m_deviceRates;
-    Long m_location = 0;
-    Long m_primedState = 0;  // 0; 1 primed; 2 prepared by a driver
     float m_tempo = 120;
     SyncCallback m_syncCallback = nullptr;
     int m_rampSeen = -1;

@@ -171,6 +171,7 @@ Long MD::Exit()
     m_parts.surroundInput.reset();
     m_parts.hiddenBus.reset();
     m_plugs.clear();
+    m_deviceRates.clear();
 
     if (m_numAudioUnits != 0)
         CMDPelionInterface::ExitMDAudioUnitPlugIns();

@@ -46,10 +46,13 @@ enum StreamSelector : short {
     kStreamFreeze = 263,        // set: FreezeState
     kStreamMonitor = 264,       // set; tracks
     kStreamNodeStatus = 265,    // set: 0 or 1
+    kStreamInputGain = 266,     // set: from 0 to 10000; inputs whose device has a gain of its own:
+    kStreamHasInputGain = 267,
     kStreamTimeOffset = 268,    // set; tracks and instruments: frames by which they play earlier
     kStreamLive = 269,          // set: 1 keeps an instrument playing live, 0 lets it end when it is silent
     kStreamReset = 270,         // set: forgets all sound
     kStreamSleep = 271,         // set: -1 wakes; else a tail in milliseconds. See Activity
+    kStreamInputGainRange = 272,  // in half decibels
     kStreamLowLatencyOffset = 273,
     kStreamTakesTuning = 274,   // set
     kStreamElasticMode = 275,   // set; tracks

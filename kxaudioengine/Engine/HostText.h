@@ -1,0 +1,16 @@
+// Texts that the host wants in a buffer of its own.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+#include "kxfiles/Source/TextEncoding.h"
+
+// Writes what fits into `size` bytes, the terminator included; no character is cut in two. A null buffer takes nothing.
+inline void copyText(std::string_view text, int size, char* buffer)
+{
+    if (!buffer || size < 1)
+        return;
+    const auto fitting = firstCharacters(text, size_t(size) - 1);
+    *std::copy(fitting.begin(), fitting.end(), buffer) = 0;
+}
