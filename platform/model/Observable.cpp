@@ -18,6 +18,7 @@ struct Observable::Observer : std::enable_shared_from_this<Observer> {
     QString rest;
     std::function<void(const Observable::Change&)> changed;
     std::function<void()> willChange;
+    std::function<void(const QString&)> keyChanged;  // observes all keys, and has no path
     std::optional<QVariant> oldValue;
     std::vector<Observation> inner;
 
@@ -101,6 +102,19 @@ Observation Observable::observe(
     observer->changed = std::move(changed);
     observer->willChange = std::move(willChange);
     observer->observeRest();
+    return add(observer);
+}
+
+Observation Observable::observeKeys(std::function<void(const QString& key)> changed)
+{
+    const auto observer = std::make_shared<Observer>();
+    observer->object = this;
+    observer->keyChanged = std::move(changed);
+    return add(observer);
+}
+
+Observation Observable::add(const std::shared_ptr<Observer>& observer)
+{
     m_observers.push_back(observer);
     m_isObserved = true;
     return Observation([observer] { observer->end(); });
@@ -117,6 +131,18 @@ QStringList Observable::keysBehind(const QString& key) const
         }
     }
     return found;
+}
+
+// `key` and all keys that depend on it.
+QStringList Observable::keysChangedWith(const QString& key) const
+{
+    QStringList changed {key};
+    for (int i = 0; i < keys().propertyCount(); ++i) {
+        const QString other = keys().property(i).name();
+        if (other != key && keysBehind(other).contains(key))
+            changed.append(other);
+    }
+    return changed;
 }
 
 void Observable::willChange(QAnyStringView key)
@@ -147,10 +173,18 @@ void Observable::didChange(QAnyStringView key, const QList<qsizetype>& indexes)
     }
     const auto observers = m_observers;
     for (const auto& observer : observers) {
-        if (!observer->object || !observer->keys.contains(name))
+        if (!observer->object)
             continue;
-        observer->observeRest();
-        observer->tellChange(observer->rest.isEmpty() && name == observer->keys.first() ? indexes : QList<qsizetype>());
+        if (observer->keyChanged) {
+            for (const auto& changed : keysChangedWith(name)) {
+                if (observer->object)
+                    observer->keyChanged(changed);
+            }
+        } else if (observer->keys.contains(name)) {
+            observer->observeRest();
+            observer->tellChange(
+                observer->rest.isEmpty() && name == observer->keys.first() ? indexes : QList<qsizetype>());
+        }
     }
 }
 

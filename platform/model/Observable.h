@@ -52,6 +52,9 @@ public:
     // come and go, and the object may end, while they are told. Main thread only.
     Observation observe(const QString& path, std::function<void(const Change&)> changed,
         std::function<void()> willChange = {});
+    // Calls `changed` with the name of each key that has changed, and of each that depends on it, without reading a
+    // value. For whoever shows many keys and reads them later. Main thread only.
+    Observation observeKeys(std::function<void(const QString& key)> changed);
 
     // The properties of the class. Each class returns its own staticMetaObject; the class that has Q_GADGET or Q_OBJECT
     // stands first among the bases of those derived from it.
@@ -76,6 +79,8 @@ protected:
 private:
     struct Observer;
     QStringList keysBehind(const QString& key) const;
+    QStringList keysChangedWith(const QString& key) const;
+    Observation add(const std::shared_ptr<Observer>& observer);
 
     std::vector<std::shared_ptr<Observer>> m_observers;
     std::atomic<bool> m_isObserved = false;

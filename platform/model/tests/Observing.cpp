@@ -111,6 +111,18 @@ TEST(Observing, tellsOldAndNewValuesUntilTheObservationEnds)
     EXPECT_EQ(log.take(), QStringList());
 }
 
+TEST(Observing, tellsTheNamesOfAllKeysThatChange)
+{
+    Layer layer;
+    QStringList names;
+    const auto observation = layer.observeKeys([&](const QString& key) { names.append(key); });
+    layer.setName("b");
+    EXPECT_EQ(std::exchange(names, {}), QStringList {"name"});
+    layer.didChange("high");
+    names.sort();
+    EXPECT_EQ(names, (QStringList {"high", "low", "range"}));
+}
+
 TEST(Observing, followsAPathThroughObjectsThatAreReplaced)
 {
     Layer root;

@@ -1,0 +1,121 @@
+#include "frameworks/Tessel/theme.h"
+
+#include <QApplication>
+#include <QHash>
+#include <QPainter>
+#include <QPalette>
+#include <QToolTip>
+
+#include "platform/base/Log.h"
+#include "platform/ui/Picture.h"
+
+namespace {
+
+const QHash<QString, QColor>& colors()
+{
+    static const QHash<QString, QColor> table {
+        // Panes, their headers and the frame around the one with the focus
+        {"paneBackgroundColor", 0x2b2d30},
+        {"paneHeaderColor", 0x3a3d41},
+        {"paneHeaderFocusColor", 0x54626f},
+        {"paneHeaderLineColor", 0x17181a},
+        {"paneHeaderTextColor", 0xe4e6e8},
+        {"paneFocusColor", 0x4b9fe0},
+        {"paneFocusOuterHighlightColor", QColor(75, 159, 224, 90)},
+        {"solidSelectionColor", 0x2a6496},
+
+        // Patch list and browsers
+        {"patchlistLabelColor", 0xa3a8ad},
+        {"patchlistSeparatorLineColor", 0x44474b},
+        {"browserCornerBorderColor", 0x17181a},
+        {"browserCornerFillColor", 0x2b2d30},
+        {"mappingTableLearnHighlightColor", 0xb56a1c},
+
+        // Layout and palette
+        {"workspaceGridColor", QColor(255, 255, 255, 26)},
+        {"paletteGridColor", QColor(255, 255, 255, 20)},
+
+        // Transform graphs
+        {"graphBackgroundColor", 0x1b1d1f},
+        {"graphBorderColor", 0x4c5055},
+        {"graphGridColor", QColor(255, 255, 255, 30)},
+        {"graphLineColor", 0x6fc3f5},
+        {"graphLineHighlightColor", 0xb8e4ff},
+        {"graphLineSelectedColor", 0xffb347},
+        {"graphFillColor", QColor(111, 195, 245, 60)},
+        {"graphBackgroundGraphLineColor", 0x6a6f75},
+        {"graphBackgroundGraphFillColor", QColor(255, 255, 255, 18)},
+        {"graphKnobColor", 0x2f7fb8},
+        {"graphKnobBorderColor", 0xdcefff},
+        {"graphKnobSelectedColor", 0xffb347},
+        {"graphPointLabelColor", 0xd6d9dc},
+        {"graphSelectionAreaBorderColor", QColor(255, 255, 255, 150)},
+        {"graphSelectionAreaFillColor", QColor(255, 255, 255, 30)},
+        {"graphThumbnailBorderColor", 0x55595e},
+        {"graphThumbnailFillColor", 0x24272a},
+        {"tooltipColor", 0x4a4e53},
+    };
+    return table;
+}
+
+QPalette palette()
+{
+    QPalette palette(QColor(0x46494e), QColor(0x303236));
+    const auto set = [&](QPalette::ColorRole role, QColor color, QColor disabled = {}) {
+        palette.setColor(role, color);
+        if (disabled.isValid())
+            palette.setColor(QPalette::Disabled, role, disabled);
+    };
+    const QColor faint(0x7b8085);
+    set(QPalette::WindowText, 0xdfe1e4, faint);
+    set(QPalette::Base, 0x1f2123, 0x292b2e);
+    set(QPalette::AlternateBase, 0x25272a);
+    set(QPalette::Text, 0xe6e8ea, faint);
+    set(QPalette::PlaceholderText, 0x8b9095);
+    set(QPalette::ButtonText, 0xe9ebec, faint);
+    set(QPalette::BrightText, 0xffb347);
+    set(QPalette::Highlight, theme::color("solidSelectionColor"), 0x46494e);
+    set(QPalette::HighlightedText, 0xffffff, faint);
+    set(QPalette::Link, 0x6fc3f5);
+    set(QPalette::LinkVisited, 0xa9b9f0);
+    set(QPalette::ToolTipBase, theme::color("tooltipColor"));
+    set(QPalette::ToolTipText, 0xf2f3f4);
+    return palette;
+}
+
+}  // namespace
+
+void theme::apply()
+{
+    QApplication::setStyle("Fusion");
+    QApplication::setPalette(palette());
+    QApplication::setFont(font(12));
+    QToolTip::setPalette(palette());
+    QToolTip::setFont(font(11));
+}
+
+const QColor& theme::color(QAnyStringView name)
+{
+    const auto found = colors().constFind(name.toString());
+    if (satisfied(found != colors().constEnd(), "the theme has the colour"))
+        return *found;
+    static const QColor missing = Qt::magenta;
+    return missing;
+}
+
+QFont theme::font(int size, bool isBold)
+{
+    // Narrow, and clear at nine pixels.
+    QFont font("Roboto");
+    font.setPixelSize(size);
+    font.setBold(isBold);
+    return font;
+}
+
+void theme::drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity)
+{
+    const auto before = painter.opacity();
+    painter.setOpacity(before * opacity);
+    Picture::named(name).draw(painter, rect);
+    painter.setOpacity(before);
+}

@@ -1,0 +1,31 @@
+// How the program looks: dark grey, made for a stage without light. Everything that draws takes its colours, fonts and
+// pictures from here.
+//
+//     painter.setFont(theme::font(9, true));
+//     painter.setPen(theme::color("patchlistLabelColor"));
+//     theme::drawImage(painter, "Large_Icon_Set", iconFrame);
+#pragma once
+
+#include <QAnyStringView>
+#include <QColor>
+#include <QFont>
+
+class QPainter;
+class QRectF;
+
+namespace theme {
+
+// Gives all widgets of the application this look. Called once, after the application object was made.
+void apply();
+
+// The colour of that name in the table of theme.cpp; the colours of ordinary widgets are in their palette. From any
+// thread.
+const QColor& color(QAnyStringView name);
+
+// Sizes are in pixels, as all lengths on the screen.
+QFont font(int size, bool isBold = false);
+
+// Stretches the picture of that name (see platform/ui/Picture.h) into the rectangle; draws nothing when there is none.
+void drawImage(QPainter& painter, const QString& name, const QRectF& rect, qreal opacity = 1);
+
+}  // namespace theme

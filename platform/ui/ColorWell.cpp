@@ -1,0 +1,101 @@
+#include "platform/ui/ColorWell.h"
+
+#include <QColorDialog>
+#include <QMenu>
+#include <QPainter>
+#include <QPointer>
+#include <QStyleOptionButton>
+
+namespace {
+
+QPointer<QColorDialog> panel;
+QPointer<ColorWell> panelOwner;
+QMetaObject::Connection panelConnection;
+
+QIcon chipOf(const QColor& color)
+{
+    QPixmap chip(82, 20);
+    chip.setDevicePixelRatio(2);
+    chip.fill(color);
+    return chip;
+}
+
+}  // namespace
+
+ColorWell::ColorWell(const QList<QColor>& choices, QWidget* parent) : QAbstractButton(parent), m_choices(choices)
+{
+    setFocusPolicy(Qt::StrongFocus);
+    connect(this, &QAbstractButton::clicked, this, [this] { m_choices.isEmpty() ? openPanel() : openMenu(); });
+}
+
+void ColorWell::showColor(const QColor& color)
+{
+    if (color == m_color)
+        return;
+    m_color = color;
+    update();
+    if (panelOwner == this)
+        connectPanel();
+}
+
+void ColorWell::openMenu()
+{
+    auto* menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    for (const auto& color : m_choices) {
+        if (color.isValid())
+            connect(menu->addAction(chipOf(color), {}), &QAction::triggered, this, [this, color] { emit taken(color); });
+        else
+            menu->addSeparator();
+    }
+    menu->addSeparator();
+    connect(menu->addAction(tr("Customize...")), &QAction::triggered, this, &ColorWell::openPanel);
+    menu->popup(mapToGlobal(QPoint(0, height())));
+}
+
+void ColorWell::openPanel()
+{
+    if (!panel || panel->parentWidget() != window()) {
+        delete panel;
+        panel = new QColorDialog(window());
+        panel->setOptions(QColorDialog::NoButtons | QColorDialog::ShowAlphaChannel | QColorDialog::DontUseNativeDialog);
+    }
+    panelOwner = this;
+    connectPanel();
+    panel->show();
+    panel->raise();
+}
+
+void ColorWell::connectPanel()
+{
+    // While the panel gets its colour, nobody listens: the colour would come back as the user's.
+    if (!panel)
+        return;
+    disconnect(panelConnection);
+    panel->setCurrentColor(m_color);
+    panelConnection = connect(panel, &QColorDialog::currentColorChanged, this, [this](const QColor& color) {
+        m_color = color;
+        update();
+        emit taken(color);
+    });
+}
+
+void ColorWell::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    QStyleOptionButton option;
+    option.initFrom(this);
+    option.state |= isDown() ? QStyle::State_Sunken : QStyle::State_Raised;
+    style()->drawControl(QStyle::CE_PushButtonBevel, &option, &painter, this);
+    if (!m_color.isValid()) {
+        painter.drawText(rect(), Qt::AlignCenter, QStringLiteral("–"));
+        return;
+    }
+    auto color = m_color;
+    if (!isEnabled())
+        color.setAlphaF(color.alphaF() * 0.4F);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(color);
+    painter.drawRoundedRect(QRectF(rect()).adjusted(4, 4, -4, -4), 2, 2);
+}

@@ -1,0 +1,34 @@
+// A button that shows a colour and lets the user choose another, from a menu and from the colour panel. There is one
+// panel; it belongs to the well that opened it last. Main thread only.
+#pragma once
+
+#include <QAbstractButton>
+#include <QColor>
+#include <QList>
+
+class ColorWell : public QAbstractButton {
+    Q_OBJECT
+public:
+    // `choices` stand in the menu; an invalid colour is a separator. Without any the button opens the panel.
+    explicit ColorWell(const QList<QColor>& choices = {}, QWidget* parent = nullptr);
+
+    // No colour is shown as "Multiple Selected".
+    void showColor(const QColor& color);
+
+    QSize sizeHint() const override { return {56, 20}; }
+
+signals:
+    // The user has chosen a colour; in the panel with each move of the mouse.
+    void taken(const QColor& color);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void openMenu();
+    void openPanel();
+    void connectPanel();
+
+    QList<QColor> m_choices;
+    QColor m_color;
+};

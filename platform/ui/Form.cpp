@@ -1,0 +1,296 @@
+#include "platform/ui/Form.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QEvent>
+#include <QFormLayout>
+#include <QLabel>
+#include <QListView>
+#include <QPointer>
+#include <QScopedValueRollback>
+#include <QSlider>
+#include <QStandardItemModel>
+#include <algorithm>
+#include <utility>
+
+#include "platform/ui/ColorWell.h"
+#include "platform/ui/Selection.h"
+#include "platform/ui/TextField.h"
+
+namespace {
+
+QVariant firstOf(const QVariant& value)
+{
+    return isMultiple(value) ? value.value<Multiple>().first : value;
+}
+
+void fill(QComboBox& box, const QStringList& titles)
+{
+    box.clear();
+    for (const auto& title : titles) {
+        const int row = box.count();
+        if (title == "-") {
+            box.insertSeparator(row);
+            continue;
+        }
+        const bool isDisabled = title.startsWith('-');
+        const bool isHidden = title.startsWith('!');
+        box.addItem(isDisabled || isHidden ? title.mid(1) : title, row);
+        if (isDisabled)
+            qobject_cast<QStandardItemModel*>(box.model())->item(row)->setEnabled(false);
+        if (isHidden)
+            qobject_cast<QListView*>(box.view())->setRowHidden(row, true);
+    }
+}
+
+int rowOf(const QComboBox& box, const QVariant& value)
+{
+    for (int row = 0; row < box.count(); ++row) {
+        const auto data = box.itemData(row);
+        if (data.isValid() && (data == value || (value.typeId() == QMetaType::QString && box.itemText(row) == value)))
+            return row;
+    }
+    return -1;
+}
+
+}  // namespace
+
+FormRow& FormRow::enabled(const QString& key)
+{
+    const bool isNegated = key.startsWith('!');
+    m_form->bind(isNegated ? key.mid(1) : key, [this, isNegated](const QVariant& value) {
+        m_field->setEnabled(value.toBool() != isNegated);
+        if (m_label)
+            m_label->setEnabled(m_field->isEnabled());
+    });
+    return *this;
+}
+
+FormRow& FormRow::shown(const QString& key)
+{
+    const bool isNegated = key.startsWith('!');
+    m_form->bind(isNegated ? key.mid(1) : key,
+        [this, isNegated](const QVariant& value) { m_isShown = value.toBool() != isNegated; });
+    return *this;
+}
+
+FormRow& FormRow::titleFrom(const QString& key)
+{
+    m_form->bind(key, [this](const QVariant& value) {
+        if (auto* box = qobject_cast<QAbstractButton*>(m_field))
+            box->setText(value.toString());
+        else if (m_label)
+            m_label->setText(value.toString());
+    });
+    return *this;
+}
+
+FormRow& FormRow::toolTipFrom(const QString& key)
+{
+    m_form->bind(key, [this](const QVariant& value) { toolTip(value.toString()); });
+    return *this;
+}
+
+FormRow& FormRow::toolTip(const QString& text)
+{
+    m_field->setToolTip(text);
+    return *this;
+}
+
+Form::Form(QWidget* parent) : QWidget(parent), m_layout(new QFormLayout(this))
+{
+    m_layout->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
+    m_layout->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    m_layout->setHorizontalSpacing(8);
+    m_layout->setVerticalSpacing(6);
+}
+
+Form::~Form() = default;
+
+void Form::setObject(std::shared_ptr<Observable> object)
+{
+    commitEditing();
+    m_observation = {};
+    m_object = std::move(object);
+    if (m_object)
+        m_observation = m_object->observeKeys([this](const QString& key) { keyChanged(key); });
+    for (const auto& binding : m_bindings)
+        m_changedKeys.insert(binding.key);
+    showChanges();
+}
+
+void Form::title(const QString& text)
+{
+    auto* label = new QLabel(text);
+    auto font = label->font();
+    font.setBold(true);
+    label->setFont(font);
+    label->setContentsMargins(0, m_rows.empty() ? 0 : 8, 0, 0);
+    m_layout->addRow(label);
+    m_sections.push_back({label, m_rows.size()});
+}
+
+FormRow& Form::text(const QString& label, const QString& key)
+{
+    auto* field = new TextField;
+    connect(field, &TextField::taken, this, [this, key](const QString& text) { write(key, text); });
+    return this->field(label, key, field, [field](const QVariant& value) {
+        field->setPlaceholderText(isMultiple(value) ? tr("Multiple Selected") : QString());
+        field->showText(isMultiple(value) ? QString() : value.toString());
+    });
+}
+
+FormRow& Form::number(const QString& label, const QString& key, const NumberRange& range)
+{
+    auto* field = new NumberField(range);
+    connect(field, &NumberField::taken, this, [this, key](double number) { write(key, number); });
+    return this->field(label, key, field, [field](const QVariant& value) {
+        if (isMultiple(value))
+            field->showMultiple(firstOf(value).toDouble());
+        else
+            field->showNumber(value.toDouble());
+    });
+}
+
+FormRow& Form::slider(const QString& label, const QString& key, int minimum, int maximum)
+{
+    auto* field = new QSlider(Qt::Horizontal);
+    field->setRange(minimum, maximum);
+    connect(field, &QSlider::valueChanged, this, [this, key](int value) { write(key, value); });
+    return this->field(
+        label, key, field, [field](const QVariant& value) { field->setValue(qRound(firstOf(value).toDouble())); });
+}
+
+FormRow& Form::checkBox(const QString& title, const QString& key)
+{
+    auto* field = new QCheckBox(title);
+    connect(field, &QCheckBox::clicked, this, [this, key](bool isChecked) { write(key, isChecked); });
+    return this->field({}, key, field, [field](const QVariant& value) {
+        field->setTristate(isMultiple(value));
+        field->setCheckState(isMultiple(value) ? Qt::PartiallyChecked : value.toBool() ? Qt::Checked : Qt::Unchecked);
+    });
+}
+
+FormRow& Form::popUp(const QString& label, const QString& key, const QString& listKey)
+{
+    auto* box = new QComboBox;
+    bind(listKey, [this, key, box](const QVariant& titles) {
+        fill(*box, firstOf(titles).toStringList());
+        m_keysToShow.insert(key);
+    });
+    return popUp(label, key, box);
+}
+
+FormRow& Form::popUp(const QString& label, const QString& key, const QList<Choice>& choices)
+{
+    auto* box = new QComboBox;
+    for (const auto& choice : choices)
+        box->addItem(choice.title, choice.value);
+    return popUp(label, key, box);
+}
+
+FormRow& Form::popUp(const QString& label, const QString& key, QComboBox* box)
+{
+    box->setPlaceholderText(tr("Multiple Selected"));
+    box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    connect(box, &QComboBox::activated, this, [this, key, box](int row) {
+        const bool isTitle = box->property("isTitle").toBool();
+        write(key, isTitle ? box->itemText(row) : box->itemData(row));
+    });
+    return field(label, key, box, [box](const QVariant& value) {
+        const auto first = firstOf(value);
+        box->setProperty("isTitle", first.typeId() == QMetaType::QString && box->findData(first) < 0);
+        box->setCurrentIndex(isMultiple(value) ? -1 : rowOf(*box, value));
+    });
+}
+
+FormRow& Form::color(const QString& label, const QString& key, const QList<QColor>& choices)
+{
+    auto* field = new ColorWell(choices);
+    connect(field, &ColorWell::taken, this, [this, key](const QColor& color) { write(key, color); });
+    return this->field(
+        label, key, field, [field](const QVariant& value) { field->showColor(value.value<QColor>()); });
+}
+
+FormRow& Form::note(const QString& key)
+{
+    auto* field = new QLabel;
+    field->setWordWrap(true);
+    return this->field({}, key, field, [field](const QVariant& value) { field->setText(value.toString()); });
+}
+
+FormRow& Form::field(
+    const QString& label, const QString& key, QWidget* field, std::function<void(const QVariant&)> show)
+{
+    auto& row = *m_rows.emplace_back(std::make_unique<FormRow>());
+    row.m_form = this;
+    row.m_key = key;
+    row.m_field = field;
+    m_layout->addRow(label, field);
+    row.m_label = qobject_cast<QLabel*>(m_layout->labelForField(field));
+    field->setFocusPolicy(field->focusPolicy() == Qt::WheelFocus ? Qt::StrongFocus : field->focusPolicy());
+    field->installEventFilter(this);
+    bind(key, std::move(show));
+    return row;
+}
+
+void Form::write(const QString& key, const QVariant& value)
+{
+    const auto object = m_object;
+    if (m_isShowing || !object)
+        return;
+    const QPointer<Form> self = this;
+    object->setValueForKey(value, key);
+    if (self)
+        keyChanged(key);  // the object may have refused the value, or made another of it
+}
+
+bool Form::eventFilter(QObject* receiver, QEvent* event)
+{
+    // Scrolling the form must not turn the fields that pass under the mouse.
+    if (event->type() != QEvent::Wheel || static_cast<QWidget*>(receiver)->hasFocus())
+        return false;
+    event->ignore();
+    return true;
+}
+
+void Form::bind(const QString& key, std::function<void(const QVariant&)> show)
+{
+    m_bindings.push_back({key, std::move(show)});
+}
+
+void Form::keyChanged(const QString& key)
+{
+    if (m_changedKeys.isEmpty())
+        QMetaObject::invokeMethod(this, &Form::showChanges, Qt::QueuedConnection);
+    m_changedKeys.insert(key);
+}
+
+void Form::showChanges()
+{
+    const QScopedValueRollback showing(m_isShowing, true);
+    m_keysToShow = std::exchange(m_changedKeys, {});
+    QHash<QString, QVariant> values;
+    for (const auto& binding : m_bindings) {
+        if (!m_object || !m_keysToShow.contains(binding.key))
+            continue;
+        if (!values.contains(binding.key))
+            values[binding.key] = m_object->valueForKey(binding.key);
+        binding.show(values[binding.key]);
+    }
+    updateRows();
+}
+
+void Form::updateRows()
+{
+    const auto isVisible = [this](const std::unique_ptr<FormRow>& row) {
+        return m_object && row->m_isShown && m_object->hasKey(row->m_key);
+    };
+    for (const auto& row : m_rows)
+        m_layout->setRowVisible(row->m_field, isVisible(row));
+    for (size_t i = 0; i < m_sections.size(); ++i) {
+        const auto begin = m_rows.begin() + ptrdiff_t(m_sections[i].firstRow);
+        const auto end = i + 1 < m_sections.size() ? m_rows.begin() + ptrdiff_t(m_sections[i + 1].firstRow) : m_rows.end();
+        m_layout->setRowVisible(m_sections[i].title, std::any_of(begin, end, isVisible));
+    }
+}

@@ -1,0 +1,39 @@
+// Several objects that are edited as one: reading a key answers the value that they share, writing it writes to all.
+// Main thread only.
+//
+//     form.setObject(std::make_shared<Selection>(patchList->selectedNodes()));
+#pragma once
+
+#include <QVariantList>
+#include <vector>
+
+#include "platform/model/Observable.h"
+
+// The value of a key in which the objects differ.
+struct Multiple {
+    QVariant first;  // that of the first object
+    friend bool operator==(const Multiple&, const Multiple&) = default;
+};
+Q_DECLARE_METATYPE(Multiple)
+
+inline bool isMultiple(const QVariant& value)
+{
+    return value.metaType() == QMetaType::fromType<Multiple>();
+}
+
+class Selection : public Observable {
+public:
+    // ObjectRefs, which are kept, or pointers to observable objects that outlive the selection. Others are left out.
+    explicit Selection(const QVariantList& objects);
+
+    const QVariantList& objects() const { return m_objects; }
+
+    // A selection has the keys that all of its objects have.
+    bool hasKey(const QString& key) const override;
+    QVariant valueForKey(const QString& key) const override;
+    bool setValueForKey(const QVariant& value, const QString& key) override;
+
+private:
+    QVariantList m_objects;
+    std::vector<Observation> m_observations;
+};

@@ -1,0 +1,293 @@
+#include "platform/ui/Form.h"
+
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QColorDialog>
+#include <QComboBox>
+#include <QLabel>
+#include <QSlider>
+
+#include "platform/model/Object.h"
+#include "platform/model/UndoManager.h"
+#include "platform/testing/Screen.h"
+#include "platform/ui/ColorWell.h"
+#include "platform/ui/Selection.h"
+#include "platform/ui/TextField.h"
+
+namespace {
+
+class Channel : public Object, public Observable {
+    Q_GADGET
+    Q_PROPERTY(QString name READ name WRITE setName)
+    Q_PROPERTY(double tempo MEMBER tempo)
+    Q_PROPERTY(int pan MEMBER pan)
+    Q_PROPERTY(bool muted MEMBER muted)
+    Q_PROPERTY(QColor color MEMBER color)
+    Q_PROPERTY(int device MEMBER device)
+    Q_PROPERTY(QStringList devices READ devices)
+    Q_PROPERTY(bool locked MEMBER locked)
+
+public:
+    explicit Channel(const QString& name = {}) : m_name(name) {}
+    const QMetaObject& keys() const override { return staticMetaObject; }
+    bool setValueForKey(const QVariant& value, const QString& key) override
+    {
+        writes += key + " ";
+        willChange(key);
+        const bool isTaken = Observable::setValueForKey(value, key);
+        didChange(key);
+        return isTaken;
+    }
+
+    QString name() const { return m_name; }
+    void setName(const QString& name)
+    {
+        if (!name.isEmpty())
+            m_name = name.trimmed();
+    }
+    QStringList devices() const
+    {
+        ++deviceReads;
+        return {"None", "All", "-", "-Gone", "Piano", "!Other"};
+    }
+
+    double tempo = 120;
+    int pan = 0;
+    bool muted = false;
+    QColor color = Qt::red;
+    int device = 1;
+    bool locked = false;
+    QString writes;
+    mutable int deviceReads = 0;
+
+private:
+    QString m_name;
+};
+
+class Bus : public Channel {
+public:
+    using Channel::Channel;
+    bool hasKey(const QString& key) const override { return key == "name" || key == "muted"; }
+};
+
+struct Forms : testing::Test {
+    void SetUp() override
+    {
+        form.title("Channel");
+        name = field<TextField>(form.text("Name:", "name").enabled("!locked"));
+        muted = field<QCheckBox>(form.checkBox("Mute", "muted"));
+        form.title("Playing");
+        tempo = field<NumberField>(form.number("Tempo:", "tempo", {.minimum = 5, .maximum = 990, .decimals = 1}));
+        pan = field<QSlider>(form.slider("Pan:", "pan", -64, 63).shown("muted"));
+        device = field<QComboBox>(form.popUp("Device:", "device", "devices"));
+        color = field<ColorWell>(form.color("Color:", "color"));
+        form.resize(300, 260);
+    }
+
+    template <typename T>
+    static T* field(FormRow& row)
+    {
+        return static_cast<T*>(row.field());
+    }
+    void edit(std::vector<std::shared_ptr<Channel>> channels)
+    {
+        form.setObject(std::make_shared<Selection>(listOf(channels)));
+        showOnScreen(form);
+    }
+    void type(const char* keys)
+    {
+        for (const char* key = keys; *key; ++key)
+            QTest::keyClick(form.windowHandle(), *key);
+    }
+    static void wait() { QTest::qWait(5); }
+
+    std::shared_ptr<Channel> piano = std::make_shared<Channel>("Piano"), organ = std::make_shared<Channel>("Organ");
+    Form form;
+    TextField* name;
+    QCheckBox* muted;
+    NumberField* tempo;
+    QSlider* pan;
+    QComboBox* device;
+    ColorWell* color;
+};
+
+TEST_F(Forms, ShowAndFollowTheObjectWithoutWritingToIt)
+{
+    form.setObject(piano.get());
+    showOnScreen(form);
+    EXPECT_EQ(name->text(), "Piano");
+    EXPECT_EQ(tempo->text(), "120.0");
+    EXPECT_EQ(device->currentText(), "All");
+    EXPECT_TRUE(pan->isHidden());
+    piano->muted = true;
+    piano->tempo = 90.5;
+    piano->pan = -10;
+    piano->device = 4;
+    const int reads = piano->deviceReads;
+    for (const auto* key : {"muted", "tempo", "pan", "devices", "devices", "locked"})
+        piano->didChange(key);
+    piano->locked = true;
+    wait();
+    EXPECT_TRUE(muted->isChecked());
+    EXPECT_EQ(tempo->text(), "90.5");
+    EXPECT_FALSE(pan->isHidden());
+    EXPECT_EQ(pan->value(), -10);
+    EXPECT_EQ(device->currentText(), "Piano") << "a new list can move what is chosen";
+    EXPECT_EQ(piano->deviceReads, reads + 1);
+    EXPECT_FALSE(name->isEnabled());
+    EXPECT_EQ(piano->writes, "");
+    EXPECT_TRUE(isUpToDate(form));
+}
+
+TEST_F(Forms, WriteWhatTheUserChooses)
+{
+    edit({piano});
+    muted->click();
+    QTest::keyClick(tempo, Qt::Key_Up);
+    wait();
+    pan->setValue(12);
+    device->setFocus();
+    QTest::keyClick(device, Qt::Key_Up);
+    wait();
+    EXPECT_EQ(piano->writes, "muted tempo pan device ");
+    EXPECT_TRUE(piano->muted);
+    EXPECT_EQ(piano->tempo, 121);
+    EXPECT_EQ(piano->pan, 12);
+    EXPECT_EQ(piano->device, 0);
+}
+
+TEST_F(Forms, WriteTextsWhenTheyAreFinished)
+{
+    edit({piano});
+    name->setFocus();
+    name->selectAll();
+    type(" Grand ");
+    piano->didChange("name");
+    wait();
+    EXPECT_EQ(name->text(), " Grand ") << "typed text is never overwritten";
+    EXPECT_EQ(piano->writes, "");
+    QTest::keyClick(form.windowHandle(), Qt::Key_Return);
+    wait();
+    EXPECT_EQ(piano->name(), "Grand");
+    EXPECT_EQ(name->text(), "Grand") << "shown as the object took it";
+    QTest::keyClick(form.windowHandle(), Qt::Key_Return);
+    tempo->setFocus();
+    wait();
+    EXPECT_EQ(piano->writes, "name ") << "unchanged texts are not written";
+
+    tempo->selectAll();
+    type("77");
+    commitEditing();
+    EXPECT_EQ(piano->tempo, 77);
+    EXPECT_TRUE(tempo->hasFocus());
+
+    name->setFocus();
+    name->selectAll();
+    type("Bright");
+    edit({organ});
+    EXPECT_EQ(piano->name(), "Bright") << "typed for the object that was shown";
+    EXPECT_EQ(organ->name(), "Organ");
+    EXPECT_EQ(name->text(), "Organ");
+    QTest::keyClick(name, Qt::Key_Backspace);
+    QTest::keyClick(name, Qt::Key_Escape);
+    EXPECT_EQ(name->text(), "Organ");
+}
+
+TEST_F(Forms, EditSeveralObjectsAtOnce)
+{
+    organ->muted = true;
+    organ->tempo = 60;
+    organ->device = 0;
+    organ->color = Qt::blue;
+    edit({piano, organ});
+    EXPECT_EQ(name->text(), "");
+    EXPECT_EQ(name->placeholderText(), "Multiple Selected");
+    EXPECT_EQ(tempo->text(), "");
+    EXPECT_EQ(device->currentIndex(), -1);
+    EXPECT_EQ(muted->checkState(), Qt::PartiallyChecked);
+    name->setFocus();
+    tempo->setFocus();
+    name->setFocus();
+    wait();
+    EXPECT_EQ(piano->writes + organ->writes, "") << "passing through the fields changes nothing";
+
+    muted->click();
+    tempo->setFocus();
+    type("120\r");
+    wait();
+    EXPECT_TRUE(piano->muted && organ->muted);
+    EXPECT_EQ(muted->checkState(), Qt::Checked);
+    EXPECT_EQ(organ->tempo, 120) << "though the first one had it already";
+    organ->setValueForKey(30, "tempo");
+    wait();
+    EXPECT_EQ(tempo->text(), "");
+}
+
+TEST_F(Forms, DropRowsAndTitlesThatTheObjectHasNoUseFor)
+{
+    const auto isShown = [&](const char* text) {
+        for (const auto* label : form.findChildren<QLabel*>()) {
+            if (label->text() == text)
+                return label->isVisible();
+        }
+        return false;
+    };
+    edit({piano});
+    EXPECT_TRUE(isShown("Playing"));
+    EXPECT_TRUE(isShown("Tempo:"));
+    edit({piano, std::make_shared<Bus>("Bus")});
+    EXPECT_TRUE(isShown("Channel"));
+    EXPECT_FALSE(isShown("Playing"));
+    EXPECT_FALSE(isShown("Tempo:"));
+    EXPECT_TRUE(isUpToDate(form));
+    edit({});
+    EXPECT_FALSE(isShown("Channel"));
+}
+
+TEST_F(Forms, ShareOneColorPanel)
+{
+    edit({piano});
+    auto* other = field<ColorWell>(form.color("Text:", "color"));
+    other->showColor(Qt::green);
+    color->click();
+    auto* panel = form.findChild<QColorDialog*>();
+    ASSERT_TRUE(panel && panel->isVisible());
+    EXPECT_EQ(panel->currentColor(), QColor(Qt::red));
+    EXPECT_EQ(piano->writes, "") << "opening the panel chooses nothing";
+    panel->setCurrentColor(Qt::yellow);
+    EXPECT_EQ(piano->color, QColor(Qt::yellow));
+    piano->setValueForKey(QColor(Qt::cyan), "color");
+    wait();
+    EXPECT_EQ(panel->currentColor(), QColor(Qt::cyan));
+
+    int taken = 0;
+    QObject::connect(other, &ColorWell::taken, [&] { ++taken; });
+    other->click();
+    EXPECT_EQ(form.findChildren<QColorDialog*>().size(), 1);
+    piano->writes.clear();
+    panel->setCurrentColor(Qt::white);
+    EXPECT_EQ(taken, 1);
+    EXPECT_EQ(piano->writes, "color ");
+}
+
+TEST_F(Forms, AreNotTurnedByScrollingPastThem)
+{
+    edit({piano});
+    muted->setFocus();
+    const auto scroll = [&](QWidget* field) {
+        const QPointF at = field->rect().center();
+        QWheelEvent event(at, field->mapToGlobal(at), {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(field, &event);
+    };
+    scroll(tempo);
+    scroll(device);
+    EXPECT_EQ(piano->writes, "");
+    tempo->setFocus();
+    scroll(tempo);
+    EXPECT_EQ(piano->tempo, 119);
+}
+
+}  // namespace
+
+#include "Forms.moc"
