@@ -129,6 +129,7 @@ public:
     Relaxed<Long> isPrimed = 0;      // primed, and has not processed since
     Relaxed<Long> hasProcessed = 0;
     SmoothGain wet;                  // its share in the signal: 1, or 0 while it is bypassed
+    Relaxed<bool> isLeaving = false;  // it is to be taken away, and fades out before
     EventCellQueue controlChanges;   // SetControlValueAuto
 };
 

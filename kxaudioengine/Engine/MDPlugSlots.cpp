@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlanChange.h"
 #include "kxaudioengine/Engine/PlugInFactory.h"
 #include "platform/base/Bytes.h"
 
@@ -185,6 +186,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     plug->stream = &stream;
     plug->Prime();
     plug->isPrimed = 1;
+    plug->wet.startAt(0);
     chain.insert(chain.begin() + place, plug);
     CompileRouting(0);
     if (slot != kPanSlot) {
@@ -225,9 +227,13 @@ Long MD::removePlug(MDPlug& plug, MDStream& stream)
         return -1;
 
     const auto keep = *place;
+    plug.isLeaving = true;
+    if (!pans && stream.isPlanned)
+        waitForFade(m_parts, [&] { return plug.wet.now() <= 0 || !stream.isHeard(); });
     chain.erase(place);
     CompileRouting(0);
     CompileRouting(1);
+    plug.isLeaving = false;
     plug.onBus = 0;
     plug.stream = nullptr;
     plug.bypassDelay.reset();

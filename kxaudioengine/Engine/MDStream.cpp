@@ -1,5 +1,6 @@
 #include "kxaudioengine/Engine/MDStream.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "kxaudioengine/Engine/CMDConfiguration.h"
@@ -52,6 +53,11 @@ MDStream::MDStream(MD* owner, Long number, StreamKind streamKind, bool withEvent
         }
     }
     nodeStreamNumber = createNodeStream(*this);
+}
+
+bool MDStream::isHeard() const
+{
+    return std::any_of(sends.begin(), sends.end(), [](const MDSend& send) { return send.volume.isHeard(); });
 }
 
 MDStream::~MDStream()

@@ -54,6 +54,8 @@ public:
     bool bounceShifted = false;
     std::vector<MDSend> sends;  // 0 is the main output; never resized
     MDSend& mainOutput() { return sends.front(); }
+    // Whether its signal is on the way to a destination. From any thread.
+    bool isHeard() const;
 
     // The stream's own sound, or that of the stream or extra output that an aux hears. Null: none.
     std::shared_ptr<ChannelMemory> memory;
@@ -113,6 +115,7 @@ public:
     struct Playing {
         Long processedEnd = 0;  // end of the last block
         Long signalEnd = 0;     // end of the last block with a signal
+        bool isResting = true;  // left out of the last block
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
         float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds
         SmoothGain auxGain;

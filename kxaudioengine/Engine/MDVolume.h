@@ -33,12 +33,25 @@ struct MDVolume {
 
     EventCellQueue changes;
 
+    // True while the path is to be taken away: it fades out, and stays silent until it is false again.
+    Relaxed<bool> isLeaving = false;
+
     // What the path has reached, for each channel slot. Playing thread.
     std::array<SmoothGain, kNumChannelSlots> reached;
-    // The next block starts at the gains above. From any thread.
+    // The rest is for any thread. The next block starts at the gains above, or at `gain`.
     void startAnew()
     {
         for (auto& gain : reached)
             gain.startAnew();
+    }
+    void startAt(float start)
+    {
+        for (auto& gain : reached)
+            gain.startAt(start);
+    }
+    // Whether a signal comes through.
+    bool isHeard() const
+    {
+        return std::any_of(reached.begin(), reached.end(), [](const auto& gain) { return gain.now() > 0; });
     }
 };

@@ -177,12 +177,16 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
               MDPlug* bounce)
 {
     MDVolume& volume = *destination.volume;
+    const bool isBounced = bounce && bounce->flags != 0;
+    if (!isAudible && !isBounced) {
+        skipMix(block, volume);
+        return;
+    }
     MixTarget target = findTarget(block, destination, signal);
     if (!target.exists) {
         takeDueLevels(block, volume);
         return;
     }
-    const bool isBounced = bounce && bounce->flags != 0;
     if (isBounced)
         clear(block, target.channels, signal.format);
 
@@ -190,8 +194,8 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
     for (Long done = 0; done < block.frames;) {
         takeLevels(block, volume, block.position + done + 1);
         const Long end = volume.changes.nextTimeBefore(block.position + block.frames) - block.position;
-        const float left = volume.gainLeft;
-        const float right = volume.gainRight;
+        const float left = volume.isLeaving ? 0 : volume.gainLeft.get();
+        const float right = volume.isLeaving ? 0 : volume.gainRight.get();
         for (int slot = 0; slot < kNumChannelSlots; ++slot) {
             if (!hasSlot(signal.format, slot))
                 continue;
@@ -227,7 +231,7 @@ void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, 
 void MulVolume(const ProcessBlock& block, float* samples, const PlannedStream& output)
 {
     MDVolume& volume = output.stream->mainOutput().volume;
-    float gain = volume.gainLeft;
+    float gain = volume.isLeaving ? 0 : volume.gainLeft.get();
     const auto& masters = block.plan.ofKind[kMasterStream];
     if (output.stream->hostValue == 0 && !masters.empty())
         gain *= masters.front()->stream->mainOutput().volume.gainLeft * CMDPelionInterface::GetDimGain();

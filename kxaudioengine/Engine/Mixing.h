@@ -16,7 +16,7 @@ float LevelMeter(const ProcessBlock& block, const MDProcInfo& signal, MDStream& 
 void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal);
 
 // Adds the signal to a destination, at the volume of the way there. With `bounce`, that plug-in gets the result, which
-// then holds nothing but this signal. `isAudible` is false for a signal that is all zeros; it wakes no destination.
+// then holds nothing but this signal. `isAudible` is false for a signal that is all zeros.
 void AddToMix(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo signal, bool isAudible,
               MDPlug* bounce = nullptr);
 // Lets changes of a volume take effect whose time has passed.

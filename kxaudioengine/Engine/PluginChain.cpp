@@ -32,7 +32,10 @@ public:
     }
 
 private:
-    bool isOn(const MDPlug& plug) const { return plug.flags == 0 && m_block.parts.state.lateCount == 0; }
+    bool isOn(const MDPlug& plug) const
+    {
+        return plug.flags == 0 && !plug.isLeaving && m_block.parts.state.lateCount == 0;
+    }
 
     void runSilence()
     {

@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/MDDelayLine.h"
 #include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlanChange.h"
 #include "kxaudioengine/Engine/PlanWriter.h"
 #include "kxaudioengine/Engine/Selectors.h"
 
@@ -143,7 +144,7 @@ void RoutingCompiler::compile(bool rebalance)
     spreadLoad(parts, levels, rebalance);
     auto plan = writePlan(parts, graph, levels);
     plan->totalDelay = totalDelay;
-    parts.plan.publish(std::move(plan));
+    changePlan(parts, std::move(plan));
     tellStreams(graph);
 }
 

@@ -77,9 +77,19 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
     AddToMix(block, destination, signal, isAudible, bounce);
 }
 
+// Leaves the stream out of the block.
+void rest(const PlannedStream& planned)
+{
+    if (std::exchange(planned.stream->playing.isResting, true))
+        return;
+    for (const auto& destination : planned.destinations)
+        destination.volume->startAnew();
+}
+
 void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
 {
     MDStream& stream = *planned.stream;
+    stream.playing.isResting = false;
     wakeBySideChain(block, planned, signal);
     PluginProcess(block, planned, signal);
     takeDueLevels(block, stream.mainOutput().volume);
@@ -231,6 +241,8 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     case kInstStream:
         if (hearInstrument(block, planned, signal))
             runPlugInsAndMix(block, planned, signal);
+        else
+            rest(planned);
         return;
     case kAudioStream:
     case kAuxStream: break;
@@ -242,8 +254,10 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     } else {
         const bool isHeard
             = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
-        if (!isHeard)
+        if (!isHeard) {
+            rest(planned);
             return;
+        }
         applyChannelMode(block, planned, signal);
     }
     runPlugInsAndMix(block, planned, signal);

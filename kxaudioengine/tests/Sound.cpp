@@ -1,9 +1,12 @@
 // What comes out of the device, in a file.
 #include <gtest/gtest.h>
 
+#include <span>
+
 #include "kxaudioengine/Engine/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
+#include "platform/base/Clock.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -53,6 +56,35 @@ protected:
         engine->GetActMeters(0);
         engine->play(frames);
     }
+    // Makes one change after the other while the engine plays. Answers the largest click in the tone: what is left of
+    // it when each sample is told from the two before.
+    double largestClick(const std::vector<std::function<void()>>& changes)
+    {
+        EXPECT_TRUE(host.devices.nullDevice().record(file));
+        std::jthread device([this](const std::stop_token& stop) {
+            while (!stop.stop_requested()) {
+                engine->play(engine->deviceBlock);
+                sleepMicroseconds(200);
+            }
+        });
+        sleepTicks(1);
+        for (const auto& change : changes) {
+            change();
+            engine->Idle();
+            sleepTicks(1);
+        }
+        device.request_stop();
+        device.join();
+        EXPECT_TRUE(host.devices.nullDevice().stopRecording());
+        const std::string bytes = outputOf("sox '" + file.string() + "' -t f32 - remix 1");
+        const std::span sound(reinterpret_cast<const float*>(bytes.data()), bytes.size() / sizeof(float));
+        const double next = 2 * std::cos(2 * std::numbers::pi * 441 / 44100);
+        EXPECT_GT(sound.size(), 4000U);
+        double click = 0;
+        for (size_t i = 2; i < sound.size(); ++i)
+            click = std::max(click, std::abs(sound[i] - next * sound[i - 1] + sound[i - 2]));
+        return click;
+    }
     // Plays the next frames into a file and measures one channel of it, the left one for 1.
     Sound record(Long frames, int channel = 1)
     {
@@ -70,13 +102,113 @@ protected:
 
 TEST_F(SoundTest, aToneGoesThroughAChannelAndABusToTheDevice)
 {
-    addTone(0, 3);
+    TonePlug& tone = addTone(0, 3);
     engine->SetInputMonitoring(1);
     const Sound left = record(kSecond);
     EXPECT_NEAR(left.frames, kSecond, 64);
     EXPECT_NEAR(left.frequency, 441, 2);
     EXPECT_NEAR(left.peak, 0.5, 1e-3);
     EXPECT_NEAR(measureSound(file, 2).peak, 0.5, 1e-3);
+
+    tone.amplitude = 0;
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond / 10).peak, 0);
+}
+
+TEST_F(SoundTest, everyWayHasItsVolume)
+{
+    addTone(0, 2);
+    engine->SetInputMonitoring(1);
+    engine->SetStreamVolume(kInstStream, 0, 90, 45);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.5, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2, "trim 0.02").peak, 0.125, 1e-3);
+
+    // Beside the main output the signal takes its first send, to bus 2.
+    engine->SetStreamSendOutput(kInstStream, 0, 0, 1, -1, 0);
+    engine->SetStreamSendVolume(kInstStream, 0, 0, 45, 90);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.625, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.625, 1e-3);
+
+    engine->SetStreamVolume(kBusStream, 1, 0, 0);
+    engine->SetStreamVolume(kMasterStream, 0, 45, 45);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.125, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.031, 1e-3);
+}
+
+TEST_F(SoundTest, anAuxHearsABus)
+{
+    addTone(0, 2);
+    engine->SetStreamVolume(kBusStream, 0, 0, 0);
+    const StreamInputDescriptor bus { .kind = kBusStream, .index = 0 };
+    engine->SetStreamInput(kAuxStream, 0, &bus);
+    engine->SetStreamMode(kAuxStream, 0, kModeStereo);
+    engine->SetStreamOutput(kAuxStream, 0, 0, 1);
+    engine->SetStreamVolume(kAuxStream, 0, 90, 0);
+    engine->SetStreamPreGain(kAuxStream, 0, 0.5F);
+    engine->EnableStream(kAuxStream, 0, 1);
+    engine->SetInputMonitoring(1);
+    EXPECT_EQ(record(kSecond / 10).peak, 0) << "its fader is down, and that of the bus counts for both";
+    engine->EnableStream(kBusStream, 0, 0);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3);
+    EXPECT_EQ(measureSound(file, 2).peak, 0);
+}
+
+TEST_F(SoundTest, waysOfDifferentLatencyArriveTogether)
+{
+    host.preferences[kPrefCompensateAll] = 1;
+    addTone(0, 2);
+    addTone(1, 0).amplitude = -0.5F;
+    GainPlug& late = insert<GainPlug>(kBusStream, 0, 1.0F, 777);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    EXPECT_LT(record(kSecond / 10).peak, 1e-6) << "one tone cancels the other";
+    EXPECT_EQ(engine->DrvGetInfo(kDrvPlugInDelay), 777);
+    late.SetControlValue(0, 1);
+    EXPECT_LT(record(kSecond / 10).peak, 1e-6) << "a bypass keeps the latency";
+    late.SetControlValue(0, 0);
+    play(kSecond / 10);
+    engine->SetStreamVolume(kInstStream, 1, 0, 0);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.5, 1e-3);
+}
+
+TEST_F(SoundTest, noChangeClicks)
+{
+    addTone(0, 3);
+    GainPlug& gain = insert<GainPlug>(kInstStream, 0, 0.5F);
+    engine->SetInputMonitoring(1);
+    GainPlug* onBus = nullptr;
+    const auto volume = [&](short level) { return [=, this] { engine->SetStreamVolume(kInstStream, 0, level, 90); }; };
+    const auto output = [&](short first, short second) {
+        return [=, this] { engine->SetStreamOutput(kInstStream, 0, first, second); };
+    };
+    const auto enable = [&](short index, short on) {
+        return [=, this] { engine->EnableStream(kInstStream, index, on); };
+    };
+    const struct {
+        const char* name;
+        std::vector<std::function<void()>> changes;
+    } cases[] = {
+        { "volume", { volume(30), volume(100), volume(90) } },
+        { "bypass", { [&] { gain.SetControlValue(0, 1); }, [&] { gain.SetControlValue(0, 0); } } },
+        { "another instrument", { [&] { addTone(1, 4).amplitude = 0; }, enable(1, 0) } },
+        { "send",
+            { [&] {
+                 engine->SetStreamSendOutput(kInstStream, 0, 0, 2, -1, 0);
+                 engine->SetStreamSendVolume(kInstStream, 0, 0, 90, 90);
+             },
+                [&] { engine->SetStreamSendOutput(kInstStream, 0, 0, -1, -1, 0); } } },
+        { "plug-in",
+            { [&] { onBus = &insert<GainPlug>(kBusStream, 1, 0.25F); },
+                [&] { engine->RemovePlug(onBus, kBusStream, 1); } } },
+        { "output", { output(0, 1), output(5, -1), output(3, -1) } },
+        { "end and return", { enable(0, 0), enable(0, 1) } },
+    };
+    for (const auto& [name, changes] : cases)
+        EXPECT_LT(largestClick(changes), 0.002) << name;
 }
 
 }  // namespace
