@@ -114,8 +114,8 @@ std::shared_ptr<T> objectIn(const QVariant& value)
 }
 
 // A list of objects as a value, and the objects in such a value that are a T.
-template <typename T>
-QVariantList listOf(const std::vector<std::shared_ptr<T>>& objects)
+template <typename List>
+QVariantList listOf(const List& objects)
 {
     QVariantList list;
     list.reserve(qsizetype(objects.size()));
