@@ -3,6 +3,8 @@
 #include <QLineEdit>
 #include <utility>
 
+#include "platform/ui/TextField.h"
+
 NumberField::NumberField(const NumberRange& range, QWidget* parent)
     : QDoubleSpinBox(parent), m_formatter(range.formatter)
 {
@@ -18,8 +20,10 @@ NumberField::NumberField(const NumberRange& range, QWidget* parent)
         m_isMultiple = m_isMultiple && text.isEmpty();
     });
     connect(this, &QAbstractSpinBox::editingFinished, this, [this] {
-        if (std::exchange(m_isTyped, false) && !m_isMultiple)
-            emit taken(value());
+        if (!std::exchange(m_isTyped, false) || m_isMultiple)
+            return;
+        lineEdit()->setText(lineEdit()->text());  // forgets what was typed, so that undo is the program's again
+        emit taken(value());
     });
 }
 
@@ -40,6 +44,11 @@ void NumberField::show(double number, bool isMultiple)
     m_isMultiple = isMultiple;
     setValue(number);
     lineEdit()->setText(isMultiple ? QString() : prefix() + textFromValue(value()) + suffix());
+}
+
+bool NumberField::event(QEvent* event)
+{
+    return isUndoKeyForProgram(*event, *lineEdit()) ? false : QDoubleSpinBox::event(event);
 }
 
 void NumberField::stepBy(int steps)

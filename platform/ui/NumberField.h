@@ -30,6 +30,7 @@ signals:
     void taken(double number);
 
 protected:
+    bool event(QEvent* event) override;
     void stepBy(int steps) override;
     QString textFromValue(double value) const override;
     double valueFromText(const QString& text) const override;

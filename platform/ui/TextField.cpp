@@ -10,8 +10,10 @@ TextField::TextField(QWidget* parent) : QLineEdit(parent)
     connect(this, &QLineEdit::editingFinished, this, [this] {
         if (!isModified())
             return;
-        setModified(false);
         m_text = text();
+        const int cursor = cursorPosition();
+        setText(m_text);  // forgets what was typed, so that undo is the program's again
+        setCursorPosition(cursor);
         emit taken(m_text);
     });
 }
@@ -23,12 +25,26 @@ void TextField::showText(const QString& text)
         setText(text);
 }
 
+bool TextField::event(QEvent* event)
+{
+    return isUndoKeyForProgram(*event, *this) ? false : QLineEdit::event(event);
+}
+
 void TextField::keyPressEvent(QKeyEvent* event)
 {
     if (event->key() == Qt::Key_Escape && isModified())
         setText(m_text);
     else
         QLineEdit::keyPressEvent(event);
+}
+
+bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field)
+{
+    if (event.type() != QEvent::ShortcutOverride)
+        return false;
+    const auto& key = static_cast<const QKeyEvent&>(event);
+    return (key.matches(QKeySequence::Undo) && !field.isUndoAvailable())
+        || (key.matches(QKeySequence::Redo) && !field.isRedoAvailable());
 }
 
 void commitEditing()

@@ -2,11 +2,13 @@
 
 #include <QEvent>
 
+#include "platform/ui/Commands.h"
 #include "platform/ui/Document.h"
 
 WindowController::WindowController(std::unique_ptr<QWidget> window) : m_window(std::move(window))
 {
     m_window->installEventFilter(this);
+    Commands::setOwner(m_window.get(), this);
 }
 
 WindowController::~WindowController() = default;
@@ -21,6 +23,7 @@ void WindowController::setDocument(Document* document)
     if (m_document)
         m_document->disconnect(this);
     m_document = document;
+    Commands::setOwner(this, document);
     if (!document)
         return;
     connect(document, &Document::displayNameChanged, this, &WindowController::synchronizeWindowTitleWithDocumentName);

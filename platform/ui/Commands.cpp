@@ -1,0 +1,257 @@
+#include "platform/ui/Commands.h"
+
+#include <QAction>
+#include <QApplication>
+#include <QEvent>
+#include <QMenu>
+#include <QMenuBar>
+#include <QPointer>
+#include <QToolBar>
+#include <algorithm>
+
+#include "platform/ui/Document.h"
+#include "platform/ui/TextCommands.h"
+#include "platform/ui/TextField.h"
+#include "platform/ui/WindowController.h"
+
+namespace {
+
+constexpr const char* ownerProperty = "commandOwner";
+constexpr const char* commandProperty = "command";
+
+std::function<bool(const QString&, QObject*)> gate;
+
+QObject* ownerOf(const QObject* object)
+{
+    return object->property(ownerProperty).value<QPointer<QObject>>();
+}
+
+bool isMainWindow(const QWidget* window)
+{
+    const auto* controller = qobject_cast<const WindowController*>(ownerOf(window));
+    return controller && controller->document();
+}
+
+// Remembers where the user works, and validates tool bars after what the user does.
+class Watcher : public QObject {
+public:
+    static Watcher& instance()
+    {
+        static QPointer<Watcher> watcher;
+        if (!watcher)
+            watcher = new Watcher;
+        return *watcher;
+    }
+
+    QWidget* focus() const { return m_focus && m_focus->isVisible() ? m_focus.data() : nullptr; }
+
+    QWidget* mainWindow() const
+    {
+        if (m_mainWindow && m_mainWindow->isVisible())
+            return m_mainWindow;
+        const auto windows = QApplication::topLevelWidgets();
+        const auto found = std::ranges::find_if(
+            windows, [](const QWidget* window) { return window->isVisible() && isMainWindow(window); });
+        return found == windows.end() ? nullptr : *found;
+    }
+
+    void keepValidated(QToolBar* toolBar)
+    {
+        if (m_toolBars.isEmpty())
+            qApp->installEventFilter(this);
+        m_toolBars.append(toolBar);
+        validateSoon();
+    }
+
+    void validateSoon()
+    {
+        if (m_isValidating || m_toolBars.isEmpty())
+            return;
+        m_isValidating = true;
+        QMetaObject::invokeMethod(this, &Watcher::validate, Qt::QueuedConnection);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        switch (event->type()) {
+        case QEvent::MouseButtonRelease:
+        case QEvent::KeyRelease:
+        case QEvent::FocusIn:
+        case QEvent::WindowActivate:
+        case QEvent::Show:
+        case QEvent::Drop:
+            validateSoon();
+            break;
+        default:
+            break;
+        }
+        return false;
+    }
+
+private:
+    Watcher() : QObject(qApp)
+    {
+        remember(QApplication::focusWidget());
+        connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { remember(now); });
+    }
+
+    void remember(QWidget* focus)
+    {
+        // A menu that is opened by key takes the focus, but its commands are for the widget that had it.
+        if (!focus || qobject_cast<QMenu*>(focus) || qobject_cast<QMenuBar*>(focus))
+            return;
+        m_focus = focus;
+        if (isMainWindow(focus->window()))
+            m_mainWindow = focus->window();
+    }
+
+    void validate()
+    {
+        m_isValidating = false;
+        m_toolBars.removeAll(nullptr);
+        for (const auto& toolBar : m_toolBars)
+            for (auto* item : toolBar->isVisible() ? toolBar->actions() : QList<QAction*>())
+                Commands::validate(*item);
+    }
+
+    QPointer<QWidget> m_focus;
+    QPointer<QWidget> m_mainWindow;
+    QList<QPointer<QToolBar>> m_toolBars;
+    bool m_isValidating = false;
+};
+
+bool hasCommand(const QObject* object, const QString& command)
+{
+    return object->metaObject()->indexOfMethod((command + "(QObject*)").toLatin1()) >= 0
+        || (object->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(object), command));
+}
+
+bool isTextCommand(const QObject* receiver, const QString& command)
+{
+    return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
+}
+
+}  // namespace
+
+bool Commands::send(const QString& command, QObject* sender)
+{
+    return (!gate || gate(command, sender)) && sendUnasked(command, sender);
+}
+
+bool Commands::sendUnasked(const QString& command, QObject* sender)
+{
+    auto* receiver = receiverOf(command);
+    if (receiver && isTextCommand(receiver, command)) {
+        performTextCommand(static_cast<QWidget*>(receiver), command);
+        return true;
+    }
+    commitEditing();
+    receiver = receiverOf(command);
+    return receiver
+        && QMetaObject::invokeMethod(
+            receiver, command.toLatin1().constData(), Qt::DirectConnection, Q_ARG(QObject*, sender));
+}
+
+void Commands::setOwner(QObject* object, QObject* owner)
+{
+    object->setProperty(ownerProperty, QVariant::fromValue(QPointer<QObject>(owner)));
+    Watcher::instance();
+}
+
+QObject* Commands::receiverOf(const QString& command)
+{
+    const auto first = [&](QObject* object) {
+        while (object && !hasCommand(object, command))
+            object = ownerOf(object);
+        return object;
+    };
+    const auto& watcher = Watcher::instance();
+    for (auto* widget = watcher.focus(); widget; widget = widget->parentWidget()) {
+        if (auto* found = first(widget))
+            return found;
+    }
+    if (auto* window = watcher.mainWindow()) {
+        if (auto* found = first(window))
+            return found;
+    }
+    return first(qApp);
+}
+
+void Commands::setGate(std::function<bool(const QString& command, QObject* sender)> newGate)
+{
+    gate = std::move(newGate);
+}
+
+QMenu* Commands::menu(const QString& title, const std::vector<MenuItem>& items, QWidget* window)
+{
+    auto* menu = new QMenu(title, window);
+    for (const auto& item : items) {
+        if (!item.items.empty()) {
+            menu->addMenu(Commands::menu(item.title, item.items, window));
+            continue;
+        }
+        if (item.title.isEmpty()) {
+            menu->addSeparator();
+            continue;
+        }
+        auto* action = menu->addAction(item.title);
+        action->setShortcut(item.keys);
+        action->setData(item.tag);
+        connect(action, item.command);
+        if (!item.keys.isEmpty())
+            window->addAction(action);
+    }
+    QObject::connect(menu, &QMenu::aboutToShow, menu, [menu] {
+        for (auto* item : menu->actions())
+            validate(*item);
+    });
+    // The keys of a disabled action are dead.
+    QObject::connect(menu, &QMenu::aboutToHide, menu, [menu] {
+        for (auto* item : menu->actions())
+            item->setEnabled(true);
+    });
+    return menu;
+}
+
+void Commands::connect(QAction* item, const QString& command)
+{
+    item->setProperty(commandProperty, command);
+    QObject::connect(item, &QAction::triggered, item, [item, command] {
+        const bool isEnabled = validate(*item);
+        item->setEnabled(true);
+        if (isEnabled)
+            send(command, item);
+        validateToolBars();
+    });
+}
+
+bool Commands::validate(QAction& item)
+{
+    const auto command = item.property(commandProperty).toString();
+    if (command.isEmpty())
+        return item.isEnabled();
+    auto* receiver = receiverOf(command);
+    bool isEnabled = receiver;
+    if (receiver && isTextCommand(receiver, command))
+        isEnabled = isTextCommandEnabled(static_cast<QWidget*>(receiver), command);
+    else if (auto* validator = dynamic_cast<CommandValidator*>(receiver))
+        isEnabled = validator->validate(command, item);
+    item.setEnabled(isEnabled);
+    return isEnabled;
+}
+
+bool Commands::needsSelection(const QString& command)
+{
+    return command == "cut" || command == "copy" || command == "delete_" || command == "duplicate";
+}
+
+void Commands::keepValidated(QToolBar* toolBar)
+{
+    Watcher::instance().keepValidated(toolBar);
+}
+
+void Commands::validateToolBars()
+{
+    Watcher::instance().validateSoon();
+}
