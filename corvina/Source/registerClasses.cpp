@@ -1,6 +1,10 @@
 #include "corvina/Source/registerClasses.h"
 
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -14,9 +18,13 @@ void registerClasses()
     registerClass<WsIdentity>("WsIdentity");
     registerClass<WsMaskedDictionary>("WsMaskedDictionary");
     registerClass<WsHierarchicalDictionary, WsMaskedDictionary>("WsHierarchicalDictionary");
+    registerClass<WsNodeEngine>("WsNodeEngine");
+    registerClass<WsFolderEngine, WsNodeEngine>("WsFolderEngine");
+    registerClass<WsLayoutProxyEngine, WsNodeEngine>("WsLayoutProxyEngine");
     registerClass<WsPluginHierarchicalDictionary, WsHierarchicalDictionary>("WsPluginHierarchicalDictionary");
     registerClass<WsPluginIdentity, WsIdentity>("WsPluginIdentity");
     registerClass<WsReversingHierarchicalDictionary, WsHierarchicalDictionary>("WsReversingHierarchicalDictionary");
+    registerClass<WsTuningEngine>("WsTuningEngine");
 
     registerClass<WsChannelID>("WsChannelID");
     registerClass<WsKeyboardLayer>("WsKeyboardLayer");

@@ -1,18 +1,105 @@
-// The performance engine of a concert.
+// The performance engine of a concert: it knows the concert's nodes and which of them is played, and hands work from
+// one thread of the program to another. From any thread but those that play, where nothing else is said.
+//
+// Made with make<WsCorvinaEngine>(). Its owner calls exit() before it lets go of it.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
+#include <thread>
 
-#include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Engine/WsCorvinaConfiguration.h"
+#include "corvina/Source/UI/WsNonBlockingQueue.h"
+#include "platform/base/Semaphore.h"
+#include "platform/model/NotificationCenter.h"
+
+class WsDocument;
+class WsFolderEngine;
+class WsHardwareSetup;
+class WsNodeEngine;
 
 class WsCorvinaEngine : public Object {
 public:
-    // The node that holds the layout's own settings. From any thread.
+    WsCorvinaEngine();
+    void init() override;
+    void teardown() override;
+
+    // Lets the process thread begin its work. Called when a concert has been read.
+    void beginProcessing();
+    // Ends the process thread and waits until it has. A second call has no effect.
+    void exit();
+
+    std::shared_ptr<WsFolderEngine> concertNode() const;
+    void setConcertNode(const std::shared_ptr<WsFolderEngine>& node);
+    // The node that holds the layout's own settings.
     std::shared_ptr<WsNodeEngine> defaultsNode() const;
     void setDefaultsNode(const std::shared_ptr<WsNodeEngine>& node);
+    // The node that is played, or none. Choosing it again announces it again.
+    std::shared_ptr<WsNodeEngine> currentNode() const;
+    void setCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
+
+    // The neighbours of a node that can be played, in the order of the concert, where the first follows the last. A
+    // patch is skipped when it is disabled itself, whatever its set is. Null when there is none.
+    std::shared_ptr<WsNodeEngine> nextPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
+    std::shared_ptr<WsNodeEngine> previousPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
+    // The same for enabled sets. The previous one is a set that has an enabled child, as long as there is such a set.
+    std::shared_ptr<WsNodeEngine> nextSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
+    std::shared_ptr<WsNodeEngine> previousSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
+
+    // Nodes have come, gone or moved; and the settings of a node have changed. Both are announced with the next
+    // delivery to the main thread, once for any number of calls.
+    void updatedNodes() { m_nodesWereUpdated = true; }
+    void reconfigureNodes() { m_nodesWereReconfigured = true; }
+
+    // Has the process thread bring the configuration up to date.
+    void updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode);
+    WsCorvinaConfiguration& corvinaConfiguration() { return m_configuration; }
+
+    // 1 layout, 2 edit, 3 perform, 4 full screen.
+    int windowMode() const { return m_windowMode; }
+    void setWindowMode(int mode) { m_windowMode = mode; }
+
+    // Where the parts of the workspace hear of changes, on the calculate thread, whoever posts. That thread binds the
+    // centre at its start and unbinds it at its end.
+    ThreadNotificationCenter& workspaceCenter() { return m_workspaceCenter; }
+    void postNotificationOnWorkspaceThreadWithUserInfoDict(const QString& name, const QVariantMap& userInfo = {});
+    // Posts on the default centre, on the main thread: at once when called there, else with the next delivery.
+    void postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo = {});
+
+    // Hand the threads what waits for them: the main thread 25 times a second, the calculate thread at each of its
+    // ticks.
+    void mainThreadDeliverInDocument(WsDocument* document);
+    void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
 private:
+    struct MainThreadNotification {
+        QString name;
+        QVariantMap userInfo;
+    };
+
+    void process();
+
     mutable std::mutex m_nodeLock;
+    std::shared_ptr<WsFolderEngine> m_concertNode;
     std::shared_ptr<WsNodeEngine> m_defaultsNode;
+    std::shared_ptr<WsNodeEngine> m_currentNode;
+
+    WsCorvinaConfiguration m_configuration;
+    std::atomic<int> m_windowMode = -1;
+
+    WsNonBlockingQueue<MainThreadNotification> m_mainThreadNotifications;
+    std::atomic<bool> m_nodesWereUpdated = false;
+    std::atomic<bool> m_nodesWereReconfigured = false;
+
+    ThreadNotificationCenter m_workspaceCenter;
+    std::atomic<bool> m_workspaceHearsOfNewNode = false;  // at the next tick
+    bool m_workspaceShowsNewNode = false;                 // since the last tick; of the calculate thread
+    Observation m_visualParameterObservation;
+
+    std::atomic<unsigned> m_configurationUpdates = 0;  // a bit for each mode that was asked for
+    std::atomic<bool> m_isProcessing = false;
+    std::atomic<bool> m_shouldExit = false;
+    Semaphore m_processSemaphore;
+    std::thread m_processThread;
 };

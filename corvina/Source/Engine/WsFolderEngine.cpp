@@ -3,6 +3,10 @@
 #include <algorithm>
 #include <mutex>
 
+#include "corvina/Source/Engine/WsCorvinaConfiguration.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "platform/model/Coder.h"
+
 NodeEngines WsFolderEngine::children() const
 {
     const std::shared_lock lock(m_childrenLock);
@@ -13,16 +17,76 @@ void WsFolderEngine::insertChildrenAtIndex(const NodeEngines& children, size_t i
 {
     for (const auto& child : children)
         child->setParent(self(this));
-    const std::unique_lock lock(m_childrenLock);
-    auto place = qsizetype(std::min(index, size_t(m_children.size())));
+    auto all = this->children();
+    auto place = qsizetype(std::min(index, size_t(all.size())));
     for (const auto& child : children)
-        m_children.insert(place++, child);
+        all.insert(place++, child);
+    setChildren(all);
 }
 
 void WsFolderEngine::removeChildren(const NodeEngines& children)
 {
-    const std::unique_lock lock(m_childrenLock);
+    auto all = this->children();
     for (const auto& child : children)
-        if (m_children.removeOne(child))
+        if (all.removeOne(child))
             child->setParent(nullptr);
+    setChildren(all);
+}
+
+void WsFolderEngine::setChildren(const NodeEngines& children)
+{
+    {
+        const std::unique_lock lock(m_childrenLock);
+        m_children = children;
+    }
+    if (const auto engine = corvinaEngine())
+        engine->updatedNodes();
+}
+
+NodeEngines WsFolderEngine::enabledChildren() const
+{
+    NodeEngines patches;
+    for (const auto& child : children()) {
+        if (child->disabled())
+            continue;
+        if (const auto folder = std::dynamic_pointer_cast<WsFolderEngine>(child))
+            patches += folder->enabledChildren();
+        else
+            patches.append(child);
+    }
+    return patches;
+}
+
+NodeEngines WsFolderEngine::enabledChildFolders() const
+{
+    auto folders = children();
+    folders.removeIf([](const auto& child) {
+        return child->disabled() || !std::dynamic_pointer_cast<WsFolderEngine>(child);
+    });
+    return folders;
+}
+
+float WsFolderEngine::tempo() const
+{
+    const auto engine = corvinaEngine();
+    return engine && followMIDITempo() && !parent() ? engine->corvinaConfiguration().tempo() : WsNodeEngine::tempo();
+}
+
+bool WsFolderEngine::hasTempo() const
+{
+    return !parent() || WsNodeEngine::hasTempo();
+}
+
+void WsFolderEngine::encodeWithCoder(Coder& coder) const
+{
+    WsNodeEngine::encodeWithCoder(coder);
+    coder.encodeBoolForKey(m_followMIDITempo, "followMIDITempo");
+    coder.encodeIntForKey(m_programChangeChannel, "programChangeChannel");
+}
+
+std::shared_ptr<Object> WsFolderEngine::initWithCoder(Coder& coder)
+{
+    m_followMIDITempo = coder.decodeBoolForKey("followMIDITempo");
+    m_programChangeChannel = coder.decodeIntForKey("programChangeChannel");
+    return WsNodeEngine::initWithCoder(coder);
 }

@@ -2,21 +2,53 @@
 
 #include <mutex>
 
+#include "corvina/Source/Engine/NodeOrder.h"
+#include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
 
 namespace {
+
+constexpr int minimumTempo = 5;
+constexpr int maximumTempo = 990;
+constexpr float defaultTempo = 120;
+
+// Not for what is no number, either.
+bool isTempo(float tempo)
+{
+    return tempo >= minimumTempo && tempo <= maximumTempo;
+}
 
 std::shared_ptr<WsMaskedDictionary> lookUpParameterMappingMap(const WsNodeEngine& node, const Key&)
 {
     return node.parameterMappingMap();
 }
 
+std::shared_ptr<WsNodeEngine> changeable(const WsNodeEngine* node)
+{
+    return std::const_pointer_cast<WsNodeEngine>(Object::self(node));
+}
+
 }  // namespace
 
-WsNodeEngine::WsNodeEngine() : m_parameterMappingMap(std::make_shared<WsReversingHierarchicalDictionary>()) {}
+std::shared_ptr<WsNodeEngine> WsNodeEngine::nodeEngineWithClassAndEngine(
+    std::type_index engineClass, const std::shared_ptr<WsCorvinaEngine>& engine)
+{
+    const auto node = engineClass == typeid(WsFolderEngine) ? make<WsFolderEngine>() : make<WsNodeEngine>();
+    node->setCorvinaEngine(engine);
+    return node;
+}
+
+WsNodeEngine::WsNodeEngine()
+    : m_tuning(std::make_shared<WsTuningEngine>()),
+      m_parameterMappingMap(std::make_shared<WsReversingHierarchicalDictionary>())
+{
+}
 
 void WsNodeEngine::init()
 {
@@ -51,6 +83,147 @@ std::shared_ptr<WsNodeEngine> WsNodeEngine::defaultsNode() const
 {
     const auto engine = corvinaEngine();
     return engine ? engine->defaultsNode() : nullptr;
+}
+
+std::shared_ptr<WsNodeEngine> WsNodeEngine::nextNodeOfClass(std::type_index engineClass) const
+{
+    return nodeAfter(changeable(this), [=](const WsNodeEngine& node) { return typeid(node) == engineClass; });
+}
+
+std::shared_ptr<WsNodeEngine> WsNodeEngine::nextEnabledNodeOfClass(std::type_index engineClass) const
+{
+    return nodeAfter(
+        changeable(this), [=](const WsNodeEngine& node) { return typeid(node) == engineClass && !node.disabled(); });
+}
+
+std::shared_ptr<WsNodeEngine> WsNodeEngine::prevEnabledNodeOfClass(std::type_index engineClass) const
+{
+    return nodeBefore(
+        changeable(this), [=](const WsNodeEngine& node) { return typeid(node) == engineClass && !node.disabled(); });
+}
+
+QString WsNodeEngine::name() const
+{
+    const std::shared_lock lock(m_lock);
+    return m_name;
+}
+
+void WsNodeEngine::setName(const QString& name)
+{
+    const std::unique_lock lock(m_lock);
+    m_name = name;
+}
+
+QString WsNodeEngine::channelName() const
+{
+    const std::shared_lock lock(m_lock);
+    return m_channelName;
+}
+
+void WsNodeEngine::setChannelName(const QString& name)
+{
+    const std::unique_lock lock(m_lock);
+    m_channelName = name;
+}
+
+float WsNodeEngine::tempo() const
+{
+    if (hasTempo())
+        return m_tempo;
+    if (const auto folder = parent(); folder && folder->hasTempo())
+        return folder->tempo();
+    if (const auto engine = corvinaEngine())
+        return engine->corvinaConfiguration().tempo();
+    logText("corvinaEngine == nil");
+    return m_tempo;
+}
+
+void WsNodeEngine::setTempo(float tempo)
+{
+    if (hasTempo() && !isTempo(tempo)) {
+        logMessage("Tempo %f outside of the range (%d..%d)", double(tempo), minimumTempo, maximumTempo);
+        tempo = defaultTempo;
+    }
+    const bool hasChanged = m_tempo.exchange(tempo) != tempo;
+    if (hasChanged && hasTempo() && isCurrentNode()) {
+        announceNewTempo();
+        updateConfiguration();
+        reconfigureNodes();
+    }
+}
+
+void WsNodeEngine::setHasTempo(bool hasTempo)
+{
+    if (m_hasTempo.exchange(hasTempo) == hasTempo)
+        return;
+    announceNewTempo();
+    if (const auto engine = corvinaEngine(); engine && !engine->corvinaConfiguration().followsMIDITempo())
+        updateConfiguration();
+    reconfigureNodes();
+}
+
+WsTimeSignature WsNodeEngine::timeSignature() const
+{
+    if (hasTimeSignature())
+        return m_timeSignature;
+    if (const auto folder = parent(); folder && folder->hasTimeSignature())
+        return folder->timeSignature();
+    const auto engine = corvinaEngine();
+    return engine ? engine->corvinaConfiguration().timeSignature() : m_timeSignature.load();
+}
+
+void WsNodeEngine::setTimeSignature(WsTimeSignature signature)
+{
+    if (m_timeSignature.exchange(signature) == signature)
+        return;
+    updateConfiguration();
+    reconfigureNodes();
+}
+
+void WsNodeEngine::setHasTimeSignature(bool hasTimeSignature)
+{
+    if (m_hasTimeSignature.exchange(hasTimeSignature) == hasTimeSignature)
+        return;
+    updateConfiguration();
+    reconfigureNodes();
+}
+
+std::shared_ptr<WsTuningEngine> WsNodeEngine::tuning() const
+{
+    const std::shared_lock lock(m_lock);
+    return m_tuning;
+}
+
+std::shared_ptr<WsTuningEngine> WsNodeEngine::effectiveTuning() const
+{
+    for (auto node = changeable(this); node; node = node->parent())
+        if (const auto tuning = node->tuning(); tuning->tuningMode() != WsTuningEngine::UseParent)
+            return tuning;
+    return nullptr;
+}
+
+void WsNodeEngine::reconfigureNodes() const
+{
+    if (const auto engine = corvinaEngine())
+        engine->reconfigureNodes();
+}
+
+void WsNodeEngine::updateConfiguration() const
+{
+    if (const auto engine = corvinaEngine())
+        engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+void WsNodeEngine::announceNewTempo() const
+{
+    if (const auto engine = corvinaEngine())
+        engine->corvinaConfiguration().setDidSetNewTempo(true);
+}
+
+bool WsNodeEngine::isCurrentNode() const
+{
+    const auto engine = corvinaEngine();
+    return engine && engine->currentNode().get() == this;
 }
 
 std::shared_ptr<WsReversingHierarchicalDictionary> WsNodeEngine::parameterMappingMap() const
@@ -89,13 +262,18 @@ std::shared_ptr<WsMaskedDictionary> WsNodeEngine::newDictForIdentity(const Key& 
 
 void WsNodeEngine::setDictForIdentity(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity)
 {
-    if (const auto inheriting = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(settings))
-        inheriting->setOwnerLookupSelectorAndIdentity(self(this), &WsNodeEngine::dictForIdentity, identity);
+    adopt(settings, identity);
     const std::unique_lock lock(m_lock);
     if (settings)
         m_uiPluginDataDict.insert(identity, variantOf(settings));
     else
         m_uiPluginDataDict.remove(identity);
+}
+
+void WsNodeEngine::adopt(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity)
+{
+    if (const auto inheriting = std::dynamic_pointer_cast<WsPluginHierarchicalDictionary>(settings))
+        inheriting->setOwnerLookupSelectorAndIdentity(self(this), &WsNodeEngine::dictForIdentity, identity);
 }
 
 Dictionary WsNodeEngine::uiPluginDataDictionary() const
@@ -106,12 +284,15 @@ Dictionary WsNodeEngine::uiPluginDataDictionary() const
 
 void WsNodeEngine::setUIPluginDataDictionary(const Dictionary& settings)
 {
-    {
-        const std::unique_lock lock(m_lock);
-        m_uiPluginDataDict.clear();
+    Dictionary adopted;
+    for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
+        const auto ofControl = objectIn<WsMaskedDictionary>(entry.value());
+        adopt(ofControl, entry.key());
+        if (ofControl)
+            adopted.insert(entry.key(), entry.value());
     }
-    for (auto entry = settings.begin(); entry != settings.end(); ++entry)
-        setDictForIdentity(objectIn<WsMaskedDictionary>(entry.value()), entry.key());
+    const std::unique_lock lock(m_lock);
+    m_uiPluginDataDict = adopted;
 }
 
 KeySet WsNodeEngine::_uiPluginDataDictIdentities() const
@@ -125,4 +306,93 @@ void WsNodeEngine::removePluginAttributesForIdentities(const KeySet& identities)
     const std::unique_lock lock(m_lock);
     for (const auto& identity : identities)
         m_uiPluginDataDict.remove(identity);
+}
+
+void WsNodeEngine::encodeWithCoder(Coder& coder) const
+{
+    const auto signature = m_timeSignature.load();
+    coder.encodeObjectForKey(name(), "name");
+    coder.encodeBoolForKey(m_disabled, "disabled");
+    coder.encodeFloatForKey(m_tempo, "tempo");
+    coder.encodeBoolForKey(m_hasTempo, "hasTempo");
+    coder.encodeIntForKey(signature.numerator, "timeSignatureNumerator");
+    coder.encodeIntForKey(signature.denominator, "timeSignatureDenominator");
+    coder.encodeBoolForKey(m_hasTimeSignature, "hasTimeSignature");
+    coder.encodeIntForKey(m_programChangeNumber, "programChangeNumber");
+    coder.encodeBoolForKey(m_hasProgramChangeNumber, "hasProgramChangeNumber");
+    coder.encodeIntForKey(m_patchNumber, "patchNumber");
+    coder.encodeBoolForKey(m_defersPatchChange, "defersPatchChange");
+    coder.encodeBoolForKey(m_instantlyKillsPatches, "instantlyKillsPatches");
+    coder.encodeObjectForKey(tuning(), "tuning");
+    if (coder.allowsSplitCoding())
+        return;
+    encodeSettings(coder);
+    encodeMappings(coder);
+}
+
+std::shared_ptr<Object> WsNodeEngine::initWithCoder(Coder& coder)
+{
+    init();
+    m_name = coder.decodeObjectForKey("name").toString();
+    m_disabled = coder.decodeBoolForKey("disabled");
+    const float tempo = coder.decodeFloatForKey("tempo");
+    m_tempo = isTempo(tempo) ? tempo : defaultTempo;
+    m_hasTempo = coder.decodeBoolForKey("hasTempo");
+    if (coder.containsValueForKey("timeSignatureNumerator")) {
+        const auto numerator = coder.decodeIntForKey("timeSignatureNumerator");
+        m_timeSignature = {numerator, coder.decodeIntForKey("timeSignatureDenominator")};
+    }
+    m_hasTimeSignature = coder.decodeBoolForKey("hasTimeSignature");
+    m_programChangeNumber = coder.decodeIntForKey("programChangeNumber");
+    m_hasProgramChangeNumber = coder.decodeBoolForKey("hasProgramChangeNumber");
+    m_patchNumber = coder.decodeIntForKey("patchNumber");
+    m_defersPatchChange = coder.decodeBoolForKey("defersPatchChange");
+    m_instantlyKillsPatches = coder.decodeBoolForKey("instantlyKillsPatches");
+    if (const auto tuning = coder.decodeObjectForKey<WsTuningEngine>("tuning"))
+        m_tuning = tuning;
+    if (!coder.allowsSplitCoding()) {
+        decodeSettings(coder);
+        decodeMappings(coder);
+    }
+    return self(this);
+}
+
+void WsNodeEngine::encodeWithSplitCoder(Coder& coder) const
+{
+    coder.openArchiveNamed("uidata");
+    encodeSettings(coder);
+    coder.closeArchive();
+    coder.openArchiveNamed("mappings");
+    encodeMappings(coder);
+    coder.closeArchive();
+}
+
+void WsNodeEngine::decodeNodeWithSplitCoder(WsNodeEngine& node, Coder& coder)
+{
+    coder.openArchiveNamed("uidata");
+    node.decodeSettings(coder);
+    coder.closeArchive();
+    coder.openArchiveNamed("mappings");
+    node.decodeMappings(coder);
+    coder.closeArchive();
+}
+
+void WsNodeEngine::encodeSettings(Coder& coder) const
+{
+    coder.encodeObjectForKey(QVariant::fromValue(uiPluginDataDictionary()), "uiPluginDataDict");
+}
+
+void WsNodeEngine::decodeSettings(Coder& coder)
+{
+    setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
+}
+
+void WsNodeEngine::encodeMappings(Coder& coder) const
+{
+    coder.encodeObjectForKey(parameterMappingMap(), "parameterMappingMap");
+}
+
+void WsNodeEngine::decodeMappings(Coder& coder)
+{
+    setParameterMappingMap(coder.decodeObjectForKey<WsReversingHierarchicalDictionary>("parameterMappingMap"));
 }

@@ -29,7 +29,8 @@ protected:
 
     // What holds at this node when `own` is its own value: that or an inherited one.
     QVariant _effectiveObject(const QVariant& own, const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
-    // The dictionary of this kind at the node above, and the layout's; null without one, or when that is this dictionary.
+    // The dictionary of this kind at the node above, and the layout's; null without one, or when that is this
+    // dictionary.
     std::shared_ptr<WsMaskedDictionary> _parentDictionary() const;
     std::shared_ptr<WsMaskedDictionary> _defaultsDictionary() const;
 

@@ -115,7 +115,8 @@ QString WsMaskedDictionary::description() const
     for (const auto& key : keys) {
         const auto value = entries.value(key);
         const auto object = objectIn(value);
-        text += QStringLiteral("    %1 = %2;\n").arg(key.description(), object ? object->description() : value.toString());
+        text += QStringLiteral("    %1 = %2;\n")
+                    .arg(key.description(), object ? object->description() : value.toString());
     }
     return QStringLiteral("{\n%1}").arg(text);
 }

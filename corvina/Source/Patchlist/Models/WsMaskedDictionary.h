@@ -1,7 +1,8 @@
 // Settings of a node: values under keys, and two flags a key. Override: the value holds over those of the nodes above.
 // Contains: the dictionary counts as holding the key. A key without a flag reads as false.
 //
-// From any thread but those that play. Answers are snapshots; they share their data with the dictionary until one changes.
+// From any thread but those that play. Answers are snapshots; they share their data with the dictionary until one
+// changes.
 #pragma once
 
 #include <memory>
@@ -36,8 +37,8 @@ public:
 
     // The value in force. Without inheritance that is the active value, which has no owner.
     QVariant effectiveObjectForKey(const Key& key) const;
-    // The value in force on the way from this node up to the concert, and the node that it comes from; the layout's values
-    // do not count here. `owner` stays as it was when no node has a value.
+    // The value in force on the way from this node up to the concert, and the node that it comes from; the layout's
+    // values do not count here. `owner` stays as it was when no node has a value.
     QVariant effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
     bool effectiveObjectExistsForKey(const Key& key) const;
     // The node that the value in force comes from, or null.
@@ -51,8 +52,8 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // For operations that hold m_rwlock. It must not be taken twice, so these never call a public one of the same object.
-    // A dictionary is locked before those of the nodes above it, and the layout's last.
+    // For operations that hold m_rwlock. It must not be taken twice, so these never call a public one of the same
+    // object. A dictionary is locked before those of the nodes above it, and the layout's last.
     QVariant _objectForKey(const Key& key) const { return m_storeDict.value(key); }
     virtual QVariant _activeObjectForKey(const Key& key) const;
     virtual bool _overrideForKey(const Key& key) const { return m_overrideDict.value(key).toBool(); }

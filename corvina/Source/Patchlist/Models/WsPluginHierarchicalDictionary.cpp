@@ -108,8 +108,8 @@ QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKeyReturnedOwner(
     return _effectiveObject(_activeObjectForKey(key), key, owner);
 }
 
-// A node that overrides the control's mappings and does not count the key as its own has the layout's value, whatever the
-// nodes above say.
+// A node that overrides the control's mappings and does not count the key as its own has the layout's value, whatever
+// the nodes above say.
 QVariant WsPluginHierarchicalDictionary::_effectiveObjectForKey(const Key& key) const
 {
     if (_overrideForKey(key) && !_containsConsideringMappingForKey(key))

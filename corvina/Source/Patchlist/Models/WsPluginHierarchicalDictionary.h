@@ -1,7 +1,7 @@
 // The settings that a screen control has on a node, such as its label and colours.
 //
-// Whether the node overrides them is one question for all keys: it does when it overrides the control's mappings. A value can
-// depend on the mappings, too, and then counts only on the node that the control's mappings come from.
+// Whether the node overrides them is one question for all keys: it does when it overrides the control's mappings. A
+// value can depend on the mappings, too, and then counts only on the node that the control's mappings come from.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsHierarchicalDictionary.h"

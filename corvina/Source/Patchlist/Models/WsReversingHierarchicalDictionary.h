@@ -1,5 +1,5 @@
-// The parameter mappings of a node: for each screen control's identity the list of its mappings, slot by slot, and for each
-// mapping the screen controls that use it. Nodes inherit whole lists from those above them.
+// The parameter mappings of a node: for each screen control's identity the list of its mappings, slot by slot, and for
+// each mapping the screen controls that use it. Nodes inherit whole lists from those above them.
 //
 // Objects are found by equality. They may change while they stand in here, but not in what their hash is made of.
 #pragma once
@@ -68,8 +68,8 @@ private:
     std::shared_ptr<WsReversingHierarchicalDictionary> _parentMap() const;
     std::shared_ptr<WsReversingHierarchicalDictionary> _defaultsMap() const;
 
-    // Every place in a list, by the hash of the object there. The objects themselves are no keys of this table: two that
-    // are equal now may differ later.
+    // Every place in a list, by the hash of the object there. The objects themselves are no keys of this table: two
+    // that are equal now may differ later.
     struct Place {
         ObjectRef object;
         Key key;

@@ -334,7 +334,8 @@ TEST_F(InheritedSettings, olderArchivesHoldOneMappingAControl)
     struct OldMap : Object {
         void encodeWithCoder(Coder& coder) const override
         {
-            const Dictionary mappings {{"fader", variantOf(std::make_shared<Mapping>("volume"))}, {"knob", QVariantList()}};
+            const auto volume = variantOf(std::make_shared<Mapping>("volume"));
+            const Dictionary mappings {{"fader", volume}, {"knob", QVariantList()}};
             coder.encodeObjectForKey(QVariant::fromValue(mappings), "realDict");
         }
     };
@@ -353,9 +354,10 @@ TEST_F(InheritedSettings, externalMappingsKeepTheOverrides)
 {
     add(patch, fader, "volume");
     patch->parameterMappingMap()->setOverrideForKey(true, fader);
-    const auto converted = convertedExternalCollection(variantOf(patch->parameterMappingMap()), [](const QVariant& mapping) {
+    const auto convert = [](const QVariant& mapping) {
         return variantOf(std::make_shared<Mapping>(objectIn<Mapping>(mapping)->target + " elsewhere"));
-    });
+    };
+    const auto converted = convertedExternalCollection(variantOf(patch->parameterMappingMap()), convert);
     const auto map = objectIn<WsReversingHierarchicalDictionary>(converted);
     EXPECT_EQ(targets(map->objectsForKey(fader)), QStringList("volume elsewhere"));
     EXPECT_TRUE(map->overrideForKey(fader));

@@ -1,0 +1,40 @@
+// What the engine plays with just now. The process thread brings it up to date; other threads read it.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "corvina/Source/Engine/WsTimeSignature.h"
+
+class WsCorvinaEngine;
+
+class WsCorvinaConfiguration {
+public:
+    // Why the configuration is brought up to date.
+    enum UpdateMode { Ordinary = 0, PatchChange = 1, ConcertOrPortsChanged = 2 };
+
+    // The engine outlives it.
+    explicit WsCorvinaConfiguration(const WsCorvinaEngine& engine) : m_engine(engine) {}
+
+    // Keeps the configuration as it is. One thread may lock it several times, and before the workspace's lock.
+    void lockConfiguration() { m_lock.lock(); }
+    void unlockConfiguration() { m_lock.unlock(); }
+
+    // The current tempo in beats per minute, and the current metre.
+    float tempo() const { return m_tempo; }
+    WsTimeSignature timeSignature() const { return m_timeSignature; }
+    // The concert takes its tempo from MIDI clock.
+    bool followsMIDITempo() const;
+    // The next update sets the tempo that the current node asks for. Other updates leave the tempo alone.
+    void setDidSetNewTempo(bool didSet) { m_didSetNewTempo = didSet; }
+
+    // Takes over what the current node says. On the process thread.
+    void update(UpdateMode mode);
+
+private:
+    const WsCorvinaEngine& m_engine;
+    std::recursive_mutex m_lock;
+    std::atomic<float> m_tempo = 120;
+    std::atomic<WsTimeSignature> m_timeSignature;
+    std::atomic<bool> m_didSetNewTempo = false;
+};

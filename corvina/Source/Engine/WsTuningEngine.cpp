@@ -1,0 +1,63 @@
+#include "corvina/Source/Engine/WsTuningEngine.h"
+
+#include <cmath>
+
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
+
+namespace {
+
+QString userKey(size_t key)
+{
+    return QStringLiteral("user%1").arg(key);
+}
+
+float decodeOffset(Coder& coder, const QString& key)
+{
+    const float offset = coder.decodeFloatForKey(key);
+    return std::isfinite(offset) ? offset : 0;
+}
+
+}  // namespace
+
+float WsTuningEngine::user(size_t key) const
+{
+    return satisfied(key < m_user.size(), "key < 12") ? get(m_user[key]) : 0;
+}
+
+void WsTuningEngine::setUserForKey(float offset, size_t key)
+{
+    if (satisfied(key < m_user.size(), "key < 12"))
+        set(m_user[key], offset);
+}
+
+void WsTuningEngine::encodeWithCoder(Coder& coder) const
+{
+    const std::lock_guard lock(m_lock);
+    coder.encodeIntForKey(m_tuningMode, "tuningMode");
+    coder.encodeObjectForKey(m_presetFilename, "presetFilename");
+    coder.encodeIntForKey(m_presetRootKey, "presetRootKey");
+    coder.encodeIntForKey(m_userRootKey, "userRootKey");
+    coder.encodeFloatForKey(m_userStretchUpper, "userStretchUpper");
+    coder.encodeFloatForKey(m_userStretchLower, "userStretchLower");
+    for (size_t key = 0; key < m_user.size(); ++key)
+        coder.encodeFloatForKey(m_user[key], userKey(key));
+    coder.encodeIntForKey(m_hermodeType, "hermodeType");
+    coder.encodeIntForKey(m_hermodeDepth, "hermodeDepth");
+}
+
+std::shared_ptr<Object> WsTuningEngine::initWithCoder(Coder& coder)
+{
+    const int mode = coder.decodeIntForKey("tuningMode");
+    m_tuningMode = mode >= UseParent && mode <= User ? mode : UseParent;
+    m_presetFilename = coder.decodeObjectForKey("presetFilename").toString();
+    m_presetRootKey = coder.decodeIntForKey("presetRootKey");
+    m_userRootKey = coder.decodeIntForKey("userRootKey");
+    m_userStretchUpper = decodeOffset(coder, "userStretchUpper");
+    m_userStretchLower = decodeOffset(coder, "userStretchLower");
+    for (size_t key = 0; key < m_user.size(); ++key)
+        m_user[key] = decodeOffset(coder, userKey(key));
+    m_hermodeType = coder.decodeIntForKey("hermodeType");
+    m_hermodeDepth = coder.decodeIntForKey("hermodeDepth");
+    return self(this);
+}
