@@ -1,0 +1,337 @@
+#include "corvina/Source/Engine/WsMIDILayer.h"
+
+#include <QCoreApplication>
+#include <QThread>
+#include <QVariant>
+#include <algorithm>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "platform/base/Clock.h"
+#include "platform/base/HandoffQueue.h"
+#include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
+#include "platform/base/Published.h"
+#include "platform/base/RealTimeThread.h"
+#include "platform/base/Semaphore.h"
+#include "platform/jack/JackClient.h"
+#include "platform/midi/MidiMessage.h"
+#include "platform/midi/MidiPorts.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+constexpr int priority = 5;  // that of a client of the audio server
+
+// This many packets within this time are more than a cable carries.
+constexpr int packetsOfLoop = 2500;
+constexpr uint64_t timeOfLoop = 625'000;
+
+struct InjectedEvent {
+    WsMIDIPortReference port;
+    CEv event;
+};
+
+// What the MIDI thread keeps of each slot of the port table.
+struct Input {
+    std::atomic<bool> isSuspended = false;
+    std::atomic<bool> isLoopUntold = false;
+    MidiParser parser;
+    int packets = 0;
+    uint64_t firstPacket = 0;
+};
+using Inputs = std::vector<std::shared_ptr<Input>>;
+
+// When the event came in that the calling thread is running; 0 when it runs none.
+thread_local uint64_t t_timeOfEvent = 0;
+
+bool hasLoop(Input& input, uint64_t time)
+{
+    if (input.packets == 0)
+        input.firstPacket = time;
+    if (++input.packets < packetsOfLoop)
+        return false;
+    input.packets = 0;
+    return time - input.firstPacket < timeOfLoop;
+}
+
+class MidiLayer final : public JackPart, public std::enable_shared_from_this<MidiLayer> {
+public:
+    explicit MidiLayer(JackClient& jack) : m_jack(jack), m_ports(jack)
+    {
+        serverIsGone();
+        m_jack.add(*this);
+    }
+
+    ~MidiLayer() override
+    {
+        m_listening.reset();
+        m_ports.setReceiver(nullptr);
+        m_jack.remove(*this);
+        serverComes();
+    }
+
+    MidiPorts& ports() { return m_ports; }
+
+    void start()
+    {
+        m_knownPorts = m_ports.ports();
+        addInputs(m_knownPorts.size());
+        m_listening = m_ports.listen([this](const std::vector<MidiPort>& ports) {
+            addInputs(ports.size());
+            callOnMainThread([weak = weak_from_this()] {
+                if (const auto layer = weak.lock())
+                    layer->tellOfPorts();
+            });
+        });
+        m_ports.setReceiver([this](const MidiPacket& packet) { receive(packet); });
+        m_loopTimer.start();
+    }
+
+    void setHandler(WsMIDIInputActivityHandler handler)
+    {
+        m_handler.publish(handler ? std::make_unique<WsMIDIInputActivityHandler>(std::move(handler)) : nullptr);
+    }
+
+    void inject(const InjectedEvent& event)
+    {
+        m_injected.add(event);
+        m_wake.post();
+    }
+
+    // Null for a slot that is not there.
+    std::shared_ptr<Input> input(int32_t slot)
+    {
+        std::lock_guard lock(m_inputsLock);
+        const auto index = static_cast<size_t>(slot);
+        return index < m_allInputs.size() ? m_allInputs[index] : nullptr;
+    }
+
+    void liftSuspensions()
+    {
+        std::lock_guard lock(m_inputsLock);
+        for (const auto& each : m_allInputs)
+            each->isSuspended = false;
+    }
+
+private:
+    // The MIDI thread, also the next four. A server's thread can end anywhere, also within a pass, so each gets a reader of
+    // its own.
+    void hear(const JackCycle&) override { runInjectedEvents(); }
+
+    void runInjectedEvents()
+    {
+        const Pass pass(*m_reader);
+        while (const auto injected = m_injected.take()) {
+            const auto* source = playingInput(injected->port.index);
+            if (source && !source->isSuspended)
+                run(injected->port, injected->event);
+        }
+    }
+
+    void receive(const MidiPacket& packet)
+    {
+        const Pass pass(*m_reader);
+        const int32_t slot = packet.port + 1;
+        auto* source = playingInput(slot);
+        if (!source || source->isSuspended)
+            return;
+        if (hasLoop(*source, packet.time)) {
+            source->isSuspended = true;
+            source->isLoopUntold = true;
+            return;
+        }
+        t_timeOfEvent = packet.time;
+        for (const uint8_t byte : packet.bytes) {
+            if (const auto event = source->parser.add(byte))
+                run({WsMIDIPortReference::Hardware, slot}, *event);
+        }
+        t_timeOfEvent = 0;
+    }
+
+    void run(WsMIDIPortReference port, const CEv& event)
+    {
+        if (const auto* handler = m_handler.get())
+            (*handler)(port, event);
+    }
+
+    Input* playingInput(int32_t slot) const
+    {
+        const auto* inputs = m_inputs.get();
+        const auto index = static_cast<size_t>(slot);
+        return inputs && index < inputs->size() ? (*inputs)[index].get() : nullptr;
+    }
+
+    // While no server runs, a thread of the layer's own takes the place of JACK's.
+    void serverIsGone() override
+    {
+        m_reader.emplace(WsMIDIEvents());
+        m_standIn.emplace("midi", priority, [this] {
+            for (m_wake.wait(); !m_endsStandIn; m_wake.wait())
+                runInjectedEvents();
+        });
+    }
+
+    void serverComes() override
+    {
+        m_endsStandIn = true;
+        m_wake.post();
+        m_standIn.reset();
+        m_endsStandIn = false;
+    }
+
+    // Slots only come, so it does not matter which of two calls is the later one.
+    void addInputs(size_t ports)
+    {
+        std::lock_guard lock(m_inputsLock);
+        if (m_allInputs.size() > ports)
+            return;
+        while (m_allInputs.size() <= ports)
+            m_allInputs.push_back(std::make_shared<Input>());
+        m_inputs.publish(std::make_unique<Inputs>(m_allInputs));
+    }
+
+    // Main thread.
+    void tellOfPorts()
+    {
+        const auto before = std::exchange(m_knownPorts, m_ports.ports());
+        if (before == m_knownPorts)
+            return;
+        auto& center = NotificationCenter::defaultCenter();
+        if (!std::equal(before.begin(), before.end(), m_knownPorts.begin(),
+                [](const MidiPort& then, const MidiPort& now) { return now.isOnline || !then.isOnline; }))
+            center.post("kCoreMIDIMsgObjectRemoved");
+        center.post("kMIDIMsgConfChanged");
+    }
+
+    void tellOfLoops()
+    {
+        for (int32_t slot = 0; const auto source = input(slot); ++slot) {
+            if (source->isLoopUntold.exchange(false))
+                NotificationCenter::defaultCenter().post("kMIDIMsgLoopDetected", nullptr,
+                    {{"MIDIPort", QVariant::fromValue(WsMIDIPortReference {WsMIDIPortReference::Hardware, slot})}});
+        }
+    }
+
+    JackClient& m_jack;
+    MidiPorts m_ports;
+    std::shared_ptr<void> m_listening;
+    std::vector<MidiPort> m_knownPorts;  // those that the main thread was told of
+    MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] { tellOfLoops(); }};
+
+    std::mutex m_inputsLock;
+    Inputs m_allInputs;
+    Published<Inputs> m_inputs {WsMIDIEvents()};  // the same, for the MIDI thread
+    Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
+    HandoffQueue<InjectedEvent> m_injected {1024};
+
+    std::optional<Reader> m_reader;
+    Semaphore m_wake;
+    std::atomic<bool> m_endsStandIn = false;
+    std::optional<RealTimeThread> m_standIn;
+};
+
+std::shared_ptr<MidiLayer> g_layer;
+std::recursive_mutex g_lock;
+WsDocument* g_documentOfHandler = nullptr;
+
+// Waits for room where many messages are sent at a time.
+void sendAtLast(WsMIDIPortReference port, const CEv& event)
+{
+    for (int i = 0; i < 50 && !WsMIDISendEvent(port, event); ++i)
+        sleepMicroseconds(1000);
+}
+
+void silence(WsMIDIPortReference port, bool noteByNote)
+{
+    for (uint8_t channel = 0; channel < 16; ++channel) {
+        for (const uint8_t controller : {64, 123, 120})
+            sendAtLast(port, eventFromMessage(0xB0 | channel, controller, 0));
+        sendAtLast(port, eventFromMessage(0xE0 | channel, 0, 64));
+        for (uint8_t note = 0; noteByNote && note < 128; ++note)
+            sendAtLast(port, eventFromMessage(0x80 | channel, note, 0));
+    }
+}
+
+}  // namespace
+
+void WsMIDIStartup(JackClient& jack)
+{
+    if (g_layer)
+        return;
+    g_layer = std::make_shared<MidiLayer>(jack);
+    WsMIDISetPorts(&g_layer->ports());
+    g_layer->start();
+}
+
+void WsMIDIShutdown()
+{
+    WsMIDISetPorts(nullptr);
+    g_layer.reset();
+    g_documentOfHandler = nullptr;
+}
+
+void WsMIDILock() { g_lock.lock(); }
+
+void WsMIDIUnlock() { g_lock.unlock(); }
+
+void WsMIDISetActiveDocument(WsDocument* document)
+{
+    if (document != g_documentOfHandler)
+        WsMIDIRegisterInputActivityHandler(document, nullptr);
+}
+
+void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler)
+{
+    g_documentOfHandler = document;
+    if (g_layer)
+        g_layer->setHandler(std::move(handler));
+}
+
+void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second)
+{
+    if (g_layer)
+        g_layer->inject({port, eventFromMessage(status, first, second)});
+}
+
+void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline)
+{
+    const auto input = g_layer && WsMIDIPortToIndex(port) >= 0 ? g_layer->input(port.index) : nullptr;
+    if (input)
+        input->isSuspended = !isOnline;
+}
+
+bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event)
+{
+    auto* ports = WsMIDIPorts();
+    std::array<uint8_t, 3> room;
+    const auto message = messageFromEvent(event, room);
+    return ports && port.type == WsMIDIPortReference::Hardware && !message.empty()
+        && ports->send(port.index - 1, message, t_timeOfEvent);
+}
+
+void WsMIDIPanic(bool externals, bool allNotesOff)
+{
+    if (QThread::currentThread() != QCoreApplication::instance()->thread()) {
+        logText("WsMIDIPanic has to be called from the main thread");
+        return;
+    }
+    if (!g_layer)
+        return;
+    g_layer->liftSuspensions();
+    for (const auto& port : g_layer->ports().ports()) {
+        if (externals && port.isOnline && !port.isSource)
+            silence({WsMIDIPortReference::Hardware, port.number + 1}, allNotesOff);
+    }
+}
+
+GracePeriod& WsMIDIEvents()
+{
+    static GracePeriod events;
+    return events;
+}

@@ -1,0 +1,61 @@
+// Live MIDI: how events come in, which thread runs them, and how they leave the program.
+//
+// One thread runs every event, the MIDI thread. That is JACK's own: in each period it first runs the events that have
+// come in, then lets the sound engine play, and at last sends. So a note that reaches a port sounds in the same period,
+// and what is passed on to another port leaves in it. Events that other threads inject wait in a queue for the next
+// period. While no JACK server runs, a thread of the layer's own runs them at once.
+//
+// Whatever the MIDI thread calls neither locks nor allocates, logs or calls the system; only long system exclusive
+// messages that are sent on allocate. What it reads is immutable and published with WsMIDIEvents(), or atomic:
+//
+//     Published<Table> m_table {WsMIDIEvents()};
+//
+// When a port sends so much that it must hear itself, its input is suspended, and the default notification centre posts
+// "kMIDIMsgLoopDetected" on the main thread, with a WsMIDIPortReference under "MIDIPort".
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "platform/midi/CEv.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class GracePeriod;
+class JackClient;
+class WsDocument;
+
+// Main thread. `jack` outlives the layer. A second call of either does nothing.
+void WsMIDIStartup(JackClient& jack);
+void WsMIDIShutdown();
+
+// Held by whoever changes what is played, from any thread but those that play. Playing never waits for it. Calls nest.
+void WsMIDILock();
+void WsMIDIUnlock();
+
+// The document that is played, or null; under the lock. Its predecessor's handler is not running any more when this
+// returns, and will not be called again.
+void WsMIDISetActiveDocument(WsDocument* document);
+
+// Called with every event that comes in, on the MIDI thread.
+using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, const CEv& event)>;
+// Takes the place of the handler before. None takes it away.
+void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler);
+
+// Plays a message as though it had come in at `port`; of a shorter message the last bytes do not count. From any thread
+// but those that play.
+void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
+
+// Lets the input of a port flow again when `isOnline`; else what comes in there is dropped. From any thread but those
+// that play.
+void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
+
+// Sends an event to a port: on the MIDI thread at the time of the event that is being run, from elsewhere at once. False
+// when it cannot be sent. From any thread.
+bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
+
+// Silences what hangs, and lifts every port's suspension. With `externals` all channels of all output ports are silenced,
+// and with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
+void WsMIDIPanic(bool externals, bool allNotesOff);
+
+// Every event is run inside a pass of it.
+GracePeriod& WsMIDIEvents();
