@@ -18,8 +18,8 @@ CEv eventFromMessage(uint8_t status, uint8_t first = 0, uint8_t second = 0);
 // internal event of the program.
 std::span<const uint8_t> messageFromEvent(const CEv& event, std::array<uint8_t, 3>& room);
 
-// Finds the events in what one port sends: leaves out no status that runs on, and takes real-time bytes out of the middle
-// of other messages.
+// Finds the events in what one port sends, where a status may hold for several messages and real-time bytes may stand
+// in the middle of others.
 //
 //     for (const uint8_t byte : packet.bytes)
 //         if (const auto event = parser.add(byte))

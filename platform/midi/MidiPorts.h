@@ -61,8 +61,8 @@ public:
     void setReceiver(Receiver receiver);
 
     // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once). A
-    // packet that is sent on with its own time keeps its place. Messages of the same time keep their order. What goes to
-    // a port that is not there is dropped. False when nothing can be sent at all, or too much is waiting. From any
+    // packet that is sent on with its own time keeps its place. Messages of the same time keep their order. What goes
+    // to a port that is not there is dropped. False when nothing can be sent at all, or too much is waiting. From any
     // thread; only messages of more than 3 bytes allocate.
     bool send(int port, std::span<const uint8_t> message, uint64_t time = 0);
 

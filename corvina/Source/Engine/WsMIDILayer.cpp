@@ -120,8 +120,7 @@ public:
     }
 
 private:
-    // The MIDI thread, also the next four. A server's thread can end anywhere, also within a pass, so each gets a reader of
-    // its own.
+    // On the MIDI thread, as the next four.
     void hear(const JackCycle&) override { runInjectedEvents(); }
 
     void runInjectedEvents()
@@ -167,7 +166,8 @@ private:
         return inputs && index < inputs->size() ? (*inputs)[index].get() : nullptr;
     }
 
-    // While no server runs, a thread of the layer's own takes the place of JACK's.
+    // While no server runs, a thread of the layer's own takes the place of JACK's. That can have ended anywhere, also
+    // within a pass, so the next one gets a new reader.
     void serverIsGone() override
     {
         m_reader.emplace(WsMIDIEvents());

@@ -41,20 +41,21 @@ using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, 
 // Takes the place of the handler before. None takes it away.
 void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler);
 
-// Plays a message as though it had come in at `port`; of a shorter message the last bytes do not count. From any thread
-// but those that play.
+// Plays a message as though it had come in at `port`; of a shorter message the last bytes do not count. From any
+// thread but those that play.
 void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
 
 // Lets the input of a port flow again when `isOnline`; else what comes in there is dropped. From any thread but those
 // that play.
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 
-// Sends an event to a port: on the MIDI thread at the time of the event that is being run, from elsewhere at once. False
-// when it cannot be sent. From any thread.
+// Sends an event to a port: on the MIDI thread at the time of the event that is being run, from elsewhere at once.
+// False when it cannot be sent. From any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Silences what hangs, and lifts every port's suspension. With `externals` all channels of all output ports are silenced,
-// and with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
+// Silences what hangs, and lifts every port's suspension. With `externals` all channels of all output ports are
+// silenced, and with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread
+// only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
 // Every event is run inside a pass of it.
