@@ -237,3 +237,15 @@ bool AudioFileDataNeedsSwap(uint32_t fileType, int32_t bits, uint32_t dataFormat
         return dataFormat == bytes::fourCC("sowt");
     return fileType == kCAF && (dataFormat == bytes::fourCC("mcpl") || dataFormat == bytes::fourCC("23lf"));
 }
+
+bool AudioFileDataIsFloat(uint32_t fileType, int32_t bits, uint32_t dataFormat)
+{
+    if (bits != kFloatBits)
+        return false;
+    switch (fileType) {
+    case kAIFF: return dataFormat == bytes::fourCC("fl32");
+    case kWAVE: return dataFormat == 3;
+    case kCAF: return dataFormat == bytes::fourCC("fl32") || dataFormat == bytes::fourCC("23lf");
+    default: return false;
+    }
+}

@@ -36,3 +36,6 @@ int64_t MaxNumberOfFramesInAudioFile(uint32_t fileType, int32_t bits, TAudioBusF
 // True when the samples of such a file are not big-endian signed numbers or floats: the "little-endian" of the sample
 // converters. `dataFormat` is that of AudioFileInfo.
 bool AudioFileDataNeedsSwap(uint32_t fileType, int32_t bits, uint32_t dataFormat);
+
+// True when samples of that width are 32-bit floats and not whole numbers.
+bool AudioFileDataIsFloat(uint32_t fileType, int32_t bits, uint32_t dataFormat);

@@ -107,22 +107,6 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
     return !isOfOtherFormat(reading.file);
 }
 
-bool hasFloatSamples(const AudioFileInfo& info)
-{
-    if (info.bitDepth != 32)
-        return false;
-    switch (info.fileType) {
-    case fourCC("AIFF"):
-        return info.dataFormat == fourCC("fl32");
-    case fourCC("WAVE"):
-        return info.dataFormat == 3;
-    case fourCC("caff"):
-        return info.dataFormat == fourCC("fl32") || info.dataFormat == fourCC("23lf");
-    default:
-        return false;
-    }
-}
-
 bool describeWAVE(AudioFileReading& reading)
 {
     const int32_t result = ReadWAVEInfo(reading);
@@ -195,7 +179,7 @@ int32_t GetAudioFileInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo
     info->highKey = 127;
     info->isCompressed = info->dataFormat == fourCC("COMP");
     info->swapped = AudioFileDataNeedsSwap(info->fileType, info->bitDepth, info->dataFormat);
-    info->isFloat = hasFloatSamples(*info);
+    info->isFloat = AudioFileDataIsFloat(info->fileType, info->bitDepth, info->dataFormat);
     return isDescribed ? kFileOk : kFileBadParameter;
 }
 

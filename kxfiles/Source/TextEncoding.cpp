@@ -2,9 +2,11 @@
 
 #include <iconv.h>
 
-std::optional<std::string> decodeText(std::string_view bytes, const char* encoding)
+namespace {
+
+std::optional<std::string> convertText(std::string_view bytes, const char* from, const char* to)
 {
-    const auto converter = iconv_open("UTF-8", encoding);
+    const auto converter = iconv_open(to, from);
     if (converter == iconv_t(-1))
         return std::nullopt;
     std::string text(bytes.size() * 4, '\0');
@@ -18,6 +20,18 @@ std::optional<std::string> decodeText(std::string_view bytes, const char* encodi
         return std::nullopt;
     text.resize(text.size() - outLeft);
     return text;
+}
+
+}  // namespace
+
+std::optional<std::string> decodeText(std::string_view bytes, const char* encoding)
+{
+    return convertText(bytes, encoding, "UTF-8");
+}
+
+std::optional<std::string> encodeText(std::string_view text, const char* encoding)
+{
+    return convertText(text, "UTF-8", encoding);
 }
 
 std::optional<std::string> decodeLegacyText(std::string_view bytes)
