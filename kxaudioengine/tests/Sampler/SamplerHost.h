@@ -1,0 +1,69 @@
+// A host for tests of instruments: a list of instruments, preferences, and the messages that it got.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/MDSamplerPrefs.h"
+#include "kxaudioengine/Sampler/SamplerInstList.h"
+#include "kxfiles/Source/CAudioFileIO.h"
+#include "platform/testing/TemporaryFolder.h"
+
+class SamplerHost : public MDSamplerPrefs {
+public:
+    SamplerHost()
+    {
+        CMDPelionInterface::SetMDSamplerPrefs(this);
+        CMDPelionInterface::SetMDSamplerInstManager(&instruments);
+        CMDPelionInterface::SetMDalertCB([this](EMsgID message, auto&&... arguments) {
+            messages.push_back(std::to_string(message));
+            for (const MessageArgument& argument : { arguments... }) {
+                if (const auto* text = std::get_if<std::string>(&argument))
+                    messages.back() += " " + *text;
+            }
+            return answer;
+        });
+    }
+    ~SamplerHost() override
+    {
+        CMDPelionInterface::SetMDSamplerPrefs(nullptr);
+        CMDPelionInterface::SetMDSamplerInstManager(nullptr);
+        CMDPelionInterface::SetMDalertCB(nullptr);
+    }
+
+    Long KeepSamplesAsFloat() override { return asFloats; }
+    Long GetRootKeySource() override { return rootKeySource; }
+    Long GetRootKeyNamePosition() override { return namePosition; }
+
+    Long asFloats = 1;
+    Long rootKeySource = 0;
+    Long namePosition = 0;
+    int answer = 0;
+    std::vector<std::string> messages;  // the number and its texts
+    SamplerInstList instruments;
+};
+
+// A sound file with one channel of the given samples.
+inline CFileRef writeSound(const std::filesystem::path& path, const std::vector<float>& samples, int bits = 16,
+                           uint32_t type = bytes::fourCC("WAVE"))
+{
+    std::filesystem::create_directories(path.parent_path());
+    const CFileRef file(path.c_str());
+    CAudioFileIO io;
+    io.CreateAndOpen(file, Long(samples.size()), kBusMono, bits, 44100, type);
+    io.Write(samples.data(), 0, Long(samples.size()));
+    io.Close();
+    return file;
+}
+
+// Adds the sample and a zone that plays all of it.
+inline CSamplerZone& addSample(CSamplerInst& instrument, const CFileRef& file)
+{
+    auto* sample = instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+    auto* zone = instrument.AddObject(std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone)));
+    zone->file = sample;
+    sample->SearchInstrument(zone->data, true, true);
+    return *zone;
+}

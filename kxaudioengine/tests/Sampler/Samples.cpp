@@ -1,0 +1,265 @@
+// Sample files: finding them, what they say of themselves, and their forms in memory.
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "kxfiles/tests/AudioChunks.h"
+#include "platform/testing/Command.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::vector<float> samplesOf(Long length, float first)
+{
+    std::vector<float> samples;
+    for (Long i = 0; i < length; ++i)
+        samples.push_back(first * float(1 - i % 3) / 2);
+    return samples;
+}
+
+// An instrument that was saved beside its samples, and whose folder then got another name.
+class MovedInstrument {
+public:
+    explicit MovedInstrument(const std::vector<std::string>& names)
+    {
+        const auto before = m_folder.path() / "Before";
+        fs::create_directories(before / "Set");
+        const CFileRef file((before / "Set/a.ovt").c_str());
+        CSamplerInst saved(true);
+        for (size_t i = 0; i < names.size(); ++i)
+            addSample(saved, writeSound(before / names[i], samplesOf(100, float(i + 1) / 8)));
+        EXPECT_EQ(saved.Save(&file), 0);
+        fs::rename(before, m_folder.path() / "After");
+    }
+    fs::path folder() const { return m_folder.path() / "After"; }
+    CFileRef file() const { return CFileRef((folder() / "Set/a.ovt").c_str()); }
+
+    SamplerHost host;
+
+private:
+    TemporaryFolder m_folder;
+};
+
+// The loudest value of each sample of an instrument, in eighths; 0 for those that are not loaded.
+std::string loadedSamples(const CSamplerInst& instrument)
+{
+    std::string text;
+    for (const auto& zone : instrument.all<CSamplerZone>()) {
+        const auto audio = zone.file->audio();
+        text += std::to_string(audio ? int(std::lround(audio->floats()[0] * 16)) : 0) + " ";
+    }
+    return text;
+}
+
+}  // namespace
+
+TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
+{
+    const std::string longName = "Piano, close microphones, sustained, velocity 100 to 127, key C sharp 3 left.wav";
+    MovedInstrument moved({ "Set/Soft/C3.wav", "Set/Loud/C3.wav", "Other/ü.wav", "Set/" + longName,
+                            "Set/" + longName.substr(0, 70) + "right.wav" });
+    // A file of the same name and size that was never meant.
+    writeSound(moved.folder() / "Set/C3.wav", samplesOf(100, 1));
+    CSamplerInst instrument(true);
+    ASSERT_EQ(instrument.Load(moved.file()), 0);
+    ASSERT_TRUE(instrument.IncRefCount(true));
+    EXPECT_EQ(moved.host.messages, std::vector<std::string>());
+    EXPECT_EQ(loadedSamples(instrument), "1 2 3 4 5 ");
+    instrument.DecRefCount();
+
+    // The new places were saved: nobody needs to search again.
+    CMDPelionInterface::SetMDSamplerInstManager(nullptr);
+    CSamplerInst again(false);
+    ASSERT_EQ(again.Load(moved.file()), 0);
+    again.IncRefCount(false);
+    EXPECT_EQ(loadedSamples(again), "1 2 3 4 5 ");
+    again.DecRefCount();
+}
+
+TEST(Samples, areReportedWhenTheyAreMissing)
+{
+    MovedInstrument moved({ "Set/a.wav", "Set/b.wav" });
+    fs::remove(moved.folder() / "Set/b.wav");
+    CSamplerInst instrument(true);
+    ASSERT_EQ(instrument.Load(moved.file()), 0);
+    ASSERT_TRUE(instrument.IncRefCount(true));
+    EXPECT_EQ(moved.host.messages, std::vector<std::string> { "17 Instrument #1 b.wav" });
+    EXPECT_EQ(loadedSamples(instrument), "1 0 ");
+    instrument.DecRefCount();
+
+    // The user puts the file back and has it tried again.
+    int numAsked = 0;
+    CMDPelionInterface::SetMDalertCB([&](EMsgID, auto&&...) {
+        writeSound(moved.folder() / "Set/b.wav", samplesOf(50, 1));
+        return ++numAsked;
+    });
+    instrument.IncRefCount(true);
+    EXPECT_EQ(numAsked, 1);
+    EXPECT_EQ(loadedSamples(instrument), "1 8 ");
+    instrument.DecRefCount();
+}
+
+TEST(Samples, areFoundByTheColonPathsOfOlderInstruments)
+{
+    const TemporaryFolder folder;
+    const auto file = writeSound(folder.path() / "Sounds/a:b.wav", samplesOf(10, 1));
+    CSamplerFile sample;
+    sample.setName("a/b.wav");  // the separators were the other way round
+    const auto folders = "Another Disk" + filesystem::exchangeSeparators((folder.path() / "Sounds").string()) + ":";
+    folders.copy(sample.data.path.data(), folders.size());
+    CFileRef found;
+    EXPECT_TRUE(sample.GetFileRef(found));
+    EXPECT_EQ(std::string(found), std::string(file));
+    EXPECT_TRUE(sample.Compare(file));
+    EXPECT_EQ(sample.storedFolder(), folder.path() / "Sounds");
+    EXPECT_FALSE(sample.header.flags & kFileMoved);
+}
+
+TEST(Samples, playTheSameWhateverTheirForm)
+{
+    SamplerHost host;
+    const TemporaryFolder folder;
+    const auto sine = (folder.path() / "sine.wav").string();
+    outputOf("sox -n -r 8000 -c 2 " + sine + " synth 0.1 sine 400 sine 500 vol 0.5");
+    outputOf("ffmpeg -v error -i " + sine + " -c:a pcm_s16le " + (folder.path() / "sowt.aiff").string());
+    const struct {
+        const char* name;
+        const char* form;
+    } cases[] = { { "8.wav", "-b 8" }, { "8.aiff", "-b 8" }, { "16.aiff", "-b 16" }, { "24.wav", "-b 24" },
+                  { "24.aiff", "-b 24" }, { "32.wav", "-b 32 -e signed" }, { "32.aiff", "-b 32" },
+                  { "float.wav", "-b 32 -e float" }, { "sowt.aiff", nullptr } };
+    for (const auto& c : cases) {
+        const auto path = folder.path() / c.name;
+        if (c.form)
+            outputOf("sox " + sine + " -D " + c.form + " " + path.string());
+        CSamplerInst instrument(false);
+        auto& file = *addSample(instrument, CFileRef(path.c_str())).file;
+        std::vector<float> expected(1600);
+        ASSERT_EQ(file.ReadAudioData(instrument, expected.data()), 0) << c.name;
+
+        TempCache cache(TempCache::kSampleFrames);
+        for (const Long asFloats : { 0, 1 }) {
+            host.asFloats = asFloats;
+            ASSERT_TRUE(instrument.IncRefCount(false));
+            const auto audio = file.audio();
+            ASSERT_TRUE(audio) << c.name;
+            EXPECT_EQ(audio->floats() != nullptr, asFloats == 1);
+            float largest = 0;
+            for (Long at = 0; at < 800; at += 200) {
+                const auto* right = audio->GetAudioData(1, at, 200, cache);
+                const auto* backwards = right;
+                ASSERT_TRUE(right) << c.name;
+                for (Long i = 0; i < 200; ++i) {
+                    ASSERT_EQ(right[2 * i], expected[size_t(2 * (at + i) + 1)]) << c.name << " " << at + i;
+                    largest = std::max(largest, right[2 * i]);
+                }
+                backwards = audio->GetAudioData(0, at + 199, 200, cache, true);
+                ASSERT_EQ(backwards[-2 * 199], expected[size_t(2 * at)]);
+            }
+            EXPECT_NEAR(largest, 0.5, 0.01) << c.name;
+            // Around the samples there is silence.
+            EXPECT_EQ(audio->GetAudioData(0, -2, 2, cache)[2], 0) << c.name;
+            EXPECT_EQ(audio->GetAudioData(0, 800, 2, cache)[2], 0) << c.name;
+            EXPECT_EQ(audio->GetAudioData(0, 800, 9, cache), nullptr);
+            EXPECT_EQ(audio->GetAudioData(2, 0, 1, cache), nullptr);
+            instrument.DecRefCount();
+        }
+    }
+}
+
+TEST(Samples, thatWereReplacedAreDescribedAnew)
+{
+    SamplerHost host;
+    const TemporaryFolder folder;
+    CSamplerInst instrument(false);
+    auto& zone = addSample(instrument, writeSound(folder.path() / "a.wav", samplesOf(100, 1)));
+    fs::remove(folder.path() / "a.wav");
+    writeSound(folder.path() / "a.wav", samplesOf(70, 1), 24);
+    EXPECT_TRUE(instrument.IncRefCount(false));
+    EXPECT_EQ(zone.file->audio()->length(), 70);
+    EXPECT_EQ(zone.file->data.bits, 24);
+    EXPECT_EQ(zone.data.sampleEnd, 70);
+    instrument.DecRefCount();
+}
+
+TEST(Samples, tellTheirKeysAndLoops)
+{
+    // A file with a key and a loop in its 'smpl' chunk.
+    SamplerHost host;
+    const TemporaryFolder folder;
+    const auto smpl = packed(ByteOrder::Little, 0, 0, 22675, 61, 0x40000000, 0, 0, 1, 0, 0, 0, 100, 900, 0, 0);
+    const auto chunks = waveFormat(1, 1, 16, 44100) + waveChunk("smpl", smpl) + waveChunk("data", zeros(2000));
+    const auto path = folder.write("Bass C3.wav", waveFile(chunks));
+    const CFileRef ref(path.c_str());
+
+    CSamplerInst instrument(false);
+    auto& zone = addSample(instrument, ref);
+    EXPECT_EQ(zone.data.loopStart, 100);
+    EXPECT_EQ(zone.data.loopEnd, 900);
+    EXPECT_TRUE(zone.data.loopFlags & kLoopOn);
+    EXPECT_EQ(zone.data.fineTune, 25);
+    const struct {
+        Long source;
+        int key;
+    } cases[] = { { 0, 61 }, { 1, 60 }, { 2, 61 }, { 3, 60 } };
+    for (const auto& c : cases) {
+        host.rootKeySource = c.source;
+        EXPECT_TRUE(zone.file->SearchInstrument(zone.data, true, true));
+        EXPECT_EQ(zone.data.rootKey, c.key) << c.source;
+    }
+
+    // A zone that is to take the loop when its sample is loaded.
+    zone.data.loopFlags = kLoopOn | kLoopFromFile;
+    zone.data.loopEnd = 1;
+    instrument.IncRefCount(false);
+    EXPECT_EQ(zone.data.loopEnd, 900);
+    EXPECT_EQ(zone.data.loopFlags, kLoopOn);
+    instrument.DecRefCount();
+
+    SamplerZone found = zone.data;
+    found.loopStart = 5;
+    EXPECT_EQ(zone.UpdateZoneInfo(found, false), CSamplerZone::kDifferentLoopStart);
+    EXPECT_EQ(zone.data.loopStart, 100);
+    EXPECT_EQ(zone.UpdateZoneInfo(found, true), CSamplerZone::kDifferentLoopStart);
+    EXPECT_EQ(zone.data.loopStart, 5);
+}
+
+TEST(Samples, areCopiedAndMoved)
+{
+    SamplerHost host;
+    const TemporaryFolder folder;
+    const CFileRef target((folder.path() / "To").c_str(), true);
+    fs::create_directory(folder.path() / "To");
+    const auto write = [&](const char* name, float value) {
+        return writeSound(folder.path() / name, samplesOf(100, value));
+    };
+    int askAgain = 1;
+
+    const auto first = write("A/C3.wav", 1);
+    CSamplerFile copied(&first);
+    EXPECT_TRUE(copied.CopyMove(target, askAgain, true, true));
+    EXPECT_EQ(copied.storedFolder(), folder.path() / "To");
+    EXPECT_TRUE(first.Exists());
+    // The same samples are there already; others of that name and size must not be taken for them.
+    CSamplerFile same(&first);
+    EXPECT_TRUE(same.CopyMove(target, askAgain, true, true));
+    const auto other = write("B/C3.wav", 0.5F);
+    CSamplerFile clashing(&other);
+    EXPECT_FALSE(clashing.CopyMove(target, askAgain, true, true));
+    EXPECT_EQ(clashing.storedFolder(), folder.path() / "B");
+    EXPECT_EQ(host.messages, std::vector<std::string> { "13 C3.wav" });
+
+    const auto moving = write("C/D3.wav", 1);
+    CSamplerFile moved(&moving);
+    EXPECT_TRUE(moved.CopyMove(target, askAgain, false, true));
+    EXPECT_FALSE(fs::exists(folder.path() / "C"));
+    EXPECT_EQ(moved.storedFolder(), folder.path() / "To");
+
+    host.messages.clear();
+    fs::remove(folder.path() / "To/D3.wav");
+    EXPECT_FALSE(moved.CopyMove(target, askAgain, true, true));
+    EXPECT_FALSE(moved.CopyMove(target, askAgain, true, true));  // the answer was 0: not asked again
+    EXPECT_EQ(host.messages, std::vector<std::string> { "12 D3.wav" });
+}
