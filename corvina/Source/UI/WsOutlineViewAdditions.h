@@ -1,11 +1,11 @@
-// What is selected in a tree, as the objects that its rows stand for. The model answers a row's object under
+// What is selected in a tree, as the objects that its rows stand for. The model, such as an ObjectModel, answers them under
 // rowObjectRole.
 #pragma once
 
 #include <QTreeView>
 #include <QVariant>
 
-constexpr int rowObjectRole = Qt::UserRole;
+#include "platform/ui/ObjectModel.h"
 
 // The object of the selected row; invalid when no row is selected.
 QVariant selectedItem(const QTreeView& outline);
