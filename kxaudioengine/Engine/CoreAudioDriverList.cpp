@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "kxaudioengine/Engine/CMDConfiguration.h"
-#include "kxfiles/Source/TextEncoding.h"
+#include "kxaudioengine/Engine/HostText.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/base/Settings.h"
@@ -94,9 +94,8 @@ std::string joinedName(const std::string& output, const std::string& input)
 {
     if (!input.starts_with("Built-in"))
         return output + "/" + input;
-    const auto difference = std::mismatch(input.begin(), input.end(), output.begin(), output.end()).first;
-    const auto common = firstCharacters(input, size_t(difference - input.begin())).size();
-    return common < input.size() ? output + "/" + input.substr(common) : output;
+    const auto rest = afterCommonStart(input, output);
+    return rest.empty() ? output : output + "/" + std::string(rest);
 }
 
 class DeviceScan {

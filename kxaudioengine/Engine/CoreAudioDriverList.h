@@ -1,6 +1,6 @@
 // The audio devices that the host offers its user, and the ones that were chosen. A device that both plays and hears is
-// one entry, and so are an output and an input that belong together. With kFeatureSeparateInputDevice there are two lists,
-// one for each side; without it, every question is about the outputs.
+// one entry, and so are an output and an input that belong together. With kFeatureSeparateInputDevice there are two
+// lists, one for each side; without it, every question is about the outputs.
 //
 // Host's thread. The lists are empty until the first scan, and a scan ends all entries before it.
 #pragma once

@@ -14,3 +14,10 @@ inline void copyText(std::string_view text, int size, char* buffer)
     const auto fitting = firstCharacters(text, size_t(size) - 1);
     *std::copy(fitting.begin(), fitting.end(), buffer) = 0;
 }
+
+// The text without the characters with which it and `other` both begin.
+inline std::string_view afterCommonStart(std::string_view text, std::string_view other)
+{
+    const auto difference = std::mismatch(text.begin(), text.end(), other.begin(), other.end()).first;
+    return text.substr(firstCharacters(text, size_t(difference - text.begin())).size());
+}

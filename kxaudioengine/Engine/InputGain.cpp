@@ -78,7 +78,8 @@ Long InputGain::set(Long value) const
 {
     if (!isDuet) {
         const float volume = float(value) * 0.0001F;
-        return device.setVolume(kInput, channel, volume) || device.setVolume(kInput, std::nullopt, volume) ? 0 : kParamErr;
+        const bool isSet = device.setVolume(kInput, channel, volume) || device.setVolume(kInput, std::nullopt, volume);
+        return isSet ? 0 : kParamErr;
     }
     if (!exists())
         return kNoMicrophone;

@@ -152,8 +152,9 @@ std::unique_ptr<AudioStream> MDCoreAudioDriver::open(AudioDevice& device, bool h
             m_parts.errors.write(engineError::kReentered);
         running.fetch_sub(1);
     };
-    return device.open({ .hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = uint32_t(m_parts.sizes.deviceBlock),
-        .procedure = procedure });
+    const auto frames = uint32_t(m_parts.sizes.deviceBlock);
+    return device.open(
+        { .hasInputs = hasInputs, .hasOutputs = hasOutputs, .frames = frames, .procedure = procedure });
 }
 
 Long MDCoreAudioDriver::Exit()

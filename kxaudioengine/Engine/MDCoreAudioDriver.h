@@ -1,5 +1,5 @@
-// The engine on the machine's audio devices: one that plays and hears, or one for each. The host has chosen them by name
-// (kPrefDeviceName) and scanned for them (ScanCoreAudioDrivers) before Init. See CDriver for what it can do.
+// The engine on the machine's audio devices: one that plays and hears, or one for each. The host has chosen them by
+// name (kPrefDeviceName) and scanned for them (ScanCoreAudioDrivers) before Init. See CDriver for what it can do.
 //
 // What happens to the devices waits for Idle: lost ones are replaced, changed rates taken back. Where another device is
 // needed, Idle stores its name with the host and asks it for a new engine (LaunchAudioDevice).

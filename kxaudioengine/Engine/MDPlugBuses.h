@@ -6,6 +6,9 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+struct PlannedStream;
+struct ProcessBlock;
+
 struct MDPlugBus {
     TAudioBusFormat format = kBusUnknown;
     float** channels = nullptr;
@@ -15,7 +18,10 @@ struct MDPlugInputBusList {
     Long numBuses = 0;      // 0 to 2
     bool converted = false;  // the stream's signal had another format
     std::array<MDPlugBus, 2> buses;  // the stream's signal and the side chain
-    Long inputPosition = 0;  // where the block lies in the memory of the device's input streams
+    // For the engine's own plug-ins: the frames at hand as a part of the level's work, and the device streams that they
+    // have named in MDPlug::GetUsedIOStreams.
+    const ProcessBlock* block = nullptr;
+    std::array<const PlannedStream*, 4> deviceStreams {};
 };
 
 struct MDPlugOutputBusList {

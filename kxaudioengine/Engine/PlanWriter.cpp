@@ -96,7 +96,12 @@ private:
     {
         for (const auto& plug : stream.chain) {
             const auto* sideChain = find(m_graph.find(plug->sideChainStream.lock().get()));
-            entry.chain.push_back({ own(plug), sideChain, own(plug->bypassDelay), plug->extraOutputExclude });
+            PlannedPlug planned { own(plug), sideChain, {}, own(plug->bypassDelay), plug->extraOutputExclude };
+            if (MDStream* const* used = plug->GetUsedIOStreams()) {
+                for (size_t i = 0; i < planned.deviceStreams.size(); ++i)
+                    planned.deviceStreams[i] = find(m_graph.find(used[i]));
+            }
+            entry.chain.push_back(planned);
         }
         if (!stream.panChain.empty())
             entry.panPlug = own(stream.panChain.front());

@@ -50,13 +50,18 @@ Channels sideChain(const ProcessBlock& block, const PlannedStream* source)
 // The bus lists of one call. Their channels begin at frame `done` of the block.
 class Buses {
 public:
-    Buses(const ProcessBlock& block, const PlannedPlug& node, const PlugCall& call, Long done) : m_done(done)
+    Buses(const ProcessBlock& block, const PlannedPlug& node, const PlugCall& call, Long done, Long frames)
+        : m_part(block), m_done(done)
     {
         const MDPlug& plug = *node.plug;
+        m_part.position += done;
+        m_part.inputPosition += done;
+        m_part.frames = frames;
         m_main = advanced(call.input.channels);
         inputs.numBuses = plug.numInputBuses;
         inputs.converted = call.isConverted;
-        inputs.inputPosition = block.inputPosition + done;
+        inputs.block = &m_part;
+        inputs.deviceStreams = node.deviceStreams;
         inputs.buses[0] = { call.input.format, m_main.data() };
         if (plug.numInputBuses > 1) {
             m_side = advanced(sideChain(block, node.sideChain));
@@ -101,6 +106,7 @@ private:
         return true;
     }
 
+    ProcessBlock m_part;
     const Long m_done;
     Channels m_main {};
     Channels m_side {};
@@ -116,7 +122,7 @@ void processPlug(const ProcessBlock& block, const PlannedPlug& node, const PlugC
     for (Long done = 0; done < block.frames;) {
         takeControls(block, plug, block.position + done + 1);
         const Long end = plug.controlChanges.nextTimeBefore(block.position + block.frames) - block.position;
-        const Buses buses(block, node, call, done);
+        const Buses buses(block, node, call, done, end - done);
         call.worker->Process(&buses.inputs, &buses.outputs, block.position + done + call.latencyAhead, end - done,
             call.latencyAhead, call.tuning, block.level);
         done = end;

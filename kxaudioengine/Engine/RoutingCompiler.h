@@ -28,7 +28,7 @@ private:
     void tellStreams(const RoutingGraph& graph);
 
     MD& m_engine;
-    bool m_pending = false;
+    std::atomic<bool> m_pending = false;  // a timed control change can set it, too
     uint32_t m_lastLoadCheck = 0;
 };
 

@@ -21,6 +21,7 @@ struct PlannedStream;
 struct PlannedPlug {
     MDPlug* plug = nullptr;
     const PlannedStream* sideChain = nullptr;
+    std::array<const PlannedStream*, 4> deviceStreams {};  // that it reads or writes by itself
     MDDelayLine* bypassDelay = nullptr;  // the signal's way past the plug-in while it is bypassed
     uint64_t extraOutputExclude = 3;     // bit i: a stream hears output channel i; the main output does not get it
 };

@@ -26,8 +26,8 @@ protected:
             CMDConfiguration::SelectFeature(feature, true);
         CMDConfiguration::SetGetStringPreferenceCB([this](ESelector, int index) { return names[index].c_str(); });
         CMDConfiguration::SetStoreDeviceNameCB([this](int index, const std::string& name) { names[index] = name; });
-        CMDPelionInterface::SetMDalertCB([this](EMsgID message, const MessageArgument& argument, const MessageArgument&) {
-            const auto* text = std::get_if<std::string>(&argument);
+        CMDPelionInterface::SetMDalertCB([this](EMsgID message, const MessageArgument& first, const MessageArgument&) {
+            const auto* text = std::get_if<std::string>(&first);
             questions.push_back(std::to_string(message) + (text ? " " + *text : ""));
             return answer;
         });

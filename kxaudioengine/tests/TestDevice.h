@@ -33,12 +33,12 @@ public:
     std::vector<AudioDeviceId> parts;
     std::vector<std::string> inputNames;
     std::vector<float> inputVolumes;
-    uint32_t loopBack = 0;  // above 0: hears its outputs again so many frames later
 
     // What it has played, by channel.
     std::vector<std::vector<float>> played;
-    // What it hears without a loop-back: a constant for each channel.
+    // What its first inputs hear: a constant for each. The others hear the outputs `loopBack` frames later, if above 0.
     std::vector<float> heard;
+    uint32_t loopBack = 0;
 
     void play(int blocks = 1)
     {
@@ -50,7 +50,8 @@ public:
     int numStreams() const { return int(m_streams.size()); }
     int numStarted() const
     {
-        return int(std::count_if(m_streams.begin(), m_streams.end(), [](const Stream* each) { return each->isStarted; }));
+        const auto isStarted = [](const Stream* stream) { return stream->isStarted; };
+        return int(std::count_if(m_streams.begin(), m_streams.end(), isStarted));
     }
 
     using AudioDevice::announce;
@@ -160,7 +161,7 @@ private:
     std::vector<float> hear(uint32_t channel, uint32_t frames) const
     {
         std::vector<float> samples(frames, channel < heard.size() ? heard[channel] : 0.0F);
-        if (loopBack == 0 || channel >= played.size())
+        if (loopBack == 0 || channel < heard.size() || channel >= played.size())
             return samples;
         const auto& sound = played[channel];
         for (uint32_t i = 0; i < frames; ++i) {
