@@ -4,6 +4,7 @@
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
@@ -29,5 +30,7 @@ void registerClasses()
     registerClass<WsChannelID>("WsChannelID");
     registerClass<WsKeyboardLayer>("WsKeyboardLayer");
     registerClass<WsAbstractChannel>("WsAbstractChannel");
+    registerValueClass<WsController>("WsController");
     registerValueClass<WsGraphPoint>("WsGraphPoint");
+    registerValueClass<WsMutableController>("WsMutableController");
 }

@@ -1,0 +1,192 @@
+// Which control on which keyboard or desk: the MIDI port and channel that its messages come in at, which message it
+// sends, how its values are to be read, and the last of them. Controllers are what the user assigns to screen controls.
+//
+// A small plain value. It may be made, compared and read on any thread; the texts, and whatever says so, not on those
+// that play.
+#pragma once
+
+#include <QHash>
+#include <QString>
+#include <QVariant>
+#include <cstdint>
+#include <optional>
+
+#include "platform/midi/CEv.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class Coder;
+struct WsControllerKey;
+
+class WsController {
+public:
+    // Besides these, a controllerID is the number of a control change from 0 to 127, or a note minus 256.
+    enum Message : int32_t {
+        ChannelPressure = -3,
+        ProgramChange = -2,
+        PitchBend = -1,
+        Start = 128,
+        Continue = 129,
+        Stop = 130,
+        Reset = 131,
+        FirstMMCCommand = 144,
+        LastMMCCommand = 159,
+    };
+    enum Type : int32_t {
+        Baseplate = -2,  // a parameter of the channel strip
+        Internal = -1,   // its value is that of a CEv, of 32 bits
+        Invalid = 0,
+        ButtonSingle = 1,
+        ButtonAlternate = 2,
+        ButtonMomentary = 3,
+        Note = 4,
+        Absolute = 5,
+        Relative2C = 6,
+        RelativeSM = 7,
+        DirectionAndSpeed = 8,
+        DirectionAndSpeedInverse = 9,
+        Synthesized = 10,
+        KeyboardRange = 64,  // all keys of a keyboard: port and channel only
+    };
+
+    // No port yet; of type Absolute and without a value.
+    WsController();
+    // Of a value below 0 the type's default is taken, not on a thread that plays.
+    WsController(WsMIDIPortReference port, int32_t channelID, int32_t controllerID, int32_t type = ButtonSingle,
+        int32_t value = 0, int32_t bits = 7);
+    static WsController controllerWithNote(WsMIDIPortReference port, int32_t channelID, uint8_t note, uint8_t velocity,
+        int32_t type = Note);
+    // All keys of all keyboards.
+    static WsController keyboardType();
+
+    // The control that sent a message; none for messages that no control sends. `type` is that of control changes.
+    static std::optional<WsController> controllerWithPortMidiEvent(WsMIDIPortReference port, const CEv& event,
+        int32_t type = Absolute);
+    // The same for a list of bytes, as device scripts give it; none without a list or a port. Not on a thread that
+    // plays.
+    static std::optional<WsController> controllerFromMIDI(const QVariant& bytes, WsMIDIPortReference port,
+        int32_t type);
+    // The type that device scripts call so, such as "Momentary"; Invalid for other names.
+    static int32_t controllerTypeByString(const QString& name);
+
+    // The usual pedals and wheels of a keyboard: on the port and channel of `main`, or on all.
+    static WsController sustainPedalForMainController(const std::optional<WsController>& main);
+    static WsController expressionPedalForMainController(const std::optional<WsController>& main);
+    static WsController volumePedalForMainController(const std::optional<WsController>& main);
+    static WsController panKnobForMainController(const std::optional<WsController>& main);
+    static WsController modWheelForMainController(const std::optional<WsController>& main);
+    static WsController pitchWheelForMainController(const std::optional<WsController>& main);
+    static WsController channelPressureForMainController(const std::optional<WsController>& main);
+
+    WsMIDIPortReference port() const { return m_port; }
+    void setPort(WsMIDIPortReference port) { m_port = port; }
+    // 0 for any, -1 for none.
+    int32_t channelID() const { return m_channelID; }
+    void setChannelID(int32_t channelID) { m_channelID = channelID; }
+    int32_t controllerID() const { return m_controllerID; }
+    void setControllerID(int32_t controllerID) { m_controllerID = controllerID; }
+    uint8_t noteNumber() const { return static_cast<uint8_t>(m_controllerID); }
+    bool isBaseplate() const { return m_isBaseplate; }
+    void setIsBaseplate(bool isBaseplate) { m_isBaseplate = isBaseplate; }
+
+    // Most types have a range of their own, which follows their bits: only for Internal and Synthesized does one that
+    // is set stay. The value is always kept inside.
+    int32_t type() const { return m_type; }
+    void setType(int32_t type);
+    int32_t minValue() const { return m_minValue; }
+    void setMinValue(int32_t minValue);
+    int32_t maxValue() const { return m_maxValue; }
+    void setMaxValue(int32_t maxValue);
+    int32_t steps() const { return m_steps; }
+    void setSteps(int32_t steps);
+    int32_t bits() const { return m_bits; }
+    void setBits(int32_t bits);
+    int32_t value() const { return m_value; }
+    void setValue(int32_t value);
+    // The value as a fraction of its range; 0 when that is empty.
+    float objectValue() const;
+    void setObjectValue(double fraction);
+
+    bool isValid() const { return !isUnassignedPort() && !isUnassignedChannel() && !isUnassignedController(); }
+    bool isUnassignedPort() const { return m_port == WsMIDIPortReference::none(); }
+    bool isUnassignedChannel() const { return m_channelID == -1; }
+    bool isUnassignedController() const { return m_type == Invalid; }
+    bool isMomentaryType() const { return m_type == ButtonMomentary || m_type == Note; }
+
+    // The same control: same port, channel and message, whatever type, range and value. Keyboard ranges are the same
+    // with port and channel. As a note can equal a range, tables go by key().
+    friend bool operator==(const WsController& a, const WsController& b);
+    WsControllerKey key() const;
+    // The same port, channel and type.
+    bool isIdenticalTo(const WsController& other) const;
+    // Whether the other's port and channel are among those that this one stands for.
+    bool matchesController(const WsController& other) const;
+
+    // The message that it sends: 0x50 for internal ones.
+    uint8_t midiStatus() const;
+    uint8_t midiByte0() const;
+    uint8_t midiByte1() const;
+
+    // Where the control rests. Wheels that spring back to their centre are in the user's setting
+    // "AutoCenterMIDIControllers", which is read once. Neither on threads that play.
+    int32_t defaultValue() const;
+    bool autoCenters() const;
+
+    QString stringValueForLongValue(int32_t value) const;
+    QString displayValue() const;
+    // "CC7"
+    QString controllerTag() const;
+    // "Channel 3"
+    QString channelName() const;
+    // "7 (Volume)"
+    QString controllerName() const;
+    QString description() const;
+    QString accessibilityDescription() const;
+
+    void encodeWithCoder(Coder& coder) const;
+    void initWithCoder(Coder& coder);
+
+private:
+    void fixControllerRange();
+    QString descriptionOfController() const;
+
+    WsMIDIPortReference m_port = WsMIDIPortReference::none();
+    int32_t m_channelID = 0;
+    int32_t m_controllerID = -256;
+    int32_t m_type = Absolute;
+    int32_t m_minValue = 0;
+    int32_t m_maxValue = 127;
+    int32_t m_steps = 128;
+    int32_t m_value = -1;
+    int32_t m_bits = 7;
+    bool m_isBaseplate = false;
+};
+
+// What tables find controllers by.
+struct WsControllerKey {
+    WsMIDIPortReference port;
+    int32_t channelID = 0;
+    int32_t controllerID = 0;
+    bool isKeyboardRange = false;
+
+    bool operator==(const WsControllerKey&) const = default;
+    friend size_t qHash(const WsControllerKey& key, size_t seed = 0)
+    {
+        return qHashMulti(seed, key.port.type, key.port.index, key.channelID, key.controllerID, key.isKeyboardRange);
+    }
+};
+
+// A controller with a tag of the user's own. Its copies as plain controllers lose it.
+class WsMutableController : public WsController {
+public:
+    WsMutableController() = default;
+    explicit WsMutableController(const WsController& controller) : WsController(controller) {}
+
+    QString controllerTag() const { return m_tag.isNull() ? WsController::controllerTag() : m_tag; }
+    void setControllerTag(const QString& tag) { m_tag = tag; }
+
+    void encodeWithCoder(Coder& coder) const;
+    void initWithCoder(Coder& coder);
+
+private:
+    QString m_tag;
+};

@@ -1,0 +1,13 @@
+// The names of MIDI notes: "C3", "C#3". Whether note 60 is C3 or C4 is the user's setting "MiddleC" (0 or 1); after a
+// change "Middle C Notification" is posted, and names are to be read anew. From any thread but those that play.
+#pragma once
+
+#include "platform/model/Formatter.h"
+
+class NoteFormatter : public Formatter {
+public:
+    static const NoteFormatter& sharedNoteFormatter();
+
+    static QString noteName(int note);
+    QString stringForObjectValue(const QVariant& note) const override;
+};

@@ -1,0 +1,19 @@
+#include <gtest/gtest.h>
+
+#include "frameworks/PelionPro/ui/NoteFormatter.h"
+#include "platform/model/UserSettings.h"
+
+TEST(NoteNames, followTheUsersMiddleC)
+{
+    const struct {
+        int note;
+        const char* name;
+        const char* nameOneHigher;
+    } cases[] = {{0, "C-2", "C-1"}, {60, "C3", "C4"}, {61, "C#3", "C#4"}, {127, "G8", "G9"}};
+    for (const auto& [note, name, nameOneHigher] : cases) {
+        UserSettings::standard().setValue(0, "MiddleC");
+        EXPECT_EQ(NoteFormatter::noteName(note), name);
+        UserSettings::standard().setValue(1, "MiddleC");
+        EXPECT_EQ(NoteFormatter::sharedNoteFormatter().stringForObjectValue(note), nameOneHigher);
+    }
+}
