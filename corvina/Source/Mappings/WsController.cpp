@@ -533,6 +533,14 @@ void WsController::initWithCoder(Coder& coder)
     fixControllerRange();
 }
 
+std::optional<WsController> controllerIn(const QVariant& value)
+{
+    if (value.metaType() == QMetaType::fromType<WsMutableController>())
+        return value.value<WsMutableController>();
+    return value.metaType() == QMetaType::fromType<WsController>() ? std::optional(value.value<WsController>())
+                                                                   : std::nullopt;
+}
+
 void WsMutableController::encodeWithCoder(Coder& coder) const
 {
     WsController::encodeWithCoder(coder);

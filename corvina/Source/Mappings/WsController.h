@@ -175,6 +175,9 @@ struct WsControllerKey {
     }
 };
 
+// The controller in a value of a collection or an archive; none when there is another value.
+std::optional<WsController> controllerIn(const QVariant& value);
+
 // A controller with a tag of the user's own. Its copies as plain controllers lose it.
 class WsMutableController : public WsController {
 public:
