@@ -45,13 +45,17 @@ void Cell::setNeedsDisplay()
         m_view->update(m_frame.toAlignedRect());
 }
 
+void Cell::click(Click click)
+{
+    if (const auto act = action)  // which may replace itself
+        act(click);
+}
+
 bool Cell::startTracking(QPointF /*point*/, Click click)
 {
-    if (!action)
-        return false;
     m_click = click;
-    setPressed(true);
-    return true;
+    setPressed(isClickable());
+    return isClickable();
 }
 
 void Cell::continueTracking(QPointF point)
@@ -63,6 +67,6 @@ void Cell::stopTracking(bool mouseIsUp)
 {
     const bool isClicked = mouseIsUp && isPressed();
     setPressed(false);
-    if (isClicked && action)
-        action(m_click);
+    if (isClicked)
+        click(m_click);
 }

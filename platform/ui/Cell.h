@@ -26,7 +26,7 @@ public:
     Cell(const Cell&) = delete;
     Cell& operator=(const Cell&) = delete;
 
-    // What the cell does when it is clicked. A cell without an action takes no clicks, unless its class says otherwise.
+    // What the cell does when it is clicked. Without an action it takes no clicks, unless its class says otherwise.
     std::function<void(Click)> action;
     QString toolTip;
     // What screen readers call the cell; without it they use the tool tip, and pass over a cell that has neither.
@@ -48,6 +48,9 @@ public:
     // True while the mouse button is held on the cell and the mouse is over it.
     bool isPressed() const { return m_isPressed; }
 
+    virtual bool isClickable() const { return bool(action); }
+    // Clicks the cell without a mouse.
+    virtual void click(Click click = Click::Single);
     // The value that screen readers tell with the name.
     virtual QString accessibleValue() const { return {}; }
 

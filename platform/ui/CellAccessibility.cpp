@@ -31,7 +31,7 @@ public:
 
     QAccessible::Role role() const override
     {
-        return isValid() && cell()->action ? QAccessible::Button : QAccessible::StaticText;
+        return isValid() && cell()->isClickable() ? QAccessible::Button : QAccessible::StaticText;
     }
 
     QAccessible::State state() const override
@@ -66,13 +66,13 @@ public:
     }
     QStringList actionNames() const override
     {
-        return isValid() && cell()->action ? QStringList {pressAction()} : QStringList();
+        return isValid() && cell()->isClickable() ? QStringList {pressAction()} : QStringList();
     }
     void doAction(const QString& name) override
     {
         const auto pressed = cell();
-        if (name == pressAction() && isValid() && pressed->action && pressed->isEnabled() && view()->isEnabled())
-            pressed->action(Click::Single);
+        if (name == pressAction() && isValid() && pressed->isEnabled() && view()->isEnabled())
+            pressed->click();
     }
     QStringList keyBindingsForAction(const QString&) const override { return {}; }
 

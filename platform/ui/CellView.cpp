@@ -129,8 +129,11 @@ void CellView::setNeedsLayout()
 
 void CellView::layoutIfNeeded()
 {
-    if (std::exchange(m_needsLayout, false))
-        layoutCells();
+    if (!m_needsLayout || std::exchange(m_isLayingOut, true))
+        return;
+    layoutCells();
+    m_needsLayout = false;
+    m_isLayingOut = false;
 }
 
 TextField* CellView::editText(

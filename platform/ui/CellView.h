@@ -89,4 +89,5 @@ private:
     Cells m_overlays;
     std::shared_ptr<Cell> m_trackedCell;
     bool m_needsLayout = true;
+    bool m_isLayingOut = false;
 };

@@ -1,0 +1,52 @@
+// The strip above a pane of the main window. Segment 0 shows the pane's title and takes the room that the others leave:
+// narrow buttons with a picture or a short label, each with an action or a menu. Main thread only.
+//
+//     header->setSegmentCount(3);
+//     header->segment(0).setLabel(tr("Patch List"));
+//     header->segment(1).setImage(Picture::named("plus"));
+//     header->segment(1).toolTip = tr("Add a new patch");
+//     header->segment(1).action = [this](Click) { addPatchFromPlusButton(nullptr); };
+//     header->segment(2).setImage(Picture::named("action"));
+//     header->segment(2).setMenu(patchMenu);
+//     header->setPrimaryPaneView(outline);
+#pragma once
+
+#include <QPointer>
+
+#include "frameworks/Tessel/SegmentedControl.h"
+
+class SegmentedProjectHeader : public SegmentedControl {
+    Q_OBJECT
+public:
+    explicit SegmentedProjectHeader(QWidget* parent = nullptr);
+
+    // Whether the header looks like that of the pane with the keyboard focus.
+    bool showsFocus() const { return m_showsFocus; }
+    void setShowsFocus(bool showsFocus);
+
+    // Gets the focus when a segment is clicked that has neither action nor menu.
+    void setPrimaryPaneView(QWidget* view) { m_primaryPaneView = view; }
+
+    // A small triangle marks segment 0 when it has a menu; here all that have one.
+    void setShowMenuIndicator(bool showMenuIndicator);
+    // Off: segments keep the widths that they are given.
+    void setHandleResize(bool handleResize);
+
+    int segmentAtPoint(QPointF point) const;
+    int offsetOfSegment(int index) const;
+
+    QSize sizeHint() const override { return {120, 24}; }
+
+protected:
+    void drawBackground(QPainter& painter) override;
+    void drawSegment(QPainter& painter, const Segment& segment) override;
+    void layoutCells() override;
+
+private:
+    void resetSegmentSizes();
+
+    QPointer<QWidget> m_primaryPaneView;
+    bool m_showsFocus = false;
+    bool m_showMenuIndicator = false;
+    bool m_handleResize = true;
+};

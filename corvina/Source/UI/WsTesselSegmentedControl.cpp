@@ -1,0 +1,13 @@
+#include "corvina/Source/UI/WsTesselSegmentedControl.h"
+
+#include <QPainter>
+
+void WsTesselSegmentedControl::drawSegment(QPainter& painter, const Segment& segment)
+{
+    const auto& image = segment.image();
+    const auto& frame = segment.frame();
+    const QRectF place(
+        frame.left() + (frame.width() - image.size().width()) / 2.0, frame.top(), image.size().width(), image.size().height());
+    painter.setOpacity(!segment.isEnabled() || !isEnabled() ? 0.5 : segment.isPressed() ? 0.7 : 1);
+    image.draw(painter, place);
+}

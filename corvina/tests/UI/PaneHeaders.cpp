@@ -1,0 +1,88 @@
+#include <gtest/gtest.h>
+
+#include <QMenu>
+
+#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct PaneHeaders : testing::Test {
+    void SetUp() override
+    {
+        header.setSegmentCount(3);
+        header.segment(0).setLabel("Patch List");
+        header.segment(1).setImage(Picture::named("plus"));
+        header.segment(1).toolTip = "Add a new patch";
+        header.segment(1).action = [this](Click) { ++added; };
+        header.segment(2).setImage(Picture::named("action"));
+        header.segment(2).setMenu(&menu);
+        menu.addAction("Paste");
+        window.resize(300, 60);
+        header.resize(300, 24);
+        pane.setGeometry(0, 24, 300, 36);
+        pane.setFocusPolicy(Qt::StrongFocus);
+        header.setPrimaryPaneView(&pane);
+        showOnScreen(window);
+    }
+
+    QWidget window;
+    SegmentedProjectHeader header {&window};
+    QWidget pane {&window};
+    QMenu menu {&window};
+    Mouse mouse {header};
+    int added = 0;
+};
+
+TEST_F(PaneHeaders, giveTheTitleTheRoomThatTheButtonsLeave)
+{
+    EXPECT_EQ(header.segment(0).width(), 251);
+    EXPECT_EQ(header.segment(1).width(), 23);
+    EXPECT_EQ(header.segment(2).width(), 25);
+    EXPECT_EQ(header.offsetOfSegment(2), 276);
+    EXPECT_EQ(header.segmentAtPoint({251, 5}), 0);
+    EXPECT_EQ(header.segmentAtPoint({252, 5}), 1);
+    EXPECT_EQ(header.segmentAtPoint({300, 5}), -1);
+    header.resize(200, 24);
+    EXPECT_TRUE(isUpToDate(header));
+    EXPECT_EQ(header.segment(0).width(), 151);
+    header.setHandleResize(false);
+    header.segment(1).setWidth(40);
+    EXPECT_TRUE(isUpToDate(header));
+    EXPECT_EQ(header.segment(0).width(), 151);
+    EXPECT_EQ(header.segment(1).width(), 40);
+}
+
+TEST_F(PaneHeaders, actOpenMenusAndHandOnTheFocus)
+{
+    mouse.click({262, 8});
+    EXPECT_EQ(added, 1);
+    EXPECT_FALSE(pane.hasFocus());
+    mouse.click({20, 8});
+    EXPECT_TRUE(pane.hasFocus());
+    EXPECT_EQ(header.selectedSegment(), -1);
+
+    mouse.press({285, 8});
+    EXPECT_TRUE(menu.isVisible());
+    EXPECT_TRUE(header.segment(2).isPressed());
+    mouse.release({285, 8});
+    EXPECT_TRUE(menu.isVisible()) << "it stays open after a short click";
+    menu.close();
+    EXPECT_FALSE(header.segment(2).isPressed());
+    EXPECT_TRUE(isUpToDate(header));
+    header.setShowsFocus(true);
+    EXPECT_TRUE(isUpToDate(header));
+}
+
+TEST_F(PaneHeaders, canBeUsedWithTheKeyboard)
+{
+    header.setFocus();
+    for (const auto key : {Qt::Key_Right, Qt::Key_Space})
+        QTest::keyClick(window.windowHandle(), key);
+    EXPECT_EQ(added, 1);
+    for (const auto key : {Qt::Key_Right, Qt::Key_Right, Qt::Key_Space})
+        QTest::keyClick(window.windowHandle(), key);
+    EXPECT_TRUE(menu.isVisible());
+}
+
+}  // namespace

@@ -1,0 +1,92 @@
+// A row of buttons that belong together: kinds of alignment, modes of a window, the header of a pane. Main thread only.
+//
+//     alignment->setSegmentCount(3);
+//     alignment->segment(0).setImage(Picture::named("AlignLeft"));
+//     alignment->segment(0).toolTip = tr("Align left");
+//     connect(alignment, &SegmentedControl::clicked, this, &TextInspector::setAlignment);
+#pragma once
+
+#include <QPointer>
+
+#include "platform/ui/CellView.h"
+#include "platform/ui/Picture.h"
+
+class QMenu;
+class SegmentedControl;
+
+// One button of the row. It can have an action of its own, or a menu, which opens below it.
+class Segment : public Cell {
+public:
+    const QString& label() const { return m_label; }
+    void setLabel(const QString& label);
+    const Picture& image() const { return m_image; }
+    void setImage(const Picture& image);
+    QMenu* menu() const;
+    void setMenu(QMenu* menu);
+    bool isSelected() const { return m_isSelected; }
+    void setSelected(bool isSelected);
+    // As wide as label or image need it, unless it was set.
+    double width() const;
+    void setWidth(double width);
+
+    bool isClickable() const override { return true; }
+    void click(Click click = Click::Single) override;
+
+protected:
+    void draw(QPainter& painter) override;
+    bool startTracking(QPointF point, Click click) override;
+    void continueTracking(QPointF point) override;
+    void stopTracking(bool mouseIsUp) override;
+
+private:
+    SegmentedControl& control() const;
+
+    QString m_label;
+    Picture m_image;
+    QPointer<QMenu> m_menu;
+    double m_width = 0;
+    bool m_isSelected = false;
+};
+
+class SegmentedControl : public CellView {
+    Q_OBJECT
+public:
+    explicit SegmentedControl(QWidget* parent = nullptr);
+
+    int segmentCount() const { return int(m_segments.size()); }
+    void setSegmentCount(int count);
+    // `index` must be below the count.
+    Segment& segment(int index) const { return *m_segments.at(size_t(index)); }
+
+    // What a click does to the selection: nothing, or it selects the segment alone, or it turns the segment on and off.
+    enum class Tracking { Momentary, SelectOne, SelectAny };
+    void setTracking(Tracking tracking) { m_tracking = tracking; }
+    // The first selected segment, or -1.
+    int selectedSegment() const;
+    void setSelectedSegment(int index);
+
+    double maxSegmentWidth() const;
+    void setUniformWidth(double width);
+
+    QSize sizeHint() const override;
+
+signals:
+    // By mouse or keyboard, after the selection has changed. A segment with a menu only opens that.
+    void clicked(int index);
+
+protected:
+    friend class Segment;
+
+    virtual void drawSegment(QPainter& painter, const Segment& segment);
+    void layoutCells() override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+
+private:
+    void clickSegment(const Segment& segment);
+
+    std::vector<std::shared_ptr<Segment>> m_segments;
+    Tracking m_tracking = Tracking::Momentary;
+    int m_keySegment = 0;  // the one that the keyboard clicks
+};
