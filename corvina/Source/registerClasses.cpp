@@ -4,7 +4,7 @@
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "corvina/Source/Mappings/WsController.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
@@ -16,6 +16,7 @@
 void registerClasses()
 {
     registerClass<WsExternalObjectReference>("WsExternalObjectReference");
+    registerClass<WsHardwareSetup>("WsHardwareSetup");
     registerClass<WsIdentity>("WsIdentity");
     registerClass<WsMaskedDictionary>("WsMaskedDictionary");
     registerClass<WsHierarchicalDictionary, WsMaskedDictionary>("WsHierarchicalDictionary");

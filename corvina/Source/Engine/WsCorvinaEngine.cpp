@@ -6,6 +6,7 @@
 
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 
 namespace {
 
@@ -167,8 +168,39 @@ void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument*)
         postNotificationOnMainThread("Document Node Reconfigured Notification");
 }
 
-void WsCorvinaEngine::calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>&)
+std::optional<WsController> WsCorvinaEngine::seenControllerOfController(const WsController& controller) const
 {
+    const std::lock_guard lock(m_controllerLock);
+    const auto seen = m_seenControllers.find(controller.key());
+    return seen == m_seenControllers.end() ? std::nullopt : std::optional(*seen);
+}
+
+void WsCorvinaEngine::addSeenController(const WsController& controller)
+{
+    const std::lock_guard lock(m_controllerLock);
+    m_seenControllers.insert(controller.key(), controller);
+}
+
+void WsCorvinaEngine::updateAssignmentWithController(const WsController& controller)
+{
+    auto current = controller;
+    if (const auto seen = seenControllerOfController(controller))
+        current.setValue(seen->value());
+    m_controllerActivity.addObject(current);
+    updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+void WsCorvinaEngine::calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup)
+{
+    while (const auto controller = m_controllerActivity.dequeueObject()) {
+        const auto driven = setup ? setup->effectivePluginElementIdentitiesForController(*controller) : KeySet();
+        QVariantList identities;
+        for (const auto& identity : driven)
+            identities.append(identity.toVariant());
+        m_workspaceCenter.post("WsWorkspaceThreadControllerChanged", this,
+            {{"identities", identities}, {"controller", QVariant::fromValue(*controller)},
+                {"engine", QVariant::fromValue(ObjectRef(self(this)))}});
+    }
     // What was told at the last tick has been drawn since.
     if (m_workspaceShowsNewNode)
         postNotificationOnMainThread("WsWorkspaceThreadFinishedNodeChange");

@@ -10,6 +10,7 @@
 #include <thread>
 
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
+#include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/UI/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
 #include "platform/model/NotificationCenter.h"
@@ -56,6 +57,12 @@ public:
     void updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode);
     WsCorvinaConfiguration& corvinaConfiguration() { return m_configuration; }
 
+    // The controllers that have moved since the document was opened, with their last values.
+    std::optional<WsController> seenControllerOfController(const WsController& controller) const;
+    void addSeenController(const WsController& controller);
+    // A screen control has got this controller: it shows where the controller stands, and the configuration follows.
+    void updateAssignmentWithController(const WsController& controller);
+
     // 1 layout, 2 edit, 3 perform, 4 full screen.
     int windowMode() const { return m_windowMode; }
     void setWindowMode(int mode) { m_windowMode = mode; }
@@ -87,6 +94,10 @@ private:
 
     WsCorvinaConfiguration m_configuration;
     std::atomic<int> m_windowMode = -1;
+
+    mutable std::mutex m_controllerLock;
+    QHash<WsControllerKey, WsController> m_seenControllers;
+    WsNonBlockingQueue<WsController> m_controllerActivity;  // for the calculate thread
 
     WsNonBlockingQueue<MainThreadNotification> m_mainThreadNotifications;
     std::atomic<bool> m_nodesWereUpdated = false;

@@ -1,0 +1,438 @@
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+
+#include <QCoreApplication>
+#include <QThread>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "platform/base/MainThread.h"
+#include "platform/model/Coder.h"
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("WsHardwareSetup", text); }
+
+template <typename T>
+std::optional<T> valueFor(const QHash<Key, T>& table, const Key& key)
+{
+    const auto found = table.find(key);
+    return found == table.end() ? std::nullopt : std::optional(*found);
+}
+
+// Equal controllers of different types are different assignments.
+bool isSameAssignment(const std::optional<WsController>& a, const std::optional<WsController>& b)
+{
+    return a == b && (!a || a->type() == b->type());
+}
+
+void runOnMainThread(std::function<void()> call)
+{
+    if (QThread::currentThread() == QCoreApplication::instance()->thread())
+        call();
+    else
+        callOnMainThread(std::move(call));
+}
+
+// How a table stands in an archive.
+template <typename T>
+QVariant dictionaryFrom(const QHash<Key, T>& table)
+{
+    Dictionary dictionary;
+    for (const auto& [identity, value] : table.asKeyValueRange())
+        dictionary.insert(identity, QVariant::fromValue(value));
+    return QVariant::fromValue(dictionary);
+}
+
+QHash<Key, WsController> controllersIn(const QVariant& dictionary)
+{
+    QHash<Key, WsController> table;
+    for (const auto& [identity, value] : dictionary.value<Dictionary>().asKeyValueRange()) {
+        if (const auto controller = controllerIn(value))
+            table.insert(identity, *controller);
+    }
+    return table;
+}
+
+template <typename T>
+QHash<Key, T> withNewKeys(const QHash<Key, T>& table, const QHash<Key, Key>& newKeys)
+{
+    QHash<Key, T> result;
+    for (const auto& [key, value] : table.asKeyValueRange())
+        result.insert(newKeys.value(key, key), value);
+    return result;
+}
+
+}  // namespace
+
+WsHardwareSetup::WsHardwareSetup(WsDocument* document) : m_document(document), m_assignments(WsMIDIEvents()) {}
+
+WsHardwareSetup::~WsHardwareSetup() { m_assignments.publish(nullptr); }
+
+void WsHardwareSetup::setDocument(WsDocument* document) { m_document = document; }
+
+void WsHardwareSetup::setPluginIdentityForController(const Key& identity, const std::optional<WsController>& controller)
+{
+    if (identity.isText() || !controller)
+        return;
+    Change change {.identity = identity, .controller = controller};
+    {
+        const std::lock_guard lock(m_lock);
+        change.oldController = valueFor(m_controllerAssignment, identity);
+        change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
+        m_controllerAssignment.insert(identity, *controller);
+        publishAssignments();
+    }
+    if (!isSameAssignment(change.oldController, controller))
+        runOnMainThread([setup = self(this), change] { setup->inputWasAssigned(change); });
+    if (const auto corvinaEngine = engine())
+        corvinaEngine->updateAssignmentWithController(*controller);
+}
+
+void WsHardwareSetup::removePluginIdentityForController(const Key& identity, const WsController& controller)
+{
+    Change change {.identity = identity, .oldController = controller};
+    {
+        const std::lock_guard lock(m_lock);
+        const auto assigned = valueFor(m_controllerAssignment, identity);
+        if (!assigned || assigned->key() != controller.key())
+            return;
+        change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
+        m_controllerAssignment.remove(identity);
+        m_outputControllerAssignment.remove(identity);
+        publishAssignments();
+    }
+    runOnMainThread([setup = self(this), change] { setup->inputWasRemoved(change); });
+}
+
+std::optional<WsController> WsHardwareSetup::controllerForPluginIdentity(const Key& identity) const
+{
+    auto controller = uncheckedControllerForPluginIdentity(identity);
+    if (!controller || !controller->isValid())
+        return {};
+    const auto corvinaEngine = engine();
+    if (const auto seen = corvinaEngine ? corvinaEngine->seenControllerOfController(*controller) : std::nullopt)
+        controller->setValue(seen->value());
+    return controller;
+}
+
+std::optional<WsController> WsHardwareSetup::uncheckedControllerForPluginIdentity(const Key& identity) const
+{
+    const std::lock_guard lock(m_lock);
+    return valueFor(m_controllerAssignment, identity);
+}
+
+QList<WsController> WsHardwareSetup::controllers() const
+{
+    const std::lock_guard lock(m_lock);
+    QHash<WsControllerKey, WsController> found;
+    for (const auto& controller : m_controllerAssignment) {
+        if (controller.isValid())
+            found.insert(controller.key(), controller);
+    }
+    return found.values();
+}
+
+KeySet WsHardwareSetup::pluginElementIdentitiesForController(const WsController& controller) const
+{
+    const std::lock_guard lock(m_lock);
+    KeySet identities;
+    for (const auto& [identity, assigned] : m_controllerAssignment.asKeyValueRange()) {
+        if (assigned.key() == controller.key())
+            identities.insert(identity);
+    }
+    return identities;
+}
+
+KeySet WsHardwareSetup::effectivePluginElementIdentitiesForController(const WsController& controller) const
+{
+    const std::lock_guard lock(m_lock);
+    KeySet identities;
+    if (const auto* assignments = m_assignments.get())
+        assignments->eachIdentityFor(controller, [&identities](const Key& identity) { identities.insert(identity); });
+    return identities;
+}
+
+void WsHardwareSetup::publishAssignments()
+{
+    std::vector<WsAssignmentTable::Assignment> assignments;
+    for (const auto& [identity, controller] : m_controllerAssignment.asKeyValueRange()) {
+        if (m_pluginIdentities.contains(identity))
+            assignments.push_back({controller.key(), identity});
+    }
+    m_assignments.publish(std::make_unique<WsAssignmentTable>(std::move(assignments)));
+}
+
+void WsHardwareSetup::setPluginIdentityForOutputController(const Key& identity,
+    const std::optional<WsController>& controller)
+{
+    if (identity.isText())
+        return;
+    Change change {.identity = identity, .outputController = controller};
+    {
+        const std::lock_guard lock(m_lock);
+        change.oldOutputController = valueFor(m_outputControllerAssignment, identity);
+        if (isSameAssignment(change.oldOutputController, controller))
+            return;
+        if (controller)
+            m_outputControllerAssignment.insert(identity, *controller);
+        else
+            m_outputControllerAssignment.remove(identity);
+    }
+    runOnMainThread([setup = self(this), change] { setup->outputWasAssigned(change); });
+}
+
+std::optional<WsController> WsHardwareSetup::uncheckedOutputControllerForPluginIdentity(const Key& identity) const
+{
+    const std::lock_guard lock(m_lock);
+    return valueFor(m_outputControllerAssignment, identity);
+}
+
+void WsHardwareSetup::inputWasAssigned(const Change& change)
+{
+    tellWhoListensToInputs(change);
+    if (!change.oldController) {
+        registerUndo(tr("Assign Controller"), [change](WsHardwareSetup& setup) {
+            setup.removePluginIdentityForController(change.identity, *change.controller);
+        });
+    } else if (change.oldController != change.controller) {
+        registerUndo(tr("Assign Controller"), [change](WsHardwareSetup& setup) {
+            setup.setPluginIdentityForController(change.identity, change.oldController);
+        });
+    }
+    postChange(change);
+}
+
+void WsHardwareSetup::inputWasRemoved(const Change& change)
+{
+    registerUndo(tr("Unassign Controller"), [change](WsHardwareSetup& setup) {
+        setup.setPluginIdentityForOutputController(change.identity, change.oldOutputController);
+        setup.setPluginIdentityForController(change.identity, change.oldController);
+    });
+    callOnMainThread([setup = self(this), change] { setup->tellWhoListensToInputs(change); });
+}
+
+void WsHardwareSetup::outputWasAssigned(const Change& change)
+{
+    if (change.oldOutputController != change.outputController) {
+        registerUndo(tr("Assign Output Controller"), [change](WsHardwareSetup& setup) {
+            setup.setPluginIdentityForOutputController(change.identity, change.oldOutputController);
+        });
+    }
+    postChange(change);
+}
+
+void WsHardwareSetup::registerUndo(const QString& actionName, std::function<void(WsHardwareSetup&)> step)
+{
+    if (!m_document)
+        return;
+    m_document->undoManager()->registerUndo(self(this), std::move(step));
+    m_document->undoManager()->setActionName(actionName);
+}
+
+void WsHardwareSetup::tellWhoListensToInputs(const Change& change)
+{
+    auto details = detailsOf({.identity = change.identity, .controller = change.controller,
+        .oldController = change.oldController});
+    details.insert("identities", QVariantList {change.identity.toVariant()});
+    NotificationCenter::defaultCenter().post("ControllerAssignmentChangedNotification", this, details);
+    if (const auto corvinaEngine = engine())
+        corvinaEngine->postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadControllerChanged", details);
+}
+
+void WsHardwareSetup::postChange(const Change& change)
+{
+    NotificationCenter::defaultCenter().post("ControllerAssignmentChangedNotification", this, detailsOf(change));
+}
+
+QVariantMap WsHardwareSetup::detailsOf(const Change& change)
+{
+    QVariantMap details {{"pluginIdentity", change.identity.toVariant()}};
+    const auto add = [&details](const char* name, const std::optional<WsController>& controller) {
+        if (controller)
+            details.insert(name, QVariant::fromValue(*controller));
+    };
+    add("controller", change.controller);
+    add("oldController", change.oldController);
+    add("outputController", change.outputController);
+    add("oldOutputController", change.oldOutputController);
+    return details;
+}
+
+std::shared_ptr<WsCorvinaEngine> WsHardwareSetup::engine() const
+{
+    return m_document ? m_document->corvinaEngine() : nullptr;
+}
+
+QVariant WsHardwareSetup::globalSettingValueForKeyAndIdentity(const QString& key, const Key& identity) const
+{
+    return globalSettingsDictionaryForIdentity(identity).value(key);
+}
+
+void WsHardwareSetup::setGlobalSettingKeyWithValueAndIdentity(const QString& key, const QVariant& value,
+    const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    m_globalSettings[identity].insert(key, value);
+}
+
+void WsHardwareSetup::removeGlobalSettingForKeyAndIdentity(const QString& key, const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    const auto settings = m_globalSettings.find(identity);
+    if (settings == m_globalSettings.end())
+        return;
+    settings->remove(key);
+    if (settings->isEmpty())
+        m_globalSettings.erase(settings);
+}
+
+QVariantMap WsHardwareSetup::globalSettingsDictionaryForIdentity(const Key& identity) const
+{
+    const std::lock_guard lock(m_lock);
+    return m_globalSettings.value(identity);
+}
+
+void WsHardwareSetup::setGlobalSettingsDictionaryForIdentity(const QVariantMap& settings, const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    m_globalSettings.insert(identity, settings);
+}
+
+QList<Key> WsHardwareSetup::keyboardIdentities() const
+{
+    const std::lock_guard lock(m_lock);
+    return m_keyboardIdentities;
+}
+
+void WsHardwareSetup::addKeyboardIdentity(const Key& identity)
+{
+    if (identity.isText())
+        return;
+    const std::lock_guard lock(m_lock);
+    const auto hole = m_keyboardIdentities.indexOf(Key());
+    if (hole < 0)
+        m_keyboardIdentities.append(identity);
+    else
+        m_keyboardIdentities[hole] = identity;
+}
+
+void WsHardwareSetup::removeKeyboardIdentity(const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    const auto place = m_keyboardIdentities.indexOf(identity);
+    if (identity.isText() || place < 0)
+        return;
+    m_keyboardIdentities[place] = Key();
+    while (!m_keyboardIdentities.isEmpty() && m_keyboardIdentities.last().isText())
+        m_keyboardIdentities.removeLast();
+}
+
+void WsHardwareSetup::addPluginIdentity(const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    if (++m_pluginIdentities[identity] == 1)
+        publishAssignments();
+}
+
+void WsHardwareSetup::removePluginIdentity(const Key& identity)
+{
+    const std::lock_guard lock(m_lock);
+    const auto count = m_pluginIdentities.find(identity);
+    if (count == m_pluginIdentities.end() || --*count > 0)
+        return;
+    m_pluginIdentities.erase(count);
+    publishAssignments();
+}
+
+bool WsHardwareSetup::pluginIdentityExists(const Key& identity) const
+{
+    const std::lock_guard lock(m_lock);
+    return m_pluginIdentities.contains(identity);
+}
+
+KeySet WsHardwareSetup::pluginIdentitiesFiltering(const KeySet& identities) const
+{
+    const std::lock_guard lock(m_lock);
+    KeySet existing;
+    for (const auto& identity : identities) {
+        if (m_pluginIdentities.contains(identity))
+            existing.insert(identity);
+    }
+    return existing;
+}
+
+void WsHardwareSetup::transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities)
+{
+    const std::lock_guard lock(m_lock);
+    m_controllerAssignment = withNewKeys(m_controllerAssignment, newIdentities);
+    m_outputControllerAssignment = withNewKeys(m_outputControllerAssignment, newIdentities);
+    m_globalSettings = withNewKeys(m_globalSettings, newIdentities);
+    m_pluginIdentities.clear();
+    m_keyboardIdentities.clear();
+    publishAssignments();
+}
+
+QString WsHardwareSetup::description() const
+{
+    QMap<QString, QStringList> identities;
+    for (const auto& [identity, controller] : copyOf(m_controllerAssignment).asKeyValueRange())
+        identities[controller.description()].append(identity.description());
+    auto text = Object::description();
+    for (const auto& [controller, assigned] : identities.asKeyValueRange())
+        text += QStringLiteral("%1 -> %2\n").arg(controller, assigned.join(", "));
+    return text;
+}
+
+QString WsHardwareSetup::controllerDescription() const
+{
+    QStringList lines;
+    for (const auto& [identity, controller] : copyOf(m_controllerAssignment).asKeyValueRange())
+        lines.append(identity.description() + ": " + controller.description());
+    return lines.join('\n');
+}
+
+QString WsHardwareSetup::pluginIdentitiesDescription() const
+{
+    QStringList lines;
+    for (const auto& [identity, count] : copyOf(m_pluginIdentities).asKeyValueRange())
+        lines.append(QStringLiteral("%1: %2").arg(identity.description()).arg(count));
+    return lines.join('\n');
+}
+
+QString WsHardwareSetup::globalSettingsDescription() const
+{
+    QStringList lines;
+    for (const auto& [identity, settings] : copyOf(m_globalSettings).asKeyValueRange()) {
+        for (const auto& [key, value] : settings.asKeyValueRange())
+            lines.append(QStringLiteral("%1: %2 = %3").arg(identity.description(), key, value.toString()));
+    }
+    return lines.join('\n');
+}
+
+void WsHardwareSetup::encodeWithCoder(Coder& coder) const
+{
+    const std::lock_guard lock(m_lock);
+    coder.encodeObjectForKey(dictionaryFrom(m_controllerAssignment), "controllerMapping");
+    coder.encodeObjectForKey(dictionaryFrom(m_outputControllerAssignment), "outputControllerAssignment");
+    coder.encodeObjectForKey(dictionaryFrom(m_globalSettings), "globalSettings");
+    QVariantList keyboards;
+    for (const auto& identity : m_keyboardIdentities)
+        keyboards.append(identity.isText() ? QVariant() : identity.toVariant());
+    coder.encodeObjectForKey(keyboards, "keyboardIdentities");
+}
+
+std::shared_ptr<Object> WsHardwareSetup::initWithCoder(Coder& coder)
+{
+    const std::lock_guard lock(m_lock);
+    m_controllerAssignment = controllersIn(coder.decodeObjectForKey("controllerMapping"));
+    m_outputControllerAssignment = controllersIn(coder.decodeObjectForKey("outputControllerAssignment"));
+    m_outputControllerAssignment.removeIf(
+        [this](const auto& entry) { return !m_controllerAssignment.contains(entry.key()); });
+    for (const auto& [identity, settings] :
+        coder.decodeObjectForKey("globalSettings").value<Dictionary>().asKeyValueRange())
+        m_globalSettings.insert(identity, settings.toMap());
+    for (const auto& identity : coder.decodeObjectForKey("keyboardIdentities").toList())
+        m_keyboardIdentities.append(Key::fromVariant(identity));
+    return self(this);
+}
