@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/audio/JackDevices.h"
 #include "platform/audio/NullDevice.h"
 
 namespace {
@@ -14,9 +15,15 @@ std::atomic<AudioDeviceId> g_lastId = 0;
 
 }  // namespace
 
-AudioDevices::AudioDevices(JackClient*) : m_null(std::make_shared<NullDevice>())
+AudioDevices::AudioDevices(JackClient* jack) : m_null(std::make_shared<NullDevice>())
 {
     introduce(*m_null);
+    if (jack) {
+        m_jackDevices = std::make_unique<JackDevices>(*jack, [this](const List& list) {
+            std::lock_guard editing(m_editing);
+            replace(m_serverDevices, list);
+        });
+    }
     g_current = this;
 }
 
@@ -24,6 +31,7 @@ AudioDevices::~AudioDevices()
 {
     AudioDevices* self = this;
     g_current.compare_exchange_strong(self, nullptr);
+    m_jackDevices.reset();
     m_events->end();
 }
 
@@ -50,7 +58,7 @@ std::shared_ptr<AudioDevice> AudioDevices::findUniqueId(const std::string& uniqu
 
 std::shared_ptr<AudioDevice> AudioDevices::defaultDevice(AudioSide side) const
 {
-    return findIf([side](const AudioDevice& device) { return device.isAlive() && device.format(side); });
+    return findIf([side](const AudioDevice& device) { return device.format(side).has_value(); });
 }
 
 NullDevice& AudioDevices::nullDevice() const { return *m_null; }

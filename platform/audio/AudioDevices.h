@@ -11,6 +11,7 @@
 #include "platform/audio/AudioDevice.h"
 
 class JackClient;
+class JackDevices;
 class NullDevice;
 
 class AudioDevices {
@@ -55,4 +56,5 @@ private:
     mutable std::mutex m_mutex;  // of the lists
     List m_serverDevices;
     List m_addedDevices;
+    std::unique_ptr<JackDevices> m_jackDevices;
 };

@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <array>
 #include <cctype>
+#include <cerrno>
 #include <cstring>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -72,6 +74,11 @@ std::string prettyName(const jack_port_t* port)
     return name;
 }
 
+bool isForgotten(const std::optional<uint64_t>& takenOff)
+{
+    return takenOff && microsecondsNow() - *takenOff > 300'000;
+}
+
 void dropText(const char*) {}
 
 }  // namespace
@@ -102,12 +109,25 @@ void JackClient::watch()
             m_wake.waitFor(retryInterval);
             continue;
         }
-        m_wake.wait();
-        for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
-            while (m_wake.tryWait()) { }
+        waitForChanges();
         if (!m_isServerGone && !m_ends)
             lookAtPorts();
     }
+}
+
+void JackClient::waitForChanges()
+{
+    bool hasToRetry = false;
+    {
+        std::lock_guard lock(m_mutex);
+        hasToRetry = m_isConnectionRefused;
+    }
+    if (hasToRetry)
+        m_wake.waitFor(retryInterval);
+    else
+        m_wake.wait();
+    for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
+        while (m_wake.tryWait()) { }
 }
 
 bool JackClient::open()
@@ -147,7 +167,14 @@ bool JackClient::open()
             return 0;
         },
         this);
-    jack_set_port_registration_callback(client, [](jack_port_id_t, int, void* self) { wake(self); }, this);
+    jack_set_port_registration_callback(
+        client,
+        [](jack_port_id_t port, int isNew, void* self) {
+            if (isNew)
+                static_cast<JackClient*>(self)->m_newPorts.add(port);
+            wake(self);
+        },
+        this);
     jack_set_port_connect_callback(
         client, [](jack_port_id_t, jack_port_id_t, int, void* self) { wake(self); }, this);
     jack_set_port_rename_callback(
@@ -163,7 +190,6 @@ bool JackClient::open()
     {
         std::lock_guard lock(m_mutex);
         m_client = client;
-        m_peersSeen.clear();
         for (auto* port : m_ports)
             registerPort(*port);
         publishPorts();
@@ -195,8 +221,13 @@ void JackClient::close()
     m_reader.reset();
     {
         std::lock_guard lock(m_mutex);
-        for (auto* port : m_ports)
+        for (auto* port : m_ports) {
             port->m_port = nullptr;
+            port->m_buffer = nullptr;
+            std::erase_if(port->m_connections, [](const auto& connection) { return isForgotten(connection.takenOff); });
+            for (auto& connection : port->m_connections)
+                connection = {connection.other};
+        }
     }
     std::lock_guard telling(m_telling);
     m_isOnline = false;
@@ -281,7 +312,7 @@ void JackClient::remove(JackPart& part)
 }
 
 std::shared_ptr<JackPort> JackClient::addPort(const std::string& name, JackPortKind kind,
-    std::vector<std::string> connections)
+    const std::vector<std::string>& connections)
 {
     std::lock_guard lock(m_mutex);
     const auto isTaken = [this](const std::string& wanted) {
@@ -291,13 +322,13 @@ std::shared_ptr<JackPort> JackClient::addPort(const std::string& name, JackPortK
     auto unique = shortName;
     for (int i = 2; isTaken(unique); ++i)
         unique = shortName + " " + std::to_string(i);
-    std::shared_ptr<JackPort> port(new JackPort(*this, unique, kind, std::move(connections)));
+    std::shared_ptr<JackPort> port(new JackPort(*this, unique, kind, connections));
     m_ports.push_back(port.get());
     if (m_client) {
         registerPort(*port);
         publishPorts();
-        for (const auto& other : port->m_connections)
-            connect(*port, other);
+        for (auto& connection : port->m_connections)
+            connection.isMade = connect(*port, connection.other);
     }
     return port;
 }
@@ -322,28 +353,44 @@ void JackClient::lookAtPorts()
 void JackClient::updateConnections()
 {
     std::lock_guard lock(m_mutex);
+    m_isConnectionRefused = false;
     if (!m_client)
         return;
     const auto names = takeNames(jack_get_ports(m_client, nullptr, nullptr, 0));
     const std::set<std::string> peers(names.begin(), names.end());
-    for (auto* port : m_ports) {
-        if (!port->m_port)
-            continue;
-        auto made = takeNames(jack_port_get_all_connections(m_client, port->m_port));
-        for (const auto& other : port->m_connections) {
-            if (std::find(made.begin(), made.end(), other) != made.end())
-                continue;
-            const bool isThere = peers.contains(other);
-            const bool wasThere = m_peersSeen.contains(other);
-            if (isThere && wasThere)
-                continue;  // somebody took the connection off
-            if (isThere)
-                connect(*port, other);
-            made.push_back(other);
-        }
-        port->m_connections = std::move(made);
+    std::set<std::string> newPeers;
+    while (const auto id = m_newPorts.take()) {
+        if (const auto* port = jack_port_by_id(m_client, *id))
+            newPeers.insert(jack_port_name(port));
     }
-    m_peersSeen = peers;
+    for (auto* port : m_ports) {
+        if (port->m_port)
+            updateConnections(*port, peers, newPeers);
+    }
+}
+
+void JackClient::updateConnections(JackPort& port, const std::set<std::string>& peers,
+    const std::set<std::string>& newPeers)
+{
+    std::vector<JackPort::Connection> connections;
+    for (auto& other : takeNames(jack_port_get_all_connections(m_client, port.m_port)))
+        connections.push_back({std::move(other), true});
+    const auto isMade = [&connections](const std::string& other) {
+        return std::any_of(connections.begin(), connections.end(), [&](const auto& made) { return made.other == other; });
+    };
+    for (auto& connection : port.m_connections) {
+        if (isMade(connection.other) || isForgotten(connection.takenOff))
+            continue;
+        const bool isThere = peers.contains(connection.other);
+        if (!isThere || newPeers.contains(connection.other))
+            connection.takenOff.reset();
+        else if (std::exchange(connection.isMade, false))
+            connection.takenOff = microsecondsNow();
+        if (isThere && !connection.takenOff)
+            connection.isMade = connect(port, connection.other);
+        connections.push_back(std::move(connection));
+    }
+    port.m_connections = std::move(connections);
 }
 
 void JackClient::registerPort(JackPort& port)
@@ -353,15 +400,17 @@ void JackClient::registerPort(JackPort& port)
         isOutput(port.m_kind) ? JackPortIsOutput : JackPortIsInput, 0);
 }
 
-void JackClient::connect(const JackPort& port, const std::string& other)
+bool JackClient::connect(const JackPort& port, const std::string& other)
 {
     if (!port.m_port)
-        return;
+        return false;
     const char* own = jack_port_name(port.m_port);
-    if (isOutput(port.m_kind))
-        jack_connect(m_client, own, other.c_str());
-    else
-        jack_connect(m_client, other.c_str(), own);
+    const int result = isOutput(port.m_kind) ? jack_connect(m_client, own, other.c_str())
+                                             : jack_connect(m_client, other.c_str(), own);
+    // Ports of a program that has just come can be seen a little before they can be connected.
+    const bool isMade = result == 0 || result == EEXIST;
+    m_isConnectionRefused = m_isConnectionRefused || !isMade;
+    return isMade;
 }
 
 void JackClient::disconnect(const JackPort& port, const std::string& other)
@@ -380,9 +429,11 @@ void JackClient::publishPorts()
     m_playingPorts.publish(std::move(playing));
 }
 
-JackPort::JackPort(JackClient& client, std::string name, JackPortKind kind, std::vector<std::string> connections)
-    : m_client(client), m_name(std::move(name)), m_kind(kind), m_connections(std::move(connections))
+JackPort::JackPort(JackClient& client, std::string name, JackPortKind kind, const std::vector<std::string>& connections)
+    : m_client(client), m_name(std::move(name)), m_kind(kind)
 {
+    for (const auto& other : connections)
+        m_connections.push_back({other});
 }
 
 JackPort::~JackPort() { m_client.remove(*this); }
@@ -390,19 +441,22 @@ JackPort::~JackPort() { m_client.remove(*this); }
 std::vector<std::string> JackPort::connections() const
 {
     std::lock_guard lock(m_client.m_mutex);
-    return m_connections;
+    std::vector<std::string> names;
+    for (const auto& connection : m_connections) {
+        if (!connection.takenOff)
+            names.push_back(connection.other);
+    }
+    return names;
 }
 
 void JackPort::connect(const std::vector<std::string>& others)
 {
     std::lock_guard lock(m_client.m_mutex);
-    const auto before = std::exchange(m_connections, others);
-    if (!m_client.m_client || !m_port)
-        return;
-    for (const auto& other : before) {
-        if (std::find(others.begin(), others.end(), other) == others.end())
-            m_client.disconnect(*this, other);
+    const bool isOnline = m_client.m_client && m_port;
+    for (const auto& connection : std::exchange(m_connections, {})) {
+        if (isOnline && std::find(others.begin(), others.end(), connection.other) == others.end())
+            m_client.disconnect(*this, connection.other);
     }
     for (const auto& other : others)
-        m_client.connect(*this, other);
+        m_connections.push_back({other, isOnline && m_client.connect(*this, other)});
 }

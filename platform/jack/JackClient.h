@@ -17,6 +17,7 @@
 #include <vector>
 
 #include "platform/base/GracePeriod.h"
+#include "platform/base/HandoffQueue.h"
 #include "platform/base/Published.h"
 #include "platform/base/Semaphore.h"
 #include "platform/jack/JackPort.h"
@@ -91,7 +92,7 @@ public:
 
     // `name` is made unique. Never null: without a server the port waits for one.
     std::shared_ptr<JackPort> addPort(const std::string& name, JackPortKind kind,
-        std::vector<std::string> connections = {});
+        const std::vector<std::string>& connections = {});
 
     // Every cycle is a pass of it: see GracePeriod.h.
     GracePeriod& cycles() { return m_cycles; }
@@ -101,16 +102,18 @@ private:
 
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
+    void waitForChanges();
     bool open();
     void close();
     void lookAtPorts();
     void updateConnections();
+    void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     void remove(JackPort& port);
     void process(uint32_t frames);
 
     // With m_mutex.
     void registerPort(JackPort& port);
-    void connect(const JackPort& port, const std::string& other);
+    bool connect(const JackPort& port, const std::string& other);
     void disconnect(const JackPort& port, const std::string& other);
     void publishPorts();
 
@@ -135,8 +138,9 @@ private:
     mutable std::mutex m_mutex;
     _jack_client* m_client = nullptr;
     std::vector<JackPort*> m_ports;
-    std::set<std::string> m_peersSeen;  // the ports that were there when connections were last looked at
+    bool m_isConnectionRefused = false;  // since ports were last looked at
 
+    HandoffQueue<uint32_t> m_newPorts {64};  // by JACK's numbers, since ports were last looked at
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -32,13 +33,21 @@ public:
 
 private:
     friend class JackClient;
-    JackPort(JackClient& client, std::string name, JackPortKind kind, std::vector<std::string> connections);
+    JackPort(JackClient& client, std::string name, JackPortKind kind, const std::vector<std::string>& connections);
+
+    struct Connection {
+        std::string other;
+        bool isMade = false;
+        // When somebody took it off. For a short time it stays remembered, as a port that goes away takes its connections
+        // off first.
+        std::optional<uint64_t> takenOff {};
+    };
 
     JackClient& m_client;
     const std::string m_name;
     const JackPortKind m_kind;
     // The following two are under the client's mutex.
     _jack_port* m_port = nullptr;
-    std::vector<std::string> m_connections;
+    std::vector<Connection> m_connections;
     void* m_buffer = nullptr;  // only in a cycle
 };

@@ -292,7 +292,12 @@ private:
             auto& port = findOrAdd(peer.isSource, name);
             port.isOnline = port.wasOnline = true;
             port.model = model;
-            connect(port, peer.name);
+            auto& link = m_links[static_cast<size_t>(port.number)];
+            link.isNew = !link.port || link.peer != peer.name;
+            link.peer = peer.name;
+            if (!link.port)
+                link.port = port.isSource ? m_jack.addPort("from " + name, JackPortKind::MidiInput)
+                                          : m_jack.addPort("to " + name, JackPortKind::MidiOutput);
         }
         auto sources = std::make_unique<std::vector<Source>>();
         auto destinations = std::make_unique<std::vector<Destination>>(m_ports.size());
@@ -307,6 +312,11 @@ private:
         }
         m_sources.publish(std::move(sources));
         m_destinations.publish(std::move(destinations));
+        // Only now, so that nothing that comes is lost.
+        for (auto& link : m_links) {
+            if (std::exchange(link.isNew, false))
+                link.port->connect({link.peer});
+        }
     }
 
     MidiPort& findOrAdd(bool isSource, const std::string& name)
@@ -322,22 +332,11 @@ private:
             .name = name});
     }
 
-    void connect(const MidiPort& port, const std::string& peer)
-    {
-        auto& link = m_links[static_cast<size_t>(port.number)];
-        if (!link.port) {
-            link.port = port.isSource ? m_jack.addPort("from " + port.name, JackPortKind::MidiInput, {peer})
-                                      : m_jack.addPort("to " + port.name, JackPortKind::MidiOutput, {peer});
-        } else if (link.peer != peer) {
-            link.port->connect({peer});
-        }
-        link.peer = peer;
-    }
-
     // The program's own port that is connected to another.
     struct Link {
         std::shared_ptr<JackPort> port;
         std::string peer;
+        bool isNew = false;  // and not connected yet
     };
 
     JackClient& m_jack;

@@ -78,6 +78,7 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
     server.run("jack_disconnect Corvina:out system:playback_1");
     EXPECT_TRUE(becomes([&] { return output->connections().size() == 1; }));
 
+    sleepMicroseconds(500'000);  // or the server could have taken it off as it died
     for (const bool isKilled : {true, false}) {
         isKilled ? server.kill() : server.stop();
         EXPECT_TRUE(becomes([&] { return !client.isOnline(); }));
@@ -100,11 +101,12 @@ TEST(JackClient, connectsPortsThatComeBack)
     JackClient client("Corvina", server.name());
     const auto port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
     EXPECT_THAT(port->connections(), ElementsAre("metro:440_bpm"));
-    for (int i = 0; i < 2; ++i) {
-        const auto seen = server.run("timeout 1 jack_metro -b 440 -n metro & sleep 0.5; jack_lsp -c Corvina:in; wait");
+    for (int i = 0; i < 3; ++i) {
+        const auto seen = server.run(
+            "timeout -k 1 0.8 jack_metro -b 440 -n metro >/dev/null 2>&1 & sleep 0.5; jack_lsp -c Corvina:in; wait");
         EXPECT_THAT(seen, HasSubstr("metro:440_bpm"));
-        EXPECT_THAT(server.run("jack_lsp -c Corvina:in"), Not(HasSubstr("metro")));
     }
+    EXPECT_THAT(server.run("jack_lsp -c Corvina:in"), Not(HasSubstr("metro")));
 }
 
 TEST(JackClient, waitsForAServer)

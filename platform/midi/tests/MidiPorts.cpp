@@ -67,7 +67,7 @@ TEST(MidiPorts, sendsEveryKindOfMessageByteForByteAndInTime)
         {0xE0, 0x7F, 0x01}, exclusive, {0xF1, 0x12}, {0xF2, 1, 2}, {0xF8}, {0xFA}, {0xFC}, {0xFE}, {0x90, 60, 0}};
 
     std::string dump;
-    std::thread tool([&] { dump = server.run("timeout 2 stdbuf -oL jack_midi_dump -a Monitor"); });
+    std::thread tool([&] { dump = server.run("timeout -k 1 2 stdbuf -oL jack_midi_dump -a Monitor"); });
     const auto port = waitForPort(midi, "Monitor input");
     ASSERT_TRUE(port);
     EXPECT_FALSE(port->isSource);
@@ -98,16 +98,12 @@ TEST(MidiPorts, passesMessagesOnInTheSameCycle)
     const JackServer server;
     JackClient jack("Corvina", server.name());
     MidiPorts midi(jack);
-    std::atomic<int> destination = -1;
-    midi.setReceiver([&](const MidiPacket& packet) { midi.send(destination, packet.bytes, packet.time); });
-    const auto token = midi.listen([&](const std::vector<MidiPort>& ports) {
-        for (const auto& port : ports) {
-            if (port.isOnline && !port.isSource)
-                destination = port.number;
-        }
+    midi.setReceiver([&](const MidiPacket& packet) {
+        const int other = 1 - packet.port;  // the tool has two ports
+        midi.send(other, packet.bytes, packet.time);
     });
     for (const char* size : {"1", "3", "20000"}) {
-        const auto result = server.run(std::string("timeout 10 jack_midi_latency_test -s 64 -m ") + size);
+        const auto result = server.run(std::string("timeout -k 1 10 jack_midi_latency_test -s 64 -m ") + size);
         EXPECT_THAT(result, HasSubstr("Messages received: 64"));
         // One period, as the tool feeds itself. On a busy machine some periods are lost.
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(256 frames\\)"));
@@ -128,7 +124,7 @@ TEST(MidiPorts, portsComeBackToTheirNumbers)
     std::optional<MidiPort> first;
     for (int round = 0; round < 2; ++round) {
         notes = 0;
-        std::thread tool([&] { server.run("timeout 1.2 jack_midiseq Keyboard 2400 0 60 1200"); });
+        std::thread tool([&] { server.run("timeout -k 1 1.2 jack_midiseq Keyboard 2400 0 60 1200"); });
         const auto port = waitForPort(midi, "Keyboard out");
         tool.join();
         ASSERT_TRUE(port);

@@ -1,0 +1,115 @@
+#include "platform/audio/JackDevice.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/audio/JackDevices.h"
+#include "platform/audio/JackStream.h"
+#include "platform/base/Bytes.h"
+
+JackDevice::JackDevice(JackDevices& owner, std::string client) : m_owner(owner), m_client(std::move(client)) {}
+
+void JackDevice::update(JackHardware hardware)
+{
+    JackHardware before;
+    {
+        std::lock_guard lock(m_mutex);
+        before = std::exchange(m_hardware, hardware);
+    }
+    if (hardware.isThere != before.isThere)
+        announce(AudioProperty::Alive);
+    if (hardware.period != before.period)
+        announce(AudioProperty::BlockSizes);
+    for (const auto side : {AudioSide::Output, AudioSide::Input}) {
+        if (hardware.isThere && hardware.of(side).size() != before.of(side).size())
+            announce(AudioProperty::Format, side);
+    }
+    // The server's rate cannot be set back, so streams have to take the new one.
+    if (hardware.rate != before.rate) {
+        announce(AudioProperty::Rate);
+        announce(AudioProperty::Configuration);
+    }
+}
+
+JackHardware JackDevice::hardware() const
+{
+    std::lock_guard lock(m_mutex);
+    return m_hardware;
+}
+
+// "system" would be mistaken for the system's choice.
+std::string JackDevice::name() const { return m_client == "system" ? "JACK" : m_client; }
+
+// The first device that plays and records is what a program falls back to when the one it was set to is missing.
+std::optional<uint32_t> JackDevice::transport() const
+{
+    return hardware().isFirst ? bytes::fourCC("bltn") : bytes::fourCC("jack");
+}
+
+uint32_t JackDevice::clockDomain() const { return bytes::fourCC("jack"); }
+
+std::vector<AudioFormat> JackDevice::formats(AudioSide side) const
+{
+    const auto only = format(side);
+    return only ? std::vector {*only} : std::vector<AudioFormat>();
+}
+
+std::optional<AudioFormat> JackDevice::format(AudioSide side) const
+{
+    const auto now = hardware();
+    if (now.of(side).empty())
+        return {};
+    return AudioFormat {static_cast<double>(now.rate), static_cast<uint32_t>(now.of(side).size())};
+}
+
+std::vector<AudioRange<double>> JackDevice::rates() const
+{
+    const double only = hardware().rate;
+    return {{only, only}};
+}
+
+AudioRange<uint32_t> JackDevice::blockSizes() const
+{
+    const uint32_t only = hardware().period;
+    return {only, only};
+}
+
+bool JackDevice::requestBlockSize(uint32_t frames) { return m_owner.m_jack.requestPeriod(frames); }
+
+std::optional<uint32_t> JackDevice::latency(AudioSide side) const
+{
+    const auto now = hardware();
+    uint32_t longest = 0;
+    for (const auto& port : now.of(side))
+        longest = std::max(longest, port.latency);
+    // JACK counts the period, which is a stream's own block.
+    return longest - std::min(longest, now.period);
+}
+
+std::optional<std::string> JackDevice::channelName(AudioSide side, uint32_t channel) const
+{
+    const auto now = hardware();
+    if (channel >= now.of(side).size() || now.of(side)[channel].prettyName.empty())
+        return {};
+    return now.of(side)[channel].prettyName;
+}
+
+std::unique_ptr<AudioStream> JackDevice::open(AudioStreamSetup setup)
+{
+    return JackStream::open(m_owner, shared_from_this(), std::move(setup));
+}
+
+std::vector<std::vector<std::string>> JackDevice::connections(AudioSide side) const
+{
+    std::lock_guard lock(m_mutex);
+    auto connections = m_connections[static_cast<size_t>(side)];
+    for (size_t i = connections.size(); i < m_hardware.of(side).size(); ++i)
+        connections.push_back({m_hardware.of(side)[i].name});
+    return connections;
+}
+
+void JackDevice::keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections)
+{
+    std::lock_guard lock(m_mutex);
+    m_connections[static_cast<size_t>(side)] = std::move(connections);
+}

@@ -1,0 +1,62 @@
+// One audio device of the JACK server: the hardware ports of one of its clients.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "platform/audio/AudioDevice.h"
+#include "platform/jack/JackClient.h"
+
+class JackDevices;
+
+// What the server tells about a device.
+struct JackHardware {
+    bool isThere = false;
+    bool isFirst = false;  // of those that play and record
+    uint32_t rate = 0;
+    uint32_t period = 0;
+    std::array<std::vector<JackPeer>, 2> ports;  // by AudioSide
+
+    const std::vector<JackPeer>& of(AudioSide side) const { return ports[static_cast<size_t>(side)]; }
+};
+
+class JackDevice : public AudioDevice, public std::enable_shared_from_this<JackDevice> {
+public:
+    JackDevice(JackDevices& owner, std::string client);
+
+    // Takes over what the server tells now, and announces what is different.
+    void update(JackHardware hardware);
+
+    std::string name() const override;
+    std::string uniqueId() const override { return "jack:" + m_client; }
+    std::optional<uint32_t> transport() const override;
+    bool isAlive() const override { return hardware().isThere; }
+    uint32_t clockDomain() const override;
+    std::vector<AudioFormat> formats(AudioSide side) const override;
+    std::optional<AudioFormat> format(AudioSide side) const override;
+    bool setFormat(AudioSide side, const AudioFormat& wanted) override { return format(side) == wanted; }
+    std::vector<AudioRange<double>> rates() const override;
+    std::optional<double> rate() const override { return hardware().rate; }
+    bool setRate(double wanted) override { return rate() == wanted; }
+    AudioRange<uint32_t> blockSizes() const override;
+    bool requestBlockSize(uint32_t frames) override;
+    std::optional<uint32_t> latency(AudioSide side) const override;
+    std::optional<std::string> channelName(AudioSide side, uint32_t channel) const override;
+    std::unique_ptr<AudioStream> open(AudioStreamSetup setup) override;
+
+    JackHardware hardware() const;
+
+    // What was connected to the ports of the last stream on this side, for the next one.
+    std::vector<std::vector<std::string>> connections(AudioSide side) const;
+    void keepConnections(AudioSide side, std::vector<std::vector<std::string>> connections);
+
+private:
+    JackDevices& m_owner;
+    const std::string m_client;
+    mutable std::mutex m_mutex;
+    JackHardware m_hardware;
+    std::array<std::vector<std::vector<std::string>>, 2> m_connections;
+};

@@ -1,0 +1,101 @@
+#include "platform/audio/JackDevices.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/audio/JackDevice.h"
+#include "platform/audio/JackStream.h"
+
+namespace {
+
+// PipeWire lets programs listen to what others play, on ports that look like hardware inputs.
+bool isMonitor(const JackPeer& peer) { return peer.name.find(":monitor_") != std::string::npos; }
+
+}  // namespace
+
+JackDevices::JackDevices(JackClient& jack, std::function<void(const List&)> changed)
+    : m_jack(jack), m_changed(std::move(changed))
+{
+    m_jack.add(*this);
+}
+
+JackDevices::~JackDevices() { m_jack.remove(*this); }
+
+void JackDevices::play(const JackCycle& cycle)
+{
+    if (const auto* streams = m_playing.get()) {
+        for (auto* stream : *streams)
+            stream->play(cycle);
+    }
+}
+
+void JackDevices::serverComes()
+{
+    std::lock_guard lock(m_mutex);
+    for (auto* stream : m_streams)
+        stream->updateClock(true);
+}
+
+void JackDevices::serverIsGone()
+{
+    List played;
+    {
+        std::lock_guard lock(m_mutex);
+        for (auto* stream : m_streams)
+            stream->updateClock(false);
+        for (const auto& [client, device] : m_known) {
+            const auto isOnDevice = [&](const JackStream* stream) { return &stream->device() == device.get(); };
+            if (std::any_of(m_streams.begin(), m_streams.end(), isOnDevice))
+                played.push_back(device);
+        }
+    }
+    for (const auto& [client, device] : m_known) {
+        auto hardware = device->hardware();
+        hardware.isThere = false;
+        device->update(std::move(hardware));
+    }
+    m_changed(played);
+}
+
+void JackDevices::portsChanged()
+{
+    std::vector<std::string> clients;  // in the server's order, which begins with the preferred one
+    std::map<std::string, JackHardware> hardware;
+    for (auto& peer : m_jack.peers()) {
+        if (!peer.isAudio || !peer.isPhysical || isMonitor(peer))
+            continue;
+        const auto client = peer.name.substr(0, peer.name.find(':'));
+        auto& found = hardware[client];
+        if (!std::exchange(found.isThere, true))
+            clients.push_back(client);
+        const auto side = peer.isSource ? AudioSide::Input : AudioSide::Output;
+        found.ports[static_cast<size_t>(side)].push_back(std::move(peer));
+    }
+    const auto isDuplex = [&hardware](const std::string& client) {
+        return !hardware[client].of(AudioSide::Input).empty() && !hardware[client].of(AudioSide::Output).empty();
+    };
+    const auto first = std::find_if(clients.begin(), clients.end(), isDuplex);
+    if (first != clients.end())
+        hardware[*first].isFirst = true;
+
+    List present;
+    for (const auto& client : clients) {
+        auto& device = m_known[client];
+        if (!device)
+            device = std::make_shared<JackDevice>(*this, client);
+        present.push_back(device);
+    }
+    for (const auto& [client, device] : m_known) {
+        auto now = hardware.contains(client) ? hardware[client] : device->hardware();
+        now.isThere = hardware.contains(client);
+        now.rate = m_jack.rate();
+        now.period = m_jack.period();
+        device->update(std::move(now));
+    }
+    m_changed(present);
+}
+
+void JackDevices::publishStreams()
+{
+    m_playing.publish(std::make_unique<const std::vector<JackStream*>>(m_streams));
+}

@@ -1,0 +1,147 @@
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
+#include "platform/audio/tests/Tone.h"
+#include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
+#include "platform/jack/JackClient.h"
+#include "platform/testing/JackServer.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+// Records what arrives at the first output's port, with a tool of JACK's own.
+Sound record(const JackServer& server)
+{
+    const TemporaryFolder folder;
+    const auto file = folder.path() / "recorded.wav";
+    server.run("timeout -k 1 5 jack_rec -f " + file.string() + " -d 1 -b 16 'Corvina:out 1'");
+    return measureSound(file);
+}
+
+struct Playing {
+    explicit Playing(const JackServer& server, uint32_t frames = 256)
+        : jack("Corvina", server.name()), devices(&jack), device(devices.defaultDevice(AudioSide::Output))
+    {
+        stream = device->open({.hasInputs = true, .hasOutputs = true, .frames = frames, .procedure = std::ref(tone)});
+    }
+
+    JackClient jack;
+    AudioDevices devices;
+    std::shared_ptr<AudioDevice> device;
+    Tone tone;
+    std::unique_ptr<AudioStream> stream;
+};
+
+}  // namespace
+
+TEST(JackDevice, tellsWhatTheServerKnows)
+{
+    const JackServer server(48000, 256);
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    const auto device = devices.defaultDevice(AudioSide::Output);
+    ASSERT_NE(device.get(), &devices.nullDevice());
+    EXPECT_EQ(devices.defaultDevice(AudioSide::Input), device);
+    EXPECT_EQ(devices.find(device->id()), device);
+    EXPECT_EQ(devices.findUniqueId("jack:system"), device);
+    EXPECT_EQ(device->name(), "JACK");
+    EXPECT_EQ(device->transport(), bytes::fourCC("bltn"));
+    EXPECT_THAT(device->formats(AudioSide::Output), ElementsAre(AudioFormat {48000, 2}));
+    EXPECT_EQ(device->blockSizes(), (AudioRange<uint32_t> {256, 256}));
+    EXPECT_FALSE(device->setRate(44100));
+    EXPECT_FALSE(device->volume(AudioSide::Output, 0));
+}
+
+TEST(JackDevice, playsATone)
+{
+    const JackServer server;
+    Playing playing(server);
+    ASSERT_TRUE(playing.stream && playing.stream->start());
+    const auto sound = record(server);
+    EXPECT_NEAR(sound.frequency, 440, 5);
+    EXPECT_NEAR(sound.peak, 0.5, 0.01);
+    EXPECT_EQ(playing.tone.dirtyOutputs, 0);
+
+    playing.stream->stop();
+    const auto position = playing.tone.position;
+    EXPECT_EQ(record(server).peak, 0) << "no old buffer is played on";
+    EXPECT_EQ(playing.tone.position, position);
+    EXPECT_THAT(server.run("jack_lsp -c 'Corvina:out 2'"), HasSubstr("system:playback_2")) << "still connected";
+}
+
+TEST(JackDevice, soundsAgainWhenTheServerIsBack)
+{
+    JackServer server;
+    Playing playing(server);
+    ASSERT_TRUE(playing.stream->start());
+    server.run("jack_disconnect 'Corvina:out 2' system:playback_2");
+    sleepMicroseconds(500'000);
+    server.kill();
+    sleepMicroseconds(300'000);
+    const auto position = playing.tone.position;
+    sleepMicroseconds(300'000);
+    EXPECT_GT(playing.tone.position, position) << "a clock calls the procedure meanwhile";
+    EXPECT_FALSE(playing.device->isAlive());
+    EXPECT_THAT(playing.devices.devices(), Contains(playing.device));
+
+    server.start();
+    const uint64_t start = microsecondsNow();
+    while (server.run("jack_lsp -c 'Corvina:out 1'").find("system:playback_1") == std::string::npos
+        && microsecondsNow() < start + 2'000'000)
+        sleepMicroseconds(10'000);
+    EXPECT_LT(microsecondsNow() - start, 2'000'000);
+    const auto sound = record(server);
+    EXPECT_NEAR(sound.frequency, 440, 5);
+    EXPECT_NEAR(sound.peak, 0.5, 0.01);
+    EXPECT_THAT(server.run("jack_lsp -c 'Corvina:out 2'"), Not(HasSubstr("system:playback_2")));
+}
+
+TEST(JackDevice, keepsItsBlocksWhenThePeriodChanges)
+{
+    const JackServer server(48000, 256);
+    Playing playing(server, 256);
+    std::atomic<int> changes = 0;
+    const auto token = playing.devices.listen(
+        [&](const AudioEvent& event) { changes += event.property == AudioProperty::BlockSizes; });
+    ASSERT_TRUE(playing.stream->start());
+    for (const uint32_t period : {64, 1024}) {
+        server.run("jack_bufsize " + std::to_string(period));
+        sleepMicroseconds(200'000);
+        EXPECT_EQ(playing.device->blockSizes().minimum, period);
+        const auto sound = record(server);
+        EXPECT_NEAR(sound.frequency, 440, 5);
+        EXPECT_NEAR(sound.peak, 0.5, 0.01);
+    }
+    EXPECT_EQ(changes, 2);
+}
+
+TEST(JackDevice, aServerThatComesLaterIsAnnounced)
+{
+    JackServer server;
+    server.stop();
+    JackClient jack("Corvina", server.name());
+    AudioDevices devices(&jack);
+    EXPECT_EQ(devices.defaultDevice(AudioSide::Output).get(), &devices.nullDevice());
+    std::atomic<int> lists = 0, outputs = 0;
+    const auto token = devices.listen([&](const AudioEvent& event) {
+        lists += event.property == AudioProperty::Devices;
+        outputs += event.property == AudioProperty::DefaultOutput;
+    });
+    server.start();
+    for (int i = 0; i < 300 && outputs == 0; ++i)
+        sleepMicroseconds(10'000);
+    EXPECT_EQ(lists, 1);
+    EXPECT_EQ(outputs, 1);
+    EXPECT_EQ(devices.defaultDevice(AudioSide::Output)->name(), "JACK");
+}
