@@ -44,8 +44,10 @@ void Reblocker::play(std::span<const float* const> inputs, std::span<float* cons
 void Reblocker::playDirectly(std::span<const float* const> inputs, std::span<float* const> outputs, uint32_t frames)
 {
     for (uint32_t done = 0; done < frames; done += m_frames) {
-        std::transform(inputs.begin(), inputs.end(), m_blockInputs.begin(), [done](auto* in) { return in + done; });
-        std::transform(outputs.begin(), outputs.end(), m_blockOutputs.begin(), [done](auto* out) { return out + done; });
+        for (size_t i = 0; i < inputs.size(); ++i)
+            m_blockInputs[i] = inputs[i] + done;
+        for (size_t i = 0; i < outputs.size(); ++i)
+            m_blockOutputs[i] = outputs[i] + done;
         m_procedure({m_frames, m_blockInputs, m_blockOutputs});
     }
 }

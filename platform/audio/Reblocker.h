@@ -1,5 +1,5 @@
-// Calls a procedure with blocks of one size, whatever sizes the audio arrives in. When these are multiples of the block it
-// works on the caller's own buffers and adds no delay; otherwise it adds the shortest delay that never runs dry.
+// Calls a procedure with blocks of one size, whatever sizes the audio arrives in. When these are multiples of the block
+// it works on the caller's own buffers and adds no delay; otherwise it adds the shortest delay that never runs dry.
 #pragma once
 
 #include <cstdint>

@@ -20,8 +20,8 @@
 namespace {
 
 constexpr uint64_t retryInterval = 250'000;
-// Changes come in bursts. This long nothing has to happen before they are looked at, but they wait no more than ten times
-// as long.
+// Changes come in bursts. This long nothing has to happen before they are looked at, but they wait no more than ten
+// times as long.
 constexpr uint64_t settlingTime = 50'000;
 
 constexpr size_t longestPortName = 200;  // leaves room for the client's name
@@ -376,7 +376,7 @@ void JackClient::updateConnections(JackPort& port, const std::set<std::string>& 
     for (auto& other : takeNames(jack_port_get_all_connections(m_client, port.m_port)))
         connections.push_back({std::move(other), true});
     const auto isMade = [&connections](const std::string& other) {
-        return std::any_of(connections.begin(), connections.end(), [&](const auto& made) { return made.other == other; });
+        return std::any_of(connections.begin(), connections.end(), [&](const auto& one) { return one.other == other; });
     };
     for (auto& connection : port.m_connections) {
         if (isMade(connection.other) || isForgotten(connection.takenOff))

@@ -1,8 +1,8 @@
 // The program's one client of the JACK server, which serves audio and MIDI together: with two, MIDI could come a whole
 // period late. It finds the server by itself, also one that starts later or starts anew, and never starts one.
 //
-// Its parts take turns in each cycle: first all hear, then all play, then all send. Unless said otherwise, operations are
-// called from any thread but those that play.
+// Its parts take turns in each cycle: first all hear, then all play, then all send. Unless said otherwise, operations
+// are called from any thread but those that play.
 #pragma once
 
 #include <algorithm>
@@ -68,7 +68,8 @@ struct JackPeer {
 
 class JackClient {
 public:
-    // Takes the server that is there when the constructor runs, before it returns. An empty `server` is the default one.
+    // Takes the server that is there when the constructor runs, before it returns. An empty `server` is the default
+    // one.
     explicit JackClient(std::string name = "Corvina", std::string server = {});
     // All parts and ports are gone by then.
     ~JackClient();

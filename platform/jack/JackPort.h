@@ -1,6 +1,6 @@
-// A port of the program on the JACK server. It outlives the server: when that dies and comes back, so does the port, with
-// what was connected to it. A connection that ends because the other port went away is made again when it returns; one
-// that somebody takes off stays off.
+// A port of the program on the JACK server. It outlives the server: when that dies and comes back, so does the port,
+// with what was connected to it. A connection that ends because the other port went away is made again when it returns;
+// one that somebody takes off stays off.
 #pragma once
 
 #include <cstdint>
@@ -38,8 +38,8 @@ private:
     struct Connection {
         std::string other;
         bool isMade = false;
-        // When somebody took it off. For a short time it stays remembered, as a port that goes away takes its connections
-        // off first.
+        // When somebody took it off. For a short time it stays remembered, as a port that goes away takes its
+        // connections off first.
         std::optional<uint64_t> takenOff {};
     };
 

@@ -63,8 +63,12 @@ void JackServer::start()
     const int error = posix_spawnp(&m_process, arguments[0], &actions, nullptr,
         const_cast<char* const*>(arguments.data()), environ);
     posix_spawn_file_actions_destroy(&actions);
-    if (error != 0 || run("jack_wait -w -t 10").find("available") == std::string::npos)
-        throw std::runtime_error("jackd does not start");
+    for (int i = 0; error == 0 && i < 300; ++i) {
+        if (run("jack_wait -c").find("not running") == std::string::npos)
+            return;
+        sleepMicroseconds(30'000);
+    }
+    throw std::runtime_error("jackd does not start");
 }
 
 void JackServer::stop() { end(SIGTERM); }

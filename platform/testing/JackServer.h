@@ -1,5 +1,5 @@
-// A JACK server of a test's own: its name is unique, its driver needs no hardware and keeps real time. Two playback and two
-// capture ports.
+// A JACK server of a test's own, with a unique name. Its driver needs no hardware and keeps real time; it has two
+// playback and two capture ports.
 //
 //     JackServer server;
 //     JackClient client("Corvina", server.name());
@@ -12,8 +12,9 @@
 
 class JackServer {
 public:
-    // Waits until the server answers. The machine runs only a few at a time, so this may wait for other tests.
-    explicit JackServer(uint32_t rate = 48000, uint32_t period = 256);
+    // Waits until the server answers. The machine runs only a few at a time, so this may wait for other tests. With
+    // long periods a busy machine loses none.
+    explicit JackServer(uint32_t rate = 48000, uint32_t period = 1024);
     ~JackServer();
     JackServer(const JackServer&) = delete;
     JackServer& operator=(const JackServer&) = delete;

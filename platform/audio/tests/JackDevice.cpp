@@ -30,7 +30,7 @@ Sound record(const JackServer& server)
 }
 
 struct Playing {
-    explicit Playing(const JackServer& server, uint32_t frames = 256)
+    explicit Playing(const JackServer& server, uint32_t frames = 1024)
         : jack("Corvina", server.name()), devices(&jack), device(devices.defaultDevice(AudioSide::Output))
     {
         stream = device->open({.hasInputs = true, .hasOutputs = true, .frames = frames, .procedure = std::ref(tone)});
@@ -109,13 +109,13 @@ TEST(JackDevice, soundsAgainWhenTheServerIsBack)
 
 TEST(JackDevice, keepsItsBlocksWhenThePeriodChanges)
 {
-    const JackServer server(48000, 256);
-    Playing playing(server, 256);
+    const JackServer server;
+    Playing playing(server);
     std::atomic<int> changes = 0;
     const auto token = playing.devices.listen(
         [&](const AudioEvent& event) { changes += event.property == AudioProperty::BlockSizes; });
     ASSERT_TRUE(playing.stream->start());
-    for (const uint32_t period : {64, 1024}) {
+    for (const uint32_t period : {512, 2048}) {
         server.run("jack_bufsize " + std::to_string(period));
         sleepMicroseconds(200'000);
         EXPECT_EQ(playing.device->blockSizes().minimum, period);

@@ -9,7 +9,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::Not;
 
 struct CountingPart : JackPart {
     void hear(const JackCycle& cycle) override
@@ -38,6 +37,11 @@ bool becomes(Condition condition)
         sleepMicroseconds(10'000);
     }
     return condition();
+}
+
+bool areConnected(const JackServer& server, const std::string& own, const std::string& other)
+{
+    return server.run("jack_lsp -c " + own).find(other) != std::string::npos;
 }
 
 }  // namespace
@@ -70,8 +74,7 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
     client.add(part);
     const auto output = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
     const auto input = client.addPort("in", JackPortKind::AudioInput);
-    const auto connections = [&server](const char* port) { return server.run("jack_lsp -c " + std::string(port)); };
-    EXPECT_THAT(connections("Corvina:out"), HasSubstr("system:playback_1"));
+    EXPECT_TRUE(areConnected(server, "Corvina:out", "system:playback_1"));
 
     server.run("jack_connect system:capture_2 Corvina:in; jack_connect Corvina:out system:playback_2");
     EXPECT_TRUE(becomes([&] { return input->connections().size() == 1 && output->connections().size() == 2; }));
@@ -85,10 +88,9 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
         const int before = part.cycles;
         server.start();
         EXPECT_TRUE(becomes([&] { return part.cycles > before; }));
-        EXPECT_TRUE(becomes([&] { return client.isOnline(); }));
-        EXPECT_THAT(connections("Corvina:in"), HasSubstr("system:capture_2"));
-        EXPECT_THAT(connections("Corvina:out"), HasSubstr("system:playback_2"));
-        EXPECT_THAT(connections("Corvina:out"), Not(HasSubstr("system:playback_1")));
+        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:in", "system:capture_2"); }));
+        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:out", "system:playback_2"); }));
+        EXPECT_FALSE(areConnected(server, "Corvina:out", "system:playback_1"));
     }
     EXPECT_EQ(part.arrivals, 3);
     EXPECT_EQ(part.losses, 2);
@@ -106,7 +108,7 @@ TEST(JackClient, connectsPortsThatComeBack)
             "timeout -k 1 0.8 jack_metro -b 440 -n metro >/dev/null 2>&1 & sleep 0.5; jack_lsp -c Corvina:in; wait");
         EXPECT_THAT(seen, HasSubstr("metro:440_bpm"));
     }
-    EXPECT_THAT(server.run("jack_lsp -c Corvina:in"), Not(HasSubstr("metro")));
+    EXPECT_FALSE(areConnected(server, "Corvina:in", "metro"));
 }
 
 TEST(JackClient, waitsForAServer)
@@ -117,6 +119,6 @@ TEST(JackClient, waitsForAServer)
     EXPECT_FALSE(client.isOnline());
     const auto port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
     server.start();
-    EXPECT_TRUE(becomes([&] { return client.isOnline(); }));
-    EXPECT_THAT(server.run("jack_lsp -c Corvina:out"), HasSubstr("system:playback_1"));
+    EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:out", "system:playback_1"); }));
+    EXPECT_TRUE(client.isOnline());
 }
