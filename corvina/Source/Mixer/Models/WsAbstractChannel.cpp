@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/UI/WsIdentity.h"
 #include "platform/model/Coder.h"
 #include "platform/model/NotificationCenter.h"
@@ -194,6 +195,7 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     coder.encodeIntForKey(controllerTransformIn(), "controllerTransformIn");
     coder.encodeIntForKey(controllerTransformOut(), "controllerTransformOut");
     coder.encodeObjectForKey(graphToList(m_transformGraph), "transformGraphControlPoints");
+    coder.encodeObjectForKey(WsMIDIPortToDictionary(MIDIOutputPort()), "MIDIOutputPort");
     coder.encodeIntForKey(MIDIOutputChannel(), "MIDIOutputChannel");
 }
 
@@ -221,6 +223,8 @@ std::shared_ptr<Object> WsAbstractChannel::initWithCoder(Coder& coder)
     setControllerTransformIn(coder.decodeIntForKey("controllerTransformIn"));
     setControllerTransformOut(coder.decodeIntForKey("controllerTransformOut"));
     setTransformGraphControlPoints(graphFromList(coder.decodeObjectForKey("transformGraphControlPoints")));
+    if (const auto port = coder.decodeObjectForKey("MIDIOutputPort").toMap(); !port.isEmpty())
+        setMIDIOutputPort(WsMIDIPortFromDictionary(port));
     setMIDIOutputChannel(coder.decodeIntForKey("MIDIOutputChannel"));
     return shared_from_this();
 }

@@ -1,0 +1,49 @@
+// Names MIDI channels, and makes the menus in which users choose one. A channel is a number from 1 to 16, 0 for all of
+// them, or -1 for none; in menus it is the item's tag. Main thread only.
+//
+//     popUp->setMenu(WsMIDISourceController::makeMIDIInputChannelMenuForPort(port, setChannel));
+//     WsMIDISourceController::updateMIDIChannelForPopUpSelectedTag(*popUp, channel);
+#pragma once
+
+#include <QCoreApplication>
+#include <memory>
+
+#include "corvina/Source/UI/MenuItems.h"
+#include "corvina/Source/UI/WsRadioMenu.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class WsPopUpButton;
+
+class WsMIDISourceController {
+    Q_DECLARE_TR_FUNCTIONS(WsMIDISourceController)
+
+public:
+    // The port's own name of the channel when it has one, else "Channel 7" or, where the text must be short, "Chan 12".
+    static QString nameForMIDIChannelAbbreviatePort(int channel, bool abbreviated, WsMIDIPortReference port);
+
+    // Channels 1 to 16.
+    static std::unique_ptr<WsRadioMenu> makeMIDIOutputChannelMenuForPort(
+        WsMIDIPortReference port, const MenuAction& action)
+    {
+        return menuFromChannel(1, port, action);
+    }
+    // All channels, then 1 to 16.
+    static std::unique_ptr<WsRadioMenu> makeMIDIInputChannelMenuForPort(
+        WsMIDIPortReference port, const MenuAction& action)
+    {
+        return menuFromChannel(0, port, action);
+    }
+    // Unassigned, all channels, then 1 to 16.
+    static std::unique_ptr<WsRadioMenu> makeMIDIAssignmentChannelMenuForPort(
+        WsMIDIPortReference port, const MenuAction& action)
+    {
+        return menuFromChannel(-1, port, action);
+    }
+
+    // Selects the channel in a button with one of these menus, or channel 1 when the menu does not have it.
+    static void updateMIDIChannelForPopUpSelectedTag(WsPopUpButton& popUp, int tag);
+
+private:
+    static std::unique_ptr<WsRadioMenu> menuFromChannel(
+        int first, WsMIDIPortReference port, const MenuAction& action);
+};
