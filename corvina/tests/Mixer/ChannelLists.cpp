@@ -124,6 +124,8 @@ TEST_F(ChannelLists, aListReadsBackFromTheConcertsFolder)
     piano->setColor(QColor(10, 20, 30));
     piano->setShouldFilterSustain(true);
     piano->setControllerTransformOut(74);
+    piano->setMIDIOutputPort(WsMIDIPortReference::all());
+    piano->setMIDIOutputChannel(5);
     piano->setTransformGraphControlPoints({ { 0, 1 }, { 1, 0 } });
     auto& layer = *piano->keyboardLayer();
     layer.setNoteRange({ 60, 12 });
@@ -151,8 +153,9 @@ TEST_F(ChannelLists, aListReadsBackFromTheConcertsFolder)
     EXPECT_TRUE(read->channelID()->isEqual(*piano->channelID()));
     EXPECT_EQ(read->UUID(), piano->UUID());
     for (const auto* key : { "name", "color", "shouldFilterSustain", "controllerTransformOut",
-             "transformGraphControlPoints", "keyboardLayer.lowNote", "keyboardLayer.highNote",
-             "keyboardLayer.transposition", "keyboardLayer.velocityResponseGraph", "keyboardLayer.name" })
+             "transformGraphControlPoints", "MIDIOutputPort", "MIDIOutputChannel", "keyboardLayer.name",
+             "keyboardLayer.lowNote", "keyboardLayer.highNote", "keyboardLayer.transposition",
+             "keyboardLayer.velocityResponseGraph" })
         EXPECT_EQ(read->valueForPath(key), piano->valueForPath(key)) << key;
     EXPECT_EQ(read->channelEngine()->transformGraphData().size(), 128U);
     EXPECT_EQ(read->keyboardLayer()->multitimbralSettings(), layer.multitimbralSettings());

@@ -146,6 +146,8 @@ public:
     void setMIDIOutputPort(WsMIDIPortReference port);
     int MIDIOutputChannel() const { return m_channelEngine->MIDIOutputChannel; }
     void setMIDIOutputChannel(int channel);
+    // The ports have changed, and with them what the user sees of this one.
+    void updateMIDIOutputs() { post("Channel Did Update MIDI Output Notification"); }
 
     // What the strip is connected to. Without a strip there is nothing, and the setters do nothing.
     virtual std::optional<WsChannelRoute> getInputIndex() const { return std::nullopt; }
