@@ -3,8 +3,13 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
-#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
@@ -31,6 +36,17 @@ void registerClasses()
     registerClass<WsChannelID>("WsChannelID");
     registerClass<WsKeyboardLayer>("WsKeyboardLayer");
     registerClass<WsAbstractChannel>("WsAbstractChannel");
+
+    registerClass<WsMapping>("WsMapping");
+    registerClass<WsSameAsInputMIDIParameterMapping, WsMapping>("WsSameAsInputMIDIParameterMapping");
+    registerClass<WsParameterMapping, WsMapping>("WsParameterMapping");
+    registerClass<WsMIDIParameterMapping, WsParameterMapping>("WsMIDIParameterMapping");
+    registerClass<WsKeyboardParameterMapping, WsMIDIParameterMapping>("WsKeyboardParameterMapping");
+    registerClass<WsNoParameterMapping, WsMIDIParameterMapping>("WsNoParameterMapping");
+    registerClass<WsPassThroughParameterMapping, WsMIDIParameterMapping>("WsPassThroughParameterMapping");
+    registerClass<WsAutoAssociateParameterMapping, WsPassThroughParameterMapping>("WsAutoAssociateParameterMapping");
+    registerClass<WsTranslatingMIDIParameterMapping, WsMIDIParameterMapping>("WsTranslatingMIDIParameterMapping");
+
     registerValueClass<WsController>("WsController");
     registerValueClass<WsGraphPoint>("WsGraphPoint");
     registerValueClass<WsMutableController>("WsMutableController");

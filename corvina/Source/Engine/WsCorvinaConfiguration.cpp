@@ -20,3 +20,16 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
         m_tempo = node->tempo();
     m_timeSignature = node->timeSignature();
 }
+
+int32_t WsCorvinaConfiguration::getTransposeOffsetForKeyboardIndex(int32_t index) const
+{
+    const auto place = static_cast<size_t>(index);
+    return place < m_transposeOffsets.size() ? m_transposeOffsets[place].load() : 0;
+}
+
+void WsCorvinaConfiguration::setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index)
+{
+    const auto place = static_cast<size_t>(index);
+    if (place < m_transposeOffsets.size())
+        m_transposeOffsets[place] = offset;
+}

@@ -1,7 +1,9 @@
 // What the engine plays with just now. The process thread brings it up to date; other threads read it.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <cstdint>
 #include <mutex>
 
 #include "corvina/Source/Engine/WsTimeSignature.h"
@@ -28,6 +30,10 @@ public:
     // The next update sets the tempo that the current node asks for. Other updates leave the tempo alone.
     void setDidSetNewTempo(bool didSet) { m_didSetNewTempo = didSet; }
 
+    // By how many semitones the keyboard of that number is transposed just now. Also on threads that play.
+    int32_t getTransposeOffsetForKeyboardIndex(int32_t index) const;
+    void setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index);
+
     // Takes over what the current node says. On the process thread.
     void update(UpdateMode mode);
 
@@ -37,4 +43,5 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
+    std::array<std::atomic<int32_t>, 64> m_transposeOffsets {};  // more keyboards than that are not transposed
 };

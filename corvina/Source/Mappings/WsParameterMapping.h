@@ -31,6 +31,10 @@ public:
     virtual int32_t midiStatus() const = 0;
     virtual int32_t slot() const { return -1; }
 
+    // The message that leaves, with its last value, when the target is one; else none, and none can be set.
+    virtual std::optional<WsController> controller() const { return {}; }
+    virtual void setController(const std::optional<WsController>& /*controller*/) {}
+
     // The target's value and its limits.
     virtual int32_t longValue() const { return 0; }
     virtual int32_t defaultLongValue() const { return longValue(); }

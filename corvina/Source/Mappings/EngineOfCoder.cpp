@@ -1,0 +1,9 @@
+#include "corvina/Source/Mappings/EngineOfCoder.h"
+
+#include "platform/model/Coder.h"
+
+std::shared_ptr<WsCorvinaEngine> engineOfCoder(const Coder& coder)
+{
+    const auto* source = dynamic_cast<const WsEngineSource*>(coder.delegate());
+    return source ? source->corvinaEngine() : nullptr;
+}

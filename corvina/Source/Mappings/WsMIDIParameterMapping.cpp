@@ -1,0 +1,124 @@
+#include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
+
+#include <typeinfo>
+
+#include "platform/model/Coder.h"
+
+namespace {
+
+std::optional<WsController> withValue(std::optional<WsController> controller, int32_t value)
+{
+    if (controller)
+        controller->setValue(value);
+    return controller;
+}
+
+}  // namespace
+
+WsMIDIParameterMapping::WsMIDIParameterMapping(const WsMIDIParameterMapping& other)
+    : WsParameterMapping(other), m_controller(withValue(other.controller(), -1))
+{
+}
+
+void WsMIDIParameterMapping::init()
+{
+    WsParameterMapping::init();
+    setController(withValue(m_controller, -1));
+}
+
+std::optional<WsController> WsMIDIParameterMapping::controller() const
+{
+    const std::lock_guard lock(m_valueLock);
+    return m_controller;
+}
+
+void WsMIDIParameterMapping::setController(const std::optional<WsController>& controller)
+{
+    const std::lock_guard lock(m_valueLock);
+    m_controller = controller;
+}
+
+int32_t WsMIDIParameterMapping::midiStatus() const
+{
+    const auto message = controller();
+    return message ? message->midiStatus() : 0;
+}
+
+int32_t WsMIDIParameterMapping::longValue() const
+{
+    const auto message = controller();
+    return message ? message->value() : 0;
+}
+
+int32_t WsMIDIParameterMapping::defaultLongValue() const
+{
+    const auto message = controller();
+    return message ? message->defaultValue() : 0;
+}
+
+int32_t WsMIDIParameterMapping::minLongValue() const
+{
+    const auto message = controller();
+    return message ? message->minValue() : 0;
+}
+
+int32_t WsMIDIParameterMapping::maxLongValue() const
+{
+    const auto message = controller();
+    return message ? message->maxValue() : 127;
+}
+
+uint32_t WsMIDIParameterMapping::controlFlags() const
+{
+    const auto message = controller();
+    return message && message->autoCenters() ? 0x4000 : 0;
+}
+
+bool WsMIDIParameterMapping::isNoteMapping() const
+{
+    const auto message = controller();
+    return message && message->type() == WsController::Note;
+}
+
+QString WsMIDIParameterMapping::stringForLongValue(int32_t value) const
+{
+    const auto message = controller();
+    return message ? message->stringValueForLongValue(value) : QString();
+}
+
+QString WsMIDIParameterMapping::stringValue() const
+{
+    const auto message = controller();
+    return message ? message->displayValue() : QString();
+}
+
+QString WsMIDIParameterMapping::name() const
+{
+    const auto message = controller();
+    return message ? message->controllerName() : QString();
+}
+
+QString WsMIDIParameterMapping::description() const
+{
+    const auto message = controller();
+    return WsParameterMapping::description() + " / " + (message ? message->description() : QString());
+}
+
+bool WsMIDIParameterMapping::isEqual(const Object& other) const
+{
+    return typeid(*this) == typeid(other)
+        && controller() == static_cast<const WsMIDIParameterMapping&>(other).controller();
+}
+
+void WsMIDIParameterMapping::encodeWithCoder(Coder& coder) const
+{
+    const auto message = WsMIDIParameterMapping::controller();
+    coder.encodeObjectForKey(message ? QVariant::fromValue(*message) : QVariant(), "Controller");
+    WsParameterMapping::encodeWithCoder(coder);
+}
+
+std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
+{
+    setController(withValue(controllerIn(coder.decodeObjectForKey("Controller")), 0));
+    return WsParameterMapping::initWithCoder(coder);
+}

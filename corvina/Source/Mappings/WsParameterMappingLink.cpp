@@ -1,0 +1,22 @@
+#include "corvina/Source/Mappings/WsParameterMappingLink.h"
+
+#include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/UI/WsColorSource.h"
+
+WsParameterMappingLink::WsParameterMappingLink(const std::shared_ptr<WsNodeEngine>& node,
+    const std::shared_ptr<WsMapping>& mapping, const Key& identity, uint32_t group, uint32_t subIndex)
+    : m_mapping(mapping), m_pluginIdentity(identity), m_nodeEngine(node), m_group(group), m_subIndex(subIndex)
+{
+}
+
+QColor WsParameterMappingLink::objectColor() const
+{
+    const auto color = m_nodeEngine->dictForIdentity(m_pluginIdentity)->effectiveObjectForKey("objectColor");
+    return color.isValid() ? color.value<QColor>() : WsColorSource::defaultColorForType(0);
+}
+
+QString WsParameterMappingLink::customLabel() const
+{
+    return m_nodeEngine->dictForIdentity(m_pluginIdentity)->effectiveObjectForKey("customLabel").toString();
+}

@@ -1,0 +1,26 @@
+// Mappings of screen controls whose messages go on to the instruments, as though there were no screen control.
+#pragma once
+
+#include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
+
+class WsPassThroughParameterMapping : public WsMIDIParameterMapping {
+public:
+    WsPassThroughParameterMapping() = default;
+    explicit WsPassThroughParameterMapping(const WsController& controller) : WsMIDIParameterMapping(controller) {}
+
+    Kind kind() const override { return Kind::PassThrough; }
+    std::shared_ptr<WsMapping> copy() override { return construct<WsPassThroughParameterMapping>(*this); }
+};
+
+// The one that the program chooses when a controller is assigned. It stands for the controller's number at any port.
+class WsAutoAssociateParameterMapping : public WsPassThroughParameterMapping {
+public:
+    using WsPassThroughParameterMapping::WsPassThroughParameterMapping;
+
+    Kind kind() const override { return Kind::AutoAssociate; }
+    void setInputController(const std::optional<WsController>& controller) override;
+    void setController(const std::optional<WsController>& controller) override;
+
+    std::shared_ptr<WsMapping> copy() override { return construct<WsAutoAssociateParameterMapping>(*this); }
+    bool isEqual(const Object& other) const override;
+};

@@ -1,0 +1,41 @@
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/UI/WsTypeAdditions.h"
+
+std::shared_ptr<WsTranslatingMIDIParameterMapping> WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+    uint32_t keyboardIndex, const WsController& controller)
+{
+    return make<WsTranslatingMIDIParameterMapping>(keyboardIndex, controller);
+}
+
+WsTranslatingMIDIParameterMapping::WsTranslatingMIDIParameterMapping(uint32_t keyboardIndex,
+    const WsController& controller)
+    : WsMIDIParameterMapping(controller), m_keyboardIndex(static_cast<int32_t>(keyboardIndex))
+{
+    setInputController(controller);
+}
+
+void WsTranslatingMIDIParameterMapping::convertToV2MappingWithChannel(const WsAbstractChannel& channel)
+{
+    if (const auto layer = channel.keyboardLayer())
+        m_keyboardIndex = layer->keyboardIndex();
+}
+
+bool WsTranslatingMIDIParameterMapping::isEqual(const Object& other) const
+{
+    return WsMIDIParameterMapping::isEqual(other)
+        && m_keyboardIndex == static_cast<const WsTranslatingMIDIParameterMapping&>(other).m_keyboardIndex;
+}
+
+void WsTranslatingMIDIParameterMapping::encodeWithCoder(Coder& coder) const
+{
+    WsMIDIParameterMapping::encodeWithCoder(coder);
+    encodeLongForKey(coder, m_keyboardIndex, "keyboardIndex");
+}
+
+std::shared_ptr<Object> WsTranslatingMIDIParameterMapping::initWithCoder(Coder& coder)
+{
+    m_keyboardIndex = decodeLongForKey(coder, "keyboardIndex");
+    return WsMIDIParameterMapping::initWithCoder(coder);
+}

@@ -1,0 +1,30 @@
+// A mapping to a MIDI message that goes to every instrument which the keyboard of a certain number plays.
+#pragma once
+
+#include <atomic>
+
+#include "corvina/Source/Mappings/WsMIDIParameterMapping.h"
+
+class WsAbstractChannel;
+
+class WsTranslatingMIDIParameterMapping : public WsMIDIParameterMapping {
+public:
+    static std::shared_ptr<WsTranslatingMIDIParameterMapping> midiMappingWithIndexAndController(
+        uint32_t keyboardIndex, const WsController& controller);
+
+    WsTranslatingMIDIParameterMapping() = default;
+    WsTranslatingMIDIParameterMapping(uint32_t keyboardIndex, const WsController& controller);
+
+    Kind kind() const override { return Kind::TranslatingMIDI; }
+    int32_t index() const override { return m_keyboardIndex; }
+    // For archives that hold the mapping without its keyboard.
+    void convertToV2MappingWithChannel(const WsAbstractChannel& channel);
+
+    std::shared_ptr<WsMapping> copy() override { return construct<WsTranslatingMIDIParameterMapping>(*this); }
+    bool isEqual(const Object& other) const override;
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    int32_t m_keyboardIndex = 0;
+};
