@@ -160,7 +160,7 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
         const auto index = size_t(output->index);
         if (index >= std::min(m_outputConverters.size(), outputs.channels.size()) || !outputs.channels[index])
             continue;
-        const bool isMuted = state.lateCount != 0 || (output->mirror && !plan.deliversMirrors);
+        const bool isMuted = state.isMutedByLoss() || (output->mirror && !plan.deliversMirrors);
         write(*output, isMuted, outputs.channels[index], outputs.frames, chunks, isDirect);
     }
 

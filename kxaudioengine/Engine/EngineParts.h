@@ -55,6 +55,7 @@ struct EngineState {
     // Periods lost since priming. Above 0 all outputs stay silent until the engine is primed anew. While it is only
     // monitoring, a lost period costs that period alone and is not counted.
     Relaxed<Long> lateCount = 0;
+    bool isMutedByLoss() const { return lateCount != 0 && runState >= 0; }
     Relaxed<bool> midiWoke = false;      // a live event changed which instruments are kept
 
     // Where the levels are: what they have processed, how far they may get, and the output position at which the

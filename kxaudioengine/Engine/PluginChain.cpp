@@ -34,7 +34,7 @@ public:
 private:
     bool isOn(const MDPlug& plug) const
     {
-        return plug.flags == 0 && !plug.isLeaving && m_block.parts.state.lateCount == 0;
+        return plug.flags == 0 && !plug.isLeaving && !m_block.parts.state.isMutedByLoss();
     }
 
     void runSilence()

@@ -70,7 +70,10 @@ protected:
     float listen(int blocks = 20)
     {
         box->played.clear();
-        box->play(blocks);
+        for (int i = 0; i < blocks; ++i) {
+            waitForLevels(*engine);
+            box->play(1);
+        }
         float peak = 0;
         for (const auto& channel : box->played) {
             for (const float sample : channel)

@@ -89,6 +89,16 @@ private:
     }
 };
 
+// Gives the levels that run ahead of the device as much time as they need.
+inline void waitForLevels(MD& engine)
+{
+    const auto& state = engine.parts().state;
+    for (size_t level = 0; level < kNumLevels; ++level) {
+        while (state.levelPos[level] < state.levelScheduled[level])
+            std::this_thread::yield();
+    }
+}
+
 // The engine on the null device.
 class NullDriver : public MD {
 public:
@@ -125,16 +135,12 @@ public:
     }
     Long GetDriverLocation() override { return m_time - deviceBlock; }
 
-    // Plays so many frames, and gives the levels that run ahead as much time as they need. The device's clock stands.
+    // Plays so many frames. The device's clock stands.
     void play(Long frames)
     {
-        const auto& state = m_parts.state;
         for (; frames > 0; frames -= deviceBlock) {
             m_device.step();
-            for (size_t level = 0; level < kNumLevels; ++level) {
-                while (state.levelPos[level] < state.levelScheduled[level])
-                    std::this_thread::yield();
-            }
+            waitForLevels(*this);
         }
     }
 
