@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <QSignalSpy>
-#include <QTest>
-
 #include "corvina/Source/UI/WsMenu.h"
 #include "corvina/Source/UI/WsPopUpButton.h"
 #include "corvina/Source/UI/WsRadioMenu.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -134,10 +132,9 @@ TEST_F(Menus, aPopUpButtonShowsWhatIsSelected)
     button.setMenu(std::unique_ptr<QMenu>(channels));
     EXPECT_EQ(button.text(), "Channel 2");
 
-    button.show();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&button));
+    showOnScreen(button);
     for (const int downs : { 1, 3 }) {
-        QTest::mousePress(button.windowHandle(), Qt::LeftButton, {}, button.rect().center());
+        Mouse { button }.press(button.rect().center());
         ASSERT_TRUE(QTest::qWaitForWindowExposed(button.menu()));
         for (int i = 0; i < downs; ++i)
             QTest::keyClick(button.menu(), Qt::Key_Down);
