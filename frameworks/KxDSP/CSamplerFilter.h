@@ -1,5 +1,5 @@
-// The filters of eight sampler voices, which are filtered side by side. Used by one thread at a time; nothing in it allocates
-// or locks.
+// The filters of eight sampler voices, which are filtered side by side. Used by one thread at a time; nothing in it
+// allocates or locks.
 #pragma once
 
 #include <array>
@@ -18,6 +18,8 @@ public:
     void SetFilterMode(int voice, eFilterMode mode, bool isFat);
     // Forgets the voice's sound.
     void Reset(int voice);
+    // Before voices that had one channel go on with two.
+    void beginStereo() { m_right = m_left; }
 
     // All from 0 to 1.
     struct Settings {

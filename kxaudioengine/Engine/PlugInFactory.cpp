@@ -4,12 +4,17 @@
 #include "kxaudioengine/Engine/MDExternalInstrumentPlug.h"
 #include "kxaudioengine/Engine/MDGainerPlug.h"
 #include "kxaudioengine/Engine/MDIOPlug.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
 
 MDPlug* makePlugIn(short id, MD&)
 {
+    constexpr short kFirstSampler = 3;
+    constexpr short kLastSampler = 13;
     // Hosts of that kind bring these themselves.
-    if (id <= 3 && CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
+    if (id <= kFirstSampler && CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
         return nullptr;
+    if (id >= kFirstSampler && id <= kLastSampler)
+        return NewSampler(0, id - kFirstSampler);
     switch (id) {
     case 0: return new MDGainerPlug;
     case 1: return new MDIOPlug;

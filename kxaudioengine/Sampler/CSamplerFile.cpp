@@ -314,7 +314,9 @@ bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool se
 Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
 {
     DisposeAudioData();
-    if (!instrument.firstZoneWith(*this))
+    if (m_isSine)
+        m_audio = sineWave();
+    if (m_isSine || !instrument.firstZoneWith(*this))
         return kFileOk;
     CMDPelionInterface::MDbusy();
     // Older instruments do not tell whole numbers from floats.
@@ -409,6 +411,7 @@ Long CSamplerFile::TouchMemory() const { return m_audio ? m_audio->TouchMemory()
 void CSamplerFile::SetSineWave()
 {
     DisposeAudioData();
+    m_isSine = true;
     m_audio = sineWave();
     data.length = m_audio->length();
     data.sampleRate = 44000;

@@ -84,7 +84,7 @@ public:
     // The loaded samples, or null.
     const std::shared_ptr<const SampleAudio>& audio() const { return m_audio; }
     Long TouchMemory() const;
-    // Becomes a tone of 440 Hz that is always loaded.
+    // Becomes a tone of 440 Hz, which needs no file.
     void SetSineWave();
     // The bytes that all loaded samples take.
     static inline int64_t mAllocatedMem = 0;
@@ -116,5 +116,6 @@ private:
     int64_t packedSize() const { return int64_t(data.length) * data.fileChannels * bytesPerSample(); }
 
     CFileRef m_file;  // where it was found
+    bool m_isSine = false;
     std::shared_ptr<const SampleAudio> m_audio;
 };

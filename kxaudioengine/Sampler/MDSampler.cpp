@@ -1,0 +1,586 @@
+#include "kxaudioengine/Sampler/MDSampler.h"
+
+#include <algorithm>
+#include <new>
+
+#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/HostText.h"
+#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/MDSamplerPrefs.h"
+#include "kxaudioengine/Sampler/SamplerText.h"
+#include "kxaudioengine/Sampler/TextEntry.h"
+
+namespace {
+
+constexpr Long kFirstCategory = 7;
+constexpr const char* kCategoryNames[] = { "Piano", "Strings", "Voice", "Tuned Percussion", "Horns",
+                                           "Woodwind", "Guitar", "Bass", "Drum Kits", "Sound Effects" };
+constexpr short kShortName = 9;    // buffers of that size, or smaller ones, get short names
+constexpr short kShortValue = 13;
+constexpr float kSoftExpression = 0.502201F;
+
+// All samplers, and the highest instrument that their controls may have. Host's thread.
+std::vector<MDSampler*> s_samplers;
+Long s_lastInstrument = -1;
+
+// The sine waits while an instrument takes its time to load.
+std::atomic<bool> s_isChangingInstrument = false;
+
+MDSamplerInstManager* instruments() { return CMDPelionInterface::GetMDSamplerInstManager(); }
+
+struct Default {
+    int control;
+    Long value;
+};
+// Velocity selects samples, and the modulation wheel brings vibrato.
+constexpr Default kDefaults[] = {
+    { slotControl(0, kSlotDestination), kDestSampleSelect },
+    { slotControl(0, kSlotSource), kSourceVelocity },
+    { slotControl(0, kSlotAmount), 1000 },
+    { slotControl(0, kSlotAmountVia), 1000 },
+    { slotControl(1, kSlotDestination), kDestPitch },
+    { slotControl(1, kSlotSource), kSourceLFO1 },
+    { slotControl(1, kSlotVia), 1 },
+    { slotControl(1, kSlotAmountVia), 343 },
+};
+
+// What samplers without an instrument play: 440 Hz at key 69.
+const CSamplerInst* makeSineInstrument()
+{
+    auto* sine = new CSamplerInst(false);
+    auto* file = sine->AddObject(std::make_unique<CSamplerFile>());
+    file->SetSineWave();
+    auto* zone = sine->AddObject(std::make_unique<CSamplerZone>(0));
+    zone->file = file;
+    zone->data.rootKey = 69;
+    zone->data.volume = -3;
+    zone->data.sampleEnd = file->data.length;
+    zone->data.loopEnd = file->data.length;
+    zone->data.loopFlags = kLoopOn;
+    sine->IncRefCount(false);
+    return sine;
+}
+
+// Made when the first sampler is loaded, and kept as long as the program runs.
+const CSamplerInst* s_sineInstrument = nullptr;
+
+}  // namespace
+
+MDPlug* NewSampler(int isSideChainReserved, int category)
+{
+    return new (std::nothrow) MDSampler(isSideChainReserved, category);
+}
+
+MDSampler::MDSampler(int isSideChainReserved, int category)
+    : m_hasSideChain(!isSideChainReserved), m_category(category < 1 ? 0 : category - 1 + kFirstCategory),
+      m_reader(ZoneMatrix::players())
+{
+    typeCode = bytes::fourCC("SAM1");
+    makerCode = bytes::fourCC("TRVA");
+    controlCount = isCategory() ? kNumSamplerControls : kNumSamplerControls - 1;
+    isGenerator = 1;
+    s_samplers.insert(s_samplers.begin(), this);
+    m_values.set(kControlInstrument, -1);
+    setDefaults();
+}
+
+MDSampler::~MDSampler()
+{
+    UnLoad();
+    std::erase(s_samplers, this);
+}
+
+// ---- all samplers
+
+int MDSampler::IsInstrumentInUse(const CSamplerInst* instrument)
+{
+    return int(std::ranges::count(s_samplers, instrument, &MDSampler::instrument));
+}
+
+bool MDSampler::DetachInstrumentAndReloadLater(const CSamplerInst* instrument)
+{
+    bool isDetached = false;
+    for (auto* sampler : s_samplers) {
+        if (!instrument || sampler->instrument() != instrument)
+            continue;
+        const Long index = sampler->GetControlValue(kControlInstrument);
+        sampler->SetControlValue(kControlInstrument, 0);
+        sampler->m_reloadIndex = index;
+        isDetached = true;
+    }
+    return isDetached;
+}
+
+void MDSampler::LoadFrozenInstruments()
+{
+    for (auto* sampler : s_samplers) {
+        if (sampler->m_reloadIndex > 0)
+            sampler->SetControlValue(kControlInstrument, sampler->m_reloadIndex);
+    }
+}
+
+void MDSampler::UpdateNumInstruments()
+{
+    if (auto* manager = instruments())
+        s_lastInstrument = std::max(manager->GetInstrumentCount() - 1, -1);
+}
+
+void MDSampler::RecallDefaultSettingsForInstrument(const CSamplerInst* instrument)
+{
+    auto* manager = instruments();
+    const Long index = manager ? manager->GetInstrumentIndex(const_cast<CSamplerInst*>(instrument), 1) + 1 : 0;
+    for (auto* sampler : s_samplers) {
+        if (sampler->instrument() == instrument || (index > 0 && sampler->m_reloadIndex == index))
+            sampler->RecallParamFromInstrument(instrument);
+    }
+}
+
+// ---- names and facts
+
+Long MDSampler::PlugName(short size, char* name)
+{
+    copyText(isCategory() ? kCategoryNames[m_category - kFirstCategory] : "OVT24", size, name);
+    return 0;
+}
+
+Long MDSampler::PlugMenuName(short size, char* name)
+{
+    if (isCategory())
+        return PlugName(size, name);
+    copyText("OVT24  (Sampler)", size, name);
+    return 0;
+}
+
+Long MDSampler::PlugInfo(short selector)
+{
+    constexpr short kIsSampler = 527, kCategory = 530, kNumVoices = 554;
+    switch (selector) {
+    case kInfoHasEditor: return 0;
+    case kInfoIsInstrument:
+    case kIsSampler: return 1;
+    case kCategory: return m_category;
+    case kInfoSoftExpression: return hasSoftExpression();
+    case kInfoNumConfigurations: return isCategory() ? 1 : 9;
+    case kNumVoices: return m_player ? m_player->numVoicesRendered.get() : 0;
+    default: return MDPlug::PlugInfo(selector);
+    }
+}
+
+std::string MDSampler::PlugInfoText(short selector)
+{
+    if (selector != kInfoFileName)
+        return MDPlug::PlugInfoText(selector);
+    if (const auto* played = instrument())
+        return played->GetFileName();
+    return m_reloadIndex > 0 ? m_missingName : std::string();
+}
+
+// A foot controller opens and closes some of the instrument's groups.
+bool MDSampler::hasSoftExpression() const
+{
+    constexpr int8_t kFootController = 4;
+    const auto* played = instrument();
+    if (!played || (played->fileContext == 0 && !(played->header.flags & kInstSoftExpression)))
+        return false;
+    return std::ranges::any_of(played->all<CSamplerGroup>(), [](const CSamplerGroup& group) {
+        return (group.selectMask & 1U << kSelectByController) && group.data.selectController == kFootController;
+    });
+}
+
+Long MDSampler::GetNumBuses(Long configuration, Long ofInput)
+{
+    if (isCategory())
+        return ofInput ? 0 : 1;
+    constexpr Long kMultiOutput = 2;
+    return ofInput ? 2 : configuration == kMultiOutput ? 11 : 1;
+}
+
+// Configurations: mono, stereo, five stereo and six mono outputs, then the surround formats.
+Long MDSampler::GetBusFormat(Long configuration, Long ofInput, Long bus)
+{
+    if (isCategory())
+        return ofInput ? kBusUnknown : kBusStereo;
+    if (ofInput)
+        return bus == 0 ? kBusUnknown : configuration == 0 ? kBusMono : kBusStereo;
+    switch (configuration) {
+    case 0: return kBusMono;
+    case 1: return kBusStereo;
+    case 2: return bus < kNumStereoOutputs ? kBusStereo : kBusMono;
+    default: return configuration > 2 && configuration < kNumBusFormats ? configuration : Long(kBusUnknown);
+    }
+}
+
+// ---- controls
+
+std::string MDSampler::controlName(int control, bool isShort) const
+{
+    if (isCategory()) {
+        switch (control) {
+        case kControlInstrument: return "Instrument";
+        case kControlVolume: return "Volume";
+        case kControlEnv2Attack: return "Attack";
+        case kControlEnv2Release: return "Release";
+        case kControlCutoffOnOff: return "Cutoff";
+        default: break;
+        }
+    }
+    const auto& info = gSamplerControl[size_t(control)];
+    return isShort ? info.shortName : info.name;
+}
+
+Long MDSampler::GetControlName(short control, short size, char* name)
+{
+    copyText(isSamplerControl(control) ? controlName(control, size <= kShortName) : "", size, name);
+    return 0;
+}
+
+Long MDSampler::GetControlPath(short control, short size, char* path)
+{
+    copyText(isSamplerControl(control) && !isCategory() ? gSamplerControl[size_t(control)].path : "", size, path);
+    return 0;
+}
+
+Long MDSampler::GetControlUnit(short control, short size, char* unit)
+{
+    copyText(isSamplerControl(control) ? samplerUnit(m_values, control) : "", size, unit);
+    return 0;
+}
+
+Long MDSampler::GetControlFlags(short control)
+{
+    constexpr uint32_t kOnlyForCategories = 0x24;
+    if (!isSamplerControl(control))
+        return 0;
+    const bool isHidden = control == kControlCutoffOnOff && !isCategory();
+    return Long(gSamplerControl[size_t(control)].flags + (isHidden ? kOnlyForCategories : 0));
+}
+
+Long MDSampler::GetControlValueLimit(short control)
+{
+    if (!isSamplerControl(control))
+        return 0;
+    const auto& info = gSamplerControl[size_t(control)];
+    if (control == kControlInstrument) {
+        UpdateNumInstruments();
+        return s_lastInstrument - info.minimum;
+    }
+    if (control == kControlOptions)
+        return instruments() ? std::max(instruments()->GetOptionCount(), 0) : info.maximum;
+    return info.maximum - info.minimum;
+}
+
+Long MDSampler::GetControlValueDefault(short control)
+{
+    if (!isSamplerControl(control))
+        return 0;
+    return gSamplerControl[size_t(control)].defaultValue - gSamplerControl[size_t(control)].minimum;
+}
+
+Long MDSampler::GetControlValue(short control)
+{
+    updateVelocityCurve();
+    if (!isSamplerControl(control))
+        return MDPlug::GetControlValue(control);
+    if (control == kControlInstrument && !s_isChangingInstrument) {
+        auto* manager = instruments();
+        const Long index = manager && instrument() ? manager->GetInstrumentIndex(instrument(), 1) : -1;
+        if (index != m_values[control]) {
+            m_values.set(control, index);
+            UpdateNumInstruments();
+        }
+        return index + 1;
+    }
+    const auto& info = gSamplerControl[size_t(control)];
+    return std::clamp<Long>(m_values[control], info.minimum, std::max<Long>(info.minimum, info.maximum)) - info.minimum;
+}
+
+void MDSampler::updateVelocityCurve()
+{
+    auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
+    const Long curve = preferences ? preferences->GetVelocityCurve() : m_values.velocityCurve.get();
+    if (curve == m_values.velocityCurve)
+        return;
+    m_values.velocityCurve = curve;
+    m_values.didChange();
+}
+
+Long MDSampler::SetControlValue(short control, Long position)
+{
+    if (!isSamplerControl(control))
+        return MDPlug::SetControlValue(control, position);
+    const auto& info = gSamplerControl[size_t(control)];
+    Long highest = info.maximum;
+    if (control == kControlInstrument)
+        highest = s_lastInstrument;
+    else if (control == kControlOptions)
+        highest = GetControlValueLimit(control);
+    const int64_t wanted = int64_t(position) + info.minimum;
+    if (wanted < info.minimum || wanted > highest)
+        return kParamErr;
+
+    const auto value = Long(wanted);
+    int slot = 0;
+    SlotControl kind {};
+    const bool isOfSlot = isSlotControl(control, slot, kind);
+    const bool isSource = control == kControlHoldVia || (isOfSlot && (kind == kSlotSource || kind == kSlotVia));
+    const bool isDestination = isOfSlot && kind == kSlotDestination;
+    if ((isSource && !isSlotSource(value)) || (isDestination && !isSlotDestination(value)))
+        return 0;  // these are gaps in the list
+    keepPairInOrder(control, value);
+    m_values.set(control, value);
+    didSetControl(control, value);
+    return 0;
+}
+
+// The first control of a pair never has more than the second.
+void MDSampler::keepPairInOrder(int control, Long value)
+{
+    const int other = gSamplerControl[size_t(control)].pairedControl();
+    if (other != 0 && (other > control ? m_values[other] < value : m_values[other] > value))
+        m_values.set(other, value);
+}
+
+// What a control does besides having a value. The playing thread follows the values by itself.
+void MDSampler::didSetControl(int control, Long value)
+{
+    const auto setOther = [&](SamplerControl other, Long otherValue) { SetAbsControlValue(other, otherValue); };
+    const auto backToDefault = [&] { m_values.set(control, gSamplerControl[size_t(control)].defaultValue); };
+    switch (control) {
+    case kControlInstrument: return changeInstrument(instruments() ? instruments()->GetInstrumentAt(value) : nullptr);
+    case kControlEdit:
+        if (value == 1 && instruments() && instrument())
+            instruments()->OpenInstrumentEditor(instrument());
+        return backToDefault();
+    case kControlOptions:
+        if (instruments())
+            instruments()->PerformOption(value, this);
+        return backToDefault();
+    case kControlPrevInstrument:
+    case kControlNextInstrument:
+        if (value == 1 && m_player)
+            m_player->instrumentStep = control == kControlPrevInstrument ? -1 : 1;
+        return backToDefault();
+    case kControlLevelFixed:
+    case kControlLevelVelocity: return updateVelocityCurve();
+    default: break;
+    }
+    if (!isCategory())
+        return;
+    const Long fullCutoff = gSamplerControl[kControlCutoff].maximum;
+    if (control == kControlEnv2Attack)
+        setOther(kControlEnv2AttackVelocity, value);
+    else if (control == kControlCutoff)
+        setOther(kControlFilter, value < fullCutoff);
+    else if (control == kControlCutoffOnOff)
+        setOther(kControlCutoff, value);
+}
+
+void MDSampler::SetAbsControlValue(int control, Long value)
+{
+    if (isSamplerControl(control) && control != kControlInstrument && control != kControlOptions)
+        SetControlValue(short(control), value - gSamplerControl[size_t(control)].minimum);
+}
+
+void MDSampler::setDefaults()
+{
+    for (int control = kControlInstrument + 1; control < kNumSamplerControls; ++control) {
+        const auto* own = std::ranges::find(kDefaults, control, &Default::control);
+        const Long usual = gSamplerControl[size_t(control)].defaultValue;
+        SetAbsControlValue(control, own != std::end(kDefaults) ? own->value : usual);
+    }
+}
+
+std::string MDSampler::instrumentText(Long value) const
+{
+    constexpr std::string_view kExtension = ".ovt";
+    auto name = instruments() ? instruments()->GetInstrumentName(value) : std::string();
+    if (name.empty() && m_missingName.empty())
+        return "---";
+    if (name.empty())
+        name = (m_reloadIndex > 0 ? "" : "MISSING: ") + m_missingName;
+    if (name.size() > kExtension.size()) {
+        const auto length = name.size() - kExtension.size();
+        if (compareIgnoringCase(std::string_view(name).substr(length), kExtension) == 0)
+            name.resize(length);
+    }
+    return name;
+}
+
+std::string MDSampler::valueText(int control, Long value, bool isShort) const
+{
+    if (control == kControlInstrument)
+        return instrumentText(value);
+    if (control == kControlOptions)
+        return instruments() ? instruments()->GetOptionName(value) : std::string();
+    return samplerValueText(m_values, control, value, { isShort, m_hasSideChain });
+}
+
+Long MDSampler::GetControlValueString(short control, Long position, short size, char* text)
+{
+    if (!isSamplerControl(control))
+        return MDPlug::GetControlValueString(control, position, size, text);
+    const auto& info = gSamplerControl[size_t(control)];
+    const Long highest = control == kControlInstrument || control == kControlOptions ? INT32_MAX : info.maximum;
+    const auto value = Long(std::clamp<int64_t>(int64_t(position) + info.minimum, info.minimum, highest));
+    copyText(valueText(control, value, size <= kShortValue), size, text);
+    return 0;
+}
+
+Long MDSampler::GetControlValueFromString(short control, const std::string& text, Long& position)
+{
+    position = 0;
+    if (!isSamplerControl(control))
+        return -1;
+    const Long minimum = gSamplerControl[size_t(control)].minimum;
+    const auto found = positionOfText(text, GetControlValueLimit(control),
+                                      [&](Long at) { return valueText(control, at + minimum, false); });
+    position = found.value_or(0);
+    return found ? 0 : -1;
+}
+
+// ---- the instrument
+
+void MDSampler::changeInstrument(CSamplerInst* next)
+{
+    auto* before = instrument();
+    if (next != before) {
+        s_isChangingInstrument = next != nullptr;
+        m_instrument = nullptr;
+        m_mustReset = true;
+        m_firstExpression = 1.0F;
+        m_hasNewInstrument = true;
+        if (before) {
+            ZoneMatrix::players().wait();
+            before->DecRefCount();
+        }
+        if (next && next->IncRefCount(true)) {
+            const bool isReloaded = m_reloadIndex > 0;
+            m_missingName.clear();
+            m_instrument = next;
+            if (!isReloaded)
+                RecallParamFromInstrument(next);
+            if (hasSoftExpression()) {
+                m_firstExpression = kSoftExpression;
+                m_hasNewInstrument = true;
+            }
+        }
+        s_isChangingInstrument = false;
+        if (instruments())
+            instruments()->InstrumentSwitched(before, instrument(), this);
+    }
+    m_reloadIndex = 0;
+}
+
+Long MDSampler::Idle()
+{
+    if (const Long step = m_player ? m_player->instrumentStep.get() : 0; step != 0) {
+        m_player->instrumentStep = 0;
+        SetControlValue(kControlInstrument, GetControlValue(kControlInstrument) + step);
+    }
+    if (m_reloadIndex > 0 && flags == 0)
+        SetControlValue(kControlInstrument, m_reloadIndex);
+    if (auto* played = instrument())
+        played->wasMoved = false;
+    return 0;
+}
+
+// ---- playing
+
+Long MDSampler::Load(Long blockSize, Long sampleRate, Long largestBlock)
+{
+    UpdateNumInstruments();
+    if (!s_sineInstrument)
+        s_sineInstrument = makeSineInstrument();
+    if (outputBusFormat[0] < kBusMono || outputBusFormat[0] >= kNumBusFormats)
+        return kParamErr;
+    const bool isSurround = outputBusFormat[0] > kBusStereo;
+    try {
+        m_player = std::make_unique<SamplerPlayer>(m_values, sampleRate, std::max(blockSize, largestBlock),
+                                                   isSurround ? 2 : outputChannels);
+    } catch (const std::bad_alloc&) {
+        UnLoad();
+        return kMemFullErr;
+    }
+    setDefaults();
+    return 0;
+}
+
+Long MDSampler::UnLoad()
+{
+    m_player = nullptr;
+    if (auto* played = m_instrument.exchange(nullptr)) {
+        ZoneMatrix::players().wait();
+        played->DecRefCount();
+    }
+    return 0;
+}
+
+void MDSampler::SetIO(Long, Long outputs, Long configuration)
+{
+    MDPlug::SetIO(0, outputs, configuration);
+    inPlace = 0;
+}
+
+void MDSampler::SetTempo(float tempo)
+{
+    m_values.tempo = tempo;
+    m_values.didChange();
+}
+
+Long MDSampler::Prime()
+{
+    m_mustReset = true;
+    if (m_player)
+        m_player->dropEvents();
+    if (const auto* played = instrument()) {
+        for (auto& voices : played->playing.voicesOfKey)
+            voices = 0;
+    }
+    return 0;
+}
+
+void MDSampler::TouchMemory()
+{
+    if (const auto* played = instrument())
+        played->TouchSampleMemory();
+}
+
+void MDSampler::MidiEvent(const MidiRegion* event, bool)
+{
+    if (m_player)
+        m_player->addEvent(*event);
+}
+
+void MDSampler::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
+                        Long frames, Long, const float* centOffsets, eProcessLevel)
+{
+    if (!m_player || !outputs)
+        return;
+    const Pass pass(m_reader);
+    if (m_mustReset.exchange(false))
+        m_player->reset();
+    if (m_hasNewInstrument.exchange(false))
+        m_player->beginInstrument(m_firstExpression);
+    const CSamplerInst* played = m_instrument.load();
+    if (!played && !s_isChangingInstrument)
+        played = s_sineInstrument;
+
+    SamplerPlayer::Block block { .position = position, .frames = frames, .outputs = {}, .tuning = centOffsets };
+    block.outputs.clearMask = ~uint64_t(0);
+    size_t channel = 0;
+    for (Long bus = 0; bus < outputs->numBuses; ++bus) {
+        const auto& [format, channels] = outputs->buses[size_t(bus)];
+        const int numSlots = format <= kBusStereo ? int(format) : kNumChannelSlots;
+        for (int slot = 0; slot < numSlots; ++slot) {
+            if (slot >= kBusStereo && channels[slot])  // surround has its sound in front
+                std::fill_n(channels[slot], frames, 0.0F);
+            else if (slot < kBusStereo && channel < block.outputs.channels.size())
+                block.outputs.channels[channel++] = channels[slot];
+        }
+    }
+    if (inputs && inputs->numBuses > 1 && inputs->buses[1].channels)
+        block.sideChain = inputs->buses[1].channels[0];
+    extraOutputMask = m_player->process(block, played);
+    hasProcessed = 1;
+}
