@@ -6,14 +6,14 @@
 #include "platform/ui/TextField.h"
 
 NumberField::NumberField(const NumberRange& range, QWidget* parent)
-    : QDoubleSpinBox(parent), m_formatter(range.formatter)
+    : QDoubleSpinBox(parent), m_formatter(range.formatter), m_unit(range.unit)
 {
     setLocale(QLocale::c());
     setKeyboardTracking(false);
     setDecimals(range.decimals);
     setRange(range.minimum, range.maximum);
     setSingleStep(range.step);
-    setSuffix(range.unit);
+    setSuffix(m_unit);
     lineEdit()->setPlaceholderText(tr("Multiple Selected"));
     connect(lineEdit(), &QLineEdit::textEdited, this, [this](const QString& text) {
         m_isTyped = true;
@@ -43,7 +43,7 @@ void NumberField::show(double number, bool isMultiple)
         return;
     m_isMultiple = isMultiple;
     setValue(number);
-    lineEdit()->setText(isMultiple ? QString() : prefix() + textFromValue(value()) + suffix());
+    setSuffix(isMultiple ? QString() : m_unit);  // also shows the text anew
 }
 
 bool NumberField::event(QEvent* event)

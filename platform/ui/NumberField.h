@@ -40,6 +40,7 @@ private:
     void show(double number, bool isMultiple);
 
     const Formatter* m_formatter;
+    const QString m_unit;
     bool m_isMultiple = false;
     bool m_isTyped = false;     // and not yet taken
 };

@@ -95,7 +95,18 @@ QImage Picture::image(qreal scale) const
 QIcon Picture::icon() const
 {
     QIcon icon;
-    for (int scale = 1; m_images && scale <= Images::largest; ++scale)
-        icon.addPixmap(QPixmap::fromImage(m_images->at(scale)));
+    for (int scale = 1; m_images && scale <= Images::largest; ++scale) {
+        const auto& image = m_images->at(scale);
+        icon.addPixmap(QPixmap::fromImage(image));
+        // What Qt makes of light pictures for disabled buttons looks enabled on a dark ground.
+        QPixmap faint(image.size());
+        faint.fill(Qt::transparent);
+        QPainter painter(&faint);
+        painter.setOpacity(0.35);
+        painter.drawImage(faint.rect(), image);
+        painter.end();
+        faint.setDevicePixelRatio(scale);
+        icon.addPixmap(faint, QIcon::Disabled);
+    }
     return icon;
 }
