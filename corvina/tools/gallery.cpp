@@ -197,7 +197,7 @@ Form* patchForm()
     auto* form = new Form;
     form->title("Attributes");
     form->text("Name:", "name");
-    form->color("Color:", "color", WsColorSource::menuColorsForType(1));
+    form->color("Color:", "color", WsColorSource::choicesForType(1));
     form->checkBox("Change tempo", "hasTempo");
     form->number("Tempo:", "tempo", {.minimum = 5, .maximum = 990, .decimals = 1, .unit = " BPM"}).enabled("hasTempo");
     form->title("MIDI Input");

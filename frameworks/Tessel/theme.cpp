@@ -76,6 +76,7 @@ QPalette palette()
     set(QPalette::BrightText, 0xffb347);
     set(QPalette::Highlight, theme::color("solidSelectionColor"), 0x46494e);
     set(QPalette::HighlightedText, 0xffffff, faint);
+    palette.setColor(QPalette::Disabled, QPalette::Light, Qt::transparent);  // the relief of disabled texts
     set(QPalette::Link, 0x6fc3f5);
     set(QPalette::LinkVisited, 0xa9b9f0);
     set(QPalette::ToolTipBase, theme::color("tooltipColor"));

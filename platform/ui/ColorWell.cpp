@@ -14,18 +14,18 @@ QMetaObject::Connection panelConnection;
 
 QIcon chipOf(const QColor& color)
 {
-    QPixmap chip(82, 20);
-    chip.setDevicePixelRatio(2);
+    QPixmap chip(48, 48);
+    chip.setDevicePixelRatio(3);
     chip.fill(color);
     return chip;
 }
 
 }  // namespace
 
-ColorWell::ColorWell(const QList<QColor>& choices, QWidget* parent) : QAbstractButton(parent), m_choices(choices)
+ColorWell::ColorWell(const ColorChoices& choices, QWidget* parent) : QAbstractButton(parent), m_choices(choices)
 {
     setFocusPolicy(Qt::StrongFocus);
-    connect(this, &QAbstractButton::clicked, this, [this] { m_choices.isEmpty() ? openPanel() : openMenu(); });
+    connect(this, &QAbstractButton::clicked, this, [this] { m_choices.presets.isEmpty() ? openPanel() : openMenu(); });
 }
 
 void ColorWell::showColor(const QColor& color)
@@ -42,13 +42,14 @@ void ColorWell::openMenu()
 {
     auto* menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    for (const auto& color : m_choices) {
-        if (color.isValid())
-            connect(menu->addAction(chipOf(color), {}), &QAction::triggered, this, [this, color] { emit taken(color); });
-        else
-            menu->addSeparator();
-    }
+    const auto add = [&](const QString& title, const QColor& color) {
+        connect(menu->addAction(chipOf(color), title), &QAction::triggered, this, [this, color] { emit taken(color); });
+    };
+    for (const auto& color : m_choices.presets)
+        color.isValid() ? add({}, color) : void(menu->addSeparator());
     menu->addSeparator();
+    if (m_choices.defaultColor.isValid())
+        add(tr("Default"), m_choices.defaultColor);
     connect(menu->addAction(tr("Customize...")), &QAction::triggered, this, &ColorWell::openPanel);
     menu->popup(mapToGlobal(QPoint(0, height())));
 }

@@ -6,11 +6,17 @@
 #include <QColor>
 #include <QList>
 
+// What the menu offers; an invalid colour among the presets is a separator.
+struct ColorChoices {
+    QList<QColor> presets = {};
+    QColor defaultColor = {};
+};
+
 class ColorWell : public QAbstractButton {
     Q_OBJECT
 public:
-    // `choices` stand in the menu; an invalid colour is a separator. Without any the button opens the panel.
-    explicit ColorWell(const QList<QColor>& choices = {}, QWidget* parent = nullptr);
+    // Without presets the button opens the panel at once.
+    explicit ColorWell(const ColorChoices& choices = {}, QWidget* parent = nullptr);
 
     // No colour is shown as "Multiple Selected".
     void showColor(const QColor& color);
@@ -29,6 +35,6 @@ private:
     void openPanel();
     void connectPanel();
 
-    QList<QColor> m_choices;
+    const ColorChoices m_choices;
     QColor m_color;
 };

@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/ui/ColorWell.h"
 #include "platform/ui/Selection.h"
 #include "platform/ui/TextField.h"
 
@@ -204,7 +203,7 @@ FormRow& Form::popUp(const QString& label, const QString& key, QComboBox* box)
     });
 }
 
-FormRow& Form::color(const QString& label, const QString& key, const QList<QColor>& choices)
+FormRow& Form::color(const QString& label, const QString& key, const ColorChoices& choices)
 {
     auto* field = new ColorWell(choices);
     connect(field, &ColorWell::taken, this, [this, key](const QColor& color) { write(key, color); });

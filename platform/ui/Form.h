@@ -3,7 +3,7 @@
 //
 //     form.title(tr("Attributes"));
 //     form.text(tr("Name:"), "objectName").enabled("parametersActive");
-//     form.color(tr("Color:"), "objectColor", WsColorSource::menuColorsForType(0)).shown("canHaveColor");
+//     form.color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).shown("canHaveColor");
 //     form.popUp(tr("Device:"), "deviceIndex", "deviceList");
 //     form.setObject(inspector);
 //
@@ -11,7 +11,6 @@
 // kinds of objects. Rows follow every change that the object announces.
 #pragma once
 
-#include <QColor>
 #include <QSet>
 #include <QVariant>
 #include <QWidget>
@@ -20,6 +19,7 @@
 #include <vector>
 
 #include "platform/model/Observable.h"
+#include "platform/ui/ColorWell.h"
 #include "platform/ui/NumberField.h"
 
 class Form;
@@ -72,7 +72,7 @@ public:
         QVariant value;
     };
     FormRow& popUp(const QString& label, const QString& key, const QList<Choice>& choices);
-    FormRow& color(const QString& label, const QString& key, const QList<QColor>& choices = {});
+    FormRow& color(const QString& label, const QString& key, const ColorChoices& choices = {});
     // A text that explains something and cannot be edited.
     FormRow& note(const QString& key);
     // Any other field. `show` displays a value, which can be Multiple; the field's user changes it with write().

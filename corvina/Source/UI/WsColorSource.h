@@ -4,6 +4,8 @@
 #include <QColor>
 #include <QList>
 
+#include "platform/ui/ColorWell.h"
+
 class WsColorSource {
 public:
     // Colour types: 0 screen controls, 1 channels and keyboard layers, 2 labels of screen controls.
@@ -13,6 +15,8 @@ public:
     // The position of the colour in that list, the last one if it stands there twice, or 255.
     static int tagForColorWithType(const QColor& color, int type);
     static QColor defaultColorForType(int type);
+    // Both, for the colour field of a form.
+    static ColorChoices choicesForType(int type) { return {menuColorsForType(type), defaultColorForType(type)}; }
     // Eight colours that new keyboard layers take in turn; none when there are fewer presets.
     static QList<QColor> defaultLayerColors();
 

@@ -1,0 +1,54 @@
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QPalette>
+#include <cmath>
+
+#include "frameworks/Tessel/theme.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+double luminance(const QColor& color)
+{
+    const auto light = [](double part) { return part < 0.04 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4); };
+    return 0.2126 * light(color.redF()) + 0.7152 * light(color.greenF()) + 0.0722 * light(color.blueF());
+}
+
+double contrast(const QColor& a, const QColor& b)
+{
+    const auto [dark, light] = std::minmax({luminance(a), luminance(b)});
+    return (light + 0.05) / (dark + 0.05);
+}
+
+TEST(Theme, isDarkAndCanBeRead)
+{
+    theme::apply();
+    const auto palette = QApplication::palette();
+    for (const auto ground : {QPalette::Window, QPalette::Base, QPalette::Button})
+        EXPECT_LT(luminance(palette.color(ground)), 0.1);
+    const std::pair<QPalette::ColorRole, QPalette::ColorRole> pairs[] = {
+        {QPalette::WindowText, QPalette::Window},
+        {QPalette::Text, QPalette::Base},
+        {QPalette::Text, QPalette::AlternateBase},
+        {QPalette::PlaceholderText, QPalette::Base},
+        {QPalette::ButtonText, QPalette::Button},
+        {QPalette::HighlightedText, QPalette::Highlight},
+        {QPalette::Link, QPalette::Base},
+        {QPalette::ToolTipText, QPalette::ToolTipBase},
+    };
+    for (const auto& [text, ground] : pairs)
+        EXPECT_GE(contrast(palette.color(text), palette.color(ground)), 4.5) << text << " on " << ground;
+    for (const auto* ground : {"paneHeaderColor", "paneHeaderFocusColor"})
+        EXPECT_GE(contrast(theme::color("paneHeaderTextColor"), theme::color(ground)), 4.5);
+    EXPECT_GE(contrast(theme::color("patchlistLabelColor"), palette.color(QPalette::Base)), 4.5);
+}
+
+TEST(Theme, saysWhichColorIsMissing)
+{
+    LogCapture log;
+    theme::color("noSuchColor");
+    EXPECT_EQ(log.take(), "Invalid parameter not satisfying: the theme has the colour\n");
+}
+
+}  // namespace
