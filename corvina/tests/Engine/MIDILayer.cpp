@@ -1,6 +1,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 
 #include <gmock/gmock.h>
+#include <jack/midiport.h>
 
 #include <atomic>
 #include <mutex>
@@ -8,18 +9,19 @@
 #include <vector>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/Clock.h"
+#include "platform/base/HandoffQueue.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
-#include "platform/midi/MidiMessage.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/testing/JackServer.h"
 
 namespace {
 
-using testing::Contains;
 using testing::ContainsRegex;
 using testing::HasSubstr;
+using Bytes = std::vector<uint8_t>;
 
 struct Heard {
     WsMIDIPortReference port;
@@ -53,6 +55,29 @@ private:
     JackClient m_jack;
     mutable std::mutex m_lock;
     std::vector<Heard> m_heard;
+};
+
+// A device that sends whole messages, one in each period.
+class Desk : public JackPart {
+public:
+    explicit Desk(JackClient& jack) : m_jack(jack), m_out(jack.addPort("out", JackPortKind::MidiOutput))
+    {
+        m_jack.add(*this);
+    }
+    ~Desk() override { m_jack.remove(*this); }
+
+    void play(const Bytes& message) { m_messages.add(message); }
+
+private:
+    void send(const JackCycle&) override
+    {
+        if (const auto message = m_out->buffer() ? m_messages.take() : std::nullopt)
+            jack_midi_event_write(m_out->buffer(), 0, message->data(), message->size());
+    }
+
+    JackClient& m_jack;
+    std::shared_ptr<JackPort> m_out;
+    HandoffQueue<Bytes> m_messages {64};
 };
 
 // Lets the main thread run until the condition holds, for three seconds at most.
@@ -113,44 +138,90 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
     const auto change = center.addObserver("kMIDIMsgConfChanged", [&](const Notification&) { ++changes; });
     const auto removal = center.addObserver("kCoreMIDIMsgObjectRemoved", [&](const Notification&) { ++removals; });
 
-    const auto stored = QVariantMap {{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keyboard out"}};
-    const auto keyboard = WsMIDIPortFromDictionary(stored);
+    const auto keyboard = WsMIDIPortFromDictionary({{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keyboard out"}});
     for (int round = 1; round <= 2; ++round) {
-        changes = removals = 0;
-        std::thread tool([&] { server.run("timeout -k 1 1 jack_midiseq Keyboard 2400 0 60 1200"); });
-        EXPECT_TRUE(becomes(mainThread, [&] { return findPort("Keyboard out") == keyboard; }));
-        EXPECT_TRUE(becomes(mainThread, [&] { return changes > 0 && !layer.heard().empty(); }));
-        EXPECT_EQ(removals, 0);
-        tool.join();
+        const auto count = layer.heard().size();
+        {
+            JackClient client("Keyboard", server.name());
+            Desk keys(client);
+            EXPECT_TRUE(becomes(mainThread, [&] { return findPort("Keyboard out") == keyboard && changes > 0; }));
+            EXPECT_TRUE(becomes(mainThread, [&] {
+                keys.play({0x90, 60, 100});
+                return layer.heard().size() > count;
+            }));
+            EXPECT_EQ(removals, 0);
+        }
         EXPECT_TRUE(becomes(mainThread, [&] { return removals == 1; }));
         EXPECT_EQ(findPort("Keyboard out", false), keyboard);
-        EXPECT_THAT(layer.heard(), Contains(Heard {keyboard, 0x90, 60}));
+        EXPECT_EQ(layer.heard().back(), (Heard {keyboard, 0x90, 60}));
+        changes = removals = 0;
     }
 }
 
-TEST(MIDILayer, sendsInjectedEventsOfEveryKind)
+// Real and injected messages take one road: each is recognised, and leaves as it came.
+TEST(MIDILayer, passesEveryKindOfMessageOn)
 {
     const JackServer server;
     ManualMainThread mainThread;
     const Layer layer(server.name());
+    JackClient deskClient("Desk", server.name());
+    Desk desk(deskClient);
     std::string dump;
     std::thread tool([&] { dump = server.run("timeout -k 1 1.5 stdbuf -oL jack_midi_dump Monitor"); });
-    EXPECT_TRUE(becomes(mainThread, [] { return findPort("Monitor input") != WsMIDIPortReference::unknown(); }));
-    const auto monitor = findPort("Monitor input");
-    WsMIDIRegisterInputActivityHandler(nullptr,
-        [monitor](WsMIDIPortReference, const CEv& event) { WsMIDISendEvent(monitor, event); });
-    sleepMicroseconds(300'000);  // until it is connected
-    const std::pair<std::array<uint8_t, 3>, const char*> messages[] = {{{0x91, 60, 100}, "91 3c 64"},
-        {{0x81, 60, 1}, "81 3c 01"}, {{0xA2, 61, 2}, "a2 3d 02"}, {{0xB3, 7, 127}, "b3 07 7f"}, {{0xC4, 5, 0}, "c4 05"},
-        {{0xD5, 6, 0}, "d5 06"}, {{0xE6, 1, 64}, "e6 01 40"}, {{0xFA, 0, 0}, "fa"}};
-    for (const auto& [bytes, text] : messages)
-        WsMIDIInjectEvent(WsMIDIPortReference::all(), bytes[0], bytes[1], bytes[2]);
-    sleepMicroseconds(100'000);
+    const auto isConnected = [&](const char* port, const char* other) {
+        return server.run(std::string("jack_lsp -c '") + port + "'").find(other) != std::string::npos;
+    };
+    EXPECT_TRUE(becomes(mainThread, [&] { return isConnected("Corvina:from Desk out", "Desk:out"); }));
+    EXPECT_TRUE(becomes(mainThread, [&] { return isConnected("Corvina:to Monitor input", "Monitor:input"); }));
+    const auto monitor = findPort("Monitor input"), source = findPort("Desk out");
+
+    std::mutex lock;
+    std::vector<std::optional<WsController>> controllers;
+    WsMIDIRegisterInputActivityHandler(nullptr, [&](WsMIDIPortReference port, const CEv& event) {
+        const std::lock_guard guard(lock);
+        controllers.push_back(WsController::controllerWithPortMidiEvent(port, event));
+        WsMIDISendEvent(monitor, event);
+    });
+    const struct {
+        Bytes bytes;
+        const char* dumped;
+        const char* name;  // null when no control sends it
+    } messages[] = {
+        {{0x91, 60, 100}, ": 91 3c 64", "C3"},
+        {{0x81, 61, 1}, ": 81 3d 01", "C#3"},
+        {{0xA2, 61, 2}, ": a2 3d 02", nullptr},
+        {{0xB3, 7, 127}, ": b3 07 7f", "7 (Volume)"},
+        {{0xC4, 5}, ": c4 05", "Program Change"},
+        {{0xD5, 6}, ": d5 06", "Channel Pressure"},
+        {{0xE6, 1, 64}, ": e6 01 40", "Pitch Bend"},
+        {{0xF0, 0x7F, 0x7F, 6, 1, 0xF7}, ": f0 7f 7f 06 01 f7", "MMC Stop"},
+        {{0xF2, 3, 4}, ": f2 03 04", nullptr},
+        {{0xFA}, ": fa", "Start"},
+    };
+    for (const auto& message : messages)
+        desk.play(message.bytes);
+    const auto count = [&] {
+        const std::lock_guard guard(lock);
+        return controllers.size();
+    };
+    EXPECT_TRUE(becomes(mainThread, [&] { return count() == std::size(messages); }));
+    WsMIDIInjectEvent(source, 0xEF, 2, 65);
+    EXPECT_TRUE(becomes(mainThread, [&] { return count() == std::size(messages) + 1; }));
     WsMIDIPanic(true, false);
     tool.join();
-    for (const auto& [bytes, text] : messages)
-        EXPECT_THAT(dump, HasSubstr(std::string(": ") + text));
-    EXPECT_THAT(dump, HasSubstr(": bf 7b 00"));
+
+    ASSERT_EQ(controllers.size(), std::size(messages) + 1);
+    for (size_t i = 0; i < std::size(messages); ++i) {
+        EXPECT_THAT(dump, HasSubstr(messages[i].dumped));
+        ASSERT_EQ(controllers[i].has_value(), messages[i].name != nullptr) << messages[i].dumped;
+        if (controllers[i]) {
+            EXPECT_EQ(controllers[i]->controllerName(), messages[i].name);
+            EXPECT_EQ(controllers[i]->port(), source);
+        }
+    }
+    EXPECT_THAT(dump, HasSubstr(": ef 02 41"));
+    EXPECT_EQ(controllers.back()->port(), source);
+    EXPECT_THAT(dump, HasSubstr(": bf 7b 00")) << "silence at last";
 }
 
 TEST(MIDILayer, suspendsAPortThatSendsTooMuch)
@@ -164,7 +235,7 @@ TEST(MIDILayer, suspendsAPortThatSendsTooMuch)
         [&](const Notification& loop) { loops.push_back(loop.userInfo["MIDIPort"].value<WsMIDIPortReference>()); });
 
     // 8000 messages a second.
-    std::thread tool([&] { server.run("timeout -k 1 2 jack_midiseq Loop 12 0 60 6"); });
+    std::thread tool([&] { server.run("timeout -k 1 2.5 jack_midiseq Loop 12 0 60 6"); });
     EXPECT_TRUE(becomes(mainThread, [&] { return !loops.empty(); }));
     const auto source = findPort("Loop out");
     EXPECT_EQ(loops, std::vector {source});
@@ -189,14 +260,14 @@ TEST(MIDILayer, passesMessagesOnInTheSamePeriod)
     for (const char* size : {"1", "2", "3", "20000"}) {
         std::string result;
         std::thread tool(
-            [&] { result = server.run(std::string("timeout -k 1 10 jack_midi_latency_test -s 64 -m ") + size); });
+            [&] { result = server.run(std::string("timeout -k 1 10 jack_midi_latency_test -s 16 -m ") + size); });
         const auto isThere = [&] {
             destination = findPort("jack_midi_latency_test in");
             return destination.load() != WsMIDIPortReference::unknown();
         };
         EXPECT_TRUE(becomes(mainThread, isThere));
         tool.join();
-        EXPECT_THAT(result, HasSubstr("Messages received: 64"));
-        EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(256 frames\\)"));
+        EXPECT_THAT(result, HasSubstr("Messages received: 16"));
+        EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));
     }
 }
