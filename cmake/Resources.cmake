@@ -1,9 +1,9 @@
-# What programs read at run time stands in the resources/ folders of the libraries. The build gathers it in one folder,
-# which programs find with resourceFolder() from platform/base/Folders.h.
+# What programs read at run time stands in the resources/ folders of the libraries. The build gathers it in one
+# folder, which programs find with resourceFolder() from platform/base/Folders.h.
 
 # corvina_resources(LIBRARY)
 # corvina_library() calls it for a folder that has resources/. Of a picture resources/images/NAME.svg it makes
-# images/NAME.png, NAME@2x.png and NAME@3x.png, of one, two and three times its size; other files are copied as they are.
+# images/NAME.png, NAME@2x.png and NAME@3x.png, of one, two and three times its size; other files are copied.
 function(corvina_resources library)
     set(folder ${CMAKE_BINARY_DIR}/share/corvina)
     set(results "")

@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/registerClasses.h"
+#include "frameworks/Tessel/theme.h"
 #include "platform/model/EngineServices.h"
 #include "platform/model/QuitOnSignals.h"
 #include "platform/model/UserSettings.h"
@@ -11,6 +12,7 @@ int main(int argc, char** argv)
 {
     QApplication application(argc, argv);
     application.setApplicationName("Corvina");
+    theme::apply();
     quitOnSignals();
     registerClasses();
     installEngineServices();

@@ -45,7 +45,8 @@ double Segment::width() const
 {
     if (m_width > 0)
         return m_width;
-    const double content = m_image ? m_image.size().width() : QFontMetricsF(control().font()).horizontalAdvance(m_label);
+    const QFontMetricsF metrics(control().font());
+    const double content = m_image ? m_image.size().width() : metrics.horizontalAdvance(m_label);
     return std::ceil(content) + 14;
 }
 

@@ -1,5 +1,5 @@
-// For tests of windows: what stands on the screen, and whether it is what the window would draw now. Such tests run under
-// Xvfb, and link Qt6::Test.
+// For tests of windows: what stands on the screen, and whether it is what the window would draw now. Such tests run
+// under Xvfb, and link Qt6::Test.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -31,8 +31,8 @@ inline QImage screenOf(QWidget& widget)
         .convertToFormat(QImage::Format_RGB32);
 }
 
-// Succeeds when the screen shows exactly what the widget draws when it draws all of itself. It fails after a change for
-// which the widget, or a part of it, was not asked to update().
+// Succeeds when the screen shows exactly what the widget draws when it draws all of itself. It fails after a change
+// for which the widget, or a part of it, was not asked to update().
 inline testing::AssertionResult isUpToDate(QWidget& widget)
 {
     QTest::qWait(20);
@@ -57,7 +57,8 @@ inline testing::AssertionResult isUpToDate(QWidget& widget)
                                        << differing.bottom();
 }
 
-// The mouse on the screen, so that it meets what lies in front: menus, covers, dialogs. `at` is a point of the widget.
+// The mouse on the screen, so that it meets what lies in front: menus, covers, dialogs. `at` is a point of the
+// widget.
 struct Mouse {
     QWidget& widget;
 

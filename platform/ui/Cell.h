@@ -1,5 +1,5 @@
-// A part of a CellView: a button, a slot, a meter, a tab. It draws itself and takes the mouse, but is no widget, so that
-// hundreds of them cost little. All points and rectangles are those of the view. Main thread only.
+// A part of a CellView: a button, a slot, a meter, a tab. It draws itself and takes the mouse, but is no widget, so
+// that hundreds of them cost little. All points and rectangles are those of the view. Main thread only.
 //
 //     class MuteCell : public Cell {
 //         void draw(QPainter& painter) override { theme::drawImage(painter, "Mute", frame()); }
@@ -60,10 +60,11 @@ protected:
     // Draws the cell within its frame; nothing appears outside of it.
     virtual void draw(QPainter& painter) = 0;
 
-    // The button goes down on the cell, which answers whether it takes the click; after that the mouse moves, and in the
-    // end stopTracking() is called, always and once. `mouseIsUp` is false when the click was broken off: by a dialog or
-    // menu that got the release, or because the cell was removed, hidden or disabled.
-    // Here the cell looks pressed while the mouse is over it, and acts when the button is let go there. A cell that acts
+    // The button goes down on the cell, which answers whether it takes the click; after that the mouse moves, and in
+    // the end stopTracking() is called, always and once. `mouseIsUp` is false when the click was broken off: by a
+    // dialog or menu that got the release, or because the cell was removed, hidden or disabled.
+    //
+    // A plain cell looks pressed while the mouse is over it, and acts when the button is let go there. One that acts
     // at once, or changes a value with the mouse, overrides all three.
     virtual bool startTracking(QPointF point, Click click);
     virtual void continueTracking(QPointF point);

@@ -102,7 +102,9 @@ public:
     {
         const auto cells = shownCells();
         const int count = int(cells.size());
-        return index >= 0 && index < count ? interfaceOf(cells[size_t(index)]) : QAccessibleWidget::child(index - count);
+        if (index >= 0 && index < count)
+            return interfaceOf(cells[size_t(index)]);
+        return QAccessibleWidget::child(index - count);
     }
 
     int indexOfChild(const QAccessibleInterface* child) const override

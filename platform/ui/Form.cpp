@@ -11,6 +11,7 @@
 #include <QSlider>
 #include <QStandardItemModel>
 #include <algorithm>
+#include <ranges>
 #include <utility>
 
 #include "platform/ui/Selection.h"
@@ -21,6 +22,12 @@ namespace {
 QVariant firstOf(const QVariant& value)
 {
     return isMultiple(value) ? value.value<Multiple>().first : value;
+}
+
+// Where the objects differ, neither the key nor its opposite holds.
+bool holds(const QVariant& value, bool isNegated)
+{
+    return !isMultiple(value) && value.toBool() != isNegated;
 }
 
 void fill(QComboBox& box, const QStringList& titles)
@@ -58,7 +65,7 @@ FormRow& FormRow::enabled(const QString& key)
 {
     const bool isNegated = key.startsWith('!');
     m_form->bind(isNegated ? key.mid(1) : key, [this, isNegated](const QVariant& value) {
-        m_field->setEnabled(value.toBool() != isNegated);
+        m_field->setEnabled(holds(value, isNegated));
         if (m_label)
             m_label->setEnabled(m_field->isEnabled());
     });
@@ -69,7 +76,7 @@ FormRow& FormRow::shown(const QString& key)
 {
     const bool isNegated = key.startsWith('!');
     m_form->bind(isNegated ? key.mid(1) : key,
-        [this, isNegated](const QVariant& value) { m_isShown = value.toBool() != isNegated; });
+        [this, isNegated](const QVariant& value) { m_isShown = holds(value, isNegated); });
     return *this;
 }
 
@@ -287,9 +294,10 @@ void Form::updateRows()
     };
     for (const auto& row : m_rows)
         m_layout->setRowVisible(row->m_field, isVisible(row));
-    for (size_t i = 0; i < m_sections.size(); ++i) {
-        const auto begin = m_rows.begin() + ptrdiff_t(m_sections[i].firstRow);
-        const auto end = i + 1 < m_sections.size() ? m_rows.begin() + ptrdiff_t(m_sections[i + 1].firstRow) : m_rows.end();
-        m_layout->setRowVisible(m_sections[i].title, std::any_of(begin, end, isVisible));
+    auto end = m_rows.end();
+    for (const auto& section : m_sections | std::views::reverse) {
+        const auto begin = m_rows.begin() + ptrdiff_t(section.firstRow);
+        m_layout->setRowVisible(section.title, std::any_of(begin, end, isVisible));
+        end = begin;
     }
 }

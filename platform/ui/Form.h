@@ -7,8 +7,8 @@
 //     form.popUp(tr("Device:"), "deviceIndex", "deviceList");
 //     form.setObject(inspector);
 //
-// A row disappears when the object has no such key, and a title with the last row below it, so that one form serves many
-// kinds of objects. Rows follow every change that the object announces.
+// A row disappears when the object has no such key, and a title with the last row below it, so that one form serves
+// many kinds of objects. Rows follow every change that the object announces.
 #pragma once
 
 #include <QSet>
@@ -27,7 +27,7 @@ class QComboBox;
 class QFormLayout;
 class QLabel;
 
-// What can be said of a row besides its field. Keys are those of the object; "!isLocked" is true when "isLocked" is not.
+// What can be said of a row besides its field. Keys are the object's; "!isLocked" is true when "isLocked" is not.
 class FormRow {
 public:
     FormRow& enabled(const QString& key);
@@ -53,8 +53,9 @@ public:
     explicit Form(QWidget* parent = nullptr);
     ~Form() override;
 
-    // Edits this object from now on, or none. What the user is typing goes to the former one. Several objects are edited
-    // as a Selection. A plain pointer is for a controller that outlives the form, or takes itself away before it ends.
+    // Edits this object from now on, or none. What the user is typing goes to the former one. Several objects are
+    // edited as a Selection. A plain pointer is for a controller that outlives the form, or takes itself away before
+    // it ends.
     void setObject(std::shared_ptr<Observable> object);
     void setObject(Observable* object) { setObject(std::shared_ptr<Observable>(std::shared_ptr<void>(), object)); }
 

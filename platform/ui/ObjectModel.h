@@ -6,8 +6,8 @@
 //     m_model.reload();
 //     m_outline->setModel(&m_model);
 //
-// After any change, of rows or of what they show, call reload(): selection, folding and an open editor stay with their
-// objects. An object that has moved to another parent is a new row there, which the caller selects anew.
+// After any change, of rows or of what they show, call reload(): selection, folding and an open editor stay with
+// their objects. An object that has moved to another parent is a new row there, which the caller selects anew.
 //
 // Where selecting a row changes the model and a change of the model selects a row, one flag keeps the two apart:
 //     QScopedValueRollback guard(m_isUpdatingSelection, true);
@@ -29,16 +29,16 @@ public:
     explicit ObjectModel(QObject* parent = nullptr);
     ~ObjectModel() override;
 
-    // A column shows a key of the row's object and writes to it when a cell was edited. Without a key it shows the object
-    // itself: a text, for instance.
+    // A column shows a key of the row's object and writes to it when a cell was edited. Without a key it shows the
+    // object itself: a text, for instance.
     struct Column {
         QString title = {};
         QString key = {};
     };
     std::vector<Column> columns {{}};
 
-    // The rows below an object; those of the top level for an invalid one. Objects are ObjectRefs or plain values. Asked
-    // only when the rows are needed.
+    // The rows below an object; those of the top level for an invalid one. Objects are ObjectRefs or plain values.
+    // Asked only when the rows are needed.
     std::function<QVariantList(const QVariant& parent)> children;
     // Whether an object never has rows below it. By default all are leaves.
     std::function<bool(const QVariant& object)> isLeaf;

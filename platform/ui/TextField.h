@@ -23,8 +23,8 @@ private:
     QString m_text;
 };
 
-// For the event() of text fields: true for the keys of undo and redo while the field has nothing to take back itself. They
-// are then the program's, although Qt's fields keep them.
+// For the event() of text fields: true for the keys of undo and redo while the field has nothing to take back itself.
+// They are then the program's, although Qt's fields keep them.
 bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field);
 
 // Takes what the user is typing just now, in whatever field of the program, as though the field were left. The focus

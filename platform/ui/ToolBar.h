@@ -2,8 +2,8 @@
 //
 //     "default set"    the items that the tool bar shows, by their identifiers
 //     "toolbar array"  a description of each item: its "identifier", its "label" and "help" in English, the picture
-//                      "image", another one, "imageAlt", for while the item is checked, and the command "action"; without
-//                      it the identifier is the command
+//                      "image", another one, "imageAlt", for while the item is checked, and the command "action";
+//                      without it the identifier is the command
 //
 // Three identifiers need no description: NSToolbarSeparatorItemIdentifier, NSToolbarSpaceItemIdentifier and
 // NSToolbarFlexibleSpaceItemIdentifier. Texts are translated in the context NAME.

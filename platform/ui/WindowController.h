@@ -1,5 +1,5 @@
-// Runs one window: makes it, carries out its commands, and keeps its title and change mark in step with the document that
-// it shows. Main thread only.
+// Runs one window: makes it, carries out its commands, and keeps its title and change mark in step with the document
+// that it shows. Main thread only.
 #pragma once
 
 #include <QObject>

@@ -121,6 +121,7 @@ void SegmentedProjectHeader::drawSegment(QPainter& painter, const Segment& segme
         const auto triangle = Picture::named("List_Glyphs_ListHdrTri");
         triangle.draw(painter, {QPointF(frame.left(), std::floor(frame.center().y() - 3)), triangle.size()});
     }
+    const QRectF separator(frame.right() - 1, frame.top(), 1, frame.height());
     if (!isLast)
-        painter.fillRect(QRectF(frame.right() - 1, frame.top(), 1, frame.height()), theme::color("paneHeaderLineColor"));
+        painter.fillRect(separator, theme::color("paneHeaderLineColor"));
 }

@@ -6,8 +6,7 @@ void WsTesselSegmentedControl::drawSegment(QPainter& painter, const Segment& seg
 {
     const auto& image = segment.image();
     const auto& frame = segment.frame();
-    const QRectF place(
-        frame.left() + (frame.width() - image.size().width()) / 2.0, frame.top(), image.size().width(), image.size().height());
+    const QPointF corner(frame.left() + (frame.width() - image.size().width()) / 2.0, frame.top());
     painter.setOpacity(!segment.isEnabled() || !isEnabled() ? 0.5 : segment.isPressed() ? 0.7 : 1);
-    image.draw(painter, place);
+    image.draw(painter, {corner, image.size()});
 }

@@ -219,9 +219,12 @@ TEST_F(Forms, EditSeveralObjectsAtOnce)
     EXPECT_TRUE(piano->muted && organ->muted);
     EXPECT_EQ(muted->checkState(), Qt::Checked);
     EXPECT_EQ(organ->tempo, 120) << "though the first one had it already";
+    EXPECT_TRUE(name->isEnabled());
     organ->setValueForKey(30, "tempo");
+    organ->setValueForKey(true, "locked");
     wait();
     EXPECT_EQ(tempo->text(), "");
+    EXPECT_FALSE(name->isEnabled()) << "one of them is locked";
 }
 
 TEST_F(Forms, DropRowsAndTitlesThatTheObjectHasNoUseFor)
