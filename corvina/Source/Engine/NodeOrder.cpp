@@ -22,7 +22,7 @@ NodeEngines childrenOf(const Node& node)
 Node lastNodeIn(Node node)
 {
     for (auto children = childrenOf(node); !children.isEmpty(); children = childrenOf(node))
-        node = children.last();
+        node = children.constLast();
     return node;
 }
 

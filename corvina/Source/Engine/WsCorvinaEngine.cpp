@@ -17,8 +17,8 @@ bool isEnabledSet(const WsNodeEngine& node)
 
 bool hasEnabledChild(const WsNodeEngine& folder)
 {
-    return std::ranges::any_of(
-        static_cast<const WsFolderEngine&>(folder).children(), [](const auto& child) { return !child->disabled(); });
+    const auto children = static_cast<const WsFolderEngine&>(folder).children();
+    return std::ranges::any_of(children, [](const auto& child) { return !child->disabled(); });
 }
 
 }  // namespace
@@ -67,6 +67,8 @@ void WsCorvinaEngine::process()
         for (const auto mode : {Ordinary, PatchChange, ConcertOrPortsChanged})
             if (modes & 1U << mode)
                 m_configuration.update(mode);
+        if (modes & 1U << ConcertOrPortsChanged)
+            postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadMIDIReconfigured");
     }
 }
 

@@ -5,7 +5,18 @@
 
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "platform/model/Coder.h"
+
+namespace {
+
+void decodePort(Coder& coder, const QString& key, std::atomic<WsMIDIPortReference>& port)
+{
+    if (coder.containsValueForKey(key))
+        port = WsMIDIPortFromDictionary(coder.decodeObjectForKey(key).toMap());
+}
+
+}  // namespace
 
 NodeEngines WsFolderEngine::children() const
 {
@@ -45,8 +56,9 @@ void WsFolderEngine::setChildren(const NodeEngines& children)
 
 NodeEngines WsFolderEngine::enabledChildren() const
 {
+    const auto all = children();
     NodeEngines patches;
-    for (const auto& child : children()) {
+    for (const auto& child : all) {
         if (child->disabled())
             continue;
         if (const auto folder = std::dynamic_pointer_cast<WsFolderEngine>(child))
@@ -59,10 +71,11 @@ NodeEngines WsFolderEngine::enabledChildren() const
 
 NodeEngines WsFolderEngine::enabledChildFolders() const
 {
-    auto folders = children();
-    folders.removeIf([](const auto& child) {
-        return child->disabled() || !std::dynamic_pointer_cast<WsFolderEngine>(child);
-    });
+    const auto all = children();
+    NodeEngines folders;
+    for (const auto& child : all)
+        if (!child->disabled() && std::dynamic_pointer_cast<WsFolderEngine>(child))
+            folders.append(child);
     return folders;
 }
 
@@ -81,12 +94,16 @@ void WsFolderEngine::encodeWithCoder(Coder& coder) const
 {
     WsNodeEngine::encodeWithCoder(coder);
     coder.encodeBoolForKey(m_followMIDITempo, "followMIDITempo");
+    coder.encodeObjectForKey(WsMIDIPortToDictionary(m_programChangePort), "programChangePort");
     coder.encodeIntForKey(m_programChangeChannel, "programChangeChannel");
+    coder.encodeObjectForKey(WsMIDIPortToDictionary(m_midiClockPort), "midiClockPort");
 }
 
 std::shared_ptr<Object> WsFolderEngine::initWithCoder(Coder& coder)
 {
     m_followMIDITempo = coder.decodeBoolForKey("followMIDITempo");
+    decodePort(coder, "programChangePort", m_programChangePort);
     m_programChangeChannel = coder.decodeIntForKey("programChangeChannel");
+    decodePort(coder, "midiClockPort", m_midiClockPort);
     return WsNodeEngine::initWithCoder(coder);
 }

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "corvina/Source/Engine/NodeOrder.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -224,6 +225,31 @@ bool WsNodeEngine::isCurrentNode() const
 {
     const auto engine = corvinaEngine();
     return engine && engine->currentNode().get() == this;
+}
+
+std::shared_ptr<WsChannelEngine> WsNodeEngine::channelEngineForChannelID(
+    const std::shared_ptr<WsChannelID>& channelID) const
+{
+    const std::shared_lock lock(m_lock);
+    return m_channelEngines.value(channelID);
+}
+
+void WsNodeEngine::setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel)
+{
+    {
+        const std::unique_lock lock(m_lock);
+        m_channelEngines.insert(channel->channelID(), channel);
+    }
+    reconfigureNodes();
+}
+
+void WsNodeEngine::removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID)
+{
+    {
+        const std::unique_lock lock(m_lock);
+        m_channelEngines.remove(channelID);
+    }
+    reconfigureNodes();
 }
 
 std::shared_ptr<WsReversingHierarchicalDictionary> WsNodeEngine::parameterMappingMap() const

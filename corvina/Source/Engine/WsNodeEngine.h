@@ -10,6 +10,8 @@
 #include "corvina/Source/Engine/WsTimeSignature.h"
 #include "platform/model/Key.h"
 
+class WsChannelEngine;
+class WsChannelID;
 class WsCorvinaEngine;
 class WsFolderEngine;
 class WsMaskedDictionary;
@@ -79,6 +81,11 @@ public:
     int patchType() const { return m_patchType; }  // 1 for a patch
     void setPatchType(int type) { store(m_patchType, type); }
 
+    // The node's channels. Null for one that it does not have.
+    std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
+    void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
+    void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
+
     // The mappings of the node's screen controls; never null.
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
     void setParameterMappingMap(const std::shared_ptr<WsReversingHierarchicalDictionary>& map);
@@ -131,6 +138,7 @@ private:
     QString m_name;
     QString m_channelName;
     std::shared_ptr<WsTuningEngine> m_tuning;
+    QHash<Key, std::shared_ptr<WsChannelEngine>> m_channelEngines;
     std::shared_ptr<WsReversingHierarchicalDictionary> m_parameterMappingMap;
     Dictionary m_uiPluginDataDict;
 

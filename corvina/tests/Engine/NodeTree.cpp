@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -235,6 +236,17 @@ TEST_F(NodeTree, theNearestTuningHolds)
     EXPECT_EQ(nodes["2"]->effectiveTuning(), nodes["A"]->tuning());
 }
 
+TEST_F(NodeTree, findsItsChannelsByTheirIdentities)
+{
+    const auto patch = nodes["2"];
+    const auto channel = make<WsChannelEngine>(std::make_shared<WsChannelID>(WsChannelType::Audio, 3));
+    const auto sameID = std::make_shared<WsChannelID>(WsChannelType::Audio, 3);
+    patch->setChannelEngine(channel);
+    EXPECT_EQ(patch->channelEngineForChannelID(sameID), channel);
+    patch->removeChannelForChannelID(sameID);
+    EXPECT_EQ(patch->channelEngineForChannelID(sameID), nullptr);
+}
+
 TEST_F(NodeTree, aSettingIsInheritedFromSetConcertAndLayout)
 {
     const auto patch = nodes["2"];
@@ -272,6 +284,7 @@ TEST_F(NodeTree, readsBackFromPlainAndSplitArchives)
     set->setDefersPatchChange(true);
     set->setInstantlyKillsPatches(true);
     set->setFollowMIDITempo(true);
+    set->setProgramChangePort(WsMIDIPortReference::none());
     set->setProgramChangeChannel(16);
     set->tuning()->setTuningMode(WsTuningEngine::User);
     set->tuning()->setPresetFilename("Werckmeister III");
@@ -293,7 +306,9 @@ TEST_F(NodeTree, readsBackFromPlainAndSplitArchives)
         EXPECT_TRUE(again->defersPatchChange());
         EXPECT_TRUE(again->instantlyKillsPatches());
         EXPECT_TRUE(again->followMIDITempo());
+        EXPECT_EQ(again->programChangePort(), WsMIDIPortReference::none());
         EXPECT_EQ(again->programChangeChannel(), 16);
+        EXPECT_EQ(again->midiClockPort(), WsMIDIPortReference::all());
         EXPECT_EQ(again->tuning()->tuningMode(), WsTuningEngine::User);
         EXPECT_EQ(again->tuning()->presetFilename(), "Werckmeister III");
         EXPECT_EQ(again->tuning()->user(11), -13.7F);
@@ -380,6 +395,19 @@ TEST_F(NodeTree, theProcessThreadWaitsForTheConcertAndEndsOnce)
     EXPECT_EQ(configuration.timeSignature().numerator, 4);
     engine->beginProcessing();
     EXPECT_TRUE(comesTrue([&] { return configuration.timeSignature().numerator == 3; }));
+
+    std::atomic<bool> hasHeard = false;
+    auto& center = engine->workspaceCenter();
+    center.bindToCurrentThread();
+    const auto observation =
+        center.addObserver("WsWorkspaceThreadMIDIReconfigured", [&](const Notification&) { hasHeard = true; });
+    engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
+    EXPECT_TRUE(comesTrue([&] {
+        engine->calculateThreadDeliverWithSetup(nullptr);
+        return hasHeard.load();
+    }));
+    center.unbind();
+
     engine->exit();
     engine->exit();
     make<WsCorvinaEngine>()->exit();

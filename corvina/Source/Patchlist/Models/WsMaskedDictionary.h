@@ -17,7 +17,7 @@ public:
     // The dictionary's own value, or none. Storing none removes the value; the flags stay.
     virtual QVariant objectForKey(const Key& key) const;
     virtual void setObjectForKey(const QVariant& value, const Key& key);
-    void removeObjectForKey(const Key& key);
+    virtual void removeObjectForKey(const Key& key);
     virtual void addEntriesFromDictionary(const Dictionary& entries);
 
     Dictionary _dictionaryEntries() const;

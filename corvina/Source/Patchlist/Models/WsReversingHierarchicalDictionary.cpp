@@ -74,7 +74,8 @@ void WsReversingHierarchicalDictionary::removeObjectAtIndexForKey(size_t index, 
 void WsReversingHierarchicalDictionary::removeObjectsForKey(const Key& key)
 {
     const std::unique_lock lock(m_rwlock);
-    for (const auto& object : _objectsForKey(key))
+    const auto removed = _objectsForKey(key);
+    for (const auto& object : removed)
         _removeReverse(object, key);
     m_storeDict.remove(key);
 }
@@ -105,8 +106,9 @@ void WsReversingHierarchicalDictionary::addEntriesFromDictionary(const Dictionar
 
 QVariantList WsReversingHierarchicalDictionary::objectEnumerator() const
 {
+    const auto lists = _dictionaryEntries();
     QVariantList objects;
-    for (const auto& list : _dictionaryEntries())
+    for (const auto& list : lists)
         objects += list.toList();
     return objects;
 }

@@ -22,6 +22,7 @@ public:
     // With the last object the key's list goes, and the node inherits again unless the key's override flag is set.
     void removeObjectAtIndexForKey(size_t index, const Key& key);
     void removeObjectsForKey(const Key& key);
+    void removeObjectForKey(const Key& key) override { removeObjectsForKey(key); }
     // These two, and copy(), add object by object: others may read a list that is half filled.
     void setObjectsForKey(const QVariantList& objects, const Key& key);
     void addEntriesFromDictionary(const Dictionary& lists) override;

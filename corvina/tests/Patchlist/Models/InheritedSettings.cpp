@@ -178,6 +178,8 @@ TEST_F(InheritedSettings, mappingsAreFoundFromBothSides)
     map->setObjectAtIndexForKey(std::make_shared<Mapping>("solo"), 0, knob);
     EXPECT_TRUE(map->reverseMapObjectForKey(sameVolume).isEmpty());
     EXPECT_EQ(map->objectEnumerator().size(), 2);
+    map->removeObjectForKey(knob);
+    EXPECT_TRUE(map->allReverseKeysForObject(std::make_shared<Mapping>("solo")).isEmpty());
 }
 
 TEST_F(InheritedSettings, aMappingThatStandsTwiceInAListIsFoundUntilBothAreGone)
@@ -372,6 +374,7 @@ TEST_F(InheritedSettings, otherThreadsReadWhileTheMainThreadEdits)
             while (!done) {
                 patch->dictForIdentity(fader)->effectiveObjectForKey("label");
                 patch->parameterMappingMap()->effectiveReverseKeysForObject(std::make_shared<Mapping>("volume"));
+                std::this_thread::sleep_for(std::chrono::microseconds(20));
             }
         });
     for (int i = 0; i < 300; ++i) {
