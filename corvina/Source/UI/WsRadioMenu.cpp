@@ -29,11 +29,11 @@ public:
     QIconEngine* clone() const override { return new MixedMark(*this); }
 };
 
-// The menu that the item stands in, if it is a radio menu.
-WsRadioMenu* menuOf(const QAction* item)
+// The menu that the item stands in.
+QMenu* menuOf(const QAction* item)
 {
     for (auto* object : item->associatedObjects())
-        if (auto* menu = qobject_cast<WsRadioMenu*>(object))
+        if (auto* menu = qobject_cast<QMenu*>(object))
             return menu;
     return nullptr;
 }
@@ -78,8 +78,8 @@ void WsRadioMenu::setSelectedItem(QAction* item)
         for (auto* menu = menuOf(item); menu;) {
             auto* parentItem = menu->menuAction();
             menu = menuOf(parentItem);
-            if (menu)
-                menu->setSelectedParentItem(parentItem);
+            if (auto* radioMenu = qobject_cast<WsRadioMenu*>(menu))
+                radioMenu->setSelectedParentItem(parentItem);
         }
     }
     updateIndicatorItem();
@@ -88,7 +88,7 @@ void WsRadioMenu::setSelectedItem(QAction* item)
 void WsRadioMenu::clearPath()
 {
     auto* menu = this;
-    while (auto* above = menuOf(menu->menuAction()))
+    while (auto* above = qobject_cast<WsRadioMenu*>(menuOf(menu->menuAction())))
         menu = above;
     while (menu) {
         const QPointer<QAction> parentItem = menu->m_selectedParentItem;

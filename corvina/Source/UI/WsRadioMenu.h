@@ -6,8 +6,8 @@
 //     addMenuItem(*menu, tr("Bus"))->setMenu(busMenu);
 //     menu->setSelectedItem(menuItemWithTag(*menu, channel->outputTag()));
 //
-// The user's click does not move the mark: whoever acts on it does, with setSelectedItem(). Submenus are radio menus,
-// too.
+// The user's click does not move the mark: whoever acts on it does, with setSelectedItem(). A submenu that has submenus
+// of its own is a radio menu, too.
 #pragma once
 
 #include <QList>

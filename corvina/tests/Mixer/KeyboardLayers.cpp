@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/model/NotificationCenter.h"
@@ -115,6 +118,27 @@ TEST_F(KeyboardLayers, aCopyPlaysTheSameChannelButIsNobodysEdit)
     EXPECT_EQ(copy->lowNote(), 60);
     EXPECT_EQ(layer->smartNoteRange(), (WsMIDIRange { 60, 12 }));
     EXPECT_EQ(shownChanges + layerChanges, 0);
+}
+
+TEST_F(KeyboardLayers, otherThreadsNeverSeeHalfAnEdit)
+{
+    layer->setNoteRange({ 0, 12 });
+    std::atomic<bool> isDone = false;
+    std::thread workspace([&] {
+        while (!isDone) {
+            const auto notes = layer->smartNoteRange();
+            EXPECT_TRUE(notes == (WsMIDIRange { 0, 12 }) || notes == (WsMIDIRange { 60, 12 }));
+            EXPECT_NE(layer->name(), "");
+            EXPECT_NE(layer->velocityResponseGraph().size(), 1);
+        }
+    });
+    for (int i = 0; i < 1000; ++i) {
+        layer->setNoteRange({ i % 2 ? 0 : 60, 12 });
+        layer->setName(QString("Piano %1").arg(i));
+        layer->setVelocityResponseGraph(i % 2 ? TransformGraph() : defaultTransformGraph());
+    }
+    isDone = true;
+    workspace.join();
 }
 
 TEST_F(KeyboardLayers, tablesHaveTheLengthsThatThePlayerExpects)

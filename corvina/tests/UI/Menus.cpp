@@ -22,7 +22,7 @@ protected:
         addMenuItem(*output, "1-2", 0, chosen);
         addMenuItem(*output, "3-4", 1, chosen);
         addMenuItem(*bus, "Drums & Bass", 1000, chosen);
-        group = new WsRadioMenu("Group", bus);
+        group = new QMenu("Group", bus);
         addMenuItem(*bus, "Group")->setMenu(group);
         addMenuItem(*group, "Bus 2", 1001, chosen);
     }
@@ -30,8 +30,9 @@ protected:
     // Where marks are, by titles: "Bus-, Group-, Bus 2+".
     static QString marks(const QMenu& menu)
     {
+        const auto* radioMenu = qobject_cast<const WsRadioMenu*>(&menu);
         QStringList found;
-        for (const auto* item : menu.actions().mid(2)) {
+        for (const auto* item : radioMenu ? radioMenu->items() : menu.actions()) {
             if (item->isChecked())
                 found << item->text() + '+';
             if (!item->icon().isNull())
@@ -50,7 +51,7 @@ protected:
     WsRadioMenu menu { "Output" };
     WsRadioMenu* output;
     WsRadioMenu* bus;
-    WsRadioMenu* group;
+    QMenu* group;
     QList<int> tags;
 };
 
