@@ -94,6 +94,7 @@ TEST_F(KeyboardLayers, followTheirChannel)
     const auto observation = channel->observe("keyboardLayer.name", [&](const auto& change) {
         names << change.oldValue.toString() << change.newValue.toString();
     });
+    EXPECT_EQ(layer->color(), channel->color());
     channel->setName("Piano");
     channel->setColor(Qt::red);
     EXPECT_EQ(names, (QStringList { "Inst 1", "Piano" }));

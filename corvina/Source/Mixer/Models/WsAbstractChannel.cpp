@@ -38,6 +38,8 @@ void WsAbstractChannel::init()
     m_uuid = WsIdentity().uuidString();
     setChannelEngine(make<WsChannelEngine>(m_channelID));
     setNameIsCustom(labelAbbreviated(false), false);
+    if (const auto layer = keyboardLayer())
+        layer->setColor(m_color);
 }
 
 void WsAbstractChannel::setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine)

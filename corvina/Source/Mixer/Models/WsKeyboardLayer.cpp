@@ -215,9 +215,8 @@ QString WsKeyboardLayer::description() const
     const std::shared_lock lock(m_lock);
     return QString::asprintf("<%p> keyboardIndex: %d, ", static_cast<const void*>(this), m_values.keyboardIndex)
         + QStringLiteral("%1 - name: %2, lowNote - %3, highNote - %4")
-              .arg(ClassRegistry::nameOf(*this), m_values.name)
-              .arg(m_values.notes.low)
-              .arg(m_values.notes.high);
+              .arg(ClassRegistry::nameOf(*this), m_values.name, QString::number(m_values.notes.low),
+                  QString::number(m_values.notes.high));
 }
 
 void WsKeyboardLayer::encodeWithCoder(Coder& coder) const
