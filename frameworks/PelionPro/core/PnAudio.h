@@ -1,0 +1,45 @@
+// The audio devices that play and hear. Main thread.
+//
+// Drivers are numbered from 0 on each side; the numbers hold until devices come or go.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "platform/audio/AudioEvents.h"
+
+constexpr int kPnDriverNone = -2;
+constexpr int kPnDriverOfSystem = -1;  // the one that the system prefers
+
+int PnAudioGetNumDrivers(AudioSide side);
+// Several drivers may belong to one device. 0: there is no such driver.
+AudioDeviceId PnAudioGetDeviceID(int driver, AudioSide side);
+// A driver that only mirrors another one, and is not to be offered. Never here.
+bool PnAudioIsReflectorDriver(int driver, AudioSide side);
+// The name by which settings know it, and the one to show.
+std::optional<std::string> PnAudioGetDriverName(int driver, AudioSide side);
+std::optional<std::string> PnAudioGetDriverNameCF(int driver, AudioSide side);
+
+struct PnActiveDriver {
+    int driver = -1;  // below 0: none
+    bool followsSystem = false;
+};
+PnActiveDriver PnAudioGetActiveDriver(AudioSide side);
+
+// Starts the engine again on these drivers, or on kPnDriverNone or kPnDriverOfSystem. Strips and their sound settings
+// stay; what sounds ends.
+void PnAudioSetActiveDrivers(int input, int output);
+// See PnStartup. Takes effect with the next PnAudioSetActiveDrivers.
+void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer);
+// What the device would have with blocks of that many frames, in milliseconds.
+float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip);
+
+// Rates in Hz. Setting answers the rate that the device has taken.
+double PnAudioSetSampleRate(double rate);
+double PnAudioGetSampleRate();
+// The device's rates; 0 past the last one.
+double PnAudioGetSupportedSampleRate(int index);
+
+// The device's channels.
+int PnAudioGetNumOutputs();
+int PnAudioGetNumInputs();
