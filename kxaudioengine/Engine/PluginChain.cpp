@@ -192,11 +192,10 @@ private:
             m_isSounding = m_isSounding
                 || std::any_of(m_planned.chain.begin(), m_planned.chain.end(),
                     [](const auto& node) { return node.plug->PlugInfo(kInfoStillSounds) != 0; });
-            if (m_stream.silenceMode)
-                return;
         }
 
-        if (wasLoud || m_isSounding || (!m_isReduced && m_stream.kept)) {
+        const bool isKept = m_isReduced ? m_stream.silenceMode : m_stream.kept;
+        if (wasLoud || m_isSounding || isKept) {
             playing.holdCountdown = 2 * m_block.parts.state.sampleRate;
             return;
         }

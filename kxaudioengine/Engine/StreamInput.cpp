@@ -355,6 +355,8 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     if (activity.state != kAwake && activity.tail < 0)
         return false;
 
+    if (stream.playing.isResting)
+        stream.playing.holdCountdown = 2 * block.parts.state.sampleRate;
     const bool isBypassed = generator && generator->flags != 0;
     if (generator)
         hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);

@@ -77,6 +77,23 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
     AddToMix(block, destination, signal, isAudible, bounce);
 }
 
+// Notes how loud the stream is in this block. Numbers that are none make it silent: they would spread to all that it
+// feeds, and stay there.
+float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
+{
+    if (signal.format == kBusUnknown)
+        return 0;
+    const float peak = LevelMeter(block, signal, stream);
+    if (!std::isfinite(peak)) {
+        clear(block, signal.channels, signal.format);
+        signal.format = kBusUnknown;
+        return 0;
+    }
+    if (peak > 0)
+        stream.playing.soundEnd = block.position + block.frames;
+    return peak;
+}
+
 // Leaves the stream out of the block.
 void rest(const PlannedStream& planned)
 {
@@ -94,12 +111,7 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
     PluginProcess(block, planned, signal);
     takeDueLevels(block, stream.mainOutput().volume);
 
-    float peak = 0;
-    if (signal.format != kBusUnknown)
-        peak = LevelMeter(block, signal, stream);
-    // Numbers that are none would spread to all that the stream feeds, and stay there.
-    if (!std::isfinite(peak))
-        signal.format = kBusUnknown;
+    const float peak = measure(block, stream, signal);
     if (signal.format == kBusUnknown) {
         for (const auto& destination : planned.destinations)
             skipMix(block, *destination.volume);
@@ -170,9 +182,8 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
         return;
 
     output.stream->playing.lastFormat = signal.format;
-    const MDProcInfo channel { .format = kBusMono, .channels = { samples } };
-    if (!std::isfinite(LevelMeter(block, channel, *output.stream)))
-        clear(block, channel.channels, channel.format);
+    MDProcInfo channel { .format = kBusMono, .channels = { samples } };
+    measure(block, *output.stream, channel);
     MulVolume(block, samples, output);
 }
 
@@ -215,10 +226,9 @@ void playInput(const ProcessBlock& block, const PlannedStream& input)
     // Others hear it where it lies.
     PluginProcess(block, input, signal);
     takeDueLevels(block, input.stream->mainOutput().volume);
-    if (signal.format != kBusUnknown) {
+    measure(block, *input.stream, signal);
+    if (signal.format != kBusUnknown)
         input.stream->playing.lastFormat = signal.format;
-        LevelMeter(block, signal, *input.stream);
-    }
 }
 
 // ---- All streams ---------------------------------------------------------------------------------------------------
@@ -286,10 +296,9 @@ void StreamProcessor::StreamProcessing(const ProcessBlock& block)
     for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
         MDStream& stream = *planned->stream;
         const Claim use(stream.isPlaying);
-        // A stream that comes from a lower level has been played further than this one is.
-        if (!use || stream.isHeld || stream.playing.processedEnd > block.position)
+        // A stream that comes from a lower level may have sounded further ahead.
+        if (!use || stream.isHeld || stream.playing.soundEnd > block.position)
             continue;
-        stream.playing.processedEnd = block.position + block.frames;
         play(block, *planned, last);
         const uint64_t now = nanosecondsNow();
         noteTime(stream, now - std::exchange(start, now));
@@ -318,7 +327,7 @@ void StreamProcessor::reset()
         m_parts.state.levelLate[level] = false;
     }
     m_parts.streams.forEach([](MDStream& stream) {
-        stream.playing.processedEnd = 0;
+        stream.playing.soundEnd = 0;
         stream.playing.signalEnd = 0;
         stream.meters.read = stream.meters.write = 0;
         stream.meters.entries.front() = {};

@@ -1,0 +1,124 @@
+// Events on their way to instruments, and instruments that fall asleep.
+#include <gtest/gtest.h>
+
+#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/tests/EngineHost.h"
+#include "kxaudioengine/tests/TonePlugs.h"
+
+namespace {
+
+class Notes : public testing::Test {
+protected:
+    void start(bool isReduced = false)
+    {
+        CMDConfiguration::SelectFeature(kFeatureReducedEngine, isReduced);
+        CMDConfiguration::SelectFeature(kFeatureStreamSleep, isReduced);
+        host.devices.nullDevice().setSpeed(0);
+        ASSERT_EQ(engine->Init(1, false), 0);
+        CPlugIn* made = nullptr;
+        ASSERT_EQ(engine->NewPlug(&made, host.kTestPlug, 2, 2, -1), 0);
+        plug = host.lastPlug;
+        plug->isGenerator = 1;
+        ASSERT_EQ(engine->InsertPlug(made, kInstStream, 0, 0), 0);
+        engine->SetStreamOutput(kInstStream, 0, 0, 1);
+        engine->SetStreamVolume(kInstStream, 0, 90, 90);
+        engine->EnableStream(kInstStream, 0, 1);
+        if (isReduced)
+            engine->StreamSetInfo(kInstStream, 0, kStreamSleep, -1);
+        engine->SetInputMonitoring(1);
+    }
+    void play(Long frames)
+    {
+        engine->Idle();
+        engine->GetActMeters(0);
+        engine->play(frames);
+    }
+    Long send(int status, int data1, int data2, Long time = kAtOnce, Long length = 0, int mode = 0)
+    {
+        const MidiRegion event { time, length, uint8_t(status), uint8_t(data1), uint8_t(data2), 0 };
+        return engine->MidiEvent(kInstStream, 0, &event, mode);
+    }
+
+    EngineHost host;
+    std::unique_ptr<NullDriver> engine = host.makeEngine();
+    TestPlug* plug = nullptr;
+};
+
+TEST_F(Notes, arriveInOrderOfTime)
+{
+    start();
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    play(64);
+    plug->events.clear();
+    EXPECT_EQ(send(0x90, 60, 100, 300, 100), 0);
+    EXPECT_EQ(send(0x90, 62, 100, 350), 0);
+    EXPECT_EQ(send(0x90, 64, 100), 0);
+    EXPECT_EQ(send(0, 5, 0), 0);
+    EXPECT_EQ(send(0, 126, 127), 0);
+    play(512);
+    const std::tuple<int, int, Long> expected[]
+        = { { 64, 100, 64 }, { 126, 127, 64 }, { 60, 100, 300 }, { 62, 100, 350 }, { 60, 0, 399 } };
+    ASSERT_EQ(plug->events.size(), std::size(expected));
+    for (size_t i = 0; i < std::size(expected); ++i) {
+        const auto& event = plug->events[i];
+        EXPECT_EQ(std::tuple(int(event.data1), int(event.data2), event.time), expected[i]) << i;
+    }
+    const MidiRegion event;
+    EXPECT_EQ(engine->MidiEvent(kInstStream, 5, &event, 0), kParamErr) << "nothing plays there";
+    EXPECT_EQ(engine->MidiEvent(kBusStream, 0, &event, 0), kParamErr);
+}
+
+TEST_F(Notes, wakeTheLiveLevelOnlyOnce)
+{
+    start();
+    play(64);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamLive), 0);
+    send(0x90, 60, 100, kAtOnce, 0, 4);
+    EXPECT_TRUE(engine->parts().state.midiWoke);
+    play(64);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamLive), 1);
+    send(0x90, 62, 100, kAtOnce, 0, 4);
+    EXPECT_FALSE(engine->parts().state.midiWoke) << "it is live already";
+}
+
+TEST_F(Notes, areIgnoredWhileAnInstrumentSleeps)
+{
+    start(true);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 0);
+    play(64);
+    send(0x90, 60, 100);
+    play(64);
+    EXPECT_FALSE(plug->events.empty());
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamSleep), 0);
+    play(2 * 44100 + 1024);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamSleep), 1) << "after two silent seconds";
+    const int processed = plug->processed;
+    play(640);
+    EXPECT_EQ(plug->processed, processed);
+
+    engine->StreamSetInfo(kInstStream, 0, kStreamSleep, -1);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    play(3 * 44100);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamSleep), 0) << "kept alive";
+    EXPECT_GT(plug->processed, processed + 2000);
+}
+
+TEST_F(Notes, endControllersOfAnInstrumentJustWoken)
+{
+    start(true);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    play(64);
+    engine->GetStream(kInstStream, 0)->tailStart = 44100;
+    plug->events.clear();
+    EXPECT_EQ(send(0xB0, 1, 5), 0);
+    EXPECT_EQ(send(0xB0, 11, 90), 0);
+    play(640);
+    EXPECT_TRUE(plug->events.empty()) << "it pauses until somebody plays";
+    send(0x90, 60, 100);
+    play(64);
+    ASSERT_EQ(plug->events.size(), 2U);
+    EXPECT_EQ(plug->events[0].data1, 11);
+}
+
+}  // namespace
