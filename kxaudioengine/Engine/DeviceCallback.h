@@ -20,8 +20,8 @@ struct DeviceBuffers {
 };
 
 struct IODriverAudioPB {
-    DeviceBuffers<const float> inputs;
-    DeviceBuffers<float> outputs;  // cleared
+    DeviceBuffers<const float> inputs {};
+    DeviceBuffers<float> outputs {};  // cleared
     bool isOffline = false;        // from an offline bounce; meanwhile the device's own periods stay silent
 };
 
