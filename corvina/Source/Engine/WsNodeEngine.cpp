@@ -1,5 +1,6 @@
 #include "corvina/Source/Engine/WsNodeEngine.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include "corvina/Source/Engine/NodeOrder.h"
@@ -250,6 +251,53 @@ void WsNodeEngine::removeChannelForChannelID(const std::shared_ptr<WsChannelID>&
         m_channelEngines.remove(channelID);
     }
     reconfigureNodes();
+}
+
+WsKeyboardLayers WsNodeEngine::keyboardLayersForIndexNumber(int keyboard) const
+{
+    const std::shared_lock lock(m_lock);
+    return m_keyboardLayers.value(keyboard);
+}
+
+void WsNodeEngine::insertLayerAtIndexOnKeyboardNumber(
+    const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard)
+{
+    {
+        const std::unique_lock lock(m_lock);
+        auto& layers = m_keyboardLayers[keyboard];
+        layers.insert(std::clamp<qsizetype>(index, 0, layers.size()), layer);
+    }
+    updateEffectiveKeyboardSetupForIndexNumber(keyboard);
+}
+
+void WsNodeEngine::removeLayerOnKeyboardNumber(const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard)
+{
+    {
+        const std::unique_lock lock(m_lock);
+        const auto layers = m_keyboardLayers.find(keyboard);
+        if (layers == m_keyboardLayers.end() || !layers->removeOne(layer))
+            return;
+        if (layers->isEmpty())
+            m_keyboardLayers.erase(layers);
+    }
+    updateEffectiveKeyboardSetupForIndexNumber(keyboard);
+}
+
+WsKeyboardLayers WsNodeEngine::effectiveKeyboardLayersForIndex(int keyboard) const
+{
+    const auto folder = parent();
+    const auto inherited = folder ? folder->effectiveKeyboardLayersForIndex(keyboard) : WsKeyboardLayers();
+    return inherited + keyboardLayersForIndexNumber(keyboard);
+}
+
+void WsNodeEngine::updateEffectiveKeyboardSetupForIndexNumber(int keyboard)
+{
+    const auto engine = corvinaEngine();
+    if (!engine)
+        return;
+    engine->postNotificationOnWorkspaceThreadWithUserInfoDict(
+        "WsWorkspaceThreadEffectiveKeyboardSetupChanged", {{"index", keyboard}});
+    engine->reconfigureNodes();
 }
 
 std::shared_ptr<WsReversingHierarchicalDictionary> WsNodeEngine::parameterMappingMap() const

@@ -14,9 +14,12 @@ class WsChannelEngine;
 class WsChannelID;
 class WsCorvinaEngine;
 class WsFolderEngine;
+class WsKeyboardLayer;
 class WsMaskedDictionary;
 class WsReversingHierarchicalDictionary;
 class WsTuningEngine;
+
+using WsKeyboardLayers = QList<std::shared_ptr<WsKeyboardLayer>>;
 
 class WsNodeEngine : public Object {
 public:
@@ -52,11 +55,13 @@ public:
     // In beats per minute. The node's own; without one that of the folder around it; else the current tempo.
     virtual float tempo() const;
     void setTempo(float tempo);
+    float ownTempo() const { return m_tempo; }
     virtual bool hasTempo() const { return m_hasTempo; }
     void setHasTempo(bool hasTempo);
     // Found in the same way.
     WsTimeSignature timeSignature() const;
     void setTimeSignature(WsTimeSignature signature);
+    WsTimeSignature ownTimeSignature() const { return m_timeSignature; }
     bool hasTimeSignature() const { return m_hasTimeSignature; }
     void setHasTimeSignature(bool hasTimeSignature);
 
@@ -85,6 +90,16 @@ public:
     std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
+
+    // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels.
+    WsKeyboardLayers keyboardLayersForIndexNumber(int keyboard) const;
+    void insertLayerAtIndexOnKeyboardNumber(
+        const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard);
+    void removeLayerOnKeyboardNumber(const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard);
+    // Those that sound while the node plays: of the folders around it, then its own.
+    WsKeyboardLayers effectiveKeyboardLayersForIndex(int keyboard) const;
+    // Called when one of the layers has changed.
+    void updateEffectiveKeyboardSetupForIndexNumber(int keyboard);
 
     // The mappings of the node's screen controls; never null.
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
@@ -139,6 +154,7 @@ private:
     QString m_channelName;
     std::shared_ptr<WsTuningEngine> m_tuning;
     QHash<Key, std::shared_ptr<WsChannelEngine>> m_channelEngines;
+    QHash<int, WsKeyboardLayers> m_keyboardLayers;
     std::shared_ptr<WsReversingHierarchicalDictionary> m_parameterMappingMap;
     Dictionary m_uiPluginDataDict;
 

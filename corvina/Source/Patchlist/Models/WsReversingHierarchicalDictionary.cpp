@@ -74,6 +74,11 @@ void WsReversingHierarchicalDictionary::removeObjectAtIndexForKey(size_t index, 
 void WsReversingHierarchicalDictionary::removeObjectsForKey(const Key& key)
 {
     const std::unique_lock lock(m_rwlock);
+    _removeObjectsForKey(key);
+}
+
+void WsReversingHierarchicalDictionary::_removeObjectsForKey(const Key& key)
+{
     const auto removed = _objectsForKey(key);
     for (const auto& object : removed)
         _removeReverse(object, key);
@@ -92,9 +97,10 @@ void WsReversingHierarchicalDictionary::_removeReverse(const QVariant& object, c
 
 void WsReversingHierarchicalDictionary::setObjectsForKey(const QVariantList& objects, const Key& key)
 {
-    removeObjectsForKey(key);
+    const std::unique_lock lock(m_rwlock);
+    _removeObjectsForKey(key);
     for (const auto& object : objects)
-        addObjectForKey(objectIn(object), key);
+        _setObjectAtIndexForKey(objectIn(object), size_t(_objectsForKey(key).size()), key);
 }
 
 void WsReversingHierarchicalDictionary::addEntriesFromDictionary(const Dictionary& lists)

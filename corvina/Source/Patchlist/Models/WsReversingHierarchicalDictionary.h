@@ -23,8 +23,9 @@ public:
     void removeObjectAtIndexForKey(size_t index, const Key& key);
     void removeObjectsForKey(const Key& key);
     void removeObjectForKey(const Key& key) override { removeObjectsForKey(key); }
-    // These two, and copy(), add object by object: others may read a list that is half filled.
+    // Replaces the whole list, of which others never read a part.
     void setObjectsForKey(const QVariantList& objects, const Key& key);
+    // This one, and copy(), add object by object: others may read a list that is half filled.
     void addEntriesFromDictionary(const Dictionary& lists) override;
     // The objects of all lists, list by list.
     QVariantList objectEnumerator() const override;
@@ -60,6 +61,7 @@ public:
 private:
     // While m_rwlock is held.
     QVariantList _objectsForKey(const Key& key) const { return _objectForKey(key).toList(); }
+    void _removeObjectsForKey(const Key& key);
     void _setObjectAtIndexForKey(const ObjectRef& object, size_t index, const Key& key);
     CountedKeys _reverseMapObjectForKey(const ObjectRef& object) const;
     void _addReverse(const ObjectRef& object, const Key& key) { m_reverseMap.insert(object->hash(), {object, key}); }

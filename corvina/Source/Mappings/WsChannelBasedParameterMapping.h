@@ -1,0 +1,21 @@
+// What mappings have in common whose target lives on a channel of the mixer. Main thread only.
+#pragma once
+
+#include <memory>
+
+class WsAbstractChannel;
+class WsChannelID;
+
+class WsChannelBasedParameterMapping {
+public:
+    virtual ~WsChannelBasedParameterMapping() = default;
+
+    virtual std::shared_ptr<WsChannelID> channelID() const = 0;
+    // Null while the mapping sleeps.
+    virtual std::shared_ptr<WsAbstractChannel> channel() const = 0;
+
+    // The node calls these when its channels come into use, and before they go out of it. An awake mapping follows its
+    // channel.
+    virtual void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
+    virtual void sleepInChannel() = 0;
+};

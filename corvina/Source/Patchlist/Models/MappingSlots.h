@@ -1,0 +1,56 @@
+// The slots of a screen control on a node, as the user sees them: each holds a mapping or is empty.
+//
+// Positions count slots from 0; one past the end stands for a new slot behind the others.
+#pragma once
+
+#include <QHash>
+#include <QList>
+#include <QMap>
+#include <memory>
+#include <optional>
+
+#include "corvina/Source/Mappings/WsMapping.h"
+#include "platform/model/Key.h"
+
+using WsMappings = QList<std::shared_ptr<WsMapping>>;
+using WsMappingsByIdentity = QHash<Key, WsMappings>;
+// By the place among the mappings of the screen control. Null stands for no mapping.
+using WsMappingsByIndex = QHash<Key, QMap<qsizetype, std::shared_ptr<WsMapping>>>;
+
+class MappingSlots {
+public:
+    using Positions = QList<qsizetype>;
+
+    // No positions at all: the screen control never had an empty slot, and its slots go with their mappings.
+    explicit MappingSlots(const WsMappings& mappings = {}, const std::optional<Positions>& emptySlots = {});
+
+    const WsMappings& slots_() const { return m_slots; }  // null for an empty one
+    WsMappings mappings() const;
+    std::optional<Positions> emptySlots() const;
+    // Null for an empty slot, and past the end.
+    std::shared_ptr<WsMapping> mappingAt(qsizetype slot) const { return m_slots.value(slot); }
+    bool hasEqualMapping(const WsMapping& mapping) const;
+    // The slot of the mapping with that number, or one past the end.
+    qsizetype slotOfMapping(qsizetype index) const;
+
+    // Fills the slot, in place of what is there.
+    void set(qsizetype slot, const std::shared_ptr<WsMapping>& mapping);
+    // Fills the slot when it is empty, or else makes one before it.
+    void insert(qsizetype slot, const std::shared_ptr<WsMapping>& mapping);
+    void addEmpty(qsizetype slot);
+    void makeEmpty(qsizetype slot);
+    // A mapping leaves an empty slot where there have been some; an empty slot goes, but not the first.
+    void remove(qsizetype slot);
+    // The slot goes, whatever is in it.
+    void take(qsizetype slot);
+    void move(qsizetype from, qsizetype to);
+
+    // Whether the very same mappings are in the same slots.
+    friend bool operator==(const MappingSlots&, const MappingSlots&) = default;
+
+private:
+    bool contains(qsizetype slot) const { return slot >= 0 && slot < m_slots.size(); }
+
+    WsMappings m_slots;
+    bool m_keepsEmptySlots = false;
+};

@@ -1,0 +1,394 @@
+// A node of the concert tree: the concert, a set or a patch, or the layout's stand-in. It holds channels, and the
+// mappings by which the layout's screen controls drive things while the node is played. Main thread only.
+//
+// Each node has a twin, which the performance engine reads on threads of its own and which holds the node's values. The
+// node adds what editing needs: undo, announcements, and the ties between channels and mappings. All setters can be
+// undone, where nothing else is said.
+//
+// Made with make<WsPatch>(document). The document owns its nodes; whoever takes one out of the tree and puts it back
+// holds it meanwhile.
+#pragma once
+
+#include <QColor>
+#include <QCoreApplication>
+#include <QList>
+#include <QPointer>
+#include <QSet>
+#include <memory>
+#include <typeindex>
+#include <unordered_map>
+#include <vector>
+
+#include "corvina/Source/Engine/WsTimeSignature.h"
+#include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mixer/Models/WsChannelList.h"
+#include "corvina/Source/Patchlist/Models/MappingSlots.h"
+#include "corvina/Source/UI/WsMutableArrayDictionary.h"
+#include "platform/model/Key.h"
+#include "platform/model/NotificationCenter.h"
+
+class WsAbstractFolder;
+class WsAbstractNode;
+class WsCorvinaEngine;
+class WsDocument;
+class WsMixerModel;
+class WsNodeEngine;
+
+using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
+// The way from the concert down to a node: the position among the children at each step.
+using WsNodePath = QList<qsizetype>;
+
+class WsAbstractNode : public Object, public Observable {
+    Q_GADGET
+    Q_PROPERTY(QString name READ name WRITE setName)
+    Q_PROPERTY(bool disabled READ disabled WRITE setDisabled)
+    Q_PROPERTY(float tempo READ tempo WRITE setTempo)
+    Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
+    Q_PROPERTY(WsTimeSignature timeSignature READ timeSignature WRITE setTimeSignature)
+    Q_PROPERTY(bool hasTimeSignature READ hasTimeSignature WRITE setHasTimeSignature)
+    Q_PROPERTY(QString imagePath READ imagePath WRITE setImagePath)
+    Q_PROPERTY(bool expanded READ expanded WRITE setExpanded)
+    Q_PROPERTY(QVariantList multiOutputInstruments READ multiOutputInstrumentValues)
+    Q_PROPERTY(QVariantList effectiveMultiOutputInstruments READ effectiveMultiOutputInstrumentValues)
+    Q_DECLARE_TR_FUNCTIONS(WsAbstractNode)
+
+public:
+    explicit WsAbstractNode(WsDocument* document = nullptr);
+    WsAbstractNode(const WsAbstractNode&) = delete;
+    ~WsAbstractNode() override;
+    void init() override;
+    void teardown() override;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // ---- Its place -------------------------------------------------------------------------------------------------
+
+    WsDocument* document() const;
+    // Null for a node that leaves the document.
+    void setDocument(WsDocument* document);
+    // Set while the node is in the tree: its channels then belong to the mixer, and its mappings follow them.
+    std::shared_ptr<WsMixerModel> mixerModel() const { return m_mixerModel.lock(); }
+    virtual void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
+    // Null for the concert, and for a node outside the tree.
+    std::shared_ptr<WsAbstractFolder> parent() const { return m_parent.lock(); }
+    // For folders, when they take or drop a child.
+    void setParent(const std::shared_ptr<WsAbstractFolder>& parent) { m_parent = parent; }
+    void removeFromParent();
+    const std::shared_ptr<WsNodeEngine>& engineNode() const { return m_engineNode; }
+    void setEngineNode(const std::shared_ptr<WsNodeEngine>& engineNode);
+    // The node of the layout's own mappings and settings, on which every other falls back.
+    virtual std::shared_ptr<WsAbstractNode> defaultsNode() const;
+
+    virtual bool isConcert() const { return false; }
+    virtual bool isSet() const { return false; }
+    virtual bool isPatch() const { return false; }
+    // "Concert", "Set" or "Patch" in the user's language.
+    virtual QString localizedTypeName() const = 0;
+
+    // 0 for the concert.
+    int depth() const;
+    WsNodePath indexPath() const;
+    // The node that the path leads to from here; null when it leads nowhere.
+    virtual std::shared_ptr<WsAbstractNode> descendantNodeAtIndexPath(const WsNodePath& path);
+    // No node lies below itself.
+    bool isDescendantOfNode(const WsAbstractNode& node) const;
+    bool isDescendantOfNodeInArray(const WsNodes& nodes) const;
+    // The given nodes without those that lie below another one, and in place of the concert its children.
+    static WsNodes minimumNodeCoverFromNodesInArray(const WsNodes& nodes);
+    // The node and all below it; all patches among these.
+    virtual WsNodes allNodes() { return {self(this)}; }
+    virtual WsNodes patches() { return {}; }
+    virtual int patchCount() const { return 0; }
+
+    // The neighbours in the order of the concert, where a folder comes before its children and the first node after the
+    // last: typeid(WsPatch) finds patches, typeid(WsSet) folders, the concert included. The others skip nodes that are
+    // disabled themselves. Null when there is none.
+    std::shared_ptr<WsAbstractNode> nextNodeOfClass(std::type_index nodeClass) const;
+    std::shared_ptr<WsAbstractNode> nextEnabledNodeOfClass(std::type_index nodeClass) const;
+    std::shared_ptr<WsAbstractNode> prevEnabledNodeOfClass(std::type_index nodeClass) const;
+    static std::type_index engineClassForClass(std::type_index nodeClass);
+
+    // ---- Its values ------------------------------------------------------------------------------------------------
+
+    virtual QString name() const;
+    virtual void setName(const QString& name);
+    // Names the node like no other of its class in the folder: `defaultName`, or `numberedName` with the first number
+    // from 2 up that is free in place of %1.
+    void setUniqueUntitledNameInFolder(
+        const WsAbstractFolder& folder, const QString& defaultName, const QString& numberedName);
+    // The name as a file can have it. With digits, patches and sets put their number before it.
+    virtual QString exportNameWithNumDigits(int digits) const;
+
+    // Whether playing skips the node: it or a folder around it is disabled. The concert never is.
+    bool disabled() const;
+    // A folder disables or enables all that it holds.
+    virtual void setDisabled(bool disabled);
+
+    // The tempo that holds at the node, in beats per minute. Setting 0 changes nothing.
+    float tempo() const;
+    void setTempo(float tempo);
+    bool hasTempo() const;
+    void setHasTempo(bool hasTempo);
+    // The one that holds at the node.
+    WsTimeSignature timeSignature() const;
+    void setTimeSignature(WsTimeSignature signature);
+    bool hasTimeSignature() const;
+    void setHasTimeSignature(bool hasTimeSignature);
+
+    // The picture's file: the chosen one, else that of the first channel. A missing file is looked for by its name.
+    QString imagePath() const;
+    void setImagePath(const QString& path);
+    // Whether the patch list shows the children. Without undo, like the next one.
+    bool expanded() const { return m_isExpanded; }
+    void setExpanded(bool expanded);
+    QString filePath() const { return m_filePath; }
+    void setFilePath(const QString& path) { m_filePath = path; }
+
+    QString description() const override;
+
+    // ---- Its channels ----------------------------------------------------------------------------------------------
+
+    const WsChannels& channels() const { return m_channelList->channels(); }
+    qsizetype countOfChannels() const { return m_channelList->countOfChannels(); }
+    qsizetype countOfNormalChannels() const { return m_channelList->countOfNormalChannels(); }
+    const std::shared_ptr<WsAbstractChannel>& objectInChannelsAtIndex(qsizetype index) const;
+    WsChannels objectsInChannelsAtIndexes(const WsChannelList::Indexes& indexes) const;
+    // -1 for a channel of another node.
+    qsizetype indexOfChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
+    std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
+    qsizetype insertionIndexForChannel(const WsAbstractChannel& channel) const;
+    // The channels that play while the node does: those of the folders around it, and its own.
+    WsChannels effectiveChannels() const;
+    // The channels that the node's sound flows through on its way.
+    const WsChannels& signalFlowChannels() const { return m_signalFlowChannels; }
+    // What was selected in the mixer when it last showed the node.
+    const WsChannels& lastSelectedChannels() const { return m_lastSelectedChannels; }
+    void setLastSelectedChannels(const WsChannels& channels) { m_lastSelectedChannels = channels; }
+    // The first channel with an input to tune; null without one.
+    std::shared_ptr<WsAbstractChannel> channelForTuning() const;
+
+    // Changes of the channels. `interactively`: the user does it by hand. Indexes are ascending, and count as in the
+    // longer list. Each change posts "AbstractNodeChannelsAdded", "AbstractNodeChannelsRemoved" or
+    // "AbstractNodeChannelMoved".
+    virtual bool canAddChannelsOfTypeInteractively(WsChannelType type, bool interactively) const;
+    void insertChannelsAtIndexesInteractively(
+        const WsChannels& channels, const WsChannelList::Indexes& indexes, bool interactively);
+    void insertChannelAtIndexInteractively(
+        const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index, bool interactively);
+    void addChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
+    void addChannelsInteractively(const WsChannels& channels, bool interactively);
+    // A removed channel still exists, and can be inserted again; a deleted one is gone from the mixer, too.
+    void removeChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively);
+    void removeChannelAtIndexInteractively(qsizetype index, bool interactively);
+    void removeChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
+    void deleteChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively);
+    void deleteChannelAtIndexInteractively(qsizetype index, bool interactively);
+    void deleteChannelInteractively(const std::shared_ptr<WsAbstractChannel>& channel, bool interactively);
+    void deleteChannelsInteractively(const WsChannels& channels, bool interactively);
+    void deleteAllChannelsInteractively(bool interactively);
+    bool canMoveChannelToIndex(const WsAbstractChannel& channel, qsizetype index) const;
+    void moveChannelToIndex(const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index);
+
+    // The auxes that take their input from a bus: the node's, and with those of the folders around it, nearest first.
+    // Changes of the second post "Abstract Node Effective Auxes For Bus Changed".
+    WsChannels auxesForBus(const WsAbstractChannel& bus) const;
+    WsChannels effectiveAuxesForBus(const WsAbstractChannel& bus) const;
+    WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> effectiveAuxesByInputBus() const;
+    // Makes an aux for a bus that none listens to. False, with the mixer's reason, when it cannot make one.
+    bool ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error = nullptr);
+
+    // The instruments with several outputs: the node's, and with those of the folder around it.
+    const std::vector<std::shared_ptr<Object>>& multiOutputInstruments() const { return m_multiOutputInstruments; }
+    const std::vector<std::shared_ptr<Object>>& effectiveMultiOutputInstruments() const
+    {
+        return m_effectiveMultiOutputInstruments;
+    }
+
+    // Whether the saved settings of any channel sound in place of the edited ones, and whether that can be asked for.
+    bool compareActive() const;
+    void setCompareActive(bool active);
+    bool compareEnabled() const;
+
+    // The layers that a keyboard plays: the node's, and with those of the folders around it.
+    QList<std::shared_ptr<WsKeyboardLayer>> keyboardLayersForIndex(int keyboardIndex) const;
+    QList<std::shared_ptr<WsKeyboardLayer>> effectiveKeyboardLayersForIndex(int keyboardIndex) const;
+    // The colour that a new layer gets.
+    QColor leastUsedLayerColor() const;
+
+    // ---- What screen controls drive --------------------------------------------------------------------------------
+    //
+    // A screen control has a list of mappings on each node. The user sees slots, of which some are empty; without any
+    // mapping there is one empty slot. Operations named "virtual" count slots, the others only the mappings.
+
+    WsMappings parameterMappingsForPluginIdentity(const Key& identity) const;
+    // Null past the end.
+    std::shared_ptr<WsMapping> mappingForPluginIdentityAtIndex(const Key& identity, qsizetype index) const;
+    // Empty slots hold the empty mapping.
+    WsMappings virtualMappingsForPluginIdentity(const Key& identity) const;
+    std::shared_ptr<WsMapping> virtualMappingForPluginIdentityAtIndex(const Key& identity, qsizetype slot) const;
+    // What holds at the node, inherited or its own.
+    WsMappings effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
+    bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
+    bool effectiveParameterMappingExistsInParentForIdentity(const Key& identity) const;
+    KeySet effectiveMappedPluginIdentities() const;
+    bool overrideParentMappingForIdentity(const Key& identity) const;
+    // Whether the node's own mappings are the ones that hold.
+    bool parameterMappingActiveForIdentity(const Key& identity) const;
+    // The node whose setting holds here, for a screen control as it describes itself: the identity under
+    // "WsPluginObjectIdentityKey" and, for a setting that is no mapping, its key under
+    // "WsPluginObjectPrimaryLookupKey". Null when that is the layout, or nothing.
+    std::shared_ptr<WsAbstractNode> nodeOverridingForObjectType(const QVariantMap& objectType);
+    // The screen controls that the mapping stands with on this node, and those where it holds.
+    KeySet pluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
+    KeySet effectivePluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const;
+    // The mappings that drive one of the node's channels; the second without screen controls that the layout has no
+    // more, the third with their places among the screen control's mappings.
+    WsMappingsByIdentity parameterMappingsForChannel(const WsAbstractChannel& channel) const;
+    WsMappingsByIdentity activeParameterMappingsForChannel(const WsAbstractChannel& channel) const;
+    WsMappingsByIndex parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const;
+
+    // Puts a mapping into a slot, in place of the one there. A mapping that the screen control has already is not
+    // stored twice; that posts "Parameter Mapping Was Set Again".
+    virtual void setMappingAtIndexForPluginIdentity(
+        const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity);
+    // Fills an empty slot, or makes a new one before a mapping.
+    virtual void insertParameterMappingAtVirtualIndexForPluginIdentity(
+        const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity);
+    // Empties a slot, or removes an empty one other than the first. A screen control that never had empty slots loses
+    // the slot with its mapping.
+    virtual void removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
+    void newVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
+    // Only an empty slot.
+    void deleteVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
+    void moveVirtualMappingAtIndexToIndexForPluginIdentity(qsizetype from, qsizetype to, const Key& identity);
+    // Takes the mapping away and leaves an empty slot in any case.
+    void convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
+    void removeAllParameterMappingsForPluginIdentity(const Key& identity);
+    // From this node and all folders around it.
+    void removeParameterMapping(const std::shared_ptr<WsMapping>& mapping);
+    void setParameterMappingsForPluginIdentity(const WsMappings& mappings, const Key& identity);
+    // Several screen controls at once. Null takes the mapping at that index away.
+    void setParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
+    void addParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
+    void removeParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings);
+    void removeParameterMappingsForPluginIdentities(const WsMappingsByIdentity& mappings);
+
+    // Announces that what holds for a screen control has changed, here and where it is inherited. Null: nothing is
+    // known of a certain mapping.
+    virtual void parameterMappingDidChangeForPluginIdentity(
+        const std::shared_ptr<WsMapping>& mapping, const Key& identity);
+    // Forgets screen controls that the layout has no more, and gives each slot a mapping of its own. For a node that
+    // was just read; without undo.
+    void optimizeNode();
+
+    // ---- Archives --------------------------------------------------------------------------------------------------
+    //
+    // A plain archive holds a node with all below it. In a split one each node has a package of its own. Reading throws
+    // ArchiveError for anything that cannot be read: no part of a concert is left out in silence.
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+    void encodeWithSplitCoder(Coder& coder) const;
+    // Reads a node from the package that is open.
+    static std::shared_ptr<WsAbstractNode> decodeNodeWithSplitCoder(Coder& coder);
+    static void encodeNodesWithCoder(const WsNodes& nodes, Coder& coder);
+    static WsNodes decodeNodesWithCoder(Coder& coder);
+
+protected:
+    // For setters: registers the call that brings the old value back, and names the action.
+    template <typename Node, typename Parameter, typename Value>
+    void registerUndo(void (Node::*setter)(Parameter), const Value& old, const QString& actionName)
+    {
+        registerUndo([node = self(static_cast<Node*>(this)), setter, old] { (node.get()->*setter)(old); }, actionName);
+    }
+    void registerUndo(std::function<void()> step, const QString& actionName);
+    // What most setters do: nothing for an equal value, else all that it takes to store the value in the twin.
+    template <typename Node, typename Twin, typename Value>
+    void change(const char* key, Value old, Value value, void (Node::*setter)(Value), void (Twin::*store)(Value),
+        const QString& actionName)
+    {
+        if (value == old)
+            return;
+        registerUndo(setter, old, actionName);
+        willChange(key);
+        (static_cast<Twin&>(*m_engineNode).*store)(value);
+        didChange(key);
+    }
+    // False without a document, too.
+    bool isUndoingOrRedoing() const;
+
+    // What description() says of the node itself.
+    virtual QString basicDescription() const;
+
+    // Called when the node has come into its document, and before it leaves it.
+    virtual void didEnterDocument();
+    virtual void willLeaveDocument();
+
+    // Gives the screen control back what it had. Called for undo and redo.
+    virtual void restoreSlots(const MappingSlots& slots, const Key& identity);
+
+    // Folders pass these on to their children.
+    friend class WsAbstractFolder;
+    virtual int returnNextAndResetPatchNumberTo(int number) { return number; }
+    virtual void updateEffectiveMultiOutputInstruments();
+    virtual void effectiveAuxesChangedForBus(
+        const std::shared_ptr<WsAbstractChannel>& bus, const WsChannels& oldAuxes, const WsChannels& newAuxes);
+    // Adds how many layers of this node and of those below have each colour.
+    using ColorCounts = QHash<QRgb, int>;
+    virtual void countLayerColors(ColorCounts& counts) const;
+
+private:
+    void post(const QString& name, const QVariantMap& userInfo = {});
+    std::shared_ptr<WsCorvinaEngine> engine() const;
+    std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
+    void setOwnDisabled(bool disabled);
+    QVariantList multiOutputInstrumentValues() const { return listOf(m_multiOutputInstruments); }
+    QVariantList effectiveMultiOutputInstrumentValues() const { return listOf(m_effectiveMultiOutputInstruments); }
+
+    // Channels.
+    void setChannelList(const std::shared_ptr<WsChannelList>& channelList);
+    void observeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
+    void ignoreChannel(const std::shared_ptr<WsAbstractChannel>& channel);
+    void insertLayer(const WsAbstractChannel& channel);
+    void removeLayer(const WsAbstractChannel& channel, int keyboardIndex);
+    void keyboardLayerChanged(const WsAbstractChannel& channel) const;
+    void updateChannelPlacement();
+    void updateMultiOutputInstruments();
+    void addAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
+    void removeAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
+    // These answer whether the list has changed; the second pair also tells so.
+    bool countSignalFlowIn(const WsChannels& channels);
+    bool countSignalFlowOut(const WsChannels& channels);
+
+    // Mappings.
+    MappingSlots slotsForIdentity(const Key& identity) const;
+    bool changeSlots(const MappingSlots& slots, const Key& identity, const QString& actionName);
+    void storeSlots(const MappingSlots& slots, const Key& identity);
+    void followMapping(const std::shared_ptr<WsMapping>& mapping);
+    void forgetMapping(const std::shared_ptr<WsMapping>& mapping);
+    void followAllMappings();
+    void setChannelMappingsAwake(bool areAwake);
+    void inheritedMappingDidChange(const std::shared_ptr<WsMapping>& mapping, const Key& identity);
+
+    QPointer<WsDocument> m_document;
+    std::weak_ptr<WsMixerModel> m_mixerModel;
+    std::weak_ptr<WsAbstractFolder> m_parent;
+    std::shared_ptr<WsNodeEngine> m_engineNode;
+    QString m_imagePath;
+    QString m_filePath;
+    bool m_isExpanded = false;
+    bool m_wasCopiedOrImported = false;
+
+    std::shared_ptr<WsChannelList> m_channelList;
+    WsChannels m_lastSelectedChannels;
+    std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::vector<Observation>> m_channelObservations;
+    WsChannels m_signalFlowChannels;
+    QHash<Key, int> m_signalFlowCounts;  // how many times each channel is reached, by its identity
+    std::vector<std::shared_ptr<Object>> m_multiOutputInstruments;
+    std::vector<std::shared_ptr<Object>> m_effectiveMultiOutputInstruments;
+    WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> m_auxesByInputBus;
+
+    QHash<Key, QList<qsizetype>> m_virtualMappings;  // the empty slots, of screen controls that ever had some
+    std::unordered_map<std::shared_ptr<WsMapping>, Observation> m_mappingObservations;  // of those that follow a channel
+    bool m_areChannelMappingsAwake = false;
+    bool m_isMovingMapping = false;
+};

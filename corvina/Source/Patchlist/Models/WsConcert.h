@@ -1,0 +1,64 @@
+// The root of a concert's nodes. Its name is that of the document. Main thread only.
+#pragma once
+
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class WsConcert : public WsAbstractFolder {
+    Q_GADGET
+    Q_PROPERTY(int panLaw READ panLaw WRITE setPanLaw)
+    Q_PROPERTY(bool followMIDITempo READ followMIDITempo WRITE setFollowMIDITempo)
+    Q_PROPERTY(WsMIDIPortReference programChangePort READ programChangePort WRITE setProgramChangePort)
+    Q_PROPERTY(int programChangeChannel READ programChangeChannel WRITE setProgramChangeChannel)
+    Q_PROPERTY(WsMIDIPortReference midiClockPort READ midiClockPort WRITE setMidiClockPort)
+    Q_DECLARE_TR_FUNCTIONS(WsConcert)
+
+public:
+    using WsAbstractFolder::WsAbstractFolder;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // How the engine pans, as it counts its laws.
+    int panLaw() const { return m_panLaw; }
+    void setPanLaw(int panLaw);
+    // The tempo comes from the MIDI clock of that port.
+    bool followMIDITempo() const;
+    void setFollowMIDITempo(bool follow);
+    WsMIDIPortReference midiClockPort() const;
+    void setMidiClockPort(WsMIDIPortReference port);
+    // Where program changes that select patches come from; channel 0 stands for any.
+    WsMIDIPortReference programChangePort() const;
+    void setProgramChangePort(WsMIDIPortReference port);
+    int programChangeChannel() const;
+    void setProgramChangeChannel(int channel);
+
+    // Gives the enabled patches the program changes 0 to 127 in order, and takes those of all others away. Answers the
+    // last number that was counted, -1 without an enabled patch.
+    int reorderPatchChangeNumbers();
+    // Numbers the patches as the patch list shows them, from 1. Disabled ones but the first keep their numbers.
+    void resetCurrentPatchNumbers();
+    // How many patches answer to the program change.
+    int programChangeCount(int number);
+
+    bool hasUnusedChannels() const;
+    void deleteUnusedChannels();
+
+    bool isConcert() const override { return true; }
+    QString localizedTypeName() const override { return tr("Concert"); }
+    void setName(const QString& /*name*/) override {}
+    void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel) override;
+    // Outputs and the master are put back, but never added by hand.
+    bool canAddChannelsOfTypeInteractively(WsChannelType type, bool interactively) const override;
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+protected:
+    void didEnterDocument() override;
+    void willLeaveDocument() override;
+
+private:
+    void documentNameChanged();
+
+    int m_panLaw = 0;
+    Observation m_documentNameObservation;
+};

@@ -1,0 +1,32 @@
+// Stands for the layout while that is edited, so that whatever edits the current node edits the layout in the same way:
+// which controller drives a screen control, and what the control does where no node says otherwise.
+//
+// Its twin is the performance engine's defaults node. Main thread only.
+#pragma once
+
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+class WsLayoutProxy : public WsAbstractNode {
+    Q_DECLARE_TR_FUNCTIONS(WsLayoutProxy)
+
+public:
+    using WsAbstractNode::WsAbstractNode;
+
+    // The first mapping of the screen control becomes one of its own controller's messages: 1 none, 2 the automatic
+    // one, from 3 on a message to the keyboard of that number less 3.
+    void setPassThroughObjectForPluginIdentity(int type, const Key& identity);
+
+    std::shared_ptr<WsAbstractNode> defaultsNode() const override { return nullptr; }
+    QString name() const override { return tr("Layout Mode"); }
+    void setName(const QString& /*name*/) override {}
+    QString localizedTypeName() const override { return {}; }
+
+    void setMappingAtIndexForPluginIdentity(
+        const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity) override;
+    void insertParameterMappingAtVirtualIndexForPluginIdentity(
+        const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity) override;
+    void removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity) override;
+
+protected:
+    void restoreSlots(const MappingSlots& slots, const Key& identity) override;
+};
