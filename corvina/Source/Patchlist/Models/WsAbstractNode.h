@@ -39,17 +39,6 @@ using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
 using WsNodePath = QList<qsizetype>;
 
 class WsAbstractNode : public Object, public Observable {
-    Q_GADGET
-    Q_PROPERTY(QString name READ name WRITE setName)
-    Q_PROPERTY(bool disabled READ disabled WRITE setDisabled)
-    Q_PROPERTY(float tempo READ tempo WRITE setTempo)
-    Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
-    Q_PROPERTY(WsTimeSignature timeSignature READ timeSignature WRITE setTimeSignature)
-    Q_PROPERTY(bool hasTimeSignature READ hasTimeSignature WRITE setHasTimeSignature)
-    Q_PROPERTY(QString imagePath READ imagePath WRITE setImagePath)
-    Q_PROPERTY(bool expanded READ expanded WRITE setExpanded)
-    Q_PROPERTY(QVariantList multiOutputInstruments READ multiOutputInstrumentValues)
-    Q_PROPERTY(QVariantList effectiveMultiOutputInstruments READ effectiveMultiOutputInstrumentValues)
     Q_DECLARE_TR_FUNCTIONS(WsAbstractNode)
 
 public:
