@@ -81,19 +81,19 @@ private:
         entry.plugLatency = node.plugLatency;
         entry.upstreamDelay = node.upstreamDelay;
         entry.timeOffset = node.timeOffset;
-        entry.lowLatencyOffset = stream.lowLatencyOffset;
         entry.alignment = own(stream.alignmentDelay);
-        describePlugs(stream, entry);
-        for (auto& send : stream.sends) {
-            if (send.destination) {
-                entry.destinations.push_back({ find(m_graph.find(send.destination)),
-                    find(m_graph.find(send.secondDestination)), &send.volume, own(send.delayLine), send.postPan });
+        describePlugs(node, entry);
+        for (const auto& way : node.edges) {
+            if (way.send) {
+                entry.destinations.push_back({ find(way.first), find(way.second), &way.send->volume,
+                    way.isShortened ? nullptr : own(way.send->delayLine), way.send->postPan });
             }
         }
     }
 
-    void describePlugs(MDStream& stream, PlannedStream& entry)
+    void describePlugs(const RoutingNode& node, PlannedStream& entry)
     {
+        MDStream& stream = *node.stream;
         for (const auto& plug : stream.chain) {
             const auto* sideChain = find(m_graph.find(plug->sideChainStream.lock().get()));
             PlannedPlug planned { own(plug), sideChain, {}, own(plug->bypassDelay), plug->extraOutputExclude };
@@ -102,6 +102,10 @@ private:
                     planned.deviceStreams[i] = find(m_graph.find(used[i]));
             }
             entry.chain.push_back(planned);
+        }
+        if (node.joint) {
+            const PlannedPlug sum { .plug = own(node.joint->sum), .sideChain = find(node.joint->bus) };
+            entry.chain.insert(entry.chain.begin() + std::ptrdiff_t(node.joint->place), sum);
         }
         if (!stream.panChain.empty())
             entry.panPlug = own(stream.panChain.front());

@@ -141,11 +141,12 @@ void RoutingCompiler::compile(bool rebalance)
     const Long totalDelay = compensateLatency(graph);
 
     RoutingLevels levels = listLevels(graph);
+    const LowLatencyChanges changes = followLowLatencyMode(graph, levels, totalDelay);
     spreadLoad(parts, levels, rebalance);
     auto plan = writePlan(parts, graph, levels);
     plan->totalDelay = totalDelay;
     changePlan(parts, std::move(plan));
-    tellStreams(graph);
+    tellStreams(graph, changes);
 }
 
 // Gives each surround channel the output stream that the host assigned to it.
@@ -249,24 +250,41 @@ RoutingLevels RoutingCompiler::listLevels(const RoutingGraph& graph) const
     return levels;
 }
 
+LowLatencyChanges RoutingCompiler::followLowLatencyMode(RoutingGraph& graph, const RoutingLevels& levels,
+                                                        Long totalDelay)
+{
+    auto& parts = m_engine.parts();
+    const auto& state = parts.state;
+    const bool wasOn = m_isLowLatency;
+    m_isLowLatency = parts.preferences.lowLatency && !state.scrubEnabled && !state.offlineBounce;
+    if (m_isLowLatency)
+        return shortenLiveWays(parts, graph, levels, totalDelay);
+    if (wasOn)
+        endLowLatency(graph);
+    return { wasOn, wasOn };
+}
+
 // Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than
 // before.
-void RoutingCompiler::tellStreams(const RoutingGraph& graph)
+void RoutingCompiler::tellStreams(const RoutingGraph& graph, const LowLatencyChanges& changes)
 {
     const Long live = m_engine.parts().sizes.threadLevels;
-    bool changed = false;
+    bool isTimeNew = changes.ofOffsets;
     for (const RoutingNode* node : graph.sorted()) {
         MDStream& stream = *node->stream;
         const bool isLive = node->active && levelOf(*node) >= live;
-        changed = changed || (stream.kind == kInstStream && isLive != stream.isLive);
+        isTimeNew = isTimeNew || (stream.kind == kInstStream && isLive != stream.isLive);
         stream.isLive = isLive;
         stream.routedLevels = node->levels;
         stream.isPlanned = node->active;
     }
-    if (changed && CMDPelionInterface::IsvsongPresent()) {
+    if ((!isTimeNew && !changes.ofPlugIns) || !CMDPelionInterface::IsvsongPresent())
+        return;
+    if (isTimeNew)
         CMDPelionInterface::MDalmmess(kAlmLatencyChanged);
-        CMDPelionInterface::UpdateAudioThruInstParameter();
-    }
+    CMDPelionInterface::UpdateAudioThruInstParameter();
+    if (changes.ofPlugIns)
+        CMDPelionInterface::UpdatePlugDelay();
 }
 
 void RoutingCompiler::WatchMPLoad()

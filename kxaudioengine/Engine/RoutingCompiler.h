@@ -3,7 +3,9 @@
 // processors. Host's thread.
 #pragma once
 
-#include "kxaudioengine/Engine/PlanWriter.h"
+#include <atomic>
+
+#include "kxaudioengine/Engine/LowLatency.h"
 
 class MD;
 
@@ -25,10 +27,12 @@ private:
     void breakFeedback(RoutingGraph& graph);
     Long compensateLatency(RoutingGraph& graph);
     RoutingLevels listLevels(const RoutingGraph& graph) const;
-    void tellStreams(const RoutingGraph& graph);
+    LowLatencyChanges followLowLatencyMode(RoutingGraph& graph, const RoutingLevels& levels, Long totalDelay);
+    void tellStreams(const RoutingGraph& graph, const LowLatencyChanges& changes);
 
     MD& m_engine;
     std::atomic<bool> m_pending = false;  // a timed control change can set it, too
+    bool m_isLowLatency = false;
     uint32_t m_lastLoadCheck = 0;
 };
 

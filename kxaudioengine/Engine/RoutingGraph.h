@@ -4,6 +4,7 @@
 
 #include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "kxaudioengine/Engine/EngineParts.h"
@@ -15,6 +16,15 @@ struct RoutingEdge {
     RoutingNode* first = nullptr;
     RoutingNode* second = nullptr;  // equal to the first for a single destination
     MDSend* send = nullptr;
+    bool isShortened = false;  // by the low-latency mode: goes there without a delay
+};
+
+// Where live streams join the signal of an output in the low-latency mode: behind its first `place` plug-ins, by way of
+// a bus that is not used otherwise.
+struct RoutingJoint {
+    std::shared_ptr<MDPlug> sum;
+    size_t place = 0;
+    RoutingNode* bus = nullptr;
 };
 
 struct RoutingNode {
@@ -25,6 +35,7 @@ struct RoutingNode {
     RoutingNode* linked = nullptr;     // the right half of a pair
     RoutingNode* neighbour = nullptr;  // the next of its kind
     RoutingNode* sideChain = nullptr;  // the first one of its plug-ins
+    std::optional<RoutingJoint> joint;
 
     Long order = 0;        // streams come in the order of these numbers
     Long pass = 0;         // the last walk that came by

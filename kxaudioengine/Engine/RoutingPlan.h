@@ -41,7 +41,6 @@ struct PlannedStream {
 
     // In the plan at all, and in no level when only others read its memory.
     bool active = false;
-    bool heldBack = false;  // by the low-latency mode
     eProcessLevel level {};
     Long delayOffset = 0;   // 0, or minus some live blocks for a stream in a feedback loop
 
@@ -71,7 +70,6 @@ struct PlannedStream {
     Long plugLatency = 0;
     Long upstreamDelay = 0;
     Long timeOffset = 0;        // how far ahead of the output the stream's input is made
-    Long lowLatencyOffset = 0;
 };
 
 struct RoutingPlan {

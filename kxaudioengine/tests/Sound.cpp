@@ -175,6 +175,31 @@ TEST_F(SoundTest, waysOfDifferentLatencyArriveTogether)
     EXPECT_NEAR(record(kSecond / 10).peak, 0.5, 1e-3);
 }
 
+TEST_F(SoundTest, aLiveInstrumentGoesPastSlowPlugIns)
+{
+    CMDConfiguration::SelectFeature(kFeatureLowLatencyMode, true);
+    host.preferences[kPrefCompensateAll] = 1;
+    host.preferences[kPrefLowLatency] = 1;
+    engine->SetLinkedStream(kOutputStream, 0, 1);
+    insert<GainPlug>(kOutputStream, 0, 1.0F, kSecond / 10);
+    addTone(0, 0);
+    GainPlug& late = insert<GainPlug>(kInstStream, 0, 0.5F, kSecond / 10);
+    engine->SetStreamSendOutput(kInstStream, 0, 0, 0, -1, 0);
+    engine->SetStreamSendVolume(kInstStream, 0, 0, 90, 90);
+    engine->Idle();
+    engine->SetInputMonitoring(1);
+    EXPECT_NEAR(record(kSecond / 20).peak, 0.5, 1e-3) << "without its effect and its send";
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.5, 1e-3);
+    EXPECT_EQ(late.flags, kPlugTooLate);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamLowLatencyOffset), -kSecond / 10);
+
+    host.preferences[kPrefLowLatency] = 0;
+    play(kSecond / 2);
+    EXPECT_NEAR(record(kSecond / 20).peak, 0.5, 1e-3) << "half from each way";
+    EXPECT_EQ(late.flags, 0);
+    EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamLowLatencyOffset), 0);
+}
+
 TEST_F(SoundTest, noChangeClicks)
 {
     addTone(0, 3);
