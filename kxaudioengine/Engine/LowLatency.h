@@ -10,7 +10,7 @@ struct LowLatencyChanges {
     bool ofPlugIns = false;  // and so do plug-ins within a stream
 };
 
-// Changes the ways in the graph, once its levels and latencies are known; `totalDelay` is the delay because of plug-ins.
+// Changes the ways in the graph, once its levels and latencies are known. `totalDelay` is the delay by plug-ins.
 LowLatencyChanges shortenLiveWays(EngineParts& parts, RoutingGraph& graph, const RoutingLevels& levels,
                                   Long totalDelay);
 

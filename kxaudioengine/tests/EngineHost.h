@@ -156,7 +156,7 @@ private:
 
 class EngineHost {
 public:
-    EngineHost()
+    explicit EngineHost(JackClient* jack = nullptr) : devices(jack)
     {
         CMDConfiguration::reset();
         CMDConfiguration::SetGetIntPreferenceCB([this](ESelector selector, int index) {
