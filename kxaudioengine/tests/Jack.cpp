@@ -66,8 +66,8 @@ protected:
         server.run("timeout -k 1 5 jack_rec -f " + file.string() + " -d 1 -b 16 '" + port + "'");
         return measureSound(file);
     }
-    // What jack_iodelay finds for a loop that leads through JACK alone. `extra` is what that takes beyond the device's own
-    // latencies. Its first results are those of a loop that has just been closed.
+    // What jack_iodelay finds for a loop that leads through JACK alone. `extra` is what that takes beyond the device's
+    // own latencies. Its first results are those of a loop that has just been closed.
     struct Measured {
         double total = 0;
         int extra = 0;
