@@ -1,5 +1,6 @@
 #include "platform/ui/Picture.h"
 
+#include <QFileInfo>
 #include <QHash>
 #include <QMutex>
 #include <QPainter>
@@ -44,16 +45,43 @@ struct Picture::Images {
 
 Picture Picture::named(const QString& name)
 {
+    return file(QString::fromStdString((resourceFolder() / "images").string()) + "/" + name + ".png");
+}
+
+Picture Picture::file(const QString& path)
+{
     static QMutex mutex;
     static QHash<QString, Picture> pictures;
     const QMutexLocker lock(&mutex);
-    if (const auto known = pictures.constFind(name); known != pictures.constEnd())
+    if (const auto known = pictures.constFind(path); known != pictures.constEnd())
         return *known;
-    const auto path = QString::fromStdString((resourceFolder() / "images").string()) + "/" + name;
-    auto images = std::make_shared<Images>([path](int scale) {
-        return QImage(scale == 1 ? path + ".png" : QStringLiteral("%1@%2x.png").arg(path).arg(scale));
-    });
-    return *pictures.insert(name, images->size.isEmpty() ? Picture() : Picture(std::move(images)));
+    const auto image = QImage(path).convertToFormat(QImage::Format_ARGB32_Premultiplied);
+    if (image.isNull())
+        return {};
+    return *pictures.insert(path, Picture(std::make_shared<Images>([path, image](int scale) {
+        if (scale == 1)
+            return image;
+        const QFileInfo file(path);
+        const QImage larger(
+            QStringLiteral("%1/%2@%3x.%4").arg(file.path(), file.completeBaseName()).arg(scale).arg(file.suffix()));
+        return larger.isNull() ? image.scaled(image.size() * scale, Qt::IgnoreAspectRatio, Qt::SmoothTransformation)
+                               : larger;
+    })));
+}
+
+Picture Picture::drawn(const QSize& size, std::function<void(QPainter&)> draw)
+{
+    if (size.isEmpty())
+        return {};
+    return Picture(std::make_shared<Images>([size, draw = std::move(draw)](int scale) {
+        QImage image(size * scale, QImage::Format_ARGB32_Premultiplied);
+        image.setDevicePixelRatio(scale);
+        image.fill(Qt::transparent);
+        QPainter painter(&image);
+        painter.setRenderHint(QPainter::Antialiasing);
+        draw(painter);
+        return image;
+    }));
 }
 
 QSize Picture::size() const

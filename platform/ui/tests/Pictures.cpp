@@ -2,6 +2,7 @@
 
 #include <QPainter>
 
+#include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Picture.h"
 
 namespace {
@@ -41,6 +42,30 @@ TEST(Pictures, AreCutIntoFrames)
     EXPECT_EQ(corner.size(), QSize(5, 4));
     EXPECT_EQ(corner.image(3), gear.image(3).copy(6, 9, 15, 12));
     EXPECT_FALSE(gear.cut(QRect(10, 0, 5, 4)));
+}
+
+TEST(Pictures, OfTheUserNeedNoLargerFiles)
+{
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "icon.png");
+    EXPECT_FALSE(Picture::file(path));
+    QImage icon(8, 6, QImage::Format_RGB32);
+    icon.fill(Qt::red);
+    ASSERT_TRUE(icon.save(path));
+    const auto picture = Picture::file(path);
+    EXPECT_EQ(picture.size(), QSize(8, 6));
+    EXPECT_EQ(picture.image(2).size(), QSize(16, 12));
+    EXPECT_EQ(picture.image(2).pixelColor(15, 11), QColor(Qt::red));
+    EXPECT_EQ(Picture::file(path), picture);
+}
+
+TEST(Pictures, AreDrawnForEachKindOfScreen)
+{
+    const auto dot = Picture::drawn({4, 3}, [](QPainter& painter) { painter.fillRect(QRectF(1, 1, 1, 1), Qt::red); });
+    EXPECT_EQ(dot.image(1).pixelColor(1, 1), QColor(Qt::red));
+    EXPECT_EQ(dot.image(3).size(), QSize(12, 9));
+    EXPECT_EQ(dot.image(3).pixelColor(5, 5), QColor(Qt::red));
+    EXPECT_EQ(dot.image(3).pixelColor(6, 5).alpha(), 0);
 }
 
 TEST(Pictures, OfUnknownNameAreNone)

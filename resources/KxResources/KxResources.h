@@ -1,0 +1,51 @@
+// The pictures of the program's windows by name, and the single pictures of image strips, which hold several of one
+// size, one above the other or side by side. Main thread only.
+//
+//     const auto badge = PelionImageFromName("Icon_Concert");
+//     const auto closed = PelionImageFromNameIndexed("Lock", 0);
+//
+// Each file is read once, and equal calls answer the same picture. Names are those of files without their extension.
+#pragma once
+
+#include <QHash>
+#include <QList>
+#include <QStringList>
+#include <span>
+
+#include "platform/ui/Picture.h"
+
+// The picture of that name, or none. The names of strips work only with an index.
+Picture PelionImageFromName(const QString& name);
+// A frame of a strip. The first one, 0, is at the top or at the left.
+Picture PelionImageFromNameIndexed(const QString& name, int index);
+// The picture without so much of its left and right edge, and of its upper and lower edge. None when nothing is left.
+Picture PelionImageWithCroppedImage(const Picture& image, double insetX, double insetY);
+// Every picture's name. One that is stored in two formats is listed twice.
+QStringList PelionImageNames();
+// The file of the picture, or an empty text.
+QString PelionImagePathFromName(const QString& name);
+
+// A folder of pictures; the functions above ask that of the program. What it holds is looked up once.
+class KxResources {
+public:
+    explicit KxResources(const QString& folder);
+    static KxResources& shared();
+
+    struct Strip {
+        const char* name;
+        int width;  // of a frame
+        int height;
+        bool isVertical = true;
+    };
+    static std::span<const Strip> strips();
+
+    Picture image(const QString& name);
+    Picture image(const QString& name, int index);
+    const QStringList& names() const { return m_names; }
+    QString path(const QString& name) const { return m_paths.value(name); }
+
+private:
+    QStringList m_names;
+    QHash<QString, QString> m_paths;
+    QHash<QString, QList<Picture>> m_frames;  // of a strip; none where a frame was not asked for yet
+};
