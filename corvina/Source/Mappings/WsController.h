@@ -10,6 +10,7 @@
 #include <QVariant>
 #include <cstdint>
 #include <optional>
+#include <type_traits>
 
 #include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
@@ -160,6 +161,8 @@ private:
     int32_t m_bits = 7;
     bool m_isBaseplate = false;
 };
+
+static_assert(std::is_trivially_copyable_v<WsController>, "playing threads hand controllers on");
 
 // What tables find controllers by.
 struct WsControllerKey {

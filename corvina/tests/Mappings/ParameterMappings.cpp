@@ -9,6 +9,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/PropertyList.h"
 
 namespace {
 
@@ -123,6 +124,11 @@ TEST(ParameterMappings, surviveArchivesAndCopies)
         EXPECT_EQ(other->scalingGraph(), halved) << "the user's graph is there again";
     }
     EXPECT_EQ(archivedAndRead(mapping)->graphPresetPath(), "+Halved.graph");
+
+    const auto archive = readPropertyList(KeyedArchiver::archivedData(variantOf(mapping))).toMap();
+    EXPECT_EQ(archive["$objects"].toList()[1].toMap().keys().join(' '),
+        "$class graphPresetPath inputControlEvent momentaryType rangeHigh rangeIsFlipped rangeLow scalingGraph "
+        "wasAutoset");
 }
 
 TEST(ParameterMappings, readBoundsInTheWrongOrderAsAFlippedRange)
