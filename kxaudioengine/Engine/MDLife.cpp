@@ -46,7 +46,11 @@ void setSizes(EngineSizes& sizes, int fileBlockFactor, bool safetyBuffer)
     const Long block = sizes.levelBlock[0];
     if (safetyBuffer && sizes.deviceBlock <= 512) {
         const int factor = std::max(settings::value("MD_MulBelowIRQLevelBufferSize").toInt(1), 1);
-        sizes.levelBlock[6] = Long(std::min(int64_t(sizes.deviceBlock) * factor, int64_t(block)));
+        Long& frames = sizes.levelBlock[6];
+        frames = Long(std::min(int64_t(sizes.deviceBlock) * factor, int64_t(block)));
+        // No block may lie across the end of the streams' memory.
+        while (block % frames != 0)
+            frames -= sizes.deviceBlock;
     }
 
     sizes.memBlockLen = std::max(roundUp(diskBufferLength(fileBlockFactor), block), 3 * block);

@@ -153,7 +153,7 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
 
     const bool hearsFile = (status & kPunchHearsFile) && !isOnlyMonitoring(block);
     const bool hearsInput = (status & kPunchHearsInput) && !isPunchedOut(block, track, status);
-    MDProcInfo sum { .source = &track, .sourceTwin = &track };
+    MDProcInfo sum { .source = input.source, .sourceTwin = input.sourceTwin };
     hearSilence(block, sum,
         std::max({ kBusMono, hearsFile ? file.format : kBusUnknown, hearsInput ? input.format : kBusUnknown }));
     for (const auto& [isHeard, part] : { std::pair(hearsFile, &file), std::pair(hearsInput, &input) }) {

@@ -143,6 +143,15 @@ void holdOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo&
         signal.format = TAudioBusFormat(playing.lastFormat.get());
 }
 
+// The stream's memory has got a sound, and so has that of the right half of its pair.
+void markSound(const ProcessBlock& block, const PlannedStream& planned)
+{
+    for (const PlannedStream* side : { &planned, planned.linked }) {
+        if (side && side->memory)
+            side->memory->blockAt(block.position + side->delayOffset).markWritten(block.level);
+    }
+}
+
 void playBus(const ProcessBlock& block, const PlannedStream& bus)
 {
     MDProcInfo signal = ownSignal(block, bus);
@@ -153,13 +162,14 @@ void playBus(const ProcessBlock& block, const PlannedStream& bus)
     if (signal.format == kBusUnknown || !bus.memory)
         return;
 
-    // Auxes and side chains hear the bus in its memory.
+    // Auxes and side chains hear the bus in its memory, and the right half of a pair goes on from there.
     copy(block, signal.channels, own, signal.format);
     MDMem& memory = bus.memory->blockAt(block.position + bus.delayOffset);
-    if (signal.format == kBusMono && memory.format > kBusMono && own[1])
+    if (signal.format == kBusMono && (memory.format > kBusMono || bus.linked) && own[1])
         std::copy_n(own[0], block.frames, own[1]);
-    memory.format.raiseTo(signal.format);
-    memory.markWritten(block.level);
+    if (!bus.linked)
+        memory.format.raiseTo(signal.format);
+    markSound(block, bus);
 }
 
 void playOutput(const ProcessBlock& block, const PlannedStream& output)
@@ -172,11 +182,8 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
     if (!output.chain.empty()) {
         if (signal.format == kBusUnknown && (output.stream->kept || hasSound(block, output.sideChain)))
             signal.format = output.linked ? kBusStereo : kBusMono;
-        PluginProcess(block, output, signal);
-        for (const PlannedStream* side : { &output, signal.format == kBusStereo ? output.linked : nullptr }) {
-            if (side && side->memory && signal.format != kBusUnknown)
-                side->memory->blockAt(block.position).markWritten(block.level);
-        }
+        if (PluginProcess(block, output, signal) != kBusUnknown)
+            markSound(block, output);
     }
     if (signal.format == kBusUnknown || !samples)
         return;
@@ -259,8 +266,11 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     }
 
     if (before.stream && before.stream->linked == &planned) {
-        signal.channels[0] = before.signal.channels[1];
-        signal.format = before.signal.format >= kBusStereo && signal.channels[0] ? kBusMono : kBusUnknown;
+        // Plug-ins may have made one channel of two.
+        const MDProcInfo& pair = before.signal;
+        const bool isOneForBoth = pair.format == kBusMono && pair.source != pair.sourceTwin;
+        signal.channels[0] = pair.channels[isOneForBoth ? 0 : 1];
+        signal.format = isOneForBoth || pair.format >= kBusStereo ? kBusMono : kBusUnknown;
     } else {
         const bool isHeard
             = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);

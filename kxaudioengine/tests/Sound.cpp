@@ -200,6 +200,94 @@ TEST_F(SoundTest, aLiveInstrumentGoesPastSlowPlugIns)
     EXPECT_EQ(engine->StreamGetInfo(kInstStream, 0, kStreamLowLatencyOffset), 0);
 }
 
+TEST_F(SoundTest, extraOutputsAreMixedInUnlessAnAuxHearsThem)
+{
+    DrumPlug& drums = insert<DrumPlug>(kInstStream, 0);
+    engine->SetStreamOutput(kInstStream, 0, 0, 1);
+    engine->SetStreamVolume(kInstStream, 0, 90, 90);
+    engine->EnableStream(kInstStream, 0, 1);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    // 0.1 and 0.2, the mono channel at -3 dB, and one side of the last bus each.
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.1 + 0.3 * 0.7079 + 0.5, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.2 + 0.3 * 0.7079 + 0.4, 1e-3);
+
+    const StreamInputDescriptor secondBus { .plugIn = &drums, .bus = 1 };
+    engine->SetStreamInput(kAuxStream, 0, &secondBus);
+    engine->SetStreamOutput(kAuxStream, 0, 0, 1);
+    engine->SetStreamVolume(kAuxStream, 0, 90, 0);
+    engine->EnableStream(kAuxStream, 0, 1);
+    play(kSecond / 5);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.1 + 0.3 + 0.5, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.2 + 0.4, 1e-3);
+
+    drums.SetControlValue(0, 1);
+    play(kSecond / 10);
+    EXPECT_EQ(record(kSecond / 10).peak, 0) << "no extra output sounds on";
+}
+
+TEST_F(SoundTest, aPlugInHearsItsSideChain)
+{
+    addTone(0, 2);
+    addTone(1, 3).amplitude = 0;
+    engine->SetStreamVolume(kBusStream, 0, 0, 0);
+    ListenPlug& listen = insert<ListenPlug>(kBusStream, 1);
+    listen.SetSideChain(kBusStream, 0, 0);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3) << "though its own bus is silent";
+}
+
+TEST_F(SoundTest, aPanPlugInStandsBeforeTheMainOutput)
+{
+    addTone(0, 0);
+    CPlugIn* pan = nullptr;
+    host.makePlug = [] { return new GainPlug(0.5F); };
+    ASSERT_EQ(engine->NewPlug(&pan, host.kTestPlug, 2, 2, -1), 0);
+    ASSERT_EQ(engine->InsertPlug(pan, kInstStream, 0, 12345), 0);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3);
+    engine->SetStreamSendOutput(kInstStream, 0, 0, 0, -1, 0);
+    engine->SetStreamSendVolume(kInstStream, 0, 0, 90, 90);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.75, 1e-3) << "the send takes the signal before it";
+}
+
+TEST_F(SoundTest, monoStreamsMakePairs)
+{
+    engine->DrvSetInfo(kDrvStereoStreams, 0);
+    addTone(0, 2);
+    engine->SetStreamOutput(kInstStream, 0, 2, 3);
+    engine->SetStreamVolume(kInstStream, 0, 90, 45);
+    engine->SetLinkedStream(kBusStream, 0, 1);
+    engine->SetStreamOutput(kBusStream, 0, 0, -1);
+    engine->SetStreamOutput(kBusStream, 1, 1, -1);
+    insert<GainPlug>(kBusStream, 0, 0.5F);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3);
+    EXPECT_NEAR(measureSound(file, 2).peak, 0.0625, 1e-3);
+}
+
+TEST_F(SoundTest, aLoopOfBusesFeedsBack)
+{
+    addTone(0, 2).frequency = 0.001;
+    const auto sendToBus = [&](short from, short to) {
+        engine->SetStreamSendOutput(kBusStream, from, 0, to, -1, 0);
+        engine->SetStreamSendVolume(kBusStream, from, 0, 64, 64);
+    };
+    sendToBus(0, 1);
+    sendToBus(1, 0);
+    engine->SetStreamVolume(kBusStream, 1, 0, 0);
+    engine->SetInputMonitoring(1);
+    play(kSecond);
+    const double gain = std::pow(64.0 / 90, 4);
+    const double source = 0.5 * std::sin(2 * std::numbers::pi * 0.001 * 1.2);
+    EXPECT_NEAR(record(kSecond / 5).peak / (source / (1 - gain)), 1, 0.01);
+}
+
 TEST_F(SoundTest, noChangeClicks)
 {
     addTone(0, 3);

@@ -1,6 +1,7 @@
 // Plug-ins whose work can be heard in a file.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -56,4 +57,46 @@ private:
     const float m_gain;
     std::vector<std::vector<float>> m_delayed;
     size_t m_frame = 0;
+};
+
+// An instrument with a stereo, a mono and a stereo output bus. Its channels sound at 0.1, 0.2, 0.3 and so on.
+class DrumPlug : public MDPlug {
+public:
+    DrumPlug() { isGenerator = 1; }
+    Long PlugInfo(short selector) override
+    {
+        return selector == kInfoNumConfigurations ? 1 : MDPlug::PlugInfo(selector);
+    }
+    Long GetNumBuses(Long, Long ofInput) override { return ofInput ? 1 : 3; }
+    Long GetBusFormat(Long, Long, Long bus) override { return bus == 1 ? kBusMono : kBusStereo; }
+    void Process(const MDPlugInputBusList*, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*,
+                 eProcessLevel) override
+    {
+        int channel = 0;
+        for (Long bus = 0; bus < outputs->numBuses; ++bus) {
+            for (int side = 0; side < outputs->buses[size_t(bus)].format; ++side)
+                std::fill_n(outputs->buses[size_t(bus)].channels[side], frames, 0.1F * float(++channel));
+        }
+    }
+};
+
+// Plays what its side chain hears.
+class ListenPlug : public MDPlug {
+public:
+    Long PlugInfo(short selector) override
+    {
+        return selector == kInfoNumConfigurations ? 1 : MDPlug::PlugInfo(selector);
+    }
+    Long GetNumBuses(Long, Long ofInput) override { return ofInput ? 2 : 1; }
+    Long GetBusFormat(Long, Long, Long) override { return kBusStereo; }
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+                 const float*, eProcessLevel) override
+    {
+        for (int side = 0; side < 2; ++side) {
+            const float* from = inputs->buses[1].channels[side];
+            float* to = outputs->buses[0].channels[side];
+            for (Long i = 0; i < frames; ++i)
+                to[i] = from ? from[i] / 2 : 0;
+        }
+    }
 };
