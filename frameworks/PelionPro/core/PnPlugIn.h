@@ -21,7 +21,12 @@ struct PnPlugInRecord {
     std::string category;   // a path of menus, split by ":"
     bool isInstrument = false;
     bool isOwn = true;      // not from outside
-    int32_t numConfigurations = 0;
+    struct Configuration {
+        int32_t inputs = 0;  // channels of the main input,
+        int32_t outputs = 0;  // and of the main output
+        int32_t outputBuses = 1;
+    };
+    std::vector<Configuration> configurations;
 };
 int32_t PnPlugInCount();
 // Null outside the catalogue. The record stays.
@@ -36,8 +41,9 @@ struct PnInsert {
 };
 // None for an empty slot.
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot);
-// Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it.
-bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn);
+// Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it. Without a configuration
+// it gets the first one that fits the strip's channels.
+bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
 
 struct PnSlot {
     int32_t instance = 0;
@@ -58,7 +64,9 @@ struct PnParamRecord {
     int32_t flags = 0;      // PnParamFlag
 };
 enum PnParamFlag : int32_t {
+    kPnParamHidden = 0x4,
     kPnParamReadOnly = 0x10,
+    kPnParamNotAutomatable = 0x40,  // does more than take a value, and so may follow events a little later
     kPnParamFastUpdate = 0x80,
     kPnParamMomentary = 0x100,
     kPnParamCentred = 0x4000

@@ -11,7 +11,9 @@ enum PnPanLaw : int32_t {
 void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law);
 int32_t PnSong_GetPanLaw(PNDOCUMENT document);
 
-// Beats per minute, from 5 to 990; others give the nearer end.
+// Beats per minute. Others give the nearer end.
+constexpr double kPnLowestTempo = 5;
+constexpr double kPnHighestTempo = 990;
 void PnSong_SetTempo(PNDOCUMENT document, double bpm);
 double PnSong_GetTempo(PNDOCUMENT document);
 

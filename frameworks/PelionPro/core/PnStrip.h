@@ -116,8 +116,9 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 // ---- Strip settings, as files hold them
 
 std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
-// Replaces all settings but the name and what leads to other strips, or changes nothing and answers false.
-bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
+// Replaces all settings but the name, or changes nothing and answers false. Without `withRouting` the strip also keeps
+// where its signal comes from and goes to: input, output, and the buses of its sends.
+bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting = false);
 struct PnStripDataInfo {
     int32_t type = 0;
     int32_t numChannels = 0;

@@ -5,8 +5,8 @@
 
 // A project: strips and a song. From PnDocumentCreate to PnDocumentDelete. Calls with a null handle do nothing, and
 // answer 0, false or nothing.
-class PnDocument;
-using PNDOCUMENT = PnDocument*;
+class PnProject;
+using PNDOCUMENT = PnProject*;
 
 // The kinds of strips.
 enum PnStripType : int32_t {
