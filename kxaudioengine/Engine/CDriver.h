@@ -1,5 +1,7 @@
 // The audio engine as its host sees it: streams, plug-ins, files and transport. The host makes one with
-// MDCoreAudioNewDriver and calls everything on its own thread, except MidiEvent, which any thread may call.
+// MDCoreAudioNewDriver and calls everything on its own thread. Any thread may call MidiEvent, and SetStreamVolume and
+// SetStreamSendVolume while changes take effect at once (CMDPelionInterface::AutomationSamplePosition below 0); they
+// never wait.
 //
 // Order of use:
 //  1. Install the callback tables (CMDConfiguration, CMDPelionInterface, CMDNodeInterface), then make the engine.

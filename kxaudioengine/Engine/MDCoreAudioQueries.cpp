@@ -17,6 +17,8 @@ Long MDCoreAudioDriver::DrvGetInfo(short selector)
         const auto source = m_input.device ? m_input.device->dataSource(AudioSide::Input) : std::nullopt;
         return source == bytes::fourCC("imic") || source == bytes::fourCC("emic");
     }
+    case kDrvOutputDevice: return m_output.device ? Long(m_output.device->id()) : 0;
+    case kDrvInputDevice: return m_input.device ? Long(m_input.device->id()) : 0;
     case kDrvInputIsMono: return m_numInputChannels == 1;
     default: return MD::DrvGetInfo(selector);
     }

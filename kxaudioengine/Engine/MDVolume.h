@@ -18,7 +18,7 @@ constexpr float gainOfLevel(Long level)
 }
 
 struct MDVolume {
-    // The gains to reach. Set by the host's thread, and by the playing one when a queued change is due.
+    // The gains to reach. Set by the host, and by the playing thread when a queued change is due.
     Relaxed<float> gainLeft = 0.0F;
     Relaxed<float> gainRight = 0.0F;
     void setLevels(Long left, Long right)
@@ -27,9 +27,9 @@ struct MDVolume {
         gainRight = gainOfLevel(right);
     }
 
-    // What the host asked for. Host's thread.
-    Long levelLeft = 0;
-    Long levelRight = 0;
+    // What the host asked for.
+    Relaxed<Long> levelLeft = 0;
+    Relaxed<Long> levelRight = 0;
 
     EventCellQueue changes;
 

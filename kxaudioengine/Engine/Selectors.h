@@ -32,6 +32,8 @@ enum DriverSelector : short {
     kDrvSurroundFormat = 45,    // set: formats 3 to 8
     kDrvInputIsMono = 46,
     kDrvPosition = 47,          // where the engine is; it stands still when nothing plays
+    kDrvOutputDevice = 1001,    // AudioDeviceId of the device that plays,
+    kDrvInputDevice = 1002,     // and of the one that hears; 0 for none
     kDrvResetControllers = 12345  // set: soon resets the controllers of all playing instruments
 };
 

@@ -6,6 +6,7 @@
 // found.
 #pragma once
 
+#include <atomic>
 #include <memory>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
@@ -87,7 +88,7 @@ public:
     // Becomes a tone of 440 Hz, which needs no file.
     void SetSineWave();
     // The bytes that all loaded samples take.
-    static inline int64_t mAllocatedMem = 0;
+    static inline std::atomic<int64_t> mAllocatedMem = 0;
 
     // The samples lie inside the instrument file, from this place on; 0: they have a file of their own.
     int64_t embeddedAt = 0;

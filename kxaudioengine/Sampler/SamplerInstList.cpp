@@ -7,6 +7,22 @@
 #include "kxaudioengine/Sampler/SampleSearch.h"
 #include "kxaudioengine/Sampler/SamplerText.h"
 
+namespace {
+
+// Lets the sample be the file of its name in the folder, if that is another one than now.
+bool takeFrom(const CFileRef& folder, CSamplerFile& file)
+{
+    CFileRef before;
+    CFileRef inFolder = folder;
+    inFolder.AddToPath(file.fileName().c_str(), false);
+    if (!inFolder.IsFile() || (file.GetFileRef(before) && before == inFolder))
+        return false;
+    file.SetFileRef(inFolder);
+    return true;
+}
+
+}  // namespace
+
 Long SamplerInstList::RegisterInstrument(CSamplerInst* instrument)
 {
     m_instruments.push_back(instrument);
@@ -69,30 +85,27 @@ bool SamplerInstList::RelocateFile(CSamplerFile* file)
 {
     const auto owner = std::ranges::find_if(
         m_instruments, [&](const auto* instrument) { return instrument->FindIndex(kSamplerFile, file) >= 0; });
-    if (owner == m_instruments.end())
-        return false;
+    return owner != m_instruments.end() && relocate(**owner, *file);
+}
+
+bool SamplerInstList::relocate(const CSamplerInst& owner, CSamplerFile& file)
+{
     // What was missing from one folder has mostly moved to one place.
     auto& searched = CSamplerFile::mLastPathSearched;
     auto& foundIn = CSamplerFile::mLastPathFound;
-    const auto folder = file->storedFolder();
-    if (folder == searched && RelocateFileInFolder(file, CFileRef(foundIn.c_str())))
+    const auto folder = file.storedFolder();
+    if (folder == searched && takeFrom(CFileRef(foundIn.c_str()), file))
         return true;
-    const auto found = findSampleNear((*owner)->file(), *file);
+    const auto found = findSampleNear(owner.file(), file);
     if (!found)
         return false;
     searched = folder;
     foundIn = filesystem::parentPath(std::string(*found));
-    file->SetFileRef(*found);
+    file.SetFileRef(*found);
     return true;
 }
 
 bool SamplerInstList::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)
 {
-    CFileRef before;
-    CFileRef inFolder = folder;
-    inFolder.AddToPath(file->fileName().c_str(), false);
-    if (!inFolder.IsFile() || (file->GetFileRef(before) && before == inFolder))
-        return false;
-    file->SetFileRef(inFolder);
-    return true;
+    return takeFrom(folder, *file);
 }

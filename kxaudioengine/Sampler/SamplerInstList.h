@@ -42,6 +42,10 @@ public:
     void ManagerRequestB(Long, Long, Long, MDSampler*) override {}
     void OpenInstrumentEditor(CSamplerInst*) override {}
 
+protected:
+    // Searches for a sample near its instrument.
+    static bool relocate(const CSamplerInst& owner, CSamplerFile& file);
+
 private:
     std::vector<CSamplerInst*> m_instruments;  // they end their listing themselves
 };
