@@ -42,8 +42,8 @@ public:
     virtual Long Idle();
     virtual void SetTempo(float tempo);
 
-    // Copies a stream's name into `size` bytes, the terminator included. Answers the whole name's length; a null buffer
-    // only measures.
+    // Copies a stream's name into `size` bytes, the terminator included. Answers the length of what it has copied, or
+    // that of the whole name when there is no room at all.
     virtual Long GetObjectName(short kind, short index, short size, char* name);
 
     // What has no operation of its own: see Selectors.h.

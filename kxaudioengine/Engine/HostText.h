@@ -4,15 +4,18 @@
 #include <algorithm>
 #include <string_view>
 
+#include "kxaudioengine/Engine/EngineTypes.h"
 #include "kxfiles/Source/TextEncoding.h"
 
-// Writes what fits into `size` bytes, the terminator included; no character is cut in two. A null buffer takes nothing.
-inline void copyText(std::string_view text, int size, char* buffer)
+// Writes what fits into `size` bytes, the terminator included; no character is cut in two. Answers the length of what
+// it has written, or that of the whole text when there is no room at all.
+inline Long copyText(std::string_view text, Long size, char* buffer)
 {
     if (!buffer || size < 1)
-        return;
+        return Long(text.size());
     const auto fitting = firstCharacters(text, size_t(size) - 1);
     *std::copy(fitting.begin(), fitting.end(), buffer) = 0;
+    return Long(fitting.size());
 }
 
 // The text without the characters with which it and `other` both begin.

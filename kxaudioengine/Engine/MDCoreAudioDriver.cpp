@@ -8,7 +8,6 @@
 #include "kxaudioengine/Engine/CoreAudioDriverList.h"
 #include "kxaudioengine/Engine/DeviceFormats.h"
 #include "platform/audio/AudioDevices.h"
-#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -175,19 +174,18 @@ Long MDCoreAudioDriver::Exit()
 void MDCoreAudioDriver::play(const AudioBlock& block)
 {
     const auto frames = Long(block.frames);
-    const auto after = [=](Long position) { return Long(uint32_t(position) + block.frames); };
     IODriverAudioPB period;
     if (!block.inputs.empty()) {
         // A mono device is heard on two streams.
         for (size_t i = 0; i < m_inputChannels.size(); ++i)
             m_inputChannels[i] = block.inputs[i < block.inputs.size() ? i : 0];
         period.inputs = { m_inputChannels, frames, m_inputTime };
-        m_inputTime = after(m_inputTime);
+        m_inputTime = advanced(m_inputTime, frames);
     }
     if (!block.outputs.empty()) {
         const Long position = m_outputMoment.load().position;
         period.outputs = { block.outputs, frames, position };
-        m_outputMoment = Moment { after(position), uint32_t(microsecondsNow()) };
+        m_outputMoment = DeviceMoment::now(advanced(position, frames));
     }
     DriverCallback(period);
 }
@@ -220,7 +218,7 @@ void MDCoreAudioDriver::PrepareForStart(Long touchMemory)
     MD::PrepareForStart(touchMemory);
     if (m_primedState > 0) {
         m_inputTime = 0;
-        m_outputMoment = Moment();
+        m_outputMoment = DeviceMoment();
         m_primedState = 2;
         readLatencies();
     }
@@ -270,7 +268,7 @@ void MDCoreAudioDriver::SetInputMonitoring(short mode)
         m_inputMonitoring = -1;
     } else if (m_inputMonitoring == 0) {
         m_inputTime = 0;
-        m_outputMoment = Moment();
+        m_outputMoment = DeviceMoment();
         PrepareForMonitoring();
         if (m_parts.errors.write(startProcedures()) == 0)
             m_inputMonitoring = 1;
@@ -281,12 +279,11 @@ void MDCoreAudioDriver::SetInputMonitoring(short mode)
 
 Long MDCoreAudioDriver::GetDriverLocation()
 {
-    const Moment last = m_outputMoment;
+    const DeviceMoment last = m_outputMoment;
     if (m_parts.state.runState == 0 || last.position == 0)
         return 0;
-    const uint32_t elapsed = uint32_t(microsecondsNow()) - last.time;
-    const int64_t position = last.position + int64_t(elapsed) * m_parts.state.deviceRate / 1'000'000;
-    return Long(std::clamp<int64_t>(position - m_parts.sizes.deviceBlock, 0, INT32_MAX));
+    const int64_t played = last.positionNow(m_parts.state.deviceRate) - m_parts.sizes.deviceBlock;
+    return Long(std::clamp<int64_t>(played, 0, INT32_MAX));
 }
 
 // ---- Rates and latencies -------------------------------------------------------------------------------------------

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "kxaudioengine/Engine/DeviceMoment.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/base/HandoffQueue.h"
@@ -107,13 +108,7 @@ private:
     std::atomic<int> m_outputCalls = 0;  // under way: never more than one, if the device is sound
     std::atomic<int> m_inputCalls = 0;
     Relaxed<Long> m_inputTime = 0;
-    // Where the output has got to, and when: the lower half of microsecondsNow().
-    struct Moment {
-        Long position = 0;
-        uint32_t time = 0;
-    };
-    std::atomic<Moment> m_outputMoment { Moment() };
-    static_assert(std::atomic<Moment>::is_always_lock_free);
+    std::atomic<DeviceMoment> m_outputMoment { DeviceMoment() };
 
     // Events.
     HandoffQueue<AudioEvent> m_events { 15 };

@@ -36,8 +36,7 @@ Long MDCoreAudioDriver::GetObjectName(short kind, short index, short size, char*
         text = device->streamName(side, uint32_t(index));
     if (!text)
         return MD::GetObjectName(kind, index, size, name);
-    copyText(*text, size, name);
-    return Long(text->size());
+    return copyText(*text, size, name);
 }
 
 InputGain MDCoreAudioDriver::gainOf(Long channel) const

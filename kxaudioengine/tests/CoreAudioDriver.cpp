@@ -324,9 +324,10 @@ TEST_F(CoreAudioDriver, namesChannelsAndSetsTheirGain)
     box->inputVolumes = { 0.25F };
     ASSERT_EQ(init(), 0);
     char name[5];
-    EXPECT_EQ(engine->GetObjectName(kInputStream, 0, sizeof name, name), 6);
+    EXPECT_EQ(engine->GetObjectName(kInputStream, 0, 0, nullptr), 6);
+    EXPECT_EQ(engine->GetObjectName(kInputStream, 0, sizeof name, name), 4);
     EXPECT_STREQ(name, "Voca");
-    EXPECT_EQ(engine->GetObjectName(kOutputStream, 1, sizeof name, name), 5);
+    EXPECT_EQ(engine->GetObjectName(kOutputStream, 1, sizeof name, name), 4);
     EXPECT_STREQ(name, "Out ");
     EXPECT_EQ(engine->GetObjectName(kBusStream, 0, sizeof name, name), 0);
     EXPECT_EQ(engine->StreamGetInfo(kInputStream, 0, kStreamHasInputGain), 1);
