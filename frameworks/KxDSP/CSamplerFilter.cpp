@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <numbers>
+
+#include "frameworks/KxDSP/BestLoop.h"
 
 namespace {
 
@@ -20,199 +21,242 @@ const std::array<float, kTableSteps + 2> kFrequencies = [] {
 }();
 
 // The tangent that makes a digital filter's cutoff that of an analogue one.
-void warpedCutoff(const Eight& cutoff, double sampleRate, Eight& warped)
+float warpedCutoff(float cutoff, double sampleRate)
 {
-    constexpr double kHighest = 0.455;  // of the sample rate
-    const auto perFrame = float(1 / sampleRate);
-    Eight x;
-    for (int voice = 0; voice < kNumLanes; ++voice) {
-        const float place = std::clamp(cutoff[voice], 0.0F, 1.0F) * kTableSteps;
-        const auto step = size_t(place);
-        const float frequency
-            = kFrequencies[step] + (place - float(step)) * (kFrequencies[step + 1] - kFrequencies[step]);
-        x[voice] = float(std::numbers::pi) * std::min(frequency * perFrame, float(kHighest));
-    }
-    const Eight square = x * x;
-    warped = x * (945 - square * (105 - square)) / (945 - square * (420 - 15 * square));
+    constexpr float kHighest = 0.455F;  // of the sample rate
+    const float place = std::clamp(cutoff, 0.0F, 1.0F) * kTableSteps;
+    const auto step = size_t(place);
+    const float frequency = kFrequencies[step] + (place - float(step)) * (kFrequencies[step + 1] - kFrequencies[step]);
+    const float x = std::numbers::pi_v<float> * std::min(frequency / float(sampleRate), kHighest);
+    const float square = x * x;
+    return x * (945 - square * (105 - square)) / (945 - square * (420 - 15 * square));
 }
-
-// Damping of a stage, without resonance; with full resonance little of it is left.
-constexpr float kDampingAlone = 1.4142F;
-constexpr float kDampingWithOnePole = 1.0F;
-constexpr float kDampingFirst = 1.8478F;  // of the two stages of a 24 dB filter
-constexpr float kDampingSecond = 0.7654F;
-constexpr float kResonanceRange = 0.98F;
-
-// A second-order filter whose settings may change with every frame.
-struct TwoPoles {
-    Eight& first;
-    Eight& second;
-    Eight low;
-    Eight band;
-    void pass(const Eight& in, const Eight& g, const Eight& damping)
-    {
-        const Eight scale = 1 / (1 + g * (g + damping));
-        const Eight rest = in - second;
-        band = scale * (first + g * rest);
-        low = second + g * band;
-        first = 2 * band - first;
-        second = 2 * low - second;
-    }
-};
-
-struct OnePole {
-    Eight& memory;
-    Eight low;
-    void pass(const Eight& in, const Eight& g)
-    {
-        const Eight change = (in - memory) * g / (1 + g);
-        low = memory + change;
-        memory = low + change;
-    }
-};
 
 // Presses the sound together the more, the larger `push`.
-void saturate(Eight* sound, int frames, const Eight& push, const Eight& makeUp)
-{
-    const Eight gain = makeUp / push;
-    for (int i = 0; i < frames; ++i) {
-        Eight x = sound[i] * push;
-        x = x > 3 ? Eight {} + 3 : x;
-        x = x < -3 ? Eight {} - 3 : x;
-        const Eight square = x * x;
-        sound[i] = gain * x * (27 + square) / (27 + 9 * square);
+struct Saturate {
+    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, const Eight* pushes, const Eight* gains)
+    {
+        Lanes push, gain;
+        load(push, *pushes);
+        load(gain, *gains);
+        for (int i = 0; i < frames; ++i) {
+            Lanes x;
+            load(x, sound[i]);
+            x *= push;
+            x = x > 3 ? Lanes {} + 3 : x;
+            x = x < -3 ? Lanes {} - 3 : x;
+            const Lanes square = x * x;
+            store(sound[i], gain * x * (27 + square) / (27 + 9 * square));
+        }
     }
-}
+};
 
 }  // namespace
 
-// How the settings go during one call.
-struct CSamplerFilter::Course {
-    Eight g;
-    Eight gStep;
-    Eight resonance;  // as a factor of the damping
-    Eight gain;
+// ---- stages
+
+// How much of what a stage makes of the sound is heard.
+struct CSamplerFilter::Mix {
+    float low;
+    float band;
+    float input;
 };
+
+void CSamplerFilter::setStage(Stage& stage, int voice, float g, float damping, const Mix& mix)
+{
+    const float scale = 1 / (1 + g * (g + damping));
+    const float gain = g * scale;
+    stage[kFirstFromFirst][voice] = 2 * scale - 1;
+    stage[kFirstFromSecond][voice] = -2 * gain;
+    stage[kFirstFromInput][voice] = 2 * gain;
+    stage[kSecondFromFirst][voice] = 2 * gain;
+    stage[kSecondFromSecond][voice] = 1 - 2 * g * gain;
+    stage[kSecondFromInput][voice] = 2 * g * gain;
+    stage[kOutputFromFirst][voice] = mix.low * gain + mix.band * scale;
+    stage[kOutputFromSecond][voice] = mix.low * (1 - g * gain) - mix.band * gain;
+    stage[kOutputFromInput][voice] = mix.low * g * gain + mix.band * gain + mix.input;
+}
+
+// A low-pass of first order, which remembers one number.
+void CSamplerFilter::setSimpleStage(Stage& stage, int voice, float g, float level)
+{
+    const float part = g / (1 + g);
+    setStage(stage, voice, 0, 0, { 0, 0, level * part });
+    stage[kFirstFromFirst][voice] = 1 - 2 * part;
+    stage[kFirstFromInput][voice] = 2 * part;
+    stage[kOutputFromFirst][voice] = level * (1 - part);
+}
+
+// Two frames at a time: what is remembered after both is worked out from before them, so that no frame waits for another.
+struct CSamplerFilter::RunStage {
+    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* stage)
+    {
+        Lanes a, b, c, d, e, f, x, y, z, first, second;
+        load(a, (*stage)[kFirstFromFirst]), load(b, (*stage)[kFirstFromSecond]), load(c, (*stage)[kFirstFromInput]);
+        load(d, (*stage)[kSecondFromFirst]), load(e, (*stage)[kSecondFromSecond]), load(f, (*stage)[kSecondFromInput]);
+        load(x, (*stage)[kOutputFromFirst]), load(y, (*stage)[kOutputFromSecond]), load(z, (*stage)[kOutputFromInput]);
+        load(first, memory->first), load(second, memory->second);
+        const Lanes a2 = a * a + b * d, b2 = a * b + b * e, c2 = a * c + b * f;
+        const Lanes d2 = d * a + e * d, e2 = d * b + e * e, f2 = d * c + e * f;
+        const Lanes x2 = x * a + y * d, y2 = x * b + y * e, z2 = x * c + y * f;
+        int i = 0;
+        for (; i + 2 <= frames; i += 2) {
+            Lanes input, nextInput;
+            load(input, sound[i]), load(nextInput, sound[i + 1]);
+            store(sound[i], (z * input + x * first) + y * second);
+            store(sound[i + 1], (z * nextInput + z2 * input) + (x2 * first + y2 * second));
+            const Lanes heardFirst = c * nextInput + c2 * input;
+            const Lanes heardSecond = f * nextInput + f2 * input;
+            const Lanes next = (heardFirst + b2 * second) + a2 * first;
+            second = (heardSecond + e2 * second) + d2 * first;
+            first = next;
+        }
+        if (i < frames) {
+            Lanes input;
+            load(input, sound[i]);
+            store(sound[i], z * input + x * first + y * second);
+            const Lanes next = c * input + a * first + b * second;
+            second = f * input + d * first + e * second;
+            first = next;
+        }
+        store(memory->first, first), store(memory->second, second);
+    }
+};
+
+// The same while the coefficients go along a line from one stage to another. That is stable, since neither lets what is remembered
+// grow, and so nothing between them does.
+struct CSamplerFilter::RunMovingStage {
+    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* from, const Stage* to)
+    {
+        Lanes now[kNumCoefficients];
+        Lanes step[kNumCoefficients];
+        for (size_t i = 0; i < kNumCoefficients; ++i) {
+            Lanes end;
+            load(now[i], (*from)[i]), load(end, (*to)[i]);
+            step[i] = (end - now[i]) / float(frames);
+        }
+        Lanes first, second;
+        load(first, memory->first), load(second, memory->second);
+        for (int i = 0; i < frames; ++i) {
+            Lanes input;
+            load(input, sound[i]);
+            store(sound[i], now[kOutputFromInput] * input + now[kOutputFromFirst] * first + now[kOutputFromSecond] * second);
+            const Lanes next = now[kFirstFromInput] * input + now[kFirstFromFirst] * first + now[kFirstFromSecond] * second;
+            second = now[kSecondFromInput] * input + now[kSecondFromFirst] * first + now[kSecondFromSecond] * second;
+            first = next;
+            for (size_t part = 0; part < kNumCoefficients; ++part)
+                now[part] += step[part];
+        }
+        store(memory->first, first), store(memory->second, second);
+    }
+};
+
+// ---- the filter
 
 void CSamplerFilter::SetFilterMode(int voice, eFilterMode mode, bool isFat)
 {
     m_modes[size_t(voice)] = mode;
     m_isFat[size_t(voice)] = isFat;
+    m_hasModes = false;
 }
 
 void CSamplerFilter::Reset(int voice)
 {
-    for (auto* memory : { &m_left, &m_right }) {
-        for (auto& one : *memory)
-            one[voice] = 0;
+    m_isNew[size_t(voice)] = true;
+    m_hasModes = false;
+    for (auto* memories : { &m_left, &m_right }) {
+        for (auto& memory : *memories)
+            memory.first[voice] = memory.second[voice] = 0;
     }
 }
 
-template <eFilterMode Mode>
-void CSamplerFilter::run(Eight* sound, int frames, Memory& memory, const Course& course)
-{
-    auto [a, b, c, d] = memory;
-    Eight g = course.g;
-    for (int i = 0; i < frames; ++i) {
-        g += course.gStep;
-        if constexpr (Mode == kLowPass6) {
-            OnePole one { a, {} };
-            one.pass(sound[i], g);
-            sound[i] = one.low * course.gain;
-        } else if constexpr (Mode == kLowPass18) {
-            OnePole one { c, {} };
-            one.pass(sound[i], g);
-            TwoPoles two { a, b, {}, {} };
-            two.pass(one.low, g, kDampingWithOnePole * course.resonance);
-            sound[i] = two.low * course.gain;
-        } else if constexpr (Mode == kLowPass24) {
-            TwoPoles first { c, d, {}, {} };
-            first.pass(sound[i], g, Eight {} + kDampingFirst);
-            TwoPoles second { a, b, {}, {} };
-            second.pass(first.low, g, kDampingSecond * course.resonance);
-            sound[i] = second.low * course.gain;
-        } else {
-            const Eight damping = kDampingAlone * course.resonance;
-            TwoPoles two { a, b, {}, {} };
-            two.pass(sound[i], g, damping);
-            if constexpr (Mode == kBandPass)
-                sound[i] = damping * two.band;
-            else if constexpr (Mode == kHighPass)
-                sound[i] -= damping * two.band + two.low;
-            else
-                sound[i] = two.low * course.gain;
-        }
-    }
-    memory = { a, b, c, d };
-}
+void CSamplerFilter::beginStereo() { m_right = m_left; }
 
-void CSamplerFilter::run(eFilterMode mode, Eight* sound, int frames, Memory& memory, const Course& course)
+void CSamplerFilter::design(const Settings& settings)
 {
-    switch (mode) {
-    case kLowPass12: return run<kLowPass12>(sound, frames, memory, course);
-    case kLowPass18: return run<kLowPass18>(sound, frames, memory, course);
-    case kLowPass24: return run<kLowPass24>(sound, frames, memory, course);
-    case kLowPass6: return run<kLowPass6>(sound, frames, memory, course);
-    case kBandPass: return run<kBandPass>(sound, frames, memory, course);
-    case kHighPass: return run<kHighPass>(sound, frames, memory, course);
-    }
-}
+    // Damping without resonance; with full resonance little of it is left.
+    constexpr float kAlone = 1.4142F;
+    constexpr float kWithFirstOrder = 1.0F;
+    constexpr float kFirstOfTwo = 1.8478F;
+    constexpr float kSecondOfTwo = 0.7654F;
+    constexpr float kResonanceRange = 0.98F;
 
-void CSamplerFilter::filter(Eight* sound, int frames, Memory& memory, const Course& course) const
-{
-    if (std::ranges::adjacent_find(m_modes, std::not_equal_to()) == m_modes.end())
-        return run(m_modes.front(), sound, frames, memory, course);
-
-    // Just after the mode was changed: each mode filters all voices, and gives back its own.
-    std::array<Eight, kMostFrames> before;
-    std::copy_n(sound, frames, before.data());
-    const Memory memoryBefore = memory;
-    for (int mode = 0; mode < kNumFilterModes; ++mode) {
-        if (std::ranges::find(m_modes, eFilterMode(mode)) == m_modes.end())
+    auto& [first, second] = m_stages;
+    m_hasSecondStage = false;
+    for (int voice = 0; voice < kNumLanes; ++voice) {
+        const float g = warpedCutoff(settings.cutoff[voice], m_sampleRate);
+        const float resonance = 1 - kResonanceRange * settings.resonance[voice];
+        const float level = m_isFat[size_t(voice)] ? 1.0F : 1.0F - settings.resonance[voice] / 2;
+        const float damping = kAlone * resonance;
+        const auto mode = m_modes[size_t(voice)];
+        m_hasSecondStage = m_hasSecondStage || mode == kLowPass18 || mode == kLowPass24;
+        switch (mode) {
+        case kLowPass12: setStage(first, voice, g, damping, { level, 0, 0 }); break;
+        case kBandPass: setStage(first, voice, g, damping, { 0, damping, 0 }); break;
+        case kHighPass: setStage(first, voice, g, damping, { -1, -damping, 1 }); break;
+        case kLowPass6: setSimpleStage(first, voice, g, level); break;
+        case kLowPass18:
+            setStage(first, voice, g, kWithFirstOrder * resonance, { 1, 0, 0 });
+            setSimpleStage(second, voice, g, level);
             continue;
-        std::array<Eight, kMostFrames> filtered;
-        std::copy_n(before.data(), frames, filtered.data());
-        Memory memoryAfter = memoryBefore;
-        run(eFilterMode(mode), filtered.data(), frames, memoryAfter, course);
-        for (int voice = 0; voice < kNumLanes; ++voice) {
-            if (m_modes[size_t(voice)] != mode)
-                continue;
-            for (int i = 0; i < frames; ++i)
-                sound[i][voice] = filtered[size_t(i)][voice];
-            for (size_t i = 0; i < memory.size(); ++i)
-                memory[i][voice] = memoryAfter[i][voice];
+        case kLowPass24:
+            setStage(first, voice, g, kFirstOfTwo, { 1, 0, 0 });
+            setStage(second, voice, g, kSecondOfTwo * resonance, { level, 0, 0 });
+            continue;
         }
+        setStage(second, voice, 0, 0, { 0, 0, 1 });
     }
 }
 
-void CSamplerFilter::Process(Eight* left, int frames, Eight* right, const Settings& settings)
+void CSamplerFilter::saturate(Eight* sound, int frames, const Eight& drive)
 {
-    Course course;
-    Eight end;
-    warpedCutoff(settings.cutoff, m_sampleRate, course.g);
-    warpedCutoff(settings.cutoffEnd, m_sampleRate, end);
-    course.gStep = (end - course.g) / float(frames);
-    course.resonance = 1 - kResonanceRange * settings.resonance;
-    for (int voice = 0; voice < kNumLanes; ++voice)
-        course.gain[voice] = m_isFat[size_t(voice)] ? 1.0F : 1.0F - settings.resonance[voice] / 2;
-
-    // Drive
     constexpr float kClean = 0.1F;
     constexpr float kHardest = 8;
     constexpr float kNone = 1e-3F;
     Eight push;
-    Eight makeUp;
+    Eight gain;
     bool isClean = true;
     for (int voice = 0; voice < kNumLanes; ++voice) {
-        push[voice] = std::max((settings.drive[voice] - kClean) / (1 - kClean) * kHardest, kNone);
-        makeUp[voice] = std::sqrt(1 + push[voice]);
+        push[voice] = std::max((drive[voice] - kClean) / (1 - kClean) * kHardest, kNone);
+        gain[voice] = std::sqrt(1 + push[voice]) / push[voice];
         isClean = isClean && push[voice] == kNone;
     }
-    for (auto* sound : { left, right }) {
-        if (sound && !isClean)
-            saturate(sound, frames, push, makeUp);
+    if (!isClean)
+        runBest<Saturate>(sound, frames, &push, &gain);
+}
+
+void CSamplerFilter::take(const Settings& settings)
+{
+    m_stagesBefore = m_stages;
+    design(settings);
+    for (int voice = 0; voice < kNumLanes; ++voice) {
+        // A new voice begins with its settings.
+        for (size_t i = 0; i < m_stages.size() && m_isNew[size_t(voice)]; ++i) {
+            for (size_t part = 0; part < kNumCoefficients; ++part)
+                m_stagesBefore[i][part][voice] = m_stages[i][part][voice];
+        }
     }
-    filter(left, frames, m_left, course);
-    if (right)
-        filter(right, frames, m_right, course);
+    m_settings = settings;
+    m_hasModes = true;
+    m_isNew.fill(false);
+}
+
+void CSamplerFilter::Process(Eight* left, int frames, Eight* right, const Settings& settings)
+{
+    const bool isSteady
+        = m_hasModes && settings.cutoff == m_settings.cutoff && settings.resonance == m_settings.resonance;
+    if (!isSteady)
+        take(settings);
+    for (auto* sound : { left, right }) {
+        if (!sound)
+            continue;
+        saturate(sound, frames, settings.drive);
+        auto& memories = sound == left ? m_left : m_right;
+        for (size_t i = 0; i < (m_hasSecondStage ? 2U : 1U); ++i) {
+            if (isSteady)
+                runBest<RunStage>(sound, frames, &memories[i], &m_stages[i]);
+            else
+                runBest<RunMovingStage>(sound, frames, &memories[i], &m_stagesBefore[i], &m_stages[i]);
+        }
+    }
 }

@@ -1,11 +1,29 @@
-// Eight numbers, one for each of eight voices that play side by side: + - * / and comparisons act on all of them at
-// once, and v[i] is one. The compiler makes of them what the processor has. Pass them by reference.
+// Eight numbers, one for each of eight voices that play side by side.
 #pragma once
 
-using Eight = float __attribute__((vector_size(32)));
+#include <array>
+#include <cstring>
+
 constexpr int kNumLanes = 8;
 
-inline void fill(Eight& eight, float value)
+struct alignas(32) Eight {
+    std::array<float, kNumLanes> voices {};
+
+    float& operator[](int voice) { return voices[size_t(voice)]; }
+    float operator[](int voice) const { return voices[size_t(voice)]; }
+    friend bool operator==(const Eight&, const Eight&) = default;
+};
+
+inline Eight allOf(float value)
 {
-    eight = Eight {} + value;
+    Eight eight;
+    eight.voices.fill(value);
+    return eight;
 }
+
+// The same as arithmetic takes them: + - * / and comparisons act on all eight at once. Only for variables inside the loops of
+// BestLoop.h, since their place in memory differs from processor to processor.
+using Lanes = float __attribute__((vector_size(32)));
+
+[[gnu::always_inline]] inline void load(Lanes& lanes, const Eight& from) { std::memcpy(&lanes, from.voices.data(), sizeof lanes); }
+[[gnu::always_inline]] inline void store(Eight& to, const Lanes& lanes) { std::memcpy(to.voices.data(), &lanes, sizeof lanes); }

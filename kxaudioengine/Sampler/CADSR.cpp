@@ -105,7 +105,7 @@ CADSR::Segment CADSR::segment() const
     return m_position < m_decayEnd ? Segment::Decay : Segment::Sustain;
 }
 
-Long CADSR::stretch() const
+Long CADSR::stretchOfSegment() const
 {
     switch (segment()) {
     case Segment::Attack: return std::min(m_attackEnd, m_releaseStart) - m_position;
@@ -117,7 +117,7 @@ Long CADSR::stretch() const
     }
 }
 
-CADSR::Levels CADSR::GetFadeValues(Long frames)
+CADSR::Levels CADSR::moveOn(Long frames)
 {
     if (m_releaseRamp == 0 && segment() == Segment::Release)
         beginRelease();
@@ -127,7 +127,7 @@ CADSR::Levels CADSR::GetFadeValues(Long frames)
     return { from, m_level };
 }
 
-void CADSR::skip(Long frames)
+void CADSR::moveFar(Long frames)
 {
     while (frames > 0) {
         const Long count = std::min(frames, stretch());

@@ -29,15 +29,27 @@ public:
     Long endNow(Long release);
 
     // How long the level goes on as it now does.
-    Long stretch() const;
+    Long stretch() const { return isSustained(1) ? m_releaseStart - m_position : stretchOfSegment(); }
     // The level now and after so many frames, at most stretch(). Moves on by these.
     struct Levels {
         double from;
         double to;
     };
-    Levels GetFadeValues(Long frames);
+    Levels GetFadeValues(Long frames)
+    {
+        if (!isSustained(frames))
+            return moveOn(frames);
+        m_position += frames;
+        return { m_level, m_level };
+    }
     // Moves on by any number of frames.
-    void skip(Long frames);
+    void skip(Long frames)
+    {
+        if (isSustained(frames))
+            m_position += frames;
+        else
+            moveFar(frames);
+    }
 
     double level() const { return m_level; }
     Long position() const { return m_position; }
@@ -46,8 +58,16 @@ public:
     bool isSounding() const { return m_releaseStart >= 1; }
 
 private:
+    // Mostly nothing happens.
+    bool isSustained(Long frames) const
+    {
+        return m_position >= m_decayEnd && m_position + frames <= m_releaseStart && m_level == m_sustain;
+    }
+    Levels moveOn(Long frames);
+    void moveFar(Long frames);
     enum class Segment { Attack, Hold, Decay, Sustain, Release, Over };
     Segment segment() const;
+    Long stretchOfSegment() const;
     double levelAt(Long position) const;
     void beginRelease();
     Long releaseDuration(Long release) const;

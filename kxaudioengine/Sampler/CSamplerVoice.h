@@ -43,6 +43,8 @@ struct CSamplerVoice {
     float xfadeGain = 1;
     float routeGain = 1;
     Long tuneCents = 0;
+    Long pitchCents = 0;   // the sum of all that tunes it,
+    float pitch = 1;       // and what that makes of the rate
     Long lastSampleSelect = 0;
 
     CADSR amplitude;

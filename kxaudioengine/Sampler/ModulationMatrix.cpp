@@ -180,12 +180,6 @@ void ModulationMatrix::addToInputs(int node)
     }
 }
 
-void ModulationMatrix::set(Input input, Long value)
-{
-    for (const int node : m_inputs[input])
-        m_nodes[size_t(node)].set(value);
-}
-
 void ModulationMatrix::setController(Long controller, Long value)
 {
     for (const int node : m_inputs[kInputControllers]) {
@@ -207,7 +201,7 @@ Long ModulationMatrix::effectiveAmount(const Node& node) const
     return node.amount + Long((int64_t(node.via->amount) - node.amount) * node.via->value / kMost);
 }
 
-int64_t ModulationMatrix::sum(Long destination) const
+int64_t ModulationMatrix::sumOfNodes(Long destination) const
 {
     int64_t total = 0;
     for (const int node : m_destinations[size_t(destination)])

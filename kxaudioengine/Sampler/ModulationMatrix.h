@@ -37,7 +37,11 @@ public:
     // Takes over the controls. When one of them leads a modulation another way, all sources begin anew.
     void take(const SamplerValues& values, double sampleRate);
 
-    void set(Input input, Long value);
+    void set(Input input, Long value)
+    {
+        for (const int node : m_inputs[input])
+            m_nodes[size_t(node)].set(value);
+    }
     void setController(Long controller, Long value);
     // All sources as if nothing had been played.
     void reset();
@@ -45,7 +49,7 @@ public:
     bool hasInput(Input input) const { return m_inputs[input].count > 0; }
     bool has(Long destination) const { return m_destinations[size_t(destination)].count > 0; }
     // The sum of amount times source. What it is divided by is the caller's to say.
-    int64_t sum(Long destination) const;
+    int64_t sum(Long destination) const { return has(destination) ? sumOfNodes(destination) : 0; }
     // The sum of source / 127 times a part of the sample, from 0 to 1.
     double startSum() const;
     // The sum of the amounts alone.
@@ -94,6 +98,7 @@ private:
         const uint8_t* end() const { return nodes.data() + count; }
     };
 
+    int64_t sumOfNodes(Long destination) const;
     void CompileModNodes();
     void addToInputs(int node);
     void CalcModDestAmount(Node& node, const Node& slot, Long amount, double sampleRate);

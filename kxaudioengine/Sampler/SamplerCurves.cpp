@@ -1,6 +1,7 @@
 #include "kxaudioengine/Sampler/SamplerCurves.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "kxaudioengine/Sampler/Fade.h"
@@ -92,7 +93,9 @@ void CalcVelocityTable(std::array<float, 128>& gains, Long fixed, Long viaVeloci
 float pitchRatio(Long cents)
 {
     const Long octave = (cents >= 0 ? cents : cents - (kOctave - 1)) / kOctave;
-    return std::ldexp(kPitchRatios[size_t(cents - octave * kOctave)], octave);
+    constexpr Long kExponentOf1 = 127;
+    const auto octaves = std::bit_cast<float>(uint32_t(std::clamp(octave + kExponentOf1, 1, 254)) << 23);
+    return kPitchRatios[size_t(cents - octave * kOctave)] * octaves;
 }
 
 double decibelGain(double decibels) { return std::pow(10.0, decibels * 0.05); }

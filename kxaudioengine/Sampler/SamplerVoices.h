@@ -21,6 +21,11 @@ public:
 
     // The voices that play or, in the mono modes, wait for their key to be let go; from the newest to the oldest.
     std::span<CSamplerVoice* const> active() const { return { m_active.data(), m_numActive }; }
+    // The eight voices of a bank, active or not.
+    std::span<CSamplerVoice, kNumLanes> bank(int bank)
+    {
+        return std::span(m_voices).subspan(size_t(bank * kNumLanes)).first<kNumLanes>();
+    }
     // The filters of the bank that the voice belongs to.
     CSamplerFilter& filterOf(const CSamplerVoice& voice) { return filterOfBank(voice.place / kNumLanes); }
     CSamplerFilter& filterOfBank(int bank) { return m_filters[size_t(bank)]; }

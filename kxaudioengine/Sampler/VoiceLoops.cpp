@@ -1,40 +1,185 @@
 #include "kxaudioengine/Sampler/VoiceLoops.h"
 
-int64_t resample(Eight* sound, int voice, Long count, const ReadCourse& course)
+#include <cstring>
+
+#include "frameworks/KxDSP/BestLoop.h"
+
+namespace {
+
+using Four = float __attribute__((vector_size(16)));
+using LaneWords = uint32_t __attribute__((vector_size(32)));
+using LaneLongs = int32_t __attribute__((vector_size(32)));
+
+constexpr float kFraction = 1.0F / 16777216.0F;  // 24 bits of a place's fraction are as many as a float has
+constexpr int kFractionShift = 8;
+
+[[gnu::always_inline]] inline float curve(float before, float here, float next, float t)
 {
-    constexpr float kFraction = 1.0F / 16777216.0F;  // 24 bits of the fraction are as many as a float has
+    return here + t * ((next - before) / 2 + t * ((next + before) / 2 - here));
+}
+
+[[gnu::always_inline]] inline void loadFour(Four& four, const float* from) { std::memcpy(&four, from, sizeof four); }
+
+// The usual case: one channel at an even pace, eight frames at a time.
+struct ResampleMono {
+    // Four samples of the place of output frame `first`, and four of that of the fourth frame after it.
+    [[gnu::always_inline]] static inline void loadRows(Lanes& rows, const float* frames, int64_t place, int64_t step)
+    {
+        Four low, high;
+        loadFour(low, frames + (place >> 32));
+        loadFour(high, frames + ((place + 4 * step) >> 32));
+        rows = __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
+    }
+
+    [[gnu::always_inline]] static inline void run(float* to, Long count, const ReadCourse* course)
+    {
+        const float* frames = course->left;
+        const int64_t step = course->step;
+        int64_t place = course->place;
+        LaneWords fraction;
+        for (int i = 0; i < kNumLanes; ++i)
+            fraction[i] = uint32_t(place + i * step);
+        const LaneWords fractionStep = LaneWords {} + uint32_t(kNumLanes * step);
+        Long i = 0;
+        for (; i + kNumLanes <= count; i += kNumLanes) {
+            Lanes a, b, c, d;
+            loadRows(a, frames, place, step);
+            loadRows(b, frames, place + step, step);
+            loadRows(c, frames, place + 2 * step, step);
+            loadRows(d, frames, place + 3 * step, step);
+            // Turns rows of neighbours into columns of eight frames.
+            const Lanes ab = __builtin_shufflevector(a, b, 0, 8, 1, 9, 4, 12, 5, 13);
+            const Lanes cd = __builtin_shufflevector(c, d, 0, 8, 1, 9, 4, 12, 5, 13);
+            const Lanes abNext = __builtin_shufflevector(a, b, 2, 10, 3, 11, 6, 14, 7, 15);
+            const Lanes cdNext = __builtin_shufflevector(c, d, 2, 10, 3, 11, 6, 14, 7, 15);
+            const Lanes before = __builtin_shufflevector(ab, cd, 0, 1, 8, 9, 4, 5, 12, 13);
+            const Lanes here = __builtin_shufflevector(ab, cd, 2, 3, 10, 11, 6, 7, 14, 15);
+            const Lanes next = __builtin_shufflevector(abNext, cdNext, 0, 1, 8, 9, 4, 5, 12, 13);
+            const Lanes t = __builtin_convertvector((LaneLongs)(fraction >> kFractionShift), Lanes) * kFraction;
+            const Lanes sound = here + t * ((next - before) * 0.5F + t * ((next + before) * 0.5F - here));
+            std::memcpy(to + i, &sound, sizeof sound);
+            place += kNumLanes * step;
+            fraction += fractionStep;
+        }
+        for (; i < count; ++i, place += step) {
+            const float* frame = frames + (place >> 32);
+            to[i] = curve(frame[0], frame[1], frame[2], float(uint32_t(place) >> kFractionShift) * kFraction);
+        }
+    }
+};
+
+struct Interleave {
+    [[gnu::always_inline]] static inline void run(Eight* sound, const float* const* voices, Long count)
+    {
+        Long i = 0;
+        for (; i + 4 <= count; i += 4) {
+            for (int half = 0; half < 2; ++half) {
+                Four a, b, c, d;
+                loadFour(a, voices[4 * half] + i);
+                loadFour(b, voices[4 * half + 1] + i);
+                loadFour(c, voices[4 * half + 2] + i);
+                loadFour(d, voices[4 * half + 3] + i);
+                const Four abLow = __builtin_shufflevector(a, b, 0, 4, 1, 5);
+                const Four abHigh = __builtin_shufflevector(a, b, 2, 6, 3, 7);
+                const Four cdLow = __builtin_shufflevector(c, d, 0, 4, 1, 5);
+                const Four cdHigh = __builtin_shufflevector(c, d, 2, 6, 3, 7);
+                const Four frames[4] = { __builtin_shufflevector(abLow, cdLow, 0, 1, 4, 5),
+                                         __builtin_shufflevector(abLow, cdLow, 2, 3, 6, 7),
+                                         __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5),
+                                         __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7) };
+                for (int frame = 0; frame < 4; ++frame)
+                    std::memcpy(reinterpret_cast<char*>(&sound[i + frame]) + half * sizeof(Four), &frames[frame], sizeof(Four));
+            }
+        }
+        for (; i < count; ++i) {
+            for (int voice = 0; voice < kNumLanes; ++voice)
+                sound[i][voice] = voices[voice][i];
+        }
+    }
+};
+
+struct ApplyGains {
+    [[gnu::always_inline]] static inline void run(Eight* sound, Long count, const GainCourse* course)
+    {
+        Lanes gain, step;
+        load(gain, course->gain), load(step, course->step);
+        for (Long i = 0; i < count; ++i) {
+            Lanes voices;
+            load(voices, sound[i]);
+            store(sound[i], voices * gain);
+            gain += step;
+        }
+    }
+};
+
+struct MixWithGains {
+    [[gnu::always_inline]] static inline void run(Eight* mix, const Eight* sound, Long count, const GainCourse* course)
+    {
+        Lanes gain, step;
+        load(gain, course->gain), load(step, course->step);
+        for (Long i = 0; i < count; ++i) {
+            Lanes voices, mixed;
+            load(voices, sound[i]), load(mixed, mix[i]);
+            gain += step;
+            store(mix[i], mixed + voices * gain);
+        }
+    }
+};
+
+struct MixBoth {
+    [[gnu::always_inline]] static inline void run(MixPair mix, SoundPair sound, Long count, const GainPair* gains)
+    {
+        Lanes left, leftStep, right, rightStep;
+        load(left, gains->left.gain), load(leftStep, gains->left.step);
+        load(right, gains->right.gain), load(rightStep, gains->right.step);
+        for (Long i = 0; i < count; ++i) {
+            Lanes leftSound, rightSound, leftMix, rightMix;
+            load(leftSound, sound.left[i]), load(rightSound, sound.right[i]);
+            load(leftMix, mix.left[i]), load(rightMix, mix.right[i]);
+            left += leftStep, right += rightStep;
+            store(mix.left[i], leftMix + leftSound * left), store(mix.right[i], rightMix + rightSound * right);
+        }
+    }
+};
+
+}  // namespace
+
+int64_t resample(float* left, float* right, Long count, const ReadCourse& course)
+{
+    if (!right && course.stride == 1 && course.stepChange == 0) {
+        runBest<ResampleMono>(left, count, &course);
+        return course.place + count * course.step;
+    }
     const int64_t stride = course.stride;
     int64_t place = course.place;
     int64_t step = course.step;
     for (Long i = 0; i < count; ++i) {
-        const float* frame = course.frames + (place >> 32) * stride;
-        const float t = float(int32_t(uint32_t(place) >> 8)) * kFraction;
-        const float before = frame[0];
-        const float here = frame[stride];
-        const float next = frame[2 * stride];
-        sound[i][voice] = here + t * ((next - before) / 2 + t * ((next + before) / 2 - here));
+        const int64_t frame = (place >> 32) * stride;
+        const float t = float(uint32_t(place) >> kFractionShift) * kFraction;
+        left[i] = curve(course.left[frame], course.left[frame + stride], course.left[frame + 2 * stride], t);
+        if (right)
+            right[i] = curve(course.right[frame], course.right[frame + stride], course.right[frame + 2 * stride], t);
         place += step;
         step += course.stepChange;
     }
     return place;
 }
 
-void applyGains(Eight* sound, Long count, const GainCourse& course)
+void interleave(Eight* sound, const std::array<const float*, kNumLanes>& voices, Long count)
 {
-    Eight gain = course.gain;
-    for (Long i = 0; i < count; ++i) {
-        sound[i] *= gain;
-        gain += course.step;
-    }
+    runBest<Interleave>(sound, voices.data(), count);
 }
+
+void applyGains(Eight* sound, Long count, const GainCourse& course) { runBest<ApplyGains>(sound, count, &course); }
 
 void mixWithGains(Eight* mix, const Eight* sound, Long count, const GainCourse& course)
 {
-    Eight gain = course.gain;
-    for (Long i = 0; i < count; ++i) {
-        gain += course.step;
-        mix[i] += sound[i] * gain;
-    }
+    runBest<MixWithGains>(mix, sound, count, &course);
+}
+
+void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains)
+{
+    runBest<MixBoth>(mix, sound, count, &gains);
 }
 
 void sumVoices(float* sum, const Eight* mix, Long count)

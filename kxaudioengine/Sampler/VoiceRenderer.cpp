@@ -20,8 +20,12 @@ float slewed(float from, float to, float most) { return from + std::clamp(to - f
 
 VoiceRenderer::VoiceRenderer(SamplerState& state, SamplerVoices& voices, Long longestStretch)
     : m_state(state), m_voices(voices), m_scratch(std::make_unique<StreamScratch>()), m_left(size_t(longestStretch)),
-      m_right(size_t(longestStretch))
+      m_right(size_t(longestStretch)), m_secondsPerFrame(1 / state.sampleRate)
 {
+    for (auto* channel : { &m_leftVoices, &m_rightVoices }) {
+        for (auto& voice : *channel)
+            voice.resize(size_t(longestStretch));
+    }
     for (int channel = 0; channel < std::min(state.numOutputs, SamplerOutputs::kMost); ++channel)
         m_mix[size_t(channel)].resize(size_t(longestStretch));
 }
@@ -71,17 +75,17 @@ void VoiceRenderer::moveLFOs(Long frames)
 
 Long VoiceRenderer::renderBank(int place, const Stretch& stretch)
 {
-    Bank bank { .frames = stretch.frames };
+    Bank bank { .frames = stretch.frames, .perFrame = 1 / float(stretch.frames) };
     Long numVoices = 0;
-    for (auto* voice : m_voices.active()) {
+    for (auto& voice : m_voices.bank(place)) {
         // Those that wait for their time, or in the mono modes for their key, have no part in this.
-        if (voice->place / kNumLanes != place || voice->isOver() || voice->startTime >= stretch.time + stretch.frames)
+        if (!voice.isActive || voice.isOver() || voice.startTime >= stretch.time + stretch.frames)
             continue;
-        const auto lane = size_t(voice->place % kNumLanes);
-        bank.voices[lane] = voice;
-        bank.isStereo = bank.isStereo || voice->stream.isStereo;
-        bank.from[lane] = Long(std::max<int64_t>(voice->startTime - stretch.time, 0));
-        bank.to[lane] = std::min(stretch.frames, bank.from[lane] + voice->endTime - voice->framesRendered);
+        const auto lane = size_t(voice.place % kNumLanes);
+        bank.voices[lane] = &voice;
+        bank.isStereo = bank.isStereo || voice.stream.isStereo;
+        bank.from[lane] = Long(std::max<int64_t>(voice.startTime - stretch.time, 0));
+        bank.to[lane] = std::min(stretch.frames, bank.from[lane] + voice.endTime - voice.framesRendered);
         ++numVoices;
     }
     if (numVoices == 0)
@@ -107,6 +111,14 @@ Long VoiceRenderer::renderBank(int place, const Stretch& stretch)
             setFilter(bank, lane);
     }
     m_wasFiltered[size_t(place)] = isFiltered;
+    const auto sideBySide = [&](std::vector<Eight>& sound, const Channel& voices) {
+        std::array<const float*, kNumLanes> samples;
+        std::ranges::transform(voices, samples.begin(), [](const auto& voice) { return voice.data(); });
+        interleave(sound.data(), samples, stretch.frames);
+    };
+    sideBySide(m_left, m_leftVoices);
+    if (bank.isStereo)
+        sideBySide(m_right, m_rightVoices);
     if (isFiltered)
         filter.Process(m_left.data(), stretch.frames, bank.isStereo ? m_right.data() : nullptr, bank.filter);
     applyAmplitudes(bank);
@@ -190,9 +202,15 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
     const Long first = bank.from[size_t(lane)];
     const Long cents = m_state.controls.tuneCents + m_state.remoteTuneCents + m_state.bendCents + voice.tuneCents
         + Long(m_state.modulation.sum(kDestPitch) / kMostSource);
-    const double pitch = pitchRatio(cents) / m_state.sampleRate;
+    if (cents != voice.pitchCents) {
+        voice.pitchCents = cents;
+        voice.pitch = pitchRatio(cents);
+    }
+    const double pitch = voice.pitch * m_secondsPerFrame;
     const auto stepOf = [&](double rate) { return int64_t(std::min(rate * pitch, kHighestStep) * kFixedPoint); };
 
+    auto& left = m_leftVoices[size_t(lane)];
+    auto& right = m_rightVoices[size_t(lane)];
     Long at = first;
     while (at < bank.to[size_t(lane)]) {
         stream.wrap();
@@ -212,20 +230,20 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
         const int64_t border = int64_t(stream.hasLoop() ? stream.loopEnd : stream.length() - 1) << 32;
         if (hasBorder && stream.position >= border)
             break;
-        if (hasBorder)
-            count = Long(std::min<int64_t>(count, (border - stream.position - 1) / fastest + 1));
         constexpr Long kFramesAround = 3;
         constexpr int64_t kRoom = int64_t(StreamScratch::kFrames - kFramesAround) << 32;
-        count = Long(std::min<int64_t>(count, kRoom / fastest + 1));
+        for (const int64_t room : { hasBorder ? border - stream.position - 1 : kRoom, kRoom }) {
+            if (count * fastest > room)
+                count = Long(std::min<int64_t>(count, room / fastest + 1));
+        }
 
         const auto frame = Long(stream.position >> 32);
         const int64_t fraction = stream.position & UINT32_MAX;
         const auto needed = Long((fraction + (count - 1) * fastest) >> 32) + kFramesAround;
         const auto frames = stream.frames(frame - 1, needed, *m_scratch);
-        const ReadCourse course { frames.left, frames.stride, fraction, step, stepChange };
-        if (bank.isStereo)
-            resample(&m_right[size_t(at)], lane, count, { frames.right, frames.stride, fraction, step, stepChange });
-        stream.position = (int64_t(frame) << 32) + resample(&m_left[size_t(at)], lane, count, course);
+        const ReadCourse course { frames.left, frames.right, frames.stride, fraction, step, stepChange };
+        const int64_t place = resample(left.data() + at, bank.isStereo ? right.data() + at : nullptr, count, course);
+        stream.position = (int64_t(frame) << 32) + place;
         if (voice.glideFrames > 0) {
             voice.glideRate += (rate - voice.glideRate) * count / voice.glideFrames;
             voice.glideFrames -= count;
@@ -237,12 +255,10 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
     if (at < bank.to[size_t(lane)])
         voice.finish();
     bank.to[size_t(lane)] = at;
-    const auto silence = [&](Long from, Long to) {
-        for (Long i = from; i < to; ++i)
-            m_left[size_t(i)][lane] = m_right[size_t(i)][lane] = 0;
-    };
-    silence(0, first);
-    silence(at, bank.frames);
+    for (auto* voiceSound : { &left, &right }) {
+        std::fill_n(voiceSound->begin(), first, 0.0F);
+        std::fill(voiceSound->begin() + at, voiceSound->begin() + bank.frames, 0.0F);
+    }
 }
 
 // Releases may become shorter or longer while the key is held.
@@ -278,8 +294,7 @@ void VoiceRenderer::setFilter(Bank& bank, int lane)
         (float(values[kControlCutoff] + voice.cutoffOffset) + sum(kDestCutoff)) * kThousandth, 0.0F, 1.0F);
     const float from = voice.lastCutoff < 0 ? cutoff : voice.lastCutoff;
     voice.lastCutoff = slewed(from, cutoff, kCutoffSlew);
-    bank.filter.cutoff[lane] = from;
-    bank.filter.cutoffEnd[lane] = voice.lastCutoff;
+    bank.filter.cutoff[lane] = voice.lastCutoff;
 
     const float resonance = (float(values[kControlResonance]) + sum(kDestResonance)) * kThousandth;
     bank.filter.resonance[lane] = std::clamp(resonance + voice.resonanceOffset, 0.0F, 1.0F);
@@ -316,9 +331,9 @@ void VoiceRenderer::setGains(Bank& bank, int lane)
     const bool isWhole = bank.from[size_t(lane)] == 0 && bank.to[size_t(lane)] == bank.frames;
     const auto target = isWhole ? gains : voice.lastGains;
     bank.leftGains.gain[lane] = voice.lastGains.left;
-    bank.leftGains.step[lane] = (target.left - voice.lastGains.left) / float(bank.frames);
+    bank.leftGains.step[lane] = (target.left - voice.lastGains.left) * bank.perFrame;
     bank.rightGains.gain[lane] = voice.lastGains.right;
-    bank.rightGains.step[lane] = (target.right - voice.lastGains.right) / float(bank.frames);
+    bank.rightGains.step[lane] = (target.right - voice.lastGains.right) * bank.perFrame;
     voice.lastGains = target;
 }
 
@@ -357,34 +372,47 @@ void VoiceRenderer::applyAmplitudes(Bank& bank)
     }
 }
 
+// Mostly all eight voices go to the same outputs.
 void VoiceRenderer::mix(const Bank& bank)
 {
-    mix(bank, &CSamplerVoice::outLeft, m_left.data(), bank.leftGains);
-    mix(bank, &CSamplerVoice::outRight, bank.isStereo ? m_right.data() : m_left.data(), bank.rightGains);
+    const Eight* right = bank.isStereo ? m_right.data() : m_left.data();
+    std::array<bool, kNumLanes> isDone {};
+    for (size_t first = 0; first < kNumLanes; ++first) {
+        if (!bank.voices[first] || isDone[first])
+            continue;
+        const int outLeft = bank.voices[first]->outLeft;
+        const int outRight = bank.voices[first]->outRight;
+        GainCourse leftGains;
+        GainCourse rightGains;
+        for (size_t lane = first; lane < kNumLanes; ++lane) {
+            const auto* voice = bank.voices[lane];
+            if (!voice || voice->outLeft != outLeft || voice->outRight != outRight)
+                continue;
+            isDone[lane] = true;
+            const int place = int(lane);
+            leftGains.gain[place] = bank.leftGains.gain[place];
+            leftGains.step[place] = bank.leftGains.step[place];
+            rightGains.gain[place] = bank.rightGains.gain[place];
+            rightGains.step[place] = bank.rightGains.step[place];
+        }
+        Eight* const mixLeft = mixOf(outLeft, bank.frames);
+        Eight* const mixRight = mixOf(outRight, bank.frames);
+        if (outLeft != outRight) {
+            mixPair({ mixLeft, mixRight }, { m_left.data(), right }, bank.frames, { leftGains, rightGains });
+        } else {
+            mixWithGains(mixLeft, m_left.data(), bank.frames, leftGains);
+            mixWithGains(mixLeft, right, bank.frames, rightGains);
+        }
+    }
 }
 
-// Mostly all eight voices go to the same channel.
-void VoiceRenderer::mix(const Bank& bank, int CSamplerVoice::*output, const Eight* sound, const GainCourse& gains)
+// The sum of an output's voices, silent when it is new in this stretch.
+Eight* VoiceRenderer::mixOf(int channel, Long frames)
 {
-    uint64_t done = 0;
-    for (const auto* first : bank.voices) {
-        const int channel = first ? first->*output : 0;
-        const auto bit = uint64_t(1) << channel;
-        if (!first || (done & bit))
-            continue;
-        done |= bit;
-        GainCourse ofChannel {};
-        for (int lane = 0; lane < kNumLanes; ++lane) {
-            const auto* voice = bank.voices[size_t(lane)];
-            if (!voice || voice->*output != channel)
-                continue;
-            ofChannel.gain[lane] = gains.gain[lane];
-            ofChannel.step[lane] = gains.step[lane];
-        }
-        auto& mixed = m_mix[size_t(channel)];
-        if (!(m_mixed & bit))
-            std::fill_n(mixed.begin(), bank.frames, Eight {});
-        m_mixed |= bit;
-        mixWithGains(mixed.data(), sound, bank.frames, ofChannel);
-    }
+    auto& mixed = m_mix[size_t(channel)];
+    const auto bit = uint64_t(1) << channel;
+    if (!(m_mixed & bit))
+        std::fill_n(mixed.begin(), frames, Eight {});
+    m_mixed |= bit;
+    return mixed.data();
 }

@@ -36,6 +36,7 @@ private:
     struct Bank {
         std::array<CSamplerVoice*, kNumLanes> voices {};
         Long frames = 0;
+        float perFrame = 0;
         bool isStereo = false;
         std::array<Long, kNumLanes> from {};  // the frames of the stretch that a voice sounds
         std::array<Long, kNumLanes> to {};
@@ -54,7 +55,7 @@ private:
     void setGains(Bank& bank, int lane);
     void applyAmplitudes(Bank& bank);
     void mix(const Bank& bank);
-    void mix(const Bank& bank, int CSamplerVoice::*output, const Eight* sound, const GainCourse& gains);
+    Eight* mixOf(int channel, Long frames);
 
     SamplerState& m_state;
     SamplerVoices& m_voices;
@@ -63,8 +64,13 @@ private:
     Long m_relativeVolume = 0;
 
     std::unique_ptr<StreamScratch> m_scratch;
+    // Eight voices: each by itself, and side by side.
+    using Channel = std::array<std::vector<float>, kNumLanes>;
+    Channel m_leftVoices;
+    Channel m_rightVoices;
     std::vector<Eight> m_left;
     std::vector<Eight> m_right;
+    const double m_secondsPerFrame;
     std::array<std::vector<Eight>, SamplerOutputs::kMost> m_mix;
     uint64_t m_mixed = 0;                                       // bit i: channel i has sound in this stretch
     std::array<bool, SamplerVoices::kNumBanks> m_wasStereo {};  // what the filters remember of the last stretch

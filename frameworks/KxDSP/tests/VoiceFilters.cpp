@@ -23,10 +23,9 @@ struct Setting {
 CSamplerFilter::Settings settingsOf(const Setting& setting)
 {
     CSamplerFilter::Settings settings;
-    fill(settings.cutoff, setting.cutoff);
-    fill(settings.cutoffEnd, setting.cutoff);
-    fill(settings.resonance, setting.resonance);
-    fill(settings.drive, setting.drive);
+    settings.cutoff = allOf(setting.cutoff);
+    settings.resonance = allOf(setting.resonance);
+    settings.drive = allOf(setting.drive);
     return settings;
 }
 
@@ -39,7 +38,7 @@ std::array<double, kNumLanes> gains(CSamplerFilter& filter, double frequency, co
         std::array<Eight, kBlock> sound;
         for (int i = 0; i < kBlock; ++i) {
             const double phase = 2 * std::numbers::pi * frequency * (block * kBlock + i) / kRate;
-            fill(sound[size_t(i)], level * float(std::sin(phase)));
+            sound[size_t(i)] = allOf(level * float(std::sin(phase)));
         }
         filter.Process(sound.data(), kBlock, nullptr, settingsOf(setting));
         for (int voice = 0; voice < kNumLanes && block >= 200; ++voice) {
@@ -117,15 +116,13 @@ TEST(VoiceFilters, stayStable)
             CSamplerFilter::Settings settings;
             for (int i = 0; i < kNumLanes; ++i) {
                 settings.cutoff[i] = any(random);
-                settings.cutoffEnd[i] = any(random);
                 settings.resonance[i] = any(random);
                 settings.drive[i] = any(random);
             }
             std::array<Eight, 64> left;
-            std::array<Eight, 64> right;
+            std::array<Eight, 64> right {};
             for (size_t i = 0; i < left.size(); ++i) {
-                fill(left[i], 2 * any(random) - 1);
-                fill(right[i], 0);
+                left[i] = allOf(2 * any(random) - 1);
             }
             filter.Process(left.data(), int(left.size()), right.data(), settings);
             for (size_t i = 0; i < left.size(); ++i) {

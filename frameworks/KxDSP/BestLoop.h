@@ -1,0 +1,34 @@
+// Runs a loop in the form that this processor is best at. A loop is a struct with a static, always-inline run():
+//
+//     struct Mix {
+//         [[gnu::always_inline]] static inline void run(Eight* to, const Eight* from, int count) { ... }
+//     };
+//     runBest<Mix>(to, from, count);
+#pragma once
+
+#if defined(__x86_64__)
+
+// Asked when the program starts.
+inline const bool kHasWideVectors = __builtin_cpu_supports("avx2") && __builtin_cpu_supports("fma");
+
+template <typename Loop, typename... Arguments>
+[[gnu::target("avx2,fma"), gnu::noinline]] auto runWide(Arguments... arguments)
+{
+    return Loop::run(arguments...);
+}
+
+template <typename Loop, typename... Arguments>
+auto runBest(Arguments... arguments)
+{
+    return kHasWideVectors ? runWide<Loop>(arguments...) : Loop::run(arguments...);
+}
+
+#else
+
+template <typename Loop, typename... Arguments>
+auto runBest(Arguments... arguments)
+{
+    return Loop::run(arguments...);
+}
+
+#endif
