@@ -87,7 +87,8 @@ void CSamplerFilter::setSimpleStage(Stage& stage, int voice, float g, float leve
     stage[kOutputFromFirst][voice] = level * (1 - part);
 }
 
-// Two frames at a time: what is remembered after both is worked out from before them, so that no frame waits for another.
+// Two frames at a time: what is remembered after both is worked out from before them, so that no frame waits for
+// another.
 struct CSamplerFilter::RunStage {
     [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* stage)
     {
@@ -123,10 +124,11 @@ struct CSamplerFilter::RunStage {
     }
 };
 
-// The same while the coefficients go along a line from one stage to another. That is stable, since neither lets what is remembered
-// grow, and so nothing between them does.
+// The same while the coefficients go along a line from one stage to another. That is stable, since neither lets what is
+// remembered grow, and so nothing between them does.
 struct CSamplerFilter::RunMovingStage {
-    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* from, const Stage* to)
+    [[gnu::always_inline]] static inline void run(Eight* sound, int frames, Memory* memory, const Stage* from,
+                                                const Stage* to)
     {
         Lanes now[kNumCoefficients];
         Lanes step[kNumCoefficients];
@@ -140,8 +142,10 @@ struct CSamplerFilter::RunMovingStage {
         for (int i = 0; i < frames; ++i) {
             Lanes input;
             load(input, sound[i]);
-            store(sound[i], now[kOutputFromInput] * input + now[kOutputFromFirst] * first + now[kOutputFromSecond] * second);
-            const Lanes next = now[kFirstFromInput] * input + now[kFirstFromFirst] * first + now[kFirstFromSecond] * second;
+            store(sound[i],
+                  now[kOutputFromInput] * input + now[kOutputFromFirst] * first + now[kOutputFromSecond] * second);
+            const Lanes next =
+                now[kFirstFromInput] * input + now[kFirstFromFirst] * first + now[kFirstFromSecond] * second;
             second = now[kSecondFromInput] * input + now[kSecondFromFirst] * first + now[kSecondFromSecond] * second;
             first = next;
             for (size_t part = 0; part < kNumCoefficients; ++part)

@@ -1,5 +1,5 @@
-// The filters of eight sampler voices, which are filtered side by side. Used by one thread at a time; nothing in it allocates or
-// locks.
+// The filters of eight sampler voices, which are filtered side by side. Used by one thread at a time; nothing in it
+// allocates or locks.
 #pragma once
 
 #include <array>
@@ -27,11 +27,13 @@ public:
         Eight resonance;
         Eight drive;      // how hard the sound is driven into saturation; up to 0.1 it stays clean
     };
-    // Filters in place. The settings are reached with the last frame. `right` is null when no voice has a second channel.
+    // Filters in place. The settings are reached with the last frame. `right` is null when no voice has a second
+    // channel.
     void Process(Eight* left, int frames, Eight* right, const Settings& settings);
 
 private:
-    // A linear filter of second order. It remembers two numbers; these and its output are sums of what it remembered and hears.
+    // A linear filter of second order. It remembers two numbers; these and its output are sums of what it remembered
+    // and hears.
     enum Coefficient {
         kFirstFromFirst,
         kFirstFromSecond,

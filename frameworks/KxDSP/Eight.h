@@ -21,9 +21,16 @@ inline Eight allOf(float value)
     return eight;
 }
 
-// The same as arithmetic takes them: + - * / and comparisons act on all eight at once. Only for variables inside the loops of
-// BestLoop.h, since their place in memory differs from processor to processor.
+// The same as arithmetic takes them: + - * / and comparisons act on all eight at once. Only for variables inside the
+// loops of BestLoop.h, since their place in memory differs from processor to processor.
 using Lanes = float __attribute__((vector_size(32)));
 
-[[gnu::always_inline]] inline void load(Lanes& lanes, const Eight& from) { std::memcpy(&lanes, from.voices.data(), sizeof lanes); }
-[[gnu::always_inline]] inline void store(Eight& to, const Lanes& lanes) { std::memcpy(to.voices.data(), &lanes, sizeof lanes); }
+[[gnu::always_inline]] inline void load(Lanes& lanes, const Eight& from)
+{
+    std::memcpy(&lanes, from.voices.data(), sizeof lanes);
+}
+
+[[gnu::always_inline]] inline void store(Eight& to, const Lanes& lanes)
+{
+    std::memcpy(to.voices.data(), &lanes, sizeof lanes);
+}

@@ -2,6 +2,8 @@
 // from the voice's start. Belongs to the playing thread.
 #pragma once
 
+#include <algorithm>
+
 #include "kxaudioengine/Sampler/CADSR.h"
 #include "kxaudioengine/Sampler/SampleStream.h"
 #include "kxaudioengine/Sampler/SamplerLFO.h"
@@ -59,6 +61,19 @@ struct CSamplerVoice {
     float resonanceOffset = 0;
     float lastCutoff = -1;  // none yet
     float lastDrive = -1;
+
+    // The gains of the sample's two channels for an overall one and a pan from -1 to 1. On a single output both are
+    // heard.
+    Gains gainsFor(float total, float panned) const
+    {
+        const Gains gains { total * entry.leftGain, total * entry.rightGain };
+        if (outLeft == outRight) {
+            const float loudest = std::max(gains.left, gains.right);
+            return stream.isStereo ? Gains { loudest / 2, loudest / 2 } : Gains { loudest, 0 };
+        }
+        return { gains.left * std::clamp(1 - panned, 0.0F, 1.0F) * std::min(1 - pan, 1.0F),
+                 gains.right * std::clamp(1 + panned, 0.0F, 1.0F) * std::min(1 + pan, 1.0F) };
+    }
 
     const ZoneMatrix::Group* group() const { return entry.zone->group; }
     bool isOneShot() const { return entry.zone->data.flags & kZoneOneShot; }

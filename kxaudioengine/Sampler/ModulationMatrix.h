@@ -34,6 +34,10 @@ public:
         kNumInputs
     };
 
+    ModulationMatrix() = default;
+    ModulationMatrix(const ModulationMatrix&) = delete;  // its nodes point at each other
+    ModulationMatrix& operator=(const ModulationMatrix&) = delete;
+
     // Takes over the controls. When one of them leads a modulation another way, all sources begin anew.
     void take(const SamplerValues& values, double sampleRate);
 

@@ -281,23 +281,17 @@ void SamplerVoices::StartVoice(CSamplerVoice& voice, const Start& start)
     voice.cutoffOffset = group ? Long(group->cutoff) * 10 : 0;
     voice.resonanceOffset = group ? float(group->resonance) * 0.01F : 0;
     route(voice);
+    setUpStream(voice);
 
     const float gain = m_state.controls.keyGain[size_t(voice.key)] * m_state.relativeVolumeGain * m_state.expressionGain
         * m_state.controls.velocityGain[size_t(m_state.modulation.level())] * voice.routeGain;
-    voice.lastGains = { gain * voice.entry.leftGain, gain * voice.entry.rightGain };
     voice.pan = start.pan;
-    if (voice.outLeft == voice.outRight)
-        voice.lastGains.left = voice.lastGains.right = std::max(voice.lastGains.left, voice.lastGains.right);
-    else if (voice.pan <= 0)
-        voice.lastGains.right *= 1 + voice.pan;
-    else
-        voice.lastGains.left *= 1 - voice.pan;
+    voice.lastGains = voice.gainsFor(gain, 0);
 
     auto& filter = filterOf(voice);
     filter.SetFilterMode(voice.place % kNumLanes, eFilterMode(values[kControlFilterType]), values[kControlFilterFat]);
     filter.Reset(voice.place % kNumLanes);
 
-    setUpStream(voice);
     if (group && group->trigger == kTriggerKeyRelease)
         setUpReleaseEnvelopes(voice);
     else

@@ -88,7 +88,8 @@ struct Interleave {
                                          __builtin_shufflevector(abHigh, cdHigh, 0, 1, 4, 5),
                                          __builtin_shufflevector(abHigh, cdHigh, 2, 3, 6, 7) };
                 for (int frame = 0; frame < 4; ++frame)
-                    std::memcpy(reinterpret_cast<char*>(&sound[i + frame]) + half * sizeof(Four), &frames[frame], sizeof(Four));
+                    std::memcpy(reinterpret_cast<char*>(&sound[i + frame]) + half * sizeof(Four), &frames[frame],
+                                sizeof(Four));
             }
         }
         for (; i < count; ++i) {

@@ -1,5 +1,5 @@
-// The loops that all sound of the sampler passes through. Each voice is read by itself; then eight voices lie side by side, frame after
-// frame, one number for each.
+// The loops that all sound of the sampler passes through. Each voice is read by itself; then eight voices lie side by
+// side, frame after frame, one number for each.
 #pragma once
 
 #include <array>
@@ -8,8 +8,8 @@
 #include "frameworks/KxDSP/Eight.h"
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-// How a voice reads its sample: frames `stride` floats apart, a place among them as a 32.32 fixed-point number, and the way from one
-// place to the next, which may change by a little each time.
+// How a voice reads its sample: frames `stride` floats apart, a place among them as a 32.32 fixed-point number, and the
+// way from one place to the next, which may change by a little each time.
 struct ReadCourse {
     const float* left;  // the frame before place 0
     const float* right;
@@ -18,7 +18,8 @@ struct ReadCourse {
     int64_t step;
     int64_t stepChange;
 };
-// Makes sound by a curve through three frames. Answers the place that it comes to. `right` is null when only one channel is wanted.
+// Makes sound by a curve through three frames. Answers the place that it comes to. `right` is null when only one
+// channel is wanted.
 int64_t resample(float* left, float* right, Long count, const ReadCourse& course);
 
 // Lays eight voices side by side.

@@ -314,18 +314,7 @@ void VoiceRenderer::setGains(Bank& bank, int lane)
     const float total = (1 - volume) * voice.xfadeGain * voice.routeGain * controls.keyGain[size_t(voice.key)]
         * m_state.relativeVolumeGain * m_state.expressionGain * controls.velocityGain[size_t(modulation.level())];
 
-    CSamplerVoice::Gains gains { total * voice.entry.leftGain, total * voice.entry.rightGain };
-    if (voice.outLeft == voice.outRight) {
-        // Both channels of the sample are heard on the one output.
-        const float loudest = std::max(gains.left, gains.right);
-        gains = { loudest, 0 };
-        if (voice.stream.isStereo)
-            gains = { loudest / 2, loudest / 2 };
-    } else {
-        const float pan = float(modulation.sum(kDestPan) >> 7) * 0.002F;
-        gains.left *= std::clamp(1 - pan, 0.0F, 1.0F) * std::min(1 - voice.pan, 1.0F);
-        gains.right *= std::clamp(1 + pan, 0.0F, 1.0F) * std::min(1 + voice.pan, 1.0F);
-    }
+    const auto gains = voice.gainsFor(total, float(modulation.sum(kDestPan) >> 7) * 0.002F);
 
     // A voice that begins or ends here does so at the gain that it has.
     const bool isWhole = bank.from[size_t(lane)] == 0 && bank.to[size_t(lane)] == bank.frames;

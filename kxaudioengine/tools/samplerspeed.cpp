@@ -1,5 +1,5 @@
-// How many voices a processor core plays, beside FluidSynth, which plays the same notes of the same sample through a filter of the
-// same order.
+// How many voices a processor core plays, beside FluidSynth, which plays the same notes of the same sample through a
+// filter of the same order.
 //     samplerspeed [seconds of sound for each round]
 #include <fluidsynth.h>
 
@@ -88,10 +88,11 @@ std::vector<uint8_t> makeSoundFont(const std::vector<float>& sound)
     constexpr int kEightKilohertz = 11900;  // cents above 8.176 Hz
     const auto info = join("INFO", { chunk("ifil", record(nullptr, { 2, 1 })), chunk("isng", record("EMU8000", {})),
                                      chunk("INAM", record("Speed", {})) });
-    const auto sampleHead = record("Sound", { 0, 0, low(kLength), 0, low(kLoopStart), 0, low(kLoopEnd), 0, low(kRate), 0,
-                                              kRootKey, 0, 1 });
+    const auto sampleHead = record(
+        "Sound", { 0, 0, low(kLength), 0, low(kLoopStart), 0, low(kLoopEnd), 0, low(kRate), 0, kRootKey, 0, 1 });
     const auto presets = join("pdta", {
-        chunk("phdr", both(record("Sound", { 0, 0, 0, 0, 0, 0, 0, 0, 0 }), record("EOP", { 0, 0, 1, 0, 0, 0, 0, 0, 0 }))),
+        chunk("phdr", both(record("Sound", { 0, 0, 0, 0, 0, 0, 0, 0, 0 }),
+                           record("EOP", { 0, 0, 1, 0, 0, 0, 0, 0, 0 }))),
         chunk("pbag", record(nullptr, { 0, 0, 1, 0 })),
         chunk("pmod", record(nullptr, { 0, 0, 0, 0, 0 })),
         chunk("pgen", record(nullptr, { kInstrument, 0, 0, 0 })),
@@ -142,7 +143,8 @@ int main(int argc, char** argv)
     io.Write(sound.data(), 0, kLength);
     io.Close();
     const auto font = makeSoundFont(sound);
-    std::ofstream(folder / "sound.sf2", std::ios::binary).write(reinterpret_cast<const char*>(font.data()), Long(font.size()));
+    std::ofstream(folder / "sound.sf2", std::ios::binary)
+        .write(reinterpret_cast<const char*>(font.data()), Long(font.size()));
 
     // FluidSynth, with nothing but voices.
     fluid_settings_t* settings = new_fluid_settings();
@@ -196,6 +198,8 @@ int main(int argc, char** argv)
     Long position = 0;
     double peakOfFluid = 0;
     double peakOfSampler = 0;
+    double mostOfFluid = 0;
+    double mostOfSampler = 0;
     for (int round = 0; round < 5; ++round) {
         const double fluid = timeOf(seconds, [&] {
             fluid_synth_write_float(synth, kBlock, left.data(), 0, 1, right.data(), 0, 1);
@@ -215,10 +219,15 @@ int main(int argc, char** argv)
         for (const auto& sampler : samplers)
             numVoices += sampler->PlugInfo(554);
         const int numFluidVoices = fluid_synth_get_active_voice_count(synth);
-        std::printf("voices per core: FluidSynth %.0f (of %d, peak %.2f), sampler %.0f (of %d, peak %.2f), %.1f times\n",
-                    numFluidVoices * seconds / fluid, numFluidVoices, peakOfFluid, numVoices * seconds / own, numVoices,
-                    peakOfSampler, (numVoices / own) / (numFluidVoices / fluid));
+        const double fluidVoices = numFluidVoices * seconds / fluid;
+        const double ownVoices = numVoices * seconds / own;
+        std::printf("FluidSynth %.0f (plays %d, peak %.2f), sampler %.0f (plays %d, peak %.2f)\n", fluidVoices,
+                    numFluidVoices, peakOfFluid, ownVoices, int(numVoices), peakOfSampler);
+        mostOfFluid = std::max(mostOfFluid, fluidVoices);
+        mostOfSampler = std::max(mostOfSampler, ownVoices);
     }
+    std::printf("voices per core, best of all rounds: FluidSynth %.0f, sampler %.0f, %.1f times\n", mostOfFluid,
+                mostOfSampler, mostOfSampler / mostOfFluid);
     samplers.clear();
     delete_fluid_synth(synth);
     delete_fluid_settings(settings);

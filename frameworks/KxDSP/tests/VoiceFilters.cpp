@@ -30,7 +30,8 @@ CSamplerFilter::Settings settingsOf(const Setting& setting)
 }
 
 // What becomes of a sine in each voice, in dB, once the filter has settled.
-std::array<double, kNumLanes> gains(CSamplerFilter& filter, double frequency, const Setting& setting, float level = 0.1F)
+std::array<double, kNumLanes> gains(CSamplerFilter& filter, double frequency, const Setting& setting,
+                                    float level = 0.1F)
 {
     constexpr int kBlock = 128;
     std::array<double, kNumLanes> squares {};

@@ -1,31 +1,34 @@
 // A sampler that plays by itself, without an engine, and what it played.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <numbers>
 #include <vector>
 
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
-#include "platform/testing/Sound.h"
 
 class PlayedSampler {
 public:
-    explicit PlayedSampler(Long outputs = 2, Long configuration = -1, Long rate = 44100) : m_rate(rate)
+    explicit PlayedSampler(Long configuration = -1, Long rate = 44100, int category = 0)
+        : sampler(0, category), m_rate(rate)
     {
-        sampler.SetIO(0, outputs, configuration);
+        sampler.SetIO(0, 2, configuration);
         EXPECT_EQ(sampler.Load(1024, rate, 1024), 0);
         sound.resize(size_t(sampler.outputChannels));
     }
 
-    // MIDI messages take effect so many frames from now.
-    void send(uint8_t status, int data1, int data2, Long later = 0)
+    // MIDI messages take effect so many seconds from now.
+    void send(uint8_t status, int data1, int data2, double later = 0)
     {
-        const MidiRegion event { position + later, 0, status, uint8_t(data1), uint8_t(data2), 0 };
+        const MidiRegion event { position + Long(later * m_rate), 0, status, uint8_t(data1), uint8_t(data2), 0 };
         sampler.MidiEvent(&event, false);
     }
-    void press(int key, int velocity = 127, Long later = 0) { send(0x90, key, velocity, later); }
-    void release(int key, Long later = 0) { send(0x80, key, 64, later); }
+    void press(int key, int velocity = 127, double later = 0) { send(0x90, key, velocity, later); }
+    void release(int key, double later = 0) { send(0x80, key, 64, later); }
+    void control(int number, int value) { send(0xB0, number, value); }
 
     // Plays on, in blocks as an engine does, and keeps the sound in place of the last.
     void play(double seconds, const float* tuning = nullptr)
@@ -50,20 +53,29 @@ public:
             position += count;
         }
     }
-    float peak(size_t channel = 0, double from = 0, double to = 1e9) const
+
+    // Of a channel, from some second of the last sound to another.
+    std::vector<float> part(double from = 0, double to = 1e6, size_t channel = 0) const
     {
-        float largest = 0;
-        for (size_t i = size_t(from * m_rate); i < std::min(size_t(to * m_rate), sound[channel].size()); ++i)
-            largest = std::max(largest, std::abs(sound[channel][i]));
+        const auto& all = sound[channel];
+        const auto at = [&](double seconds) {
+            return all.begin() + Long(std::min(seconds * m_rate, double(all.size())));
+        };
+        return { at(from), at(to) };
+    }
+    double peak(double from = 0, double to = 1e6, size_t channel = 0) const
+    {
+        double largest = 0;
+        for (const float sample : part(from, to, channel))
+            largest = std::max<double>(largest, std::abs(sample));
         return largest;
     }
     // By the zero crossings of a simple wave.
-    double frequency(size_t channel = 0, double from = 0, double to = 1e9) const
+    double frequency(double from = 0, double to = 1e6, size_t channel = 0) const
     {
+        const auto samples = part(from, to, channel);
         std::vector<double> crossings;
-        const auto& samples = sound[channel];
-        const auto end = std::min(size_t(to * m_rate), samples.size());
-        for (size_t i = std::max<size_t>(size_t(from * m_rate), 1); i < end; ++i) {
+        for (size_t i = 1; i < samples.size(); ++i) {
             if (samples[i - 1] < 0 && samples[i] >= 0)
                 crossings.push_back(double(i) - samples[i] / (samples[i] - samples[i - 1]));
         }
@@ -72,14 +84,21 @@ public:
         return double(crossings.size() - 1) * m_rate / (crossings.back() - crossings.front());
     }
     // The largest step between two samples: what clicks.
-    float largestStep(size_t channel = 0) const
+    double largestStep(double from = 0, double to = 1e6, size_t channel = 0) const
     {
-        float largest = 0;
-        for (size_t i = 1; i < sound[channel].size(); ++i)
-            largest = std::max(largest, std::abs(sound[channel][i] - sound[channel][i - 1]));
+        const auto samples = part(from, to, channel);
+        double largest = 0;
+        for (size_t i = 1; i < samples.size(); ++i)
+            largest = std::max<double>(largest, std::abs(samples[i] - samples[i - 1]));
         return largest;
     }
-    void set(int control, Long value) { sampler.SetAbsControlValue(control, value); }
+    Long numVoices() { return sampler.PlugInfo(554); }
+    void set(int number, Long value) { sampler.SetAbsControlValue(number, value); }
+    void setSlot(int slot, std::initializer_list<std::pair<SlotControl, Long>> values)
+    {
+        for (const auto& [number, value] : values)
+            set(slotControl(slot, number), value);
+    }
 
     MDSampler sampler;
     std::vector<std::vector<float>> sound;
@@ -87,4 +106,59 @@ public:
 
 private:
     Long m_rate;
+};
+
+// An instrument of sines, and a sampler that plays it.
+class SineInstrument {
+public:
+    static constexpr Long kLength = 44100;
+    explicit SineInstrument(Long configuration = -1) : instrument(true), played(configuration)
+    {
+        sample = addSine("sine.wav", 441, kLength);
+        zone = &addZone();
+    }
+    ~SineInstrument() { played.sampler.SetControlValue(kControlInstrument, 0); }
+
+    // A file with a sine of half the full level. Key 60 plays it as it is.
+    CSamplerFile* addSine(const char* name, double frequency, Long length, double level = 0.5)
+    {
+        std::vector<float> samples;
+        for (Long i = 0; i < length; ++i)
+            samples.push_back(float(level * std::sin(2 * std::numbers::pi * frequency * i / 44100)));
+        const auto file = writeSound(m_folder.path() / name, samples, 32);
+        return instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+    }
+    CSamplerZone& addZone(CSamplerGroup* group = nullptr)
+    {
+        auto* added = instrument.AddObject(std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone)));
+        added->file = sample;
+        added->group = group;
+        added->data.sampleEnd = sample->data.length;
+        added->data.loopStart = 100;  // whole periods
+        added->data.loopEnd = 4100;
+        added->data.loopFlags = kLoopOn;
+        return *added;
+    }
+    CSamplerGroup& addGroup()
+    {
+        return *instrument.AddObject(std::make_unique<CSamplerGroup>(instrument.GetNextIndex(kSamplerGroup)));
+    }
+    // Lets the sampler play what was built, at levels that are easy to tell.
+    void begin()
+    {
+        played.sampler.GetControlValueLimit(kControlInstrument);
+        EXPECT_EQ(played.sampler.SetControlValue(kControlInstrument, 1), 0);
+        played.set(kControlVolume, 0);
+        played.set(kControlLevelVelocity, 0);
+        played.set(kControlLevelFixed, 0);
+    }
+
+    SamplerHost host;
+    CSamplerInst instrument;
+    PlayedSampler played;
+    CSamplerFile* sample;
+    CSamplerZone* zone;
+
+private:
+    TemporaryFolder m_folder;
 };
