@@ -11,9 +11,13 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/WsGraphPoint.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/WsPluginIdentity.h"
 #include "platform/model/ClassRegistry.h"
 
@@ -37,6 +41,13 @@ void registerClasses()
     registerClass<WsKeyboardLayer>("WsKeyboardLayer");
     registerClass<WsAbstractChannel>("WsAbstractChannel");
 
+    registerClass<WsAbstractNode>("WsAbstractNode");
+    registerClass<WsPatch, WsAbstractNode>("WsPatch");
+    registerClass<WsLayoutProxy, WsAbstractNode>("WsLayoutProxy");
+    registerClass<WsAbstractFolder, WsAbstractNode>("WsAbstractFolder");
+    registerClass<WsSet, WsAbstractFolder>("WsSet");
+    registerClass<WsConcert, WsAbstractFolder>("WsConcert", 1);
+
     registerClass<WsMapping>("WsMapping");
     registerClass<WsSameAsInputMIDIParameterMapping, WsMapping>("WsSameAsInputMIDIParameterMapping");
     registerClass<WsParameterMapping, WsMapping>("WsParameterMapping");
@@ -46,6 +57,10 @@ void registerClasses()
     registerClass<WsPassThroughParameterMapping, WsMIDIParameterMapping>("WsPassThroughParameterMapping");
     registerClass<WsAutoAssociateParameterMapping, WsPassThroughParameterMapping>("WsAutoAssociateParameterMapping");
     registerClass<WsTranslatingMIDIParameterMapping, WsMIDIParameterMapping>("WsTranslatingMIDIParameterMapping");
+
+    // Classes that older archives name. Their successors are known when they are registered.
+    ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");
+    ClassRegistry::addFormerName("WsChannelParameterMapping", "WsBaseplateParameterMapping");
 
     registerValueClass<WsController>("WsController");
     registerValueClass<WsGraphPoint>("WsGraphPoint");

@@ -1,9 +1,24 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Log.h"
 
-WsDocument::WsDocument() = default;
+WsDocument::WsDocument() : m_corvinaEngine(make<WsCorvinaEngine>())
+{
+    const auto layout = make<WsLayoutProxyEngine>();
+    layout->setCorvinaEngine(m_corvinaEngine);
+    m_corvinaEngine->setDefaultsNode(layout);
+    m_layoutProxyNode = make<WsLayoutProxy>(this);
+    setConcert(make<WsConcert>(this));
+}
 
 WsDocument::~WsDocument()
 {
@@ -25,8 +40,67 @@ void WsDocument::makeWindowControllers()
 void WsDocument::close()
 {
     Document::close();
-    m_nodeEngineTranslator.clear();
     m_mainWindowController = nullptr;
+    if (!m_corvinaEngine)
+        return;
+    m_corvinaEngine->exit();
+    setMixerModel(nullptr);
+    setConcert(nullptr);
+    while (!m_nodeEngineTranslator.empty())  // the layout's, and those that never came into the concert
+        std::shared_ptr(m_nodeEngineTranslator.begin()->second)->setDocument(nullptr);
+    m_layoutProxyNode.reset();
+    m_hardwareSetup.reset();
+    m_corvinaEngine.reset();
+}
+
+void WsDocument::setConcert(const std::shared_ptr<WsConcert>& concert)
+{
+    if (concert == m_concert)
+        return;
+    const auto old = std::exchange(m_concert, concert);
+    if (concert) {
+        concert->setDocument(this);
+        concert->setMixerModel(m_mixerModel);
+    }
+    m_corvinaEngine->setConcertNode(
+        concert ? std::static_pointer_cast<WsFolderEngine>(concert->engineNode()) : nullptr);
+    if (concert && old)
+        m_corvinaEngine->setCurrentNode(concert->engineNode());
+    if (old) {
+        old->setMixerModel(nullptr);
+        old->setDocument(nullptr);
+    }
+    m_corvinaEngine->updatedNodes();
+}
+
+void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
+{
+    if (mixerModel == m_mixerModel)
+        return;
+    const auto old = std::exchange(m_mixerModel, mixerModel);  // nodes still leave it
+    if (m_concert)
+        m_concert->setMixerModel(mixerModel);
+}
+
+std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const
+{
+    return m_corvinaEngine ? nodeFromEngineNode(m_corvinaEngine->currentNode()) : nullptr;
+}
+
+void WsDocument::nodesWillBeAdded(const WsNodes&) {}
+
+void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
+{
+    const auto goes = [&](const auto& node) { return nodes.contains(node) || node->isDescendantOfNodeInArray(nodes); };
+    const auto current = currentNode();
+    if (!current || !goes(current))
+        return;
+    auto next = current;
+    do
+        next = next->nextNodeOfClass(typeid(WsPatch));
+    while (next && next != current && goes(next));
+    const auto& survivor = next && next != current ? next : std::static_pointer_cast<WsAbstractNode>(m_concert);
+    m_corvinaEngine->setCurrentNode(survivor->engineNode());
 }
 
 void WsDocument::setNodeForEngineNode(

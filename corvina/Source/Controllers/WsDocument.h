@@ -14,6 +14,8 @@ class WsConcert;
 class WsControllerEventManager;
 class WsCorvinaController;
 class WsCorvinaEngine;
+class WsHardwareSetup;
+class WsLayoutProxy;
 class WsMainWindowController;
 class WsMixerModel;
 class WsNodeEngine;
@@ -32,12 +34,27 @@ public:
 
     // The parts of the concert; null before they are made and after the document has closed.
     const std::shared_ptr<WsConcert>& concert() const { return m_concert; }
+    void setConcert(const std::shared_ptr<WsConcert>& concert);
     const std::shared_ptr<WsMixerModel>& mixerModel() const { return m_mixerModel; }
+    void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
     const std::shared_ptr<WsWorkspaceManager>& workspaceManager() const { return m_workspaceManager; }
     const std::shared_ptr<WsControllerEventManager>& controllerEventManager() const { return m_controllerEventManager; }
     const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
     const std::shared_ptr<WsCorvinaController>& corvinaController() const { return m_corvinaController; }
     WsMainWindowController* mainWindowController() const { return m_mainWindowController; }
+
+    // Which controllers drive the layout's screen controls; null without a layout.
+    const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const { return m_hardwareSetup; }
+    void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup) { m_hardwareSetup = setup; }
+    // The node that stands for the layout while that is edited.
+    const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
+
+    // The node that is played, or null.
+    std::shared_ptr<WsAbstractNode> currentNode() const;
+    // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
+    // goes.
+    void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
+    void nodesWillBeDeleted(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
 
     // Which node of the model belongs to a node of the engine. The nodes themselves keep this up to date.
     void setNodeForEngineNode(const std::shared_ptr<WsAbstractNode>& node, const std::shared_ptr<WsNodeEngine>& twin);
@@ -68,6 +85,8 @@ private:
     std::shared_ptr<WsControllerEventManager> m_controllerEventManager;
     std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;
     std::shared_ptr<WsCorvinaController> m_corvinaController;
+    std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
+    std::shared_ptr<WsLayoutProxy> m_layoutProxyNode;
     WsMainWindowController* m_mainWindowController = nullptr;  // owned with the other window controllers
 
     std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;

@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsMapping.h"
 
 namespace {
 
@@ -150,6 +151,13 @@ void WsCorvinaEngine::postNotificationOnWorkspaceThreadWithUserInfoDict(
     const QString& name, const QVariantMap& userInfo)
 {
     m_workspaceCenter.post(name, this, userInfo);
+}
+
+void WsCorvinaEngine::calculateThreadUpdateParameterWithIdentityReloading(
+    const std::shared_ptr<WsMapping>& mapping, const Key& identity, bool reloading)
+{
+    postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadParameterUpdated",
+        {{"parameterMapping", variantOf(mapping)}, {"identity", identity.toVariant()}, {"reload", reloading}});
 }
 
 void WsCorvinaEngine::postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo)

@@ -16,8 +16,10 @@
 #include "platform/model/NotificationCenter.h"
 
 class WsDocument;
+class Key;
 class WsFolderEngine;
 class WsHardwareSetup;
+class WsMapping;
 class WsNodeEngine;
 
 class WsCorvinaEngine : public Object {
@@ -71,6 +73,9 @@ public:
     // centre at its start and unbinds it at its end.
     ThreadNotificationCenter& workspaceCenter() { return m_workspaceCenter; }
     void postNotificationOnWorkspaceThreadWithUserInfoDict(const QString& name, const QVariantMap& userInfo = {});
+    // Has the screen control show the mapping's value again, or with `reloading` all that it shows of the mapping.
+    void calculateThreadUpdateParameterWithIdentityReloading(
+        const std::shared_ptr<WsMapping>& mapping, const Key& identity, bool reloading);
     // Posts on the default centre, on the main thread: at once when called there, else with the next delivery.
     void postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo = {});
 

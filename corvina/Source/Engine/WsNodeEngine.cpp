@@ -265,6 +265,7 @@ void WsNodeEngine::insertLayerAtIndexOnKeyboardNumber(
     {
         const std::unique_lock lock(m_lock);
         auto& layers = m_keyboardLayers[keyboard];
+        layers.removeOne(layer);
         layers.insert(std::clamp<qsizetype>(index, 0, layers.size()), layer);
     }
     updateEffectiveKeyboardSetupForIndexNumber(keyboard);

@@ -92,6 +92,7 @@ public:
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
 
     // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels.
+    // Inserting one that is there moves it.
     WsKeyboardLayers keyboardLayersForIndexNumber(int keyboard) const;
     void insertLayerAtIndexOnKeyboardNumber(
         const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard);

@@ -40,6 +40,8 @@ public:
     virtual int32_t defaultLongValue() const { return longValue(); }
     virtual int32_t minLongValue() const { return 0; }
     virtual int32_t maxLongValue() const { return 0; }
+    // The value that comes back with the patch. Only mappings whose target is a channel's keep one.
+    virtual void setSavedValue(int32_t /*value*/) {}
 
     // The user's range, as far as the target allows it. A bound that is not set is the target's, and -1 takes one back.
     // Setting one bound past the other takes that along.

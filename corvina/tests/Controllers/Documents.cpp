@@ -1,33 +1,24 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Log.h"
 
 namespace {
 
-// The document knows nodes by their pointers alone.
-template <typename T>
-std::shared_ptr<T> node()
-{
-    const auto place = std::make_shared<int>();
-    return std::shared_ptr<T>(place, reinterpret_cast<T*>(place.get()));
-}
-
-TEST(Documents, findsTheNodeOfAnEngineNodeUntilItIsRemoved)
+TEST(Documents, findsTheNodeOfAnEngineNodeUntilItLeaves)
 {
     const LogCapture log;
     WsDocument document;
-    const auto twin = node<WsNodeEngine>(), other = node<WsNodeEngine>();
-    const auto patch = node<WsAbstractNode>();
-    document.setNodeForEngineNode(patch, twin);
-    document.setNodeForEngineNode(node<WsAbstractNode>(), other);
-    EXPECT_EQ(document.nodeFromEngineNode(twin), patch);
+    const auto patch = make<WsPatch>(&document), other = make<WsPatch>(&document);
+    EXPECT_EQ(document.nodeFromEngineNode(patch->engineNode()), patch);
     EXPECT_EQ(document.nodeFromEngineNode(nullptr), nullptr);
-    document.removeEngineNode(twin);
-    EXPECT_EQ(document.nodeFromEngineNode(twin), nullptr);
-    EXPECT_NE(document.nodeFromEngineNode(other), nullptr);
+    patch->setDocument(nullptr);
+    EXPECT_EQ(document.nodeFromEngineNode(patch->engineNode()), nullptr);
+    EXPECT_EQ(document.nodeFromEngineNode(other->engineNode()), other);
     document.close();
-    EXPECT_EQ(document.nodeFromEngineNode(other), nullptr);
+    EXPECT_EQ(document.nodeFromEngineNode(other->engineNode()), nullptr);
+    EXPECT_EQ(other->document(), nullptr);
 }
 
 TEST(Documents, knowsWhatThereIsToSave)

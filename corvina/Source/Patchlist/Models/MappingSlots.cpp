@@ -91,3 +91,14 @@ void MappingSlots::move(qsizetype from, qsizetype to)
     if (contains(from))
         m_slots.move(from, std::clamp<qsizetype>(to, 0, m_slots.size() - 1));
 }
+
+void MappingSlots::removeRepeatedMappings()
+{
+    WsMappings kept;
+    for (const auto& mapping : std::as_const(m_slots)) {
+        const auto isSame = [&](const auto& other) { return mapping && other && other->isEqual(*mapping); };
+        if (std::ranges::none_of(kept, isSame))
+            kept.append(mapping);
+    }
+    m_slots = kept;
+}

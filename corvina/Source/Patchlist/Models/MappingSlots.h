@@ -24,7 +24,7 @@ public:
     // No positions at all: the screen control never had an empty slot, and its slots go with their mappings.
     explicit MappingSlots(const WsMappings& mappings = {}, const std::optional<Positions>& emptySlots = {});
 
-    const WsMappings& slots_() const { return m_slots; }  // null for an empty one
+    const WsMappings& all() const { return m_slots; }  // null for an empty one
     WsMappings mappings() const;
     std::optional<Positions> emptySlots() const;
     // Null for an empty slot, and past the end.
@@ -44,6 +44,8 @@ public:
     // The slot goes, whatever is in it.
     void take(qsizetype slot);
     void move(qsizetype from, qsizetype to);
+    // A screen control has no mapping twice.
+    void removeRepeatedMappings();
 
     // Whether the very same mappings are in the same slots.
     friend bool operator==(const MappingSlots&, const MappingSlots&) = default;

@@ -1,4 +1,4 @@
-// A node with children: the concert or a set. Its children are those of its twin. Main thread only.
+// A node with children: the concert or a set. Its twin has the twins of the children. Main thread only.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -11,17 +11,20 @@ class WsAbstractFolder : public WsAbstractNode {
 public:
     using WsAbstractNode::WsAbstractNode;
 
-    WsNodes children() const;
-    qsizetype numberOfChildren() const;
+    const WsNodes& children() const { return m_children; }
+    qsizetype numberOfChildren() const { return m_children.size(); }
     // Null past the end.
-    std::shared_ptr<WsAbstractNode> childAtIndex(qsizetype index) const;
+    std::shared_ptr<WsAbstractNode> childAtIndex(qsizetype index) const { return m_children.value(index); }
     // -1 for a node that is no child.
     qsizetype indexOfChild(const WsAbstractNode& child) const;
 
     // Changes of the tree. They register no undo: whoever makes them for the user does.
     void setChildren(const WsNodes& children);
-    void insertChildAtIndex(const std::shared_ptr<WsAbstractNode>& child, qsizetype index);
     void insertChildrenAtIndex(const WsNodes& children, qsizetype index);
+    void insertChildAtIndex(const std::shared_ptr<WsAbstractNode>& child, qsizetype index)
+    {
+        insertChildrenAtIndex({child}, index);
+    }
     void addPatch(const std::shared_ptr<WsAbstractNode>& patch) { insertChildAtIndex(patch, numberOfChildren()); }
     void addPatchAtIndex(const std::shared_ptr<WsAbstractNode>& patch, qsizetype index)
     {
@@ -29,19 +32,23 @@ public:
     }
     void addSet(const std::shared_ptr<WsAbstractNode>& set) { insertChildAtIndex(set, numberOfChildren()); }
     void addSetAtIndex(const std::shared_ptr<WsAbstractNode>& set, qsizetype index) { insertChildAtIndex(set, index); }
-    // A removed node leaves the document; it can be inserted again. With `deleteChannels` its channels are deleted,
-    // which can be undone.
-    void removeChildDeleteChannels(const std::shared_ptr<WsAbstractNode>& child, bool deleteChannels);
-    void removeChild(const std::shared_ptr<WsAbstractNode>& child) { removeChildDeleteChannels(child, false); }
+    // A removed node leaves the document with all that is below it, and can be inserted again. With `deleteChannels` its
+    // own channels are deleted, which can be undone.
     void removeChildrenDeleteChannels(const WsNodes& children, bool deleteChannels);
     void removeChildren(const WsNodes& children) { removeChildrenDeleteChannels(children, false); }
-    // The index counts without the child. It keeps its channels and stays in the document.
+    void removeChildDeleteChannels(const std::shared_ptr<WsAbstractNode>& child, bool deleteChannels)
+    {
+        removeChildrenDeleteChannels({child}, deleteChannels);
+    }
+    void removeChild(const std::shared_ptr<WsAbstractNode>& child) { removeChildDeleteChannels(child, false); }
+    // The index counts without the child, which keeps its channels and goes on playing.
     void moveChildToFolderAtIndex(
         const std::shared_ptr<WsAbstractNode>& child, WsAbstractFolder& folder, qsizetype index);
     void deleteAllChildren();
 
     // By the position among all patches, those of sets included. Null past the end.
-    std::shared_ptr<WsAbstractNode> getPatchAtIndex(qsizetype index);
+    std::shared_ptr<WsAbstractNode> getPatchAtIndex(qsizetype index) { return patches().value(index); }
+    // Only one that is a child.
     void removePatchAtIndex(qsizetype index);
     // Without disabled patches, and without those of disabled sets.
     WsNodes enabledPatches() const;
@@ -70,7 +77,9 @@ protected:
 
 private:
     WsFolderEngine& twin() const;
-    void takeChildrenOut(const WsNodes& children);
+    // Without a word to the document, and without leaving it.
+    void takeOut(const WsNodes& children);
+    void putIn(const WsNodes& children, qsizetype index);
 
-    WsNodes m_childrenOutsideDocument;  // kept while the document does not
+    WsNodes m_children;
 };

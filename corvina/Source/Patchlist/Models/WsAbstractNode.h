@@ -19,7 +19,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "corvina/Source/Engine/WsTimeSignature.h"
+#include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
@@ -29,16 +29,27 @@
 
 class WsAbstractFolder;
 class WsAbstractNode;
+class WsChannelBasedParameterMapping;
 class WsCorvinaEngine;
 class WsDocument;
 class WsMixerModel;
-class WsNodeEngine;
 
 using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
 // The way from the concert down to a node: the position among the children at each step.
 using WsNodePath = QList<qsizetype>;
 
 class WsAbstractNode : public Object, public Observable {
+    Q_GADGET
+    Q_PROPERTY(QString name READ name WRITE setName)
+    Q_PROPERTY(bool disabled READ disabled WRITE setDisabled)
+    Q_PROPERTY(float tempo READ tempo WRITE setTempo)
+    Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
+    Q_PROPERTY(WsTimeSignature timeSignature READ timeSignature WRITE setTimeSignature)
+    Q_PROPERTY(bool hasTimeSignature READ hasTimeSignature WRITE setHasTimeSignature)
+    Q_PROPERTY(QString imagePath READ imagePath WRITE setImagePath)
+    Q_PROPERTY(bool expanded READ expanded WRITE setExpanded)
+    Q_PROPERTY(QVariantList multiOutputInstruments READ multiOutputInstrumentValues)
+    Q_PROPERTY(QVariantList effectiveMultiOutputInstruments READ effectiveMultiOutputInstrumentValues)
     Q_DECLARE_TR_FUNCTIONS(WsAbstractNode)
 
 public:
@@ -145,6 +156,8 @@ public:
     qsizetype indexOfChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
     qsizetype insertionIndexForChannel(const WsAbstractChannel& channel) const;
+    // Tells the twin the name of the first channel.
+    void resetChannelName();
     // The channels that play while the node does: those of the folders around it, and its own.
     WsChannels effectiveChannels() const;
     // The channels that the node's sound flows through on its way.
@@ -198,8 +211,8 @@ public:
     bool compareEnabled() const;
 
     // The layers that a keyboard plays: the node's, and with those of the folders around it.
-    QList<std::shared_ptr<WsKeyboardLayer>> keyboardLayersForIndex(int keyboardIndex) const;
-    QList<std::shared_ptr<WsKeyboardLayer>> effectiveKeyboardLayersForIndex(int keyboardIndex) const;
+    WsKeyboardLayers keyboardLayersForIndex(int keyboardIndex) const;
+    WsKeyboardLayers effectiveKeyboardLayersForIndex(int keyboardIndex) const;
     // The colour that a new layer gets.
     QColor leastUsedLayerColor() const;
 
@@ -290,6 +303,8 @@ protected:
         registerUndo([node = self(static_cast<Node*>(this)), setter, old] { (node.get()->*setter)(old); }, actionName);
     }
     void registerUndo(std::function<void()> step, const QString& actionName);
+    // Names the action after what it was for, in place of the steps that it took.
+    void setActionName(const QString& actionName);
     // What most setters do: nothing for an equal value, else all that it takes to store the value in the twin.
     template <typename Node, typename Twin, typename Value>
     void change(const char* key, Value old, Value value, void (Node::*setter)(Value), void (Twin::*store)(Value),
@@ -312,9 +327,6 @@ protected:
     virtual void didEnterDocument();
     virtual void willLeaveDocument();
 
-    // Gives the screen control back what it had. Called for undo and redo.
-    virtual void restoreSlots(const MappingSlots& slots, const Key& identity);
-
     // Folders pass these on to their children.
     friend class WsAbstractFolder;
     virtual int returnNextAndResetPatchNumberTo(int number) { return number; }
@@ -326,37 +338,53 @@ protected:
     virtual void countLayerColors(ColorCounts& counts) const;
 
 private:
-    void post(const QString& name, const QVariantMap& userInfo = {});
     std::shared_ptr<WsCorvinaEngine> engine() const;
     std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
+    void post(const QString& name, const QVariantMap& userInfo = {});
     void setOwnDisabled(bool disabled);
     QVariantList multiOutputInstrumentValues() const { return listOf(m_multiOutputInstruments); }
     QVariantList effectiveMultiOutputInstrumentValues() const { return listOf(m_effectiveMultiOutputInstruments); }
 
     // Channels.
-    void setChannelList(const std::shared_ptr<WsChannelList>& channelList);
+    void enterMixer();
+    void leaveMixer();
     void observeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void ignoreChannel(const std::shared_ptr<WsAbstractChannel>& channel);
-    void insertLayer(const WsAbstractChannel& channel);
-    void removeLayer(const WsAbstractChannel& channel, int keyboardIndex);
-    void keyboardLayerChanged(const WsAbstractChannel& channel) const;
+    void channelNameChanged();
     void updateChannelPlacement();
     void updateMultiOutputInstruments();
+    bool isPlayingNow() const;
+    void postChannelChange(const QString& name, const WsChannels& channels, const WsChannelList::Indexes& indexes,
+        bool interactively);
     void addAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
     void removeAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
-    // These answer whether the list has changed; the second pair also tells so.
+    void insertLayer(const WsAbstractChannel& channel);
+    void removeLayer(const WsAbstractChannel& channel);
+    void keyboardLayerChanged(const WsKeyboardLayer& layer) const;
+    // These answer whether the list of channels has changed: for channels that are reached, and for all that own
+    // channels reach.
     bool countSignalFlowIn(const WsChannels& channels);
     bool countSignalFlowOut(const WsChannels& channels);
+    bool countSignalFlowInOf(const WsChannels& ownChannels);
+    bool countSignalFlowOutOf(const WsChannels& ownChannels);
+    void signalFlowOfChannelChanged(const QVariantMap& change);
 
     // Mappings.
     MappingSlots slotsForIdentity(const Key& identity) const;
-    bool changeSlots(const MappingSlots& slots, const Key& identity, const QString& actionName);
-    void storeSlots(const MappingSlots& slots, const Key& identity);
+    // Registers the way back, and answers whether anything has changed.
+    bool changeSlots(MappingSlots controlSlots, const Key& identity, const QString& actionName);
+    void storeSlots(const MappingSlots& controlSlots, const Key& identity);
+    void restoreSlots(const MappingSlots& controlSlots, const Key& identity);
+    void postSlotChange(qsizetype slot, const Key& identity);
+    void mappingsDidChange(const WsMappingsByIndex& mappings);
+    void inheritedMappingDidChange(const std::shared_ptr<WsMapping>& mapping, const Key& identity);
+    WsMappingsByIdentity channelMappings() const;
+    std::shared_ptr<WsAbstractChannel> channelOf(const WsChannelBasedParameterMapping& mapping) const;
+    void setChannelMappingsAwake(bool areAwake);
+    void followAllMappings();
     void followMapping(const std::shared_ptr<WsMapping>& mapping);
     void forgetMapping(const std::shared_ptr<WsMapping>& mapping);
-    void followAllMappings();
-    void setChannelMappingsAwake(bool areAwake);
-    void inheritedMappingDidChange(const std::shared_ptr<WsMapping>& mapping, const Key& identity);
+    void showAgain(const std::shared_ptr<WsMapping>& mapping) const;
 
     QPointer<WsDocument> m_document;
     std::weak_ptr<WsMixerModel> m_mixerModel;
@@ -376,8 +404,8 @@ private:
     std::vector<std::shared_ptr<Object>> m_effectiveMultiOutputInstruments;
     WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> m_auxesByInputBus;
 
-    QHash<Key, QList<qsizetype>> m_virtualMappings;  // the empty slots, of screen controls that ever had some
-    std::unordered_map<std::shared_ptr<WsMapping>, Observation> m_mappingObservations;  // of those that follow a channel
+    QHash<Key, MappingSlots::Positions> m_virtualMappings;  // the empty slots, where there have ever been some
+    std::unordered_map<std::shared_ptr<WsMapping>, Observation> m_mappingObservations;  // of those that drive channels
     bool m_areChannelMappingsAwake = false;
     bool m_isMovingMapping = false;
 };

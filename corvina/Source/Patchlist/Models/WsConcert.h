@@ -5,10 +5,17 @@
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsConcert : public WsAbstractFolder {
+    Q_GADGET
+    Q_PROPERTY(int panLaw READ panLaw WRITE setPanLaw)
+    Q_PROPERTY(bool followMIDITempo READ followMIDITempo WRITE setFollowMIDITempo)
+    Q_PROPERTY(WsMIDIPortReference programChangePort READ programChangePort WRITE setProgramChangePort)
+    Q_PROPERTY(int programChangeChannel READ programChangeChannel WRITE setProgramChangeChannel)
+    Q_PROPERTY(WsMIDIPortReference midiClockPort READ midiClockPort WRITE setMidiClockPort)
     Q_DECLARE_TR_FUNCTIONS(WsConcert)
 
 public:
     using WsAbstractFolder::WsAbstractFolder;
+    void init() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     // How the engine pans, as it counts its laws.

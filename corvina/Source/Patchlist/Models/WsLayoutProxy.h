@@ -28,5 +28,5 @@ public:
     void removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity) override;
 
 protected:
-    void restoreSlots(const MappingSlots& slots, const Key& identity) override;
+    void didEnterDocument() override;
 };

@@ -4,6 +4,12 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 
 class WsPatch : public WsAbstractNode {
+    Q_GADGET
+    Q_PROPERTY(int patchChangeNumber READ patchChangeNumber WRITE setPatchChangeNumber)
+    Q_PROPERTY(bool hasProgramChange READ hasProgramChange WRITE setHasProgramChange)
+    Q_PROPERTY(int patchNumber READ patchNumber WRITE setPatchNumber)
+    Q_PROPERTY(bool defersPatchChange READ defersPatchChange WRITE setDefersPatchChange)
+    Q_PROPERTY(bool instantlyKillsPatches READ instantlyKillsPatches WRITE setInstantlyKillsPatches)
     Q_DECLARE_TR_FUNCTIONS(WsPatch)
 
 public:
@@ -43,6 +49,7 @@ public:
 
 protected:
     int returnNextAndResetPatchNumberTo(int number) override;
+    QString basicDescription() const override;
 
 private:
     QString m_patchPath;

@@ -1,0 +1,324 @@
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+#include <QFileInfo>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+
+namespace {
+
+// A missing picture is looked for in the folders of the program.
+QString existingImagePath(const QString& path)
+{
+    return path.isEmpty() || QFileInfo::exists(path) ? path : WsPreferences::getImagePath(QFileInfo(path).fileName());
+}
+
+}  // namespace
+
+WsAbstractNode::WsAbstractNode(WsDocument* document)
+    : m_document(document), m_channelList(std::make_shared<WsChannelList>())
+{
+}
+
+WsAbstractNode::~WsAbstractNode() = default;
+
+void WsAbstractNode::init()
+{
+    m_engineNode = WsNodeEngine::nodeEngineWithClassAndEngine(engineClassForClass(typeid(*this)), nullptr);
+    if (m_document)
+        didEnterDocument();
+}
+
+void WsAbstractNode::teardown()
+{
+    setMixerModel(nullptr);
+    for (const auto& channel : channels())
+        m_engineNode->removeChannelForChannelID(channel->channelID());
+}
+
+// ---- Its place ----
+
+WsDocument* WsAbstractNode::document() const { return m_document; }
+
+void WsAbstractNode::setDocument(WsDocument* document)
+{
+    if (document == m_document)
+        return;
+    const auto held = self(this);  // the document may be the only one that holds the node
+    if (m_document)
+        willLeaveDocument();
+    m_document = document;
+    if (m_document)
+        didEnterDocument();
+}
+
+void WsAbstractNode::didEnterDocument()
+{
+    m_document->setNodeForEngineNode(self(this), m_engineNode);
+    for (const auto& channel : channels())
+        channel->setDocument(m_document);
+    m_engineNode->setCorvinaEngine(m_document->corvinaEngine());
+}
+
+void WsAbstractNode::willLeaveDocument()
+{
+    m_document->removeEngineNode(m_engineNode);
+    m_engineNode->setCorvinaEngine(nullptr);
+}
+
+void WsAbstractNode::setEngineNode(const std::shared_ptr<WsNodeEngine>& engineNode)
+{
+    if (m_document && m_engineNode)
+        m_document->removeEngineNode(m_engineNode);
+    m_engineNode = engineNode;
+    if (m_document)
+        m_document->setNodeForEngineNode(self(this), m_engineNode);
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::defaultsNode() const
+{
+    return m_document ? m_document->layoutProxyNode() : nullptr;
+}
+
+void WsAbstractNode::removeFromParent()
+{
+    if (const auto folder = parent())
+        folder->removeChild(self(this));
+}
+
+int WsAbstractNode::depth() const
+{
+    const auto folder = parent();
+    return folder ? folder->depth() + 1 : 0;
+}
+
+WsNodePath WsAbstractNode::indexPath() const
+{
+    const auto folder = parent();
+    return folder ? folder->indexPath() << folder->indexOfChild(*this) : WsNodePath();
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::descendantNodeAtIndexPath(const WsNodePath& path)
+{
+    return path.isEmpty() ? self(this) : nullptr;
+}
+
+bool WsAbstractNode::isDescendantOfNode(const WsAbstractNode& node) const
+{
+    const auto folder = parent();
+    return folder && (folder.get() == &node || folder->isDescendantOfNode(node));
+}
+
+bool WsAbstractNode::isDescendantOfNodeInArray(const WsNodes& nodes) const
+{
+    return std::ranges::any_of(nodes, [this](const auto& node) { return isDescendantOfNode(*node); });
+}
+
+WsNodes WsAbstractNode::minimumNodeCoverFromNodesInArray(const WsNodes& nodes)
+{
+    WsNodes all;
+    for (const auto& node : nodes) {
+        if (const auto concert = std::dynamic_pointer_cast<WsConcert>(node))
+            all += concert->children();
+        else
+            all += node;
+    }
+    WsNodes cover;
+    for (auto node : all) {
+        for (auto folder = node->parent(); folder; folder = folder->parent())
+            if (all.contains(folder))
+                node = folder;
+        if (!cover.contains(node))
+            cover.append(node);
+    }
+    return cover;
+}
+
+std::type_index WsAbstractNode::engineClassForClass(std::type_index nodeClass)
+{
+    const bool isFolder =
+        nodeClass == typeid(WsAbstractFolder) || nodeClass == typeid(WsConcert) || nodeClass == typeid(WsSet);
+    return isFolder ? typeid(WsFolderEngine) : typeid(WsNodeEngine);
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const
+{
+    return m_document ? m_document->nodeFromEngineNode(twin) : nullptr;
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::nextNodeOfClass(std::type_index nodeClass) const
+{
+    return nodeOfTwin(m_engineNode->nextNodeOfClass(engineClassForClass(nodeClass)));
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::nextEnabledNodeOfClass(std::type_index nodeClass) const
+{
+    return nodeOfTwin(m_engineNode->nextEnabledNodeOfClass(engineClassForClass(nodeClass)));
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::prevEnabledNodeOfClass(std::type_index nodeClass) const
+{
+    return nodeOfTwin(m_engineNode->prevEnabledNodeOfClass(engineClassForClass(nodeClass)));
+}
+
+// ---- Its values ----
+
+void WsAbstractNode::registerUndo(std::function<void()> step, const QString& actionName)
+{
+    if (!m_document)
+        return;
+    auto* undo = m_document->undoManager();
+    if (!undo->isUndoRegistrationEnabled())
+        m_document->setDirty(true);
+    undo->registerUndo(std::move(step));
+    if (!actionName.isEmpty())
+        undo->setActionName(actionName);
+}
+
+void WsAbstractNode::setActionName(const QString& actionName)
+{
+    if (m_document)
+        m_document->undoManager()->setActionName(actionName);
+}
+
+bool WsAbstractNode::isUndoingOrRedoing() const
+{
+    return m_document && (m_document->undoManager()->isUndoing() || m_document->undoManager()->isRedoing());
+}
+
+void WsAbstractNode::post(const QString& name, const QVariantMap& userInfo)
+{
+    NotificationCenter::defaultCenter().post(name, this, userInfo);
+}
+
+std::shared_ptr<WsCorvinaEngine> WsAbstractNode::engine() const
+{
+    return m_engineNode->corvinaEngine();
+}
+
+QString WsAbstractNode::name() const { return m_engineNode->name(); }
+
+void WsAbstractNode::setName(const QString& name)
+{
+    if (name == m_engineNode->name())
+        return;
+    registerUndo(&WsAbstractNode::setName, m_engineNode->name(), tr("Change %1 Name").arg(localizedTypeName()));
+    willChange("name");
+    m_engineNode->setName(name);
+    didChange("name");
+}
+
+void WsAbstractNode::setUniqueUntitledNameInFolder(
+    const WsAbstractFolder& folder, const QString& defaultName, const QString& numberedName)
+{
+    QSet<QString> taken;
+    const auto siblings = folder.children();
+    for (const auto& sibling : siblings)
+        if (sibling.get() != this && typeid(*sibling) == typeid(*this))
+            taken.insert(sibling->name());
+    if (!taken.contains(defaultName))
+        return setName(defaultName);
+    int number = 2;
+    while (taken.contains(numberedName.arg(number)))
+        ++number;
+    setName(numberedName.arg(number));
+}
+
+QString WsAbstractNode::exportNameWithNumDigits(int /*digits*/) const { return name().replace('/', ':'); }
+
+bool WsAbstractNode::disabled() const
+{
+    const auto folder = parent();
+    return folder && (m_engineNode->disabled() || folder->disabled());
+}
+
+void WsAbstractNode::setDisabled(bool disabled) { setOwnDisabled(disabled); }
+
+void WsAbstractNode::setOwnDisabled(bool disabled)
+{
+    change("disabled", m_engineNode->disabled(), disabled, &WsAbstractNode::setOwnDisabled, &WsNodeEngine::setDisabled,
+        (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
+}
+
+float WsAbstractNode::tempo() const { return m_engineNode->tempo(); }
+
+void WsAbstractNode::setTempo(float tempo)
+{
+    if (tempo == 0)
+        return;
+    registerUndo(&WsAbstractNode::setTempo, m_engineNode->ownTempo(), tr("Change %1 Tempo").arg(localizedTypeName()));
+    willChange("tempo");
+    m_engineNode->setTempo(tempo);
+    didChange("tempo");
+}
+
+bool WsAbstractNode::hasTempo() const { return m_engineNode->hasTempo(); }
+
+void WsAbstractNode::setHasTempo(bool hasTempo)
+{
+    change("hasTempo", this->hasTempo(), hasTempo, &WsAbstractNode::setHasTempo, &WsNodeEngine::setHasTempo,
+        (hasTempo ? tr("Enable %1 Tempo") : tr("Disable %1 Tempo")).arg(localizedTypeName()));
+}
+
+WsTimeSignature WsAbstractNode::timeSignature() const { return m_engineNode->timeSignature(); }
+
+void WsAbstractNode::setTimeSignature(WsTimeSignature signature)
+{
+    registerUndo(&WsAbstractNode::setTimeSignature, m_engineNode->ownTimeSignature(), tr("Change Time Signature"));
+    willChange("timeSignature");
+    m_engineNode->setTimeSignature(signature);
+    didChange("timeSignature");
+}
+
+bool WsAbstractNode::hasTimeSignature() const { return m_engineNode->hasTimeSignature(); }
+
+void WsAbstractNode::setHasTimeSignature(bool hasTimeSignature)
+{
+    change("hasTimeSignature", this->hasTimeSignature(), hasTimeSignature, &WsAbstractNode::setHasTimeSignature,
+        &WsNodeEngine::setHasTimeSignature, hasTimeSignature ? tr("Enable Time Signature") : tr("Disable Time Signature"));
+}
+
+QString WsAbstractNode::imagePath() const
+{
+    if (!m_imagePath.isEmpty())
+        return m_imagePath;
+    return channels().isEmpty() ? WsPreferences::getImagePath("225.png")
+                                : WsPreferences::getImagePathForIconID(channels().first()->iconID());
+}
+
+void WsAbstractNode::setImagePath(const QString& path)
+{
+    if (path == m_imagePath)
+        return;
+    registerUndo(&WsAbstractNode::setImagePath, m_imagePath, tr("Change %1 Icon").arg(localizedTypeName()));
+    willChange("imagePath");
+    m_imagePath = existingImagePath(path);
+    didChange("imagePath");
+    if (const auto engine = this->engine())
+        engine->reconfigureNodes();
+}
+
+void WsAbstractNode::setExpanded(bool expanded)
+{
+    willChange("expanded");
+    m_isExpanded = expanded;
+    didChange("expanded");
+}
+
+QString WsAbstractNode::basicDescription() const { return QStringLiteral("'%1'").arg(name()); }
+
+QString WsAbstractNode::description() const
+{
+    QStringList channels;
+    for (const auto& channel : this->channels())
+        channels.append(channel->description());
+    return QStringLiteral("%1 - %2 - channels: (%3)").arg(Object::description(), basicDescription(), channels.join(", "));
+}

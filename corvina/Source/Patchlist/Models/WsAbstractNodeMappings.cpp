@@ -1,0 +1,535 @@
+// What the screen controls drive on a node.
+#include <QScopedValueRollback>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+WsMappings mappingsIn(const QVariant& list)
+{
+    const auto mappings = objectsIn<WsMapping>(list);
+    return {mappings.begin(), mappings.end()};
+}
+
+WsChannelBasedParameterMapping* channelBased(const std::shared_ptr<WsMapping>& mapping)
+{
+    return dynamic_cast<WsChannelBasedParameterMapping*>(mapping.get());
+}
+
+bool drives(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& channel)
+{
+    const auto* ofChannel = channelBased(mapping);
+    return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(*channel.channelID());
+}
+
+bool canBeStored(const std::shared_ptr<WsMapping>& mapping, const Key& identity)
+{
+    return satisfied(identity != Key(), "pluginIdentity") && satisfied(mapping != nullptr, "newParameterMapping")
+        && satisfied(!channelBased(mapping) || mapping->index() != -1,
+            "![newParameterMapping isKindOfClass:[WsAbstractChannelParameterMapping class]] || "
+            "[newParameterMapping index] != -1");
+}
+
+}  // namespace
+
+// ---- Reading ----
+
+WsMappings WsAbstractNode::parameterMappingsForPluginIdentity(const Key& identity) const
+{
+    return mappingsIn(m_engineNode->parameterMappingMap()->objectsForKey(identity));
+}
+
+std::shared_ptr<WsMapping> WsAbstractNode::mappingForPluginIdentityAtIndex(const Key& identity, qsizetype index) const
+{
+    return parameterMappingsForPluginIdentity(identity).value(index);
+}
+
+MappingSlots WsAbstractNode::slotsForIdentity(const Key& identity) const
+{
+    const auto emptySlots = m_virtualMappings.find(identity);
+    const bool hasNone = emptySlots == m_virtualMappings.end();
+    return MappingSlots(
+        parameterMappingsForPluginIdentity(identity), hasNone ? std::nullopt : std::optional(*emptySlots));
+}
+
+WsMappings WsAbstractNode::virtualMappingsForPluginIdentity(const Key& identity) const
+{
+    auto mappings = slotsForIdentity(identity).all();
+    if (mappings.isEmpty())
+        mappings.append(nullptr);
+    std::ranges::replace(mappings, nullptr, WsNoParameterMapping::emptyMapping());
+    return mappings;
+}
+
+std::shared_ptr<WsMapping> WsAbstractNode::virtualMappingForPluginIdentityAtIndex(
+    const Key& identity, qsizetype slot) const
+{
+    const auto mappings = virtualMappingsForPluginIdentity(identity);
+    if (slot >= 0 && slot < mappings.size())
+        return mappings[slot];
+    logMessage("virtual index (%d) not less than count (%d)", int(slot), int(mappings.size()));
+    return WsNoParameterMapping::emptyMapping();
+}
+
+WsMappings WsAbstractNode::effectiveParameterMappingsForPluginIdentity(const Key& identity) const
+{
+    return mappingsIn(m_engineNode->parameterMappingMap()->effectiveObjectsForKey(identity));
+}
+
+bool WsAbstractNode::effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const
+{
+    return m_engineNode->parameterMappingMap()->effectiveObjectExistsForKey(identity);
+}
+
+bool WsAbstractNode::effectiveParameterMappingExistsInParentForIdentity(const Key& identity) const
+{
+    const auto folder = parent();
+    return folder && folder->effectiveParameterMappingExistsForPluginIdentity(identity);
+}
+
+KeySet WsAbstractNode::effectiveMappedPluginIdentities() const
+{
+    return m_engineNode->parameterMappingMap()->effectiveMappedKeys();
+}
+
+bool WsAbstractNode::overrideParentMappingForIdentity(const Key& identity) const
+{
+    return m_engineNode->parameterMappingMap()->overrideForKey(identity);
+}
+
+bool WsAbstractNode::parameterMappingActiveForIdentity(const Key& identity) const
+{
+    return overrideParentMappingForIdentity(identity) || !effectiveParameterMappingExistsInParentForIdentity(identity);
+}
+
+std::shared_ptr<WsAbstractNode> WsAbstractNode::nodeOverridingForObjectType(const QVariantMap& objectType)
+{
+    const auto folder = parent();
+    if (!folder)
+        return nullptr;
+    const auto identity = Key::fromVariant(objectType["WsPluginObjectIdentityKey"]);
+    const auto setting = objectType["WsPluginObjectPrimaryLookupKey"].toString();
+    const auto& above = *folder->engineNode();
+    const auto owner = setting.isEmpty() ? above.parameterMappingMap()->ownerForEffectiveObjectForKey(identity)
+                                         : folder->engineNode()->dictForIdentity(identity)->ownerForEffectiveObjectForKey(setting);
+    if (!owner)
+        return nullptr;
+    for (auto node = self(this); node; node = node->parent())
+        if (node->engineNode() == owner)
+            return node;
+    return nullptr;
+}
+
+KeySet WsAbstractNode::pluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const
+{
+    const auto identities = m_engineNode->parameterMappingMap()->reverseMapObjectForKey(mapping);
+    return {identities.keyBegin(), identities.keyEnd()};
+}
+
+KeySet WsAbstractNode::effectivePluginIdentitiesForParameterMapping(const std::shared_ptr<WsMapping>& mapping) const
+{
+    return m_engineNode->parameterMappingMap()->effectiveReverseKeysForObject(mapping);
+}
+
+WsMappingsByIndex WsAbstractNode::parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const
+{
+    WsMappingsByIndex found;
+    const auto lists = m_engineNode->parameterMappingMap()->_dictionaryEntries();
+    for (const auto& [identity, list] : lists.asKeyValueRange()) {
+        const auto mappings = mappingsIn(list);
+        for (qsizetype index = 0; index < mappings.size(); ++index)
+            if (drives(mappings[index], channel))
+                found[identity].insert(index, mappings[index]);
+    }
+    return found;
+}
+
+WsMappingsByIdentity WsAbstractNode::parameterMappingsForChannel(const WsAbstractChannel& channel) const
+{
+    WsMappingsByIdentity found;
+    const auto byIndex = parameterMappingsByIndexForChannel(channel);
+    for (const auto& [identity, mappings] : byIndex.asKeyValueRange())
+        found.insert(identity, mappings.values());
+    return found;
+}
+
+WsMappingsByIdentity WsAbstractNode::activeParameterMappingsForChannel(const WsAbstractChannel& channel) const
+{
+    auto found = parameterMappingsForChannel(channel);
+    if (const auto setup = m_document ? m_document->hardwareSetup() : nullptr)
+        found.removeIf([&](const auto& entry) { return !setup->pluginIdentityExists(entry.key()); });
+    return found;
+}
+
+// ---- Changing ----
+
+bool WsAbstractNode::changeSlots(MappingSlots controlSlots, const Key& identity, const QString& actionName)
+{
+    controlSlots.removeRepeatedMappings();
+    const auto old = slotsForIdentity(identity);
+    if (controlSlots == old)
+        return false;
+    registerUndo([node = self(this), old, identity] { node->restoreSlots(old, identity); }, actionName);
+    storeSlots(controlSlots, identity);
+    return true;
+}
+
+void WsAbstractNode::storeSlots(const MappingSlots& controlSlots, const Key& identity)
+{
+    const auto before = parameterMappingsForPluginIdentity(identity);
+    const auto after = controlSlots.mappings();
+    for (const auto& mapping : before)
+        if (!after.contains(mapping))
+            forgetMapping(mapping);
+    m_engineNode->parameterMappingMap()->setObjectsForKey(listOf(after), identity);
+    for (const auto& mapping : after)
+        if (!before.contains(mapping))
+            followMapping(mapping);
+    if (const auto emptySlots = controlSlots.emptySlots())
+        m_virtualMappings.insert(identity, *emptySlots);
+    else
+        m_virtualMappings.remove(identity);
+}
+
+void WsAbstractNode::restoreSlots(const MappingSlots& controlSlots, const Key& identity)
+{
+    const auto before = slotsForIdentity(identity);
+    changeSlots(controlSlots, identity, {});
+    for (qsizetype slot = 0; slot < controlSlots.all().size(); ++slot)
+        if (controlSlots.mappingAt(slot) != before.mappingAt(slot))
+            postSlotChange(slot, identity);
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    if (const auto engine = this->engine())
+        engine->reconfigureNodes();
+}
+
+void WsAbstractNode::postSlotChange(qsizetype slot, const Key& identity)
+{
+    post("Parameter Mapping Did Change",
+        {{"new mapping", variantOf(virtualMappingForPluginIdentityAtIndex(identity, slot))},
+            {"plugin identity", identity.toVariant()}, {"mapping index", slot}});
+}
+
+void WsAbstractNode::parameterMappingDidChangeForPluginIdentity(
+    const std::shared_ptr<WsMapping>& mapping, const Key& identity)
+{
+    QVariantMap change {{"pluginIdentity", identity.toVariant()}};
+    if (mapping)
+        change.insert("parameterMapping", variantOf(mapping));
+    if (m_isMovingMapping)
+        change.insert("isNewMapping", false);
+    post("AbstractNodeEffectiveParameterMappingChangedNotification", change);
+    if (const auto engine = this->engine())
+        engine->updatedNodes();
+}
+
+void WsAbstractNode::inheritedMappingDidChange(const std::shared_ptr<WsMapping>& mapping, const Key& identity)
+{
+    if (parameterMappingsForPluginIdentity(identity).isEmpty())
+        parameterMappingDidChangeForPluginIdentity(mapping, identity);
+}
+
+void WsAbstractNode::setMappingAtIndexForPluginIdentity(
+    const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity)
+{
+    if (!canBeStored(mapping, identity))
+        return;
+    auto controlSlots = slotsForIdentity(identity);
+    const auto old = controlSlots.mappingAt(slot);
+    auto others = controlSlots;
+    others.makeEmpty(slot);
+    // Mappings that transpose the same keyboard are equal, but may do it by other steps.
+    const bool isSetAgain = old && old->isEqual(*mapping) && mapping->kind() != WsMapping::Kind::Keyboard;
+    if (isSetAgain || others.hasEqualMapping(*mapping)) {
+        post("Parameter Mapping Was Set Again", {{"parameter mapping", variantOf(mapping)}});
+        return;
+    }
+    const auto stored = mapping->copy();
+    slot = std::clamp<qsizetype>(slot, 0, controlSlots.all().size());
+    controlSlots.set(slot, stored);
+    changeSlots(controlSlots, identity, old ? tr("Change Parameter Mapping") : tr("Map Parameter"));
+    if (const auto driving = stored->parameterMapping())
+        driving->setSavedValue(driving->longValue());
+    postSlotChange(slot, identity);
+    parameterMappingDidChangeForPluginIdentity(stored, identity);
+}
+
+void WsAbstractNode::insertParameterMappingAtVirtualIndexForPluginIdentity(
+    const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity)
+{
+    if (!canBeStored(mapping, identity))
+        return;
+    auto controlSlots = slotsForIdentity(identity);
+    const auto stored = mapping->copy();
+    controlSlots.insert(slot, stored);
+    if (changeSlots(controlSlots, identity, tr("Add Mapping")))
+        parameterMappingDidChangeForPluginIdentity(stored, identity);
+}
+
+void WsAbstractNode::removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    const bool isEmpty = !controlSlots.mappingAt(slot);
+    controlSlots.remove(slot);
+    changeSlots(controlSlots, identity, isEmpty ? tr("Remove Empty Mapping") : tr("Remove Mapping"));
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+}
+
+void WsAbstractNode::newVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    controlSlots.addEmpty(slot);
+    changeSlots(controlSlots, identity, tr("Add Empty Mapping"));
+    if (const auto engine = this->engine())
+        engine->updatedNodes();
+}
+
+void WsAbstractNode::deleteVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    if (!controlSlots.mappingAt(slot))
+        controlSlots.take(slot);
+    changeSlots(controlSlots, identity, tr("Remove Mapping"));
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+}
+
+void WsAbstractNode::moveVirtualMappingAtIndexToIndexForPluginIdentity(
+    qsizetype from, qsizetype to, const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    controlSlots.move(from, to);
+    if (!changeSlots(controlSlots, identity, tr("Move Parameter Mapping")))
+        return;
+    const QScopedValueRollback moving(m_isMovingMapping, true);
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+}
+
+void WsAbstractNode::convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    controlSlots.makeEmpty(slot);
+    changeSlots(controlSlots, identity, tr("Remove Mapping"));
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    postSlotChange(slot, identity);
+}
+
+void WsAbstractNode::removeAllParameterMappingsForPluginIdentity(const Key& identity)
+{
+    auto controlSlots = slotsForIdentity(identity);
+    for (auto slot = controlSlots.all().size(); slot-- > 0;)
+        controlSlots.remove(slot);
+    changeSlots(controlSlots, identity, tr("Unmap Parameter"));
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+}
+
+void WsAbstractNode::removeParameterMapping(const std::shared_ptr<WsMapping>& mapping)
+{
+    const auto identities = pluginIdentitiesForParameterMapping(mapping);
+    for (const auto& identity : identities) {
+        const auto controlSlots = slotsForIdentity(identity).all();
+        const auto isSame = [&](const auto& other) { return other && other->isEqual(*mapping); };
+        const auto slot = std::ranges::find_if(controlSlots, isSame) - controlSlots.begin();
+        removeVirtualMappingAtIndexForPluginIdentity(slot, identity);
+    }
+    if (const auto folder = parent())
+        folder->removeParameterMapping(mapping);
+}
+
+void WsAbstractNode::setParameterMappingsForPluginIdentity(const WsMappings& mappings, const Key& identity)
+{
+    WsMappings stored;
+    for (const auto& mapping : mappings)
+        if (canBeStored(mapping, identity))
+            stored.append(mapping->copy());
+    changeSlots(MappingSlots(stored, slotsForIdentity(identity).emptySlots()), identity, {});
+    parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+}
+
+// ---- Several screen controls at once ----
+
+void WsAbstractNode::setParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings)
+{
+    for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
+        auto controlSlots = slotsForIdentity(identity);
+        for (auto entry = byIndex.end(); entry != byIndex.begin();) {
+            --entry;
+            const auto slot = controlSlots.slotOfMapping(entry.key());
+            if (!*entry)
+                controlSlots.take(slot);
+            else if (canBeStored(*entry, identity))
+                controlSlots.set(slot, (*entry)->copy());
+        }
+        changeSlots(controlSlots, identity, {});
+    }
+    mappingsDidChange(mappings);
+}
+
+void WsAbstractNode::addParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings)
+{
+    for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
+        auto controlSlots = slotsForIdentity(identity);
+        for (const auto& [index, mapping] : byIndex.asKeyValueRange())
+            if (canBeStored(mapping, identity))
+                controlSlots.insert(controlSlots.slotOfMapping(index), mapping->copy());
+        changeSlots(controlSlots, identity, {});
+    }
+    mappingsDidChange(mappings);
+}
+
+void WsAbstractNode::mappingsDidChange(const WsMappingsByIndex& mappings)
+{
+    for (const auto& [identity, byIndex] : mappings.asKeyValueRange())
+        for (const auto& mapping : byIndex)
+            parameterMappingDidChangeForPluginIdentity(mapping, identity);
+}
+
+void WsAbstractNode::removeParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings)
+{
+    WsMappingsByIdentity removed;
+    for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
+        const auto own = parameterMappingsForPluginIdentity(identity);
+        for (const auto& [index, mapping] : byIndex.asKeyValueRange()) {
+            const auto found = own.value(index);
+            satisfied(!mapping || (found && found->isEqual(*mapping)),
+                "[[(NSDictionary *)mappingsForIdentity objectForKey:indexNumber] isEqual:oldMapping]");
+            if (found)
+                removed[identity].append(found);
+        }
+    }
+    removeParameterMappingsForPluginIdentities(removed);
+    if (const auto engine = this->engine())
+        engine->reconfigureNodes();
+}
+
+void WsAbstractNode::removeParameterMappingsForPluginIdentities(const WsMappingsByIdentity& mappings)
+{
+    for (const auto& [identity, removed] : mappings.asKeyValueRange()) {
+        auto controlSlots = slotsForIdentity(identity);
+        for (const auto& mapping : removed) {
+            const auto isSame = [&](const auto& other) { return other && other->isEqual(*mapping); };
+            const auto found = std::ranges::find_if(controlSlots.all(), isSame);
+            if (satisfied(found != controlSlots.all().end(), "index != NSNotFound"))
+                controlSlots.take(found - controlSlots.all().begin());
+        }
+        changeSlots(controlSlots, identity, {});
+        parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    }
+}
+
+// ---- Ties between mappings and channels ----
+
+WsMappingsByIdentity WsAbstractNode::channelMappings() const
+{
+    WsMappingsByIdentity found;
+    const auto lists = m_engineNode->parameterMappingMap()->_dictionaryEntries();
+    for (const auto& [identity, list] : lists.asKeyValueRange())
+        for (const auto& mapping : mappingsIn(list))
+            if (channelBased(mapping))
+                found[identity].append(mapping);
+    return found;
+}
+
+std::shared_ptr<WsAbstractChannel> WsAbstractNode::channelOf(const WsChannelBasedParameterMapping& mapping) const
+{
+    const auto id = mapping.channelID();
+    return id ? channelForChannelID(*id) : nullptr;
+}
+
+void WsAbstractNode::setChannelMappingsAwake(bool areAwake)
+{
+    m_areChannelMappingsAwake = areAwake;
+    const auto lists = channelMappings();
+    for (const auto& mappings : lists)
+        for (const auto& mapping : mappings) {
+            auto& ofChannel = *channelBased(mapping);
+            if (const auto channel = channelOf(ofChannel))
+                areAwake ? ofChannel.awakeInChannel(channel) : ofChannel.sleepInChannel();
+        }
+}
+
+void WsAbstractNode::followAllMappings()
+{
+    const auto lists = channelMappings();
+    for (const auto& mappings : lists)
+        for (const auto& mapping : mappings)
+            followMapping(mapping);
+}
+
+void WsAbstractNode::followMapping(const std::shared_ptr<WsMapping>& mapping)
+{
+    auto* ofChannel = channelBased(mapping);
+    if (!ofChannel)
+        return;
+    if (const auto channel = m_areChannelMappingsAwake ? channelOf(*ofChannel) : nullptr)
+        ofChannel->awakeInChannel(channel);
+    m_mappingObservations[mapping] = mapping->observeKeys([this, changed = mapping.get()](const QString& key) {
+        if (key == "name" || key == "targetName" || key == "patchChangeBehavior")
+            showAgain(Object::self(changed));
+    });
+    mapping->resetInputController();
+}
+
+void WsAbstractNode::forgetMapping(const std::shared_ptr<WsMapping>& mapping)
+{
+    auto* ofChannel = channelBased(mapping);
+    if (!ofChannel)
+        return;
+    m_mappingObservations.erase(mapping);
+    if (m_areChannelMappingsAwake && channelOf(*ofChannel))
+        ofChannel->sleepInChannel();
+}
+
+void WsAbstractNode::showAgain(const std::shared_ptr<WsMapping>& mapping) const
+{
+    const auto engine = this->engine();
+    if (!engine)
+        return;
+    const auto identities = pluginIdentitiesForParameterMapping(mapping);
+    for (const auto& identity : identities)
+        engine->calculateThreadUpdateParameterWithIdentityReloading(mapping, identity, true);
+}
+
+// ---- After reading ----
+
+void WsAbstractNode::optimizeNode()
+{
+    const auto setup = m_document ? m_document->hardwareSetup() : nullptr;
+    if (!setup)
+        return;
+    const auto map = m_engineNode->parameterMappingMap();
+    const auto lists = map->_dictionaryEntries();
+    const KeySet identities = KeySet(lists.keyBegin(), lists.keyEnd())
+        + KeySet(m_virtualMappings.keyBegin(), m_virtualMappings.keyEnd());
+    QSet<const WsMapping*> met;
+    map->setOptimizingNode(true);
+    for (const auto& identity : identities) {
+        const auto mappings = parameterMappingsForPluginIdentity(identity);
+        for (auto index = mappings.size(); index-- > 0;) {
+            const auto& mapping = mappings[index];
+            if (!channelBased(mapping))
+                continue;
+            if (!met.contains(mapping.get())) {
+                met.insert(mapping.get());
+                continue;
+            }
+            const auto own = mapping->copy();
+            map->setObjectAtIndexForKey(own, size_t(index), identity);
+            followMapping(own);
+        }
+    }
+    map->setOptimizingNode(false);
+
+    const auto vanished = identities - setup->pluginIdentitiesFiltering(identities);
+    for (const auto& identity : vanished)
+        storeSlots(MappingSlots(), identity);
+    const auto withSettings = m_engineNode->_uiPluginDataDictIdentities();
+    m_engineNode->removePluginAttributesForIdentities(withSettings - setup->pluginIdentitiesFiltering(withSettings));
+}

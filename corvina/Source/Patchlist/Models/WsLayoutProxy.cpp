@@ -1,0 +1,52 @@
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "platform/model/UserSettings.h"
+
+void WsLayoutProxy::didEnterDocument()
+{
+    setEngineNode(document()->corvinaEngine()->defaultsNode());
+    WsAbstractNode::didEnterDocument();
+}
+
+void WsLayoutProxy::setMappingAtIndexForPluginIdentity(
+    const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity)
+{
+    WsAbstractNode::setMappingAtIndexForPluginIdentity(mapping, slot, identity);
+    setActionName(tr("Assign Controller"));
+}
+
+void WsLayoutProxy::insertParameterMappingAtVirtualIndexForPluginIdentity(
+    const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity)
+{
+    WsAbstractNode::insertParameterMappingAtVirtualIndexForPluginIdentity(mapping, slot, identity);
+    setActionName(tr("Assign Controller"));
+}
+
+void WsLayoutProxy::removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    WsAbstractNode::removeVirtualMappingAtIndexForPluginIdentity(slot, identity);
+    setActionName(tr("Assign Controller"));
+}
+
+void WsLayoutProxy::setPassThroughObjectForPluginIdentity(int type, const Key& identity)
+{
+    const auto setup = document() ? document()->hardwareSetup() : nullptr;
+    const auto assigned = setup ? setup->uncheckedControllerForPluginIdentity(identity) : std::nullopt;
+    const int number = UserSettings::standard().intForKey("DefaultMIDIController");
+    const auto controller =
+        assigned.value_or(WsController(WsMIDIPortReference::all(), 0, number, WsController::Absolute, 0, 7));
+    std::shared_ptr<WsMapping> mapping;
+    if (type == 1)
+        mapping = WsNoParameterMapping::emptyMapping();
+    else if (type == 2)
+        mapping = make<WsAutoAssociateParameterMapping>(controller);
+    else
+        mapping = WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(uint32_t(type - 3), controller);
+    setMappingAtIndexForPluginIdentity(mapping, 0, identity);
+}

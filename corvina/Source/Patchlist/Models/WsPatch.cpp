@@ -1,0 +1,103 @@
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+
+#include "platform/model/Coder.h"
+
+std::shared_ptr<WsPatch> WsPatch::patchWithNameAndDocument(const QString& name, WsDocument* document)
+{
+    const auto patch = make<WsPatch>(document);
+    patch->engineNode()->setName(name);
+    return patch;
+}
+
+void WsPatch::init()
+{
+    WsAbstractNode::init();
+    engineNode()->setHasProgramChangeNumber(true);
+    engineNode()->setPatchType(1);
+}
+
+int WsPatch::patchChangeNumber() const { return engineNode()->programChangeNumber(); }
+
+void WsPatch::setPatchChangeNumber(int number)
+{
+    change("patchChangeNumber", patchChangeNumber(), number, &WsPatch::setPatchChangeNumber,
+        &WsNodeEngine::setProgramChangeNumber, tr("Change Program Change Number"));
+}
+
+bool WsPatch::hasProgramChange() const { return engineNode()->hasProgramChangeNumber(); }
+
+void WsPatch::setHasProgramChange(bool hasProgramChange)
+{
+    change("hasProgramChange", this->hasProgramChange(), hasProgramChange, &WsPatch::setHasProgramChange,
+        &WsNodeEngine::setHasProgramChangeNumber,
+        hasProgramChange ? tr("Enable Program Change Number") : tr("Disable Program Change Number"));
+}
+
+int WsPatch::patchNumber() const { return engineNode()->patchNumber(); }
+
+void WsPatch::setPatchNumber(int number)
+{
+    if (number == patchNumber())
+        return;
+    willChange("patchNumber");
+    engineNode()->setPatchNumber(number);
+    didChange("patchNumber");
+}
+
+bool WsPatch::defersPatchChange() const { return engineNode()->defersPatchChange(); }
+
+void WsPatch::setDefersPatchChange(bool defers)
+{
+    change("defersPatchChange", defersPatchChange(), defers, &WsPatch::setDefersPatchChange,
+        &WsNodeEngine::setDefersPatchChange,
+        defers ? tr("Enable Deferred Patch Change") : tr("Disable Deferred Patch Change"));
+}
+
+bool WsPatch::instantlyKillsPatches() const { return engineNode()->instantlyKillsPatches(); }
+
+void WsPatch::setInstantlyKillsPatches(bool kills)
+{
+    change("instantlyKillsPatches", instantlyKillsPatches(), kills, &WsPatch::setInstantlyKillsPatches,
+        &WsNodeEngine::setInstantlyKillsPatches,
+        kills ? tr("Enable Instantly Silence Previous Patch") : tr("Disable Instantly Silence Previous Patch"));
+}
+
+// Patches from 0 to 127 take the number. A disabled one leaves it to the next.
+int WsPatch::returnNextAndResetPatchNumberTo(int number)
+{
+    const bool isNumbered = number <= 127 && !disabled();
+    setHasProgramChange(isNumbered);
+    if (isNumbered)
+        setPatchChangeNumber(number);
+    return isNumbered || number > 127 ? number + 1 : number;
+}
+
+QString WsPatch::exportNameWithNumDigits(int digits) const
+{
+    const auto name = WsAbstractNode::exportNameWithNumDigits(digits);
+    return digits == 0 ? name : QStringLiteral("%1 %2").arg(patchNumber(), digits, 10, QLatin1Char('0')).arg(name);
+}
+
+QString WsPatch::basicDescription() const
+{
+    return QStringLiteral("(%1, #%2)").arg(WsAbstractNode::basicDescription()).arg(patchChangeNumber());
+}
+
+void WsPatch::encodeWithCoder(Coder& coder) const
+{
+    WsAbstractNode::encodeWithCoder(coder);
+    if (!m_patchPath.isEmpty())
+        coder.encodeObjectForKey(m_patchPath, "patchPath");
+}
+
+std::shared_ptr<Object> WsPatch::initWithCoder(Coder& coder)
+{
+    WsAbstractNode::initWithCoder(coder);
+    if (coder.containsValueForKey("hasProgramChange")) {
+        engineNode()->setHasProgramChangeNumber(coder.decodeBoolForKey("hasProgramChange"));
+        engineNode()->setProgramChangeNumber(coder.decodeIntForKey("patchChangeNum"));
+    }
+    m_patchPath = coder.decodeObjectForKey("patchPath").toString();
+    engineNode()->setPatchType(1);
+    return self(this);
+}

@@ -1,0 +1,68 @@
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+template <typename Base>
+bool isA(const ClassInfo* info)
+{
+    while (info && info != ClassRegistry::infoOf<Base>())
+        info = info->base;
+    return info;
+}
+
+}  // namespace
+
+WsUnarchiverDelegate::WsUnarchiverDelegate(WsDocument* document, Type type)
+    : m_document(document), m_delegateType(type)
+{
+}
+
+WsUnarchiverDelegate::~WsUnarchiverDelegate() = default;
+
+WsDocument* WsUnarchiverDelegate::document() const { return m_document; }
+
+bool WsUnarchiverDelegate::isCopying() const
+{
+    return m_delegateType == CopyChannels || m_delegateType == CopyNodes || m_delegateType == AliasNodes;
+}
+
+bool WsUnarchiverDelegate::isCopyingOrImportingNodes() const
+{
+    return m_delegateType == PatchFile || m_delegateType == CopyNodes || m_delegateType == AliasNodes;
+}
+
+std::shared_ptr<WsCorvinaEngine> WsUnarchiverDelegate::corvinaEngine() const
+{
+    return m_document ? m_document->corvinaEngine() : nullptr;
+}
+
+QVariant WsUnarchiverDelegate::didDecodeObject(const QVariant& object)
+{
+    if (const auto channel = objectIn<WsAbstractChannel>(object))
+        m_channelsByChannelID.insert(channel->channelID(), channel);
+    return object;
+}
+
+QVariant WsUnarchiverDelegate::externalObjectForIdentityClassName(const QVariant& identity, const QString& className)
+{
+    const auto* info = ClassRegistry::find(className);
+    if (isA<WsAbstractChannel>(info)) {
+        const auto channel = m_channelsByChannelID.value(Key::fromVariant(identity));
+        if (!channel)
+            logMessage("Cannot find channel with channelID %s", qUtf8Printable(Key::fromVariant(identity).description()));
+        return variantOf(channel);
+    }
+    if (!isA<WsAbstractNode>(info) || !m_document || !m_document->concert())
+        return {};
+    WsNodePath path;
+    for (const auto& index : identity.toList())
+        path.append(index.toLongLong());
+    return variantOf(m_document->concert()->descendantNodeAtIndexPath(path));
+}
+
+WsUnarchiverDelegate* delegateOfCoder(const Coder& coder) { return dynamic_cast<WsUnarchiverDelegate*>(coder.delegate()); }

@@ -1,0 +1,55 @@
+// What the reader of an archive tells the objects in it: the document that they belong to, and what is going on. It
+// also finds what the archive holds only references to: channels that were read before, and nodes of the concert.
+//
+// Main thread only; it lives at least as long as its coder.
+#pragma once
+
+#include <QHash>
+#include <QPointer>
+#include <QSet>
+#include <memory>
+
+#include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "platform/model/Coder.h"
+#include "platform/model/Key.h"
+
+class WsAbstractChannel;
+class WsDocument;
+
+class WsUnarchiverDelegate : public CoderDelegate, public WsEngineSource {
+public:
+    enum Type {
+        Concert = 0,
+        PatchFile = 1,          // sets and patches in a file of their own
+        CopyChannels = 2,
+        CopyNodes = 3,          // their channels are copied, too
+        AliasChannels = 4,      // pasted channels play through the copied ones
+        AliasNodes = 5,         // the same for the channels of pasted nodes
+    };
+
+    WsUnarchiverDelegate(WsDocument* document, Type type);
+    ~WsUnarchiverDelegate() override;
+
+    WsDocument* document() const;
+    Type delegateType() const { return m_delegateType; }
+    bool isCopying() const;
+    // Nodes that come from elsewhere do not find the channels that their mappings name.
+    bool isCopyingOrImportingNodes() const;
+    std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
+
+    // Channels that aliases in a patch file stand for, and that neither the file nor the document has.
+    const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
+    void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
+
+    QVariant didDecodeObject(const QVariant& object) override;
+    QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
+
+private:
+    QPointer<WsDocument> m_document;
+    Type m_delegateType;
+    QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // those that were read
+    QSet<QString> m_unresolvedAliasedChannelUUIDs;
+};
+
+// The delegate of whoever reads with this coder; null when it has another one.
+WsUnarchiverDelegate* delegateOfCoder(const Coder& coder);
