@@ -1,5 +1,6 @@
 // What happens to the devices while the engine lives: other programs change them, they come and go.
 #include <algorithm>
+#include <utility>
 
 #include "kxaudioengine/Engine/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/CoreAudioDriverList.h"

@@ -148,7 +148,7 @@ Long MDIOPlug::Idle()
 {
     if (m_pingState != kNoPing && int32_t(MD::GetTickCount() - m_pingDeadline) > 0)
         endPing();
-    if (m_isLatencyNew.exchange(false)) {
+    if (m_hasPingEnded.exchange(false)) {
         if (MD* engine = GetMD())
             engine->CompileRouting(0);
     }
@@ -158,7 +158,7 @@ Long MDIOPlug::Idle()
 void MDIOPlug::endPing()
 {
     m_pingState = kNoPing;
-    m_isLatencyNew = true;
+    m_hasPingEnded = true;
 }
 
 // Sends silence, after four blocks an impulse, and looks for it at the first input.

@@ -45,7 +45,7 @@ private:
     enum PingState : int { kNoPing, kPingWanted, kPingRuns };
     std::atomic<int> m_pingState = kNoPing;
     uint32_t m_pingDeadline = 0;
-    std::atomic<bool> m_isLatencyNew = false;
+    std::atomic<bool> m_hasPingEnded = false;
 
     // Playing thread.
     struct Ping {

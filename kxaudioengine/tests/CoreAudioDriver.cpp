@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
+#include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
 
@@ -316,6 +317,29 @@ TEST_F(CoreAudioDriver, runsTheTransportAndMonitorsAfterwards)
     EXPECT_EQ(listen(), 0.5F) << "prepared, but never started";
     engine->SetInputMonitoring(0);
     EXPECT_EQ(engine->GetDriverLocation(), 0);
+}
+
+TEST_F(CoreAudioDriver, playsOneBlockAtATime)
+{
+    struct ImpatientPlug : TonePlug {
+        explicit ImpatientPlug(TestDevice& owner) : device(&owner) {}
+        void Process(const MDPlugInputBusList*, const MDPlugOutputBusList*, Long, Long, Long, const float*,
+                     eProcessLevel) override
+        {
+            if (device)
+                std::exchange(device, nullptr)->play();
+        }
+        TestDevice* device;
+    };
+    host.makePlug = [&] { return new ImpatientPlug(*box); };
+    ASSERT_EQ(init(), 0);
+    CPlugIn* plug = nullptr;
+    ASSERT_EQ(engine->NewPlug(&plug, host.kTestPlug, 1, 1, -1), 0);
+    engine->InsertPlug(plug, kAuxStream, 0, 0);
+    monitor(0);
+    box->heard = { 0.5F };
+    listen(2);
+    EXPECT_EQ(engine->Idle(), engineError::kReentered);
 }
 
 TEST_F(CoreAudioDriver, namesChannelsAndSetsTheirGain)
