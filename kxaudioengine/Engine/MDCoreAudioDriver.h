@@ -84,7 +84,7 @@ private:
     void readLatencies();
     void logLatencies() const;
 
-    // Changes. Each answers whether the host makes a new engine now.
+    // Changes. The truth values say whether the host makes a new engine now.
     void hear(const AudioEvent& event);
     Long actOnDeviceEvents();
     void takeBackRate(const AudioEvent& event);
