@@ -4,6 +4,8 @@
 #include <jack/metadata.h>
 #include <jack/midiport.h>
 #include <jack/uuid.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -24,6 +26,7 @@ constexpr uint64_t retryInterval = 250'000;
 // times as long.
 constexpr uint64_t settlingTime = 50'000;
 
+constexpr uint64_t longestGoodbye = 500'000;
 constexpr size_t longestPortName = 200;  // leaves room for the client's name
 
 bool isOutput(JackPortKind kind) { return kind == JackPortKind::AudioOutput || kind == JackPortKind::MidiOutput; }
@@ -88,7 +91,9 @@ JackClient::JackClient(std::string name, std::string server) : m_name(std::move(
     // Otherwise the library writes a few lines for each attempt to find a server.
     jack_set_error_function(dropText);
     jack_set_info_function(dropText);
-    open();
+    // A server that is there can refuse a client while others come and go.
+    for (int i = 0; i < 5 && !open() && m_isRefused; ++i)
+        sleepMicroseconds(50'000);
     m_watcher = std::thread([this] { watch(); });
 }
 
@@ -103,8 +108,10 @@ JackClient::~JackClient()
 void JackClient::watch()
 {
     while (!m_ends) {
-        if (m_isServerGone.exchange(false))
+        if (m_isServerGone.exchange(false)) {
+            waitForNotifier();
             close();
+        }
         if (!m_isOnline && !open()) {
             m_wake.waitFor(retryInterval);
             continue;
@@ -113,6 +120,16 @@ void JackClient::watch()
         if (!m_isServerGone && !m_ends)
             lookAtPorts();
     }
+}
+
+// jack_client_close() cancels the thread on which JACK tells about changes. When that is busy with another client that
+// went down with the server, it can hold a lock which no later call for JACK gets past. It ends by itself soon after
+// its server.
+void JackClient::waitForNotifier()
+{
+    const uint64_t start = microsecondsNow();
+    while (m_notifier != 0 && tgkill(getpid(), m_notifier, 0) == 0 && microsecondsNow() - start < longestGoodbye)
+        sleepMicroseconds(5'000);
 }
 
 void JackClient::waitForChanges()
@@ -133,7 +150,9 @@ void JackClient::waitForChanges()
 bool JackClient::open()
 {
     const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
-    auto* client = jack_client_open(m_name.c_str(), static_cast<jack_options_t>(options), nullptr, m_server.c_str());
+    jack_status_t status {};
+    auto* client = jack_client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
+    m_isRefused = !client && (status & JackServerFailed) == 0;
     if (!client)
         return false;
 
@@ -164,6 +183,14 @@ bool JackClient::open()
         [](jack_nframes_t frames, void* self) {
             static_cast<JackClient*>(self)->m_period = frames;
             wake(self);
+            return 0;
+        },
+        this);
+    m_notifier = 0;
+    jack_set_graph_order_callback(
+        client,
+        [](void* self) {
+            static_cast<JackClient*>(self)->m_notifier = gettid();
             return 0;
         },
         this);

@@ -5,6 +5,8 @@
 // are called from any thread but those that play.
 #pragma once
 
+#include <sys/types.h>
+
 #include <algorithm>
 #include <atomic>
 #include <cstdint>
@@ -104,6 +106,7 @@ private:
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
     void waitForChanges();
+    void waitForNotifier();
     bool open();
     void close();
     void lookAtPorts();
@@ -125,6 +128,7 @@ private:
     std::atomic<uint32_t> m_rate = 0;
     std::atomic<uint32_t> m_period = 0;
     int64_t m_clockOffset = 0;
+    bool m_isRefused = false;  // at the last attempt to open, by a server that is there
 
     GracePeriod m_cycles;
     std::optional<Reader> m_reader;  // a new one for each server, as JACK can stop its thread anywhere
@@ -145,5 +149,6 @@ private:
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
+    std::atomic<pid_t> m_notifier = 0;  // JACK's thread that tells about changes; 0 before it told the first
     std::thread m_watcher;
 };

@@ -7,10 +7,10 @@
 #include <unistd.h>
 
 #include <array>
-#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <regex>
 #include <stdexcept>
 
 #include "platform/base/Clock.h"
@@ -19,30 +19,38 @@ extern char** environ;
 
 namespace {
 
-// JACK has room for eight servers on a machine. Tests, in whatever process, take six of these places.
-int takePlace()
+// JACK has room for eight servers on a machine. Tests, in whatever process, take turns on these places. Each has its
+// own name, as what a killed server leaves behind is only cleared by the next one of that name.
+constexpr int places = 6;
+
+// An open file, or -1 when the place is taken.
+int takePlace(int place)
 {
-    constexpr int places = 6;
-    for (int i = 0;; i = (i + 1) % places) {
-        const auto path = std::filesystem::temp_directory_path() / ("corvina-jack-place-" + std::to_string(i));
-        const int file = open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0666);
-        if (file < 0)
-            throw std::runtime_error("cannot open " + path.string());
-        if (flock(file, LOCK_EX | LOCK_NB) == 0)
-            return file;
-        close(file);
-        if (i == places - 1)
-            sleepMicroseconds(50'000);
-    }
+    const auto path = std::filesystem::temp_directory_path() / ("corvina-jack-place-" + std::to_string(place));
+    const int file = open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0666);
+    if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0)
+        return file;
+    close(file);
+    return -1;
 }
 
 }  // namespace
 
-JackServer::JackServer(uint32_t rate, uint32_t period) : m_rate(rate), m_period(period), m_place(takePlace())
+JackServer::JackServer(uint32_t rate, uint32_t period) : m_rate(rate), m_period(period)
 {
-    static std::atomic<int> count = 0;
-    m_name = "corvina-" + std::to_string(getpid()) + "-" + std::to_string(++count);
-    start();
+    const uint64_t begin = microsecondsNow();
+    for (int place = getpid() % places; microsecondsNow() - begin < 120'000'000; place = (place + 1) % places) {
+        m_place = takePlace(place);
+        if (m_place < 0) {
+            sleepMicroseconds(20'000);
+            continue;
+        }
+        m_name = "corvina-test-" + std::to_string(place);
+        if (spawn())
+            return;
+        close(m_place);
+    }
+    throw std::runtime_error("jackd does not start");
 }
 
 JackServer::~JackServer()
@@ -53,9 +61,16 @@ JackServer::~JackServer()
 
 void JackServer::start()
 {
+    if (!spawn())
+        throw std::runtime_error("jackd does not start again");
+}
+
+bool JackServer::spawn()
+{
     const auto rate = std::to_string(m_rate), period = std::to_string(m_period);
-    const std::array<const char*, 15> arguments {"jackd", "-r", "-n", m_name.c_str(), "-d", "dummy", "-r", rate.c_str(),
-        "-p", period.c_str(), "-C", "2", "-P", "2", nullptr};
+    // setpriv lets the server end when the test program dies.
+    const std::array<const char*, 18> arguments {"setpriv", "--pdeathsig", "TERM", "jackd", "-r", "-n", m_name.c_str(),
+        "-d", "dummy", "-r", rate.c_str(), "-p", period.c_str(), "-C", "2", "-P", "2", nullptr};
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
@@ -63,12 +78,16 @@ void JackServer::start()
     const int error = posix_spawnp(&m_process, arguments[0], &actions, nullptr,
         const_cast<char* const*>(arguments.data()), environ);
     posix_spawn_file_actions_destroy(&actions);
-    for (int i = 0; error == 0 && i < 300; ++i) {
+    if (error != 0)
+        throw std::runtime_error("setpriv is not installed");
+
+    while (waitpid(m_process, nullptr, WNOHANG) == 0) {
         if (run("jack_wait -c").find("not running") == std::string::npos)
-            return;
-        sleepMicroseconds(30'000);
+            return true;
+        sleepMicroseconds(20'000);
     }
-    throw std::runtime_error("jackd does not start");
+    m_process = 0;
+    return false;
 }
 
 void JackServer::stop() { end(SIGTERM); }
@@ -86,12 +105,17 @@ void JackServer::end(int signal)
 
 std::string JackServer::run(const std::string& command) const
 {
-    const auto whole = "export JACK_DEFAULT_SERVER=" + m_name + "; " + command + " 2>&1";
+    const auto whole = "exec 2>&1; export JACK_DEFAULT_SERVER=" + m_name + "; " + command;
     std::string text;
-    auto* output = popen(whole.c_str(), "r");
-    for (int letter = 0; output && (letter = std::fgetc(output)) != EOF;)
-        text += static_cast<char>(letter);
-    if (output)
-        pclose(output);
+    // While servers of other tests come and go, JACK now and then refuses a client.
+    static const std::regex refusal("Cannot open .* client|status = 0x21");
+    for (int i = 0; i < 5 && (i == 0 || std::regex_search(text, refusal)); ++i) {
+        text.clear();
+        auto* output = popen(whole.c_str(), "r");
+        for (int letter = 0; output && (letter = std::fgetc(output)) != EOF;)
+            text += static_cast<char>(letter);
+        if (output)
+            pclose(output);
+    }
     return text;
 }

@@ -31,6 +31,7 @@ public:
     std::string run(const std::string& command) const;
 
 private:
+    bool spawn();
     void end(int signal);
 
     std::string m_name;

@@ -1,6 +1,7 @@
 // A tone to send through devices.
 #pragma once
 
+#include <atomic>
 #include <cmath>
 #include <cstdint>
 #include <numbers>
@@ -11,8 +12,8 @@ struct Tone {
     double frequency = 440;
     double level = 0.5;
     double rate = 48000;
-    uint64_t position = 0;
-    int dirtyOutputs = 0;  // samples that were not cleared before the call
+    std::atomic<uint64_t> position = 0;
+    std::atomic<int> dirtyOutputs = 0;  // samples that were not cleared before the call
 
     // Plays on all channels.
     void operator()(const AudioBlock& block)

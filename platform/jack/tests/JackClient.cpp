@@ -2,13 +2,14 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "platform/base/Clock.h"
 #include "platform/testing/JackServer.h"
 
 namespace {
 
 using testing::ElementsAre;
-using testing::HasSubstr;
 
 struct CountingPart : JackPart {
     void hear(const JackCycle& cycle) override
@@ -27,16 +28,17 @@ struct CountingPart : JackPart {
     std::atomic<int> losses = 0;
 };
 
-// Waits up to three seconds.
+// Waits for at most some seconds.
 template <typename Condition>
 bool becomes(Condition condition)
 {
-    for (int i = 0; i < 300; ++i) {
-        if (condition())
-            return true;
+    const uint64_t start = microsecondsNow();
+    while (!condition()) {
+        if (microsecondsNow() - start > 5'000'000)
+            return false;
         sleepMicroseconds(10'000);
     }
-    return condition();
+    return true;
 }
 
 bool areConnected(const JackServer& server, const std::string& own, const std::string& other)
@@ -48,19 +50,19 @@ bool areConnected(const JackServer& server, const std::string& own, const std::s
 
 TEST(JackClient, callsItsPartsInEachCycle)
 {
-    const JackServer server(48000, 128);
+    const JackServer server(48000, 1024);
     JackClient client("Corvina", server.name());
     ASSERT_TRUE(client.isOnline());
     EXPECT_EQ(client.rate(), 48000);
-    EXPECT_EQ(client.period(), 128);
+    EXPECT_EQ(client.period(), 1024);
 
     CountingPart part;
     client.add(part);
     sleepMicroseconds(500'000);
     client.remove(part);
     const int cycles = part.cycles;
-    EXPECT_NEAR(cycles, 187, 40);
-    EXPECT_EQ(part.lastFrames, 128);
+    EXPECT_NEAR(cycles, 24, 8);
+    EXPECT_EQ(part.lastFrames, 1024);
     EXPECT_LT(microsecondsNow() - part.lastTime, 100'000);
     sleepMicroseconds(20'000);
     EXPECT_EQ(part.cycles, cycles);
@@ -104,9 +106,9 @@ TEST(JackClient, connectsPortsThatComeBack)
     const auto port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
     EXPECT_THAT(port->connections(), ElementsAre("metro:440_bpm"));
     for (int i = 0; i < 3; ++i) {
-        const auto seen = server.run(
-            "timeout -k 1 0.8 jack_metro -b 440 -n metro >/dev/null 2>&1 & sleep 0.5; jack_lsp -c Corvina:in; wait");
-        EXPECT_THAT(seen, HasSubstr("metro:440_bpm"));
+        std::thread tool([&] { server.run("timeout -k 1 0.8 jack_metro -b 440 -n metro"); });
+        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:in", "metro:440_bpm"); }));
+        tool.join();
     }
     EXPECT_FALSE(areConnected(server, "Corvina:in", "metro"));
 }
