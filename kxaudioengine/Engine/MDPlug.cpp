@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/MDDelayLine.h"
+#include "kxaudioengine/Engine/PlanChange.h"
 #include "platform/base/Bytes.h"
 
 using bytes::fourCC;
@@ -126,12 +127,15 @@ Long MDPlug::SetControlValue(short control, Long value)
         flags = before | kPlugBypassed;
     } else {
         if ((before & kPlugBypassed) && hasProcessed) {
-            // A block that began before the bypass may still be in the node.
+            if (engine)
+                waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
+            isHeld = true;
             if (engine)
                 engine->parts().plan.waitForPlayers();
             hasProcessed = 0;
             isPrimed = 1;
             result = Prime();
+            isHeld = false;
         }
         flags = before & (kPlugOffline | kPlugFreezeBypassed | kPlugTooLate);
     }

@@ -130,6 +130,7 @@ public:
     Relaxed<Long> hasProcessed = 0;
     SmoothGain wet;                  // its share in the signal: 1, or 0 while it is bypassed
     Relaxed<bool> isLeaving = false;  // it is to be taken away, and fades out before
+    std::atomic<bool> isHeld = false;  // the host's thread works on it: the playing ones go past it at once
     EventCellQueue controlChanges;   // SetControlValueAuto
 };
 

@@ -48,7 +48,7 @@ std::vector<Path> without(const std::vector<Path>& paths, const std::vector<Path
 void waitForFade(const EngineParts& parts, const std::function<bool()>& isDone)
 {
     const auto& state = parts.state;
-    if (state.runState == 0)
+    if (state.runState == 0 || PublishedPlan::isPlaying())
         return;
     const int64_t frames = 2 * int64_t(state.rampLength) + 8 * int64_t(parts.sizes.levelBlock[0]);
     const uint64_t end = microsecondsNow() + uint64_t(frames * 1'000'000 / std::max(state.sampleRate.get(), 1));

@@ -56,6 +56,10 @@ private:
     {
         const Channels own = m_signal.channels;
         m_spare = m_block.scratch.plug.channels();
+        if (m_stream.playing.isResting) {
+            for (const auto& node : m_planned.chain)
+                node.plug->wet.startAnew();
+        }
         const Long firstRemote = firstRemotePlug();
         for (size_t i = 0; i < m_planned.chain.size() && m_signal.format != kBusUnknown; ++i) {
             const auto& node = m_planned.chain[i];
@@ -78,9 +82,11 @@ private:
     {
         MDPlug& plug = *node.plug;
         const Claim use(plug.inUse);
-        const float wanted = use && isOn(plug) ? 1.0F : 0.0F;
+        if (!use || plug.isHeld)
+            plug.wet.startAt(0);
+        const float wanted = use && !plug.isHeld && isOn(plug) ? 1.0F : 0.0F;
         const float reached = plug.wet.now();
-        const bool isAway = !use || (wanted == 0 && reached <= 0);
+        const bool isAway = wanted == 0 && reached <= 0;
         const bool isFading = !isAway && reached >= 0 && (reached != 1 || wanted != 1);
 
         // What goes past the plug-in takes as long as what goes through it.

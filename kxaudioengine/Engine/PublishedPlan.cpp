@@ -18,7 +18,9 @@ bool PublishedPlan::publish(std::unique_ptr<const RoutingPlan> plan)
     return passed;
 }
 
-bool PublishedPlan::waitForPlayers() { return t_passes > 0 || m_players.waitFor(kPatience); }
+bool PublishedPlan::isPlaying() { return t_passes > 0; }
+
+bool PublishedPlan::waitForPlayers() { return isPlaying() || m_players.waitFor(kPatience); }
 
 void PublishedPlan::collect()
 {

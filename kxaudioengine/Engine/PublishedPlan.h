@@ -32,6 +32,8 @@ public:
     // a playing thread it returns at once: what that thread changes, it changes between two blocks. From any other
     // thread.
     bool waitForPlayers();
+    // True on a thread that is in the middle of a block.
+    static bool isPlaying();
 
     // Frees what publish() had to leave, if it can be. Host's thread, now and then.
     void collect();

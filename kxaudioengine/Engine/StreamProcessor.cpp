@@ -106,9 +106,13 @@ void rest(const PlannedStream& planned)
 void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
 {
     MDStream& stream = *planned.stream;
-    stream.playing.isResting = false;
     wakeBySideChain(block, planned, signal);
     PluginProcess(block, planned, signal);
+    // The first sound after a pause begins at its volume.
+    if (std::exchange(stream.playing.isResting, false)) {
+        for (const auto& destination : planned.destinations)
+            destination.volume->startAnew();
+    }
     takeDueLevels(block, stream.mainOutput().volume);
 
     const float peak = measure(block, stream, signal);
@@ -157,6 +161,7 @@ void playBus(const ProcessBlock& block, const PlannedStream& bus)
     MDProcInfo signal = ownSignal(block, bus);
     const Channels own = signal.channels;
     holdOn(block, bus, signal);
+    bus.stream->playing.isResting = false;  // what feeds it may sound already
     applyChannelMode(block, bus, signal);
     runPlugInsAndMix(block, bus, signal);
     if (signal.format == kBusUnknown || !bus.memory)
@@ -227,6 +232,7 @@ void playInput(const ProcessBlock& block, const PlannedStream& input)
         return;
     MDProcInfo signal = ownSignal(block, input);
     if (input.enabled) {
+        input.stream->playing.isResting = false;
         runPlugInsAndMix(block, input, signal);
         return;
     }

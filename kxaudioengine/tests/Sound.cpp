@@ -307,6 +307,12 @@ TEST_F(SoundTest, noChangeClicks)
     } cases[] = {
         { "volume", { volume(30), volume(100), volume(90) } },
         { "bypass", { [&] { gain.SetControlValue(0, 1); }, [&] { gain.SetControlValue(0, 0); } } },
+        { "bypass for a moment",
+            { [&] {
+                gain.SetControlValue(0, 1);
+                sleepMicroseconds(1000);
+                gain.SetControlValue(0, 0);
+            } } },
         { "another instrument", { [&] { addTone(1, 4).amplitude = 0; }, enable(1, 0) } },
         { "send",
             { [&] {
