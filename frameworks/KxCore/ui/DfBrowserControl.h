@@ -1,0 +1,99 @@
+// A browser of columns: what is chosen in one decides about the rows of the next. Main thread only.
+//
+//     m_browser->createRows = [this](int column) { return column == 0 ? categories() : keywordsIn(chosenCategory()); };
+//     m_browser->loadColumnZero();
+//     connect(m_browser, &DfBrowserControl::clicked, this, &LoopBrowser::search);
+#pragma once
+
+#include <QListView>
+#include <QScrollArea>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "platform/model/Object.h"
+#include "platform/model/Observation.h"
+#include "platform/ui/Picture.h"
+
+// Posted by a column's view, as the sender, when its edge was dragged: "DELTAX" is how much wider the column becomes.
+inline constexpr const char* JxBrowserColumnScrollViewSplitterNotification =
+    "JxBrowserColumnScrollViewSplitterNotification";
+
+// A row. One that is no leaf opens the next column.
+struct JxBrowserCell : Object {
+    explicit JxBrowserCell(const QString& text, const Picture& icon = {}) : title(text), iconImage(icon) {}
+
+    QString title;
+    Picture iconImage;
+    QString toolTip;
+    QVariant representedObject;
+    bool isLeaf = false;
+    bool isEnabled = true;
+};
+
+class DfBrowserControl : public QScrollArea {
+    Q_OBJECT
+public:
+    using Rows = std::vector<std::shared_ptr<JxBrowserCell>>;
+
+    explicit DfBrowserControl(QWidget* parent = nullptr);
+    ~DfBrowserControl() override;
+
+    // The rows of a column, asked whenever it is loaded. What is selected in the columns before it can be asked for.
+    std::function<Rows(int column)> createRows;
+    // What stands above a column. Without this, columns have no titles.
+    std::function<QString(int column)> titleForColumn;
+    // At least so many columns are shown; those without rows are empty. 1 by default.
+    void setMinimumColumnCount(int count);
+    void setColumnWidth(int column, int width);
+    void setRowHeight(int height) { m_rowHeight = height; }
+    void setSelectionMode(int column, QAbstractItemView::SelectionMode mode);
+
+    // Clears the selection and fills the first column anew.
+    void loadColumnZero() { reloadColumn(0); }
+    // Fills a column that is shown anew, and closes those after it.
+    void reloadColumn(int column);
+
+    // The number of columns that are loaded.
+    int columnCount() const { return m_loadedColumns; }
+    // The last column in which something is selected, or -1.
+    int selectedColumn() const;
+    Rows selectedRows(int column) const;
+    void selectRow(int row, int column);
+    // The view of a column that is shown.
+    QListView* matrixInColumn(int column) const;
+
+signals:
+    // The user has chosen other rows. The columns after theirs are loaded already.
+    void clicked();
+
+protected:
+    // What a column consists of. A subclass can give it another look.
+    virtual QWidget* createTitleView(const QString& title);
+    virtual QListView* createColumnView();
+    virtual int titleHeight() const { return 17; }
+
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    struct Column;
+    struct ColumnSettings {
+        int width = 180;
+        QAbstractItemView::SelectionMode selectionMode = QAbstractItemView::SingleSelection;
+    };
+    ColumnSettings& settings(int column);
+    Column& shownColumn(int column);
+    void closeColumnsFrom(int column);
+    void selectionChanged(int column);
+    void focusColumn(int column);
+    void tellClick();
+
+    std::vector<std::unique_ptr<Column>> m_columns;  // those that are shown
+    std::vector<ColumnSettings> m_settings;
+    int m_loadedColumns = 0;
+    int m_minimumColumnCount = 1;
+    int m_rowHeight = 18;
+    bool m_isLoading = false;  // the selection changes, but chooses nothing
+    bool m_isSelectedByProgram = false;
+    Observation m_splitterObservation;
+};

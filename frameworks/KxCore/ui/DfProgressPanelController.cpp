@@ -1,0 +1,99 @@
+#include "frameworks/KxCore/ui/DfProgressPanelController.h"
+
+#include <QCoreApplication>
+#include <QDialog>
+#include <QLabel>
+#include <QProgressBar>
+#include <QPushButton>
+#include <QVBoxLayout>
+#include <QWindow>
+
+// Qt's own progress dialog handles events whenever it gets a new value, which the tasks here are not made for.
+class DfProgressPanelController::Panel : public QDialog {
+    Q_DECLARE_TR_FUNCTIONS(DfProgressPanelController)
+public:
+    explicit Panel(const QString& title)
+    {
+        setWindowTitle(title);
+        setFixedWidth(380);
+        bar->setRange(0, 100);
+        cancel->setAutoDefault(false);
+        auto* layout = new QVBoxLayout(this);
+        layout->addWidget(bar);
+        layout->addWidget(lowerText);
+        layout->addWidget(cancel, 0, Qt::AlignRight);
+    }
+
+    // Escape and the window's close button; only the task closes the panel.
+    void reject() override
+    {
+        if (cancel->isVisible())
+            cancel->click();
+    }
+
+    QProgressBar* const bar = new QProgressBar;
+    QLabel* const lowerText = new QLabel;
+    QPushButton* const cancel = new QPushButton(tr("Cancel"));
+};
+
+DfProgressPanelController::DfProgressPanelController(const QString& title) : m_panel(std::make_unique<Panel>(title))
+{
+    QObject::connect(m_panel->cancel, &QPushButton::clicked, m_panel.get(), [this] {
+        m_isCanceled = true;
+        m_panel->cancel->setEnabled(false);
+    });
+}
+
+DfProgressPanelController::~DfProgressPanelController() = default;
+
+void DfProgressPanelController::open(QWidget* window)
+{
+    if (!m_panel->isVisible()) {
+        m_isCanceled = false;
+        m_panel->winId();  // makes the window that belongs to the other one
+        m_panel->windowHandle()->setTransientParent(window ? window->window()->windowHandle() : nullptr);
+        m_panel->setWindowModality(window ? Qt::WindowModal : Qt::NonModal);
+        m_panel->show();
+    }
+    m_value = 0;
+    m_panel->bar->setValue(0);
+}
+
+void DfProgressPanelController::closeProgressSheet()
+{
+    m_panel->hide();
+}
+
+void DfProgressPanelController::setLowerText(const QString& text)
+{
+    m_panel->lowerText->setText(text);
+}
+
+void DfProgressPanelController::setIncreasedValueForNumber(int value)
+{
+    if (value <= m_value)
+        return;
+    m_value = value;
+    m_panel->bar->setValue(value);
+}
+
+void DfProgressPanelController::startAnimation()
+{
+    m_panel->bar->setRange(0, 0);
+}
+
+void DfProgressPanelController::stopAnimation()
+{
+    m_panel->bar->setRange(0, 100);
+    m_panel->bar->setValue(m_value);
+}
+
+void DfProgressPanelController::setCancelButtonDisabled(bool isDisabled)
+{
+    m_panel->cancel->setDisabled(isDisabled);
+}
+
+void DfProgressPanelController::setCancelButtonHidden(bool isHidden)
+{
+    m_panel->cancel->setHidden(isHidden);
+}

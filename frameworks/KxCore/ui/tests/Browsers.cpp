@@ -1,0 +1,122 @@
+#include <gtest/gtest.h>
+
+#include <QStandardItemModel>
+#include <QTableView>
+
+#include "frameworks/KxCore/ui/DfBrowserControl.h"
+#include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+// Each row of column n is named after the one chosen in column n - 1, and ends with its own digit.
+struct Browsers : testing::Test {
+    Browsers()
+    {
+        browser.setMinimumColumnCount(3);
+        browser.createRows = [this](int column) {
+            DfBrowserControl::Rows rows;
+            const auto chosen = column > 0 ? browser.selectedRows(column - 1).front()->title : QString();
+            for (int i = 0; i < 4; ++i) {
+                rows.push_back(std::make_shared<JxBrowserCell>(chosen + QString::number(i)));
+                rows.back()->isLeaf = column == 2 || i == 3;
+            }
+            return rows;
+        };
+        QObject::connect(&browser, &DfBrowserControl::clicked, [this] { ++clicks; });
+        browser.resize(600, 120);
+        browser.loadColumnZero();
+        showOnScreen(browser);
+    }
+
+    void click(int row, int column, Qt::KeyboardModifiers modifiers = {})
+    {
+        auto* view = browser.matrixInColumn(column);
+        Mouse {*view->viewport()}.click(view->visualRect(view->model()->index(row, 0)).center(), modifiers);
+        QTest::qWait(0);
+    }
+    QStringList titles(int column) const
+    {
+        QStringList titles;
+        for (const auto& row : browser.selectedRows(column))
+            titles.append(row->title);
+        return titles;
+    }
+
+    DfBrowserControl browser;
+    int clicks = 0;
+};
+
+TEST_F(Browsers, OpenAColumnForWhatIsChosen)
+{
+    EXPECT_EQ(browser.columnCount(), 1);
+    click(1, 0);
+    click(2, 1);
+    browser.setSelectionMode(2, QAbstractItemView::ExtendedSelection);
+    click(0, 2);
+    click(2, 2, Qt::ControlModifier);
+    EXPECT_EQ(titles(2), QStringList({"120", "122"}));
+    EXPECT_EQ(browser.selectedColumn(), 2);
+    EXPECT_EQ(clicks, 4);
+    EXPECT_TRUE(isUpToDate(browser));
+
+    click(3, 0);  // a leaf
+    EXPECT_EQ(browser.columnCount(), 1);
+    EXPECT_EQ(browser.matrixInColumn(1)->model()->rowCount(), 0);
+    browser.loadColumnZero();
+    EXPECT_EQ(browser.selectedColumn(), -1);
+}
+
+TEST_F(Browsers, AreUsedByKey)
+{
+    const auto press = [&](Qt::Key key) {
+        QTest::keyClick(browser.windowHandle(), key);
+        QTest::qWait(0);
+    };
+    browser.matrixInColumn(0)->setFocus();
+    browser.selectRow(0, 0);
+    EXPECT_EQ(clicks, 0);
+    press(Qt::Key_Down);
+    press(Qt::Key_Right);
+    EXPECT_EQ(titles(1), QStringList("10"));
+    press(Qt::Key_Left);
+    press(Qt::Key_Down);
+    EXPECT_EQ(browser.columnCount(), 2);
+    EXPECT_EQ(browser.selectedColumn(), 0);
+    EXPECT_EQ(clicks, 3);
+}
+
+TEST_F(Browsers, MoveTheEdgeOfAColumn)
+{
+    auto* view = browser.matrixInColumn(1);
+    const int width = view->width();
+    NotificationCenter::defaultCenter().post(JxBrowserColumnScrollViewSplitterNotification, view, {{"DELTAX", -30.0f}});
+    QTest::qWait(0);
+    EXPECT_EQ(view->width(), width - 30);
+}
+
+TEST(FavoriteBoxes, AreSwitchedWithoutSelectingTheirRow)
+{
+    QStandardItemModel model(3, 2);
+    QTableView table;
+    table.setModel(&model);
+    table.setItemDelegateForColumn(1, new JxFavoriteTableCell(kImage_None, &table));
+    table.selectRow(0);
+    showOnScreen(table);
+    Mouse mouse {*table.viewport()};
+    const auto box = table.visualRect(model.index(2, 1)).center();
+    const auto isOn = [&] { return model.index(2, 1).data(Qt::CheckStateRole).toInt() == Qt::Checked; };
+    mouse.click(box);
+    EXPECT_TRUE(isOn());
+    mouse.press(box);
+    mouse.release(table.visualRect(model.index(1, 1)).center());
+    EXPECT_TRUE(isOn());
+    mouse.click(box);
+    EXPECT_FALSE(isOn());
+    EXPECT_EQ(table.currentIndex().row(), 0);
+    mouse.click(table.visualRect(model.index(2, 0)).center());
+    EXPECT_EQ(table.currentIndex().row(), 2);
+}
+
+}  // namespace

@@ -1,0 +1,55 @@
+// Answers the alerts that come up while it lives, by pressing the button of that title, and keeps their texts:
+//
+//     const AlertAnswer answer("Cancel");
+//     patchList.removeSelected();
+//     EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
+//
+// For tests of what runs alerts; they run under Xvfb.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QTimer>
+
+class AlertAnswer : public QObject {
+public:
+    enum Silence { AskAgain, DontAskAgain };
+
+    explicit AlertAnswer(const QString& button, Silence silence = AskAgain) : m_button(button), m_silence(silence)
+    {
+        qApp->installEventFilter(this);
+    }
+
+    const QStringList& messages() const { return m_messages; }
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        auto* box = qobject_cast<QMessageBox*>(receiver);
+        if (box && event->type() == QEvent::Show) {
+            m_messages.append(box->text());
+            QTimer::singleShot(0, box, [this, box] { press(*box); });
+        }
+        return false;
+    }
+
+private:
+    void press(QMessageBox& box)
+    {
+        if (m_silence == DontAskAgain && box.checkBox())
+            box.checkBox()->click();
+        for (auto* button : box.buttons())
+            if (button->text() == m_button)
+                return button->click();
+        ADD_FAILURE() << "The alert \"" << box.text().toStdString() << "\" has no button " << m_button.toStdString();
+        box.reject();
+    }
+
+    const QString m_button;
+    const Silence m_silence;
+    QStringList m_messages;
+};

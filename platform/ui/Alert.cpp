@@ -1,0 +1,104 @@
+#include "platform/ui/Alert.h"
+
+#include <QApplication>
+#include <QCheckBox>
+#include <QLabel>
+#include <QMessageBox>
+#include <QPushButton>
+#include <utility>
+
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr std::pair<Alert::Answer, QMessageBox::ButtonRole> buttons[] {
+    {Alert::Default, QMessageBox::AcceptRole},
+    {Alert::Alternate, QMessageBox::RejectRole},
+    {Alert::Other, QMessageBox::ActionRole},
+};
+
+constexpr const char* answerProperty = "answer";
+
+}  // namespace
+
+Alert::Alert(Style style, const QString& message, const QString& informativeText)
+    : m_style(style), m_message(message), m_informativeText(informativeText), m_titles {tr("OK")}
+{
+}
+
+void Alert::setButtons(const QString& defaultTitle, const QString& alternateTitle, const QString& otherTitle)
+{
+    m_titles[0] = defaultTitle;
+    m_titles[1] = alternateTitle;
+    m_titles[2] = otherTitle;
+}
+
+void Alert::setDontWarnDefaultsKey(const QString& key, Answer code)
+{
+    m_dontWarnKey = key;
+    m_silentAnswer = code;
+}
+
+bool Alert::isSilenced() const
+{
+    return !m_dontWarnKey.isEmpty() && UserSettings::standard().boolForKey(m_dontWarnKey);
+}
+
+std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
+{
+    constexpr QMessageBox::Icon icons[] {QMessageBox::Warning, QMessageBox::Information, QMessageBox::Critical};
+    auto box = std::make_unique<QMessageBox>(window);
+    box->setIcon(icons[m_style]);
+    box->setText(m_message);
+    box->setInformativeText(m_informativeText);
+    for (auto* label : box->findChildren<QLabel*>())
+        label->setTextFormat(Qt::PlainText);  // names of channels and files are no markup, whatever they hold
+    if (auto* message = box->findChild<QLabel*>("qt_msgbox_label")) {
+        auto font = message->font();
+        font.setBold(true);
+        message->setFont(font);
+    }
+    for (size_t i = 0; i < std::size(buttons); ++i) {
+        if (m_titles[i].isEmpty())
+            continue;
+        auto* button = box->addButton(m_titles[i], buttons[i].second);
+        button->setProperty(answerProperty, buttons[i].first);
+        if (i == 0)
+            box->setDefaultButton(button);
+        if (i <= 1 || m_titles[i] == tr("Cancel"))
+            box->setEscapeButton(button);
+    }
+    if (!m_dontWarnKey.isEmpty())
+        box->setCheckBox(new QCheckBox(tr("Do not show this message again")));
+    return box;
+}
+
+Alert::Answer Alert::answerOf(const QMessageBox& box) const
+{
+    const auto* clicked = box.clickedButton();
+    const auto answer = Answer(clicked ? clicked->property(answerProperty).toInt() : Alternate);
+    const bool isCancelled = clicked && clicked->text() == tr("Cancel") && answer != m_silentAnswer;
+    if (box.checkBox() && box.checkBox()->isChecked() && !isCancelled)
+        UserSettings::standard().setValue(true, m_dontWarnKey);
+    return answer;
+}
+
+Alert::Answer Alert::runModal()
+{
+    if (isSilenced())
+        return m_silentAnswer;
+    const auto box = makeBox(QApplication::activeWindow());
+    box->exec();
+    return answerOf(*box);
+}
+
+void Alert::openFor(QWidget* window, std::function<void(Answer)> end)
+{
+    if (isSilenced())
+        return end(m_silentAnswer);
+    auto* box = makeBox(window).release();
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    QObject::connect(
+        box, &QMessageBox::finished, box, [alert = *this, box, end = std::move(end)] { end(alert.answerOf(*box)); });
+    box->open();
+}

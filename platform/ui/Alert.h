@@ -1,0 +1,49 @@
+// A message or question that the user answers before anything else happens. Main thread only.
+//
+//     Alert alert(Alert::Warning, tr("Confirm Channel Delete"), tr("Channel \"%1\" has an alias.").arg(name));
+//     alert.setButtons(tr("Delete"), tr("Cancel"));
+//     alert.setDontWarnDefaultsKey("dontWarnAgain_deleteChannelAliases", Alert::Default);
+//     if (alert.runModal() == Alert::Default)
+//         remove(channel);
+#pragma once
+
+#include <QCoreApplication>
+#include <QString>
+#include <functional>
+#include <memory>
+
+class QMessageBox;
+class QWidget;
+
+class Alert {
+    Q_DECLARE_TR_FUNCTIONS(Alert)
+public:
+    enum Style { Warning, Informational, Critical };
+    enum Answer { Other = -1, Alternate = 0, Default = 1 };
+
+    Alert(Style style, const QString& message, const QString& informativeText = {});
+
+    // Return presses the default button, and Escape the one that says Cancel, else the alternate or only one. Without
+    // this call there is a single button, "OK".
+    void setButtons(
+        const QString& defaultTitle, const QString& alternateTitle = {}, const QString& otherTitle = {});
+    // Lets the user silence the alert for good. From then on it is not shown and answers `code`. The choice is the
+    // preference of that name. It does not count when the user cancels what the silent alert would do.
+    void setDontWarnDefaultsKey(const QString& key, Answer code);
+
+    Answer runModal();
+    // Asks in front of one window, while others can be used, and tells `end` the answer. Returns at once.
+    void openFor(QWidget* window, std::function<void(Answer)> end);
+
+private:
+    bool isSilenced() const;
+    std::unique_ptr<QMessageBox> makeBox(QWidget* window) const;
+    Answer answerOf(const QMessageBox& box) const;
+
+    Style m_style;
+    QString m_message;
+    QString m_informativeText;
+    QString m_titles[3];  // of the default, the alternate and the other button; empty for none
+    QString m_dontWarnKey;
+    Answer m_silentAnswer = Default;
+};
