@@ -1,16 +1,18 @@
 // Shows the shared parts of the program's windows together, to see how they look. `gallery` opens a window;
-// `gallery FILE.png [SCALE]` draws it into a file.
+// `gallery FILE.png [SCALE [PAGE]]` draws one of its pages into a file.
 #include <QApplication>
 #include <QHBoxLayout>
 #include <QMenuBar>
 #include <QPainter>
 #include <QScrollArea>
 #include <QSplitter>
+#include <QTabWidget>
 #include <QTreeView>
 #include <algorithm>
 
 #include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "corvina/Source/UI/WsColorSource.h"
+#include "corvina/tools/galleryPages.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/Object.h"
 #include "platform/ui/Commands.h"
@@ -308,7 +310,13 @@ int run(int argc, char** argv)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setMenuBar(menuBar);
     layout->addWidget(toolBar());
-    layout->addWidget(panes, 1);
+    auto* pages = new QTabWidget;
+    pages->setDocumentMode(true);
+    pages->addTab(panes, "Panes");
+    pages->addTab(picturesPage(), "Pictures");
+    pages->addTab(frameworkPage(), "Frameworks");
+    pages->setCurrentIndex(argc > 3 ? std::atoi(argv[3]) : 0);
+    layout->addWidget(pages, 1);
 
     window.show();
     if (argc < 2)

@@ -23,6 +23,8 @@ const QHash<QString, QColor>& colors()
         {"paneFocusColor", 0x4b9fe0},
         {"paneFocusOuterHighlightColor", QColor(75, 159, 224, 90)},
         {"solidSelectionColor", 0x2a6496},
+        {"alternateSelectedControlColor", 0x2a6496},  // a selection in the view that has the keyboard
+        {"secondarySelectedControlColor", 0x4a5d6e},  // and in any other
 
         // Patch list and browsers
         {"patchlistLabelColor", 0xa3a8ad},
@@ -86,10 +88,18 @@ QPalette palette()
 
 }  // namespace
 
+Picture GetThemeAtomImage(int atom)
+{
+    return Picture::named("ThemeAtom" + QString::number(atom, 16).toUpper());
+}
+
 void theme::apply()
 {
     QApplication::setStyle("Fusion");
     QApplication::setPalette(palette());
+    auto lists = palette();
+    lists.setColor(QPalette::Inactive, QPalette::Highlight, color("secondarySelectedControlColor"));
+    QApplication::setPalette(lists, "QAbstractItemView");
     QApplication::setFont(font(12));
     QToolTip::setPalette(palette());
     QToolTip::setFont(font(11));

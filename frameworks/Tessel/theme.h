@@ -1,5 +1,5 @@
 // How the program looks: dark grey, made for a stage without light. Everything that draws takes its colours, fonts and
-// pictures from here.
+// pictures from here. Views, menus, panels and sliders are Qt's own, which the theme gives this look.
 //
 //     painter.setFont(theme::font(9, true));
 //     painter.setPen(theme::color("patchlistLabelColor"));
@@ -10,8 +10,16 @@
 #include <QColor>
 #include <QFont>
 
+#include "platform/ui/Picture.h"
+
 class QPainter;
 class QRectF;
+
+// The framework's version, for programs that need a certain one.
+constexpr double TesselVersionNumber = 883;
+
+// A picture that the theme's own views are made of, by its number; none when nothing draws it.
+Picture GetThemeAtomImage(int atom);
 
 namespace theme {
 

@@ -1,0 +1,9 @@
+// The pages of the gallery that show pictures, and the widgets of the outside frameworks.
+#pragma once
+
+class QWidget;
+
+// Every picture of the program with its name, and each frame of each strip.
+QWidget* picturesPage();
+// Button matrix, browser, check boxes, progress and alerts.
+QWidget* frameworkPage();
