@@ -254,22 +254,25 @@ void DfBrowserControl::focusColumn(int column)
 
 bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
 {
+    // Other events also come from views that are just going.
+    const bool isKey = event->type() == QEvent::KeyPress;
+    if (!isKey && event->type() != QEvent::MouseButtonRelease)
+        return QScrollArea::eventFilter(receiver, event);
     const auto column = std::ranges::find_if(m_columns, [&](const auto& shown) {
-        return shown->view == receiver || (shown->view && shown->view->viewport() == receiver);
+        return receiver == (isKey ? shown->view : shown->view->viewport());
     });
     if (column == m_columns.end())
         return QScrollArea::eventFilter(receiver, event);
-    const int number = int(column - m_columns.begin());
-    if (event->type() == QEvent::MouseButtonRelease && receiver != (*column)->view) {
+    if (!isKey) {
         tellClick();
-    } else if (event->type() == QEvent::KeyPress && receiver == (*column)->view) {
-        switch (static_cast<QKeyEvent*>(event)->key()) {
-        case Qt::Key_Left: focusColumn(number - 1); return true;
-        case Qt::Key_Right: focusColumn(number + 1); return true;
-        case Qt::Key_Return:
-        case Qt::Key_Enter: tellClick(); return true;
-        default: break;
-        }
+        return false;
     }
-    return QScrollArea::eventFilter(receiver, event);
+    const int number = int(column - m_columns.begin());
+    switch (static_cast<QKeyEvent*>(event)->key()) {
+    case Qt::Key_Left: focusColumn(number - 1); return true;
+    case Qt::Key_Right: focusColumn(number + 1); return true;
+    case Qt::Key_Return:
+    case Qt::Key_Enter: tellClick(); return true;
+    default: return false;
+    }
 }

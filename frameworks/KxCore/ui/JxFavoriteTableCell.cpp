@@ -41,8 +41,8 @@ bool JxFavoriteTableCell::eventFilter(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
     const bool isPress = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick;
-    if (receiver != m_table->viewport()
-        || !(isPress || type == QEvent::MouseMove || type == QEvent::MouseButtonRelease))
+    if (!(isPress || type == QEvent::MouseMove || type == QEvent::MouseButtonRelease)
+        || receiver != m_table->viewport())
         return QStyledItemDelegate::eventFilter(receiver, event);
 
     const auto& mouse = static_cast<const QMouseEvent&>(*event);
