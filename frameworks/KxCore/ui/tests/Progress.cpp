@@ -4,11 +4,11 @@
 #include <QLabel>
 #include <QProgressBar>
 #include <QScreen>
-#include <QTest>
 #include <QTimer>
 
 #include "frameworks/KxCore/ui/DfProgressPanelController.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -83,8 +83,7 @@ TEST(Progress, KeepsBarsApart)
 TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
 {
     QWidget window;
-    window.show();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
+    showOnScreen(window);
     DfProgressPanelController panel;
     panel.openProgressSheetForWindow(&window);
     auto* sheet = QApplication::activeModalWidget();
