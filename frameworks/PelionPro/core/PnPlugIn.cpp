@@ -75,6 +75,22 @@ bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t pl
     return document->setPlugIn(*strip, size_t(slot), std::move(data));
 }
 
+std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = find(document, instance, slot);
+    return found ? writePlugInSetting(found->data()) : std::vector<uint8_t>();
+}
+
+bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data)
+{
+    Strip* strip = document ? document->find(instance) : nullptr;
+    auto plugIn = readPlugInSetting(data);
+    if (!strip || slot < 0 || slot >= kPnNumSlots || (!plugIn && !data.empty()))
+        return false;
+    document->setPlugIn(*strip, size_t(slot), std::move(plugIn));
+    return true;
+}
+
 namespace {
 
 // Puts a plug-in into a slot, where it replaces what is there, or pushes it on, with what follows up to a free slot.

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,10 @@ std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32
 // Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it. Without a configuration
 // it gets the first one that fits the strip's channels.
 bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
+
+// What a slot holds, with its settings, as bytes; none for an empty slot. Putting them back is heard as before.
+std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot);
+bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
 
 struct PnSlot {
     int32_t instance = 0;
