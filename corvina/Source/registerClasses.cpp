@@ -9,7 +9,9 @@
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
-#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsGraphPoint.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
@@ -40,6 +42,9 @@ void registerClasses()
     registerClass<WsChannelID>("WsChannelID");
     registerClass<WsKeyboardLayer>("WsKeyboardLayer");
     registerClass<WsAbstractChannel>("WsAbstractChannel");
+    registerClass<WsConcreteChannel, WsAbstractChannel>("WsConcreteChannel");
+    registerClass<WsChannelAlias, WsAbstractChannel>("WsChannelAlias");
+    registerClass<WsMixerModel>("WsMixerModel");
 
     registerClass<WsAbstractNode>("WsAbstractNode");
     registerClass<WsPatch, WsAbstractNode>("WsPatch");

@@ -4,19 +4,28 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "frameworks/PelionPro/core/PnDocument.h"
 #include "platform/base/Log.h"
 
-WsDocument::WsDocument() : m_corvinaEngine(make<WsCorvinaEngine>())
+WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine(make<WsCorvinaEngine>())
 {
+    PnApplicationRegisterMIDILocks(WsMIDILock, WsMIDIUnlock);
+    PnApplicationRegisterStripChangeCallback(m_pelionDocument, [this](std::span<const PnStripChange> changes) {
+        if (m_mixerModel)
+            m_mixerModel->stripsDidChange(changes);
+    });
     const auto layout = make<WsLayoutProxyEngine>();
     layout->setCorvinaEngine(m_corvinaEngine);
     m_corvinaEngine->setDefaultsNode(layout);
     m_layoutProxyNode = make<WsLayoutProxy>(this);
+    setMixerModel(make<WsMixerModel>());
     setConcert(make<WsConcert>(this));
 }
 
@@ -51,6 +60,9 @@ void WsDocument::close()
     m_layoutProxyNode.reset();
     m_hardwareSetup.reset();
     m_corvinaEngine.reset();
+    m_isPelionDocumentValid = false;
+    PnDocumentClose(m_pelionDocument);
+    PnDocumentDelete(std::exchange(m_pelionDocument, nullptr));
 }
 
 void WsDocument::setConcert(const std::shared_ptr<WsConcert>& concert)
@@ -60,7 +72,8 @@ void WsDocument::setConcert(const std::shared_ptr<WsConcert>& concert)
     const auto old = std::exchange(m_concert, concert);
     if (concert) {
         concert->setDocument(this);
-        concert->setMixerModel(m_mixerModel);
+        if (m_mixerModel)
+            m_mixerModel->concertDidChange();
     }
     m_corvinaEngine->setConcertNode(
         concert ? std::static_pointer_cast<WsFolderEngine>(concert->engineNode()) : nullptr);
@@ -77,9 +90,11 @@ void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
 {
     if (mixerModel == m_mixerModel)
         return;
-    const auto old = std::exchange(m_mixerModel, mixerModel);  // nodes still leave it
-    if (m_concert)
-        m_concert->setMixerModel(mixerModel);
+    if (m_mixerModel)
+        m_mixerModel->setDocument(nullptr);
+    m_mixerModel = mixerModel;
+    if (mixerModel)
+        mixerModel->setDocument(this);
 }
 
 std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const

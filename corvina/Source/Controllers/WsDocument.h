@@ -3,9 +3,12 @@
 #pragma once
 
 #include <QVariantMap>
+#include <atomic>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 
+#include "frameworks/PelionPro/core/PnTypes.h"
 #include "platform/model/Observable.h"
 #include "platform/ui/Document.h"
 
@@ -23,6 +26,11 @@ class WsWorkspaceManager;
 
 class WsDocument : public Document, public Observable {
     Q_OBJECT
+    Q_PROPERTY(bool shouldCopyOVTFiles READ shouldCopyOVTFiles WRITE setShouldCopyOVTFiles)
+    Q_PROPERTY(bool shouldCopyOVTSamples READ shouldCopyOVTSamples WRITE setShouldCopyOVTSamples)
+    Q_PROPERTY(bool shouldCopyHalvernFiles READ shouldCopyHalvernFiles WRITE setShouldCopyHalvernFiles)
+    Q_PROPERTY(bool shouldCopyDrumwellFiles READ shouldCopyDrumwellFiles WRITE setShouldCopyDrumwellFiles)
+    Q_PROPERTY(bool shouldCopyLoopPlaybackFiles READ shouldCopyLoopPlaybackFiles WRITE setShouldCopyLoopPlaybackFiles)
 public:
     WsDocument();
     ~WsDocument() override;
@@ -74,11 +82,56 @@ public:
     QVariant docValueForKey(const QString& key) const { return m_windowProperties.value(key); }
     void setDocValueForKey(const QVariant& value, const QString& key);
 
+    // ---- The concert's project in the engine framework: Models/PelionInterface -------------------------------------
+    //
+    // Without an open project these do nothing, and answer none, 0 or false.
+
+    // Null until openPelionDocument() has succeeded. Any thread.
+    PNDOCUMENT pelionDocument() const { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
+    // Opens what pelionSongData() has given, for a concert at that path. False when it is damaged; all stays as it was.
+    bool openPelionDocument(const QByteArray& data, const QString& path);
+    // None when it cannot be had, which the error tells: such a concert must not be saved.
+    std::optional<QByteArray> pelionSongData(QString* error = nullptr) const;
+    // Lets the engine framework take over what has changed.
+    void compile();
+
+    // Strips by the character of their type, '@' to 'I', and their number within the type. -1 and 0 when there is none.
+    qint32 getGInstIDForObjectTypeAtIndex(char objectType, int index) const;
+    char getChannelObjectType(qint32 instID) const;
+    // The device's.
+    int numAudioInputs() const;
+
+    // Silences everything that hangs; see WsMIDIPanic(). The outputs are muted meanwhile.
+    void panicWithExternalInstrumentsAllNotesOff(bool externalInstruments, bool allNotesOff);
+    // See PnPanLaw.
+    void setPanLaw(int panLaw);
+
+    // A project has a folder of its own, to which these kinds of files are copied.
+    bool isProject() const;
+    void setProject(bool isProject);
+    bool shouldCopyOVTFiles() const;
+    void setShouldCopyOVTFiles(bool copies);
+    bool shouldCopyOVTSamples() const;
+    void setShouldCopyOVTSamples(bool copies);
+    bool shouldCopyHalvernFiles() const;
+    void setShouldCopyHalvernFiles(bool copies);
+    bool shouldCopyDrumwellFiles() const;
+    void setShouldCopyDrumwellFiles(bool copies);
+    bool shouldCopyLoopPlaybackFiles() const;
+    void setShouldCopyLoopPlaybackFiles(bool copies);
+
+    // The concert has no file any more, like one that was made from a template.
+    void resetFileReference();
+    // The path, or one like it where nothing is yet.
+    static QString makeUniquePath(const QString& path);
+
     // Channels ask this before they announce changes.
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
     bool willPostNotifications() const { return m_shouldNotify; }
 
 private:
+    PNDOCUMENT m_pelionDocument;
+    std::atomic<bool> m_isPelionDocumentValid = false;
     std::shared_ptr<WsConcert> m_concert;
     std::shared_ptr<WsMixerModel> m_mixerModel;
     std::shared_ptr<WsWorkspaceManager> m_workspaceManager;

@@ -78,13 +78,12 @@ TEST_F(KeyboardLayers, editsCanBeUndone)
     EXPECT_EQ(layer->highNote(), 71);
 }
 
-TEST_F(KeyboardLayers, withoutChannelUndoTheDocumentIsHalfDirty)
+TEST_F(KeyboardLayers, withoutChannelUndoTheDocumentIsStillDirty)
 {
     UserSettings::standard().setValue(false, "undoForChannels");
     layer->setLowNote(60);
     EXPECT_FALSE(document.undoManager()->canUndo());
-    EXPECT_TRUE(document.isHalfDirty());
-    EXPECT_FALSE(document.isDirty());
+    EXPECT_TRUE(document.isDirty());
     UserSettings::standard().remove("undoForChannels");
 }
 

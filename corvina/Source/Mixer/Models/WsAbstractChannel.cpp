@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/UI/WsIdentity.h"
+#include "frameworks/PelionPro/core/PnStrip.h"
 #include "platform/model/Coder.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
@@ -19,28 +20,25 @@ constexpr auto outputUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change M
 
 }  // namespace
 
-template <typename Field, typename Value, typename Parameter>
-bool WsAbstractChannel::change(Field& field, const Value& value, const char* key, const char* undoName,
-    void (WsAbstractChannel::*setter)(Parameter))
+// ---- Its life ----
+
+WsAbstractChannel::WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID)
 {
-    const Value old = field;
-    if (value == old)
-        return false;
-    registerUndo([channel = self(this), setter, old] { (channel.get()->*setter)(old); }, tr(undoName));
-    willChange(key);
-    field = value;
-    didChange(key);
-    return true;
+    setShared(std::make_shared<Shared>());
 }
+
+WsAbstractChannel::~WsAbstractChannel() { std::erase(m_shared->channels, this); }
 
 void WsAbstractChannel::init()
 {
-    m_uuid = WsIdentity().uuidString();
+    renewUUID();
     setChannelEngine(make<WsChannelEngine>(m_channelID));
     setNameIsCustom(labelAbbreviated(false), false);
     if (const auto layer = keyboardLayer())
-        layer->setColor(m_color);
+        layer->setColor(color());
 }
+
+void WsAbstractChannel::renewUUID() { m_uuid = WsIdentity().uuidString(); }
 
 void WsAbstractChannel::setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine)
 {
@@ -49,28 +47,64 @@ void WsAbstractChannel::setChannelEngine(const std::shared_ptr<WsChannelEngine>&
         layer->setChannel(self(this));
 }
 
+void WsAbstractChannel::setShared(const std::shared_ptr<Shared>& shared)
+{
+    if (m_shared)
+        std::erase(m_shared->channels, this);
+    m_shared = shared;
+    m_shared->channels.push_back(this);
+}
+
+void WsAbstractChannel::shareWith(const WsAbstractChannel& original)
+{
+    m_uuid = original.m_uuid;
+    m_channelEngine = original.m_channelEngine;
+    setShared(original.m_shared);
+}
+
+WsChannels WsAbstractChannel::aliases() const
+{
+    WsChannels aliases;
+    for (auto* channel : m_shared->channels) {
+        if (channel->isAlias() && channel->parent())
+            aliases.append(self(channel));
+    }
+    return aliases;
+}
+
+std::shared_ptr<WsChannelID> WsAbstractChannel::newAliasID() const
+{
+    qint32 highest = 0;
+    for (const auto* channel : m_shared->channels)
+        highest = std::max(highest, channel->channelID()->aliasIndex());
+    return m_channelID->copyWithAliasIndex(highest + 1);
+}
+
 WsDocument* WsAbstractChannel::document() const { return m_document; }
 
 void WsAbstractChannel::setDocument(WsDocument* document) { m_document = document; }
 
+// ---- How it looks ----
+
 void WsAbstractChannel::setNameIsCustom(const QString& name, bool isCustom)
 {
-    if (name == m_name && isCustom == m_isNameCustom)
+    if (name == m_shared->name && isCustom == m_shared->isNameCustom)
         return;
-    registerUndo([channel = self(this), old = m_name, wasCustom = m_isNameCustom] {
+    registerUndo([channel = self(this), old = m_shared->name, wasCustom = m_shared->isNameCustom] {
         channel->setNameIsCustom(old, wasCustom);
     }, tr("Change Channel Name"));
-    willChange("name");
-    m_name = name;
-    m_isNameCustom = isCustom;
+    willChangeEverywhere("name");
+    m_shared->name = name;
+    m_shared->isNameCustom = isCustom;
+    PnStripSetName(pelionDocument(), instID(), name.toStdString());
     if (const auto layer = keyboardLayer())
         layer->setName(name);
-    didChange("name");
+    didChangeEverywhere("name");
 }
 
 void WsAbstractChannel::setColor(const QColor& color)
 {
-    if (!change(m_color, color, "color", colorUndoName, &WsAbstractChannel::setColor))
+    if (!change(m_shared->color, color, "color", colorUndoName, &WsAbstractChannel::setColor))
         return;
     if (const auto layer = keyboardLayer())
         layer->setColor(color);
@@ -78,16 +112,18 @@ void WsAbstractChannel::setColor(const QColor& color)
 
 void WsAbstractChannel::setIconID(int iconID)
 {
-    change(m_iconID, iconID, "iconID", iconUndoName, &WsAbstractChannel::setIconID);
+    if (change(m_shared->iconID, iconID, "iconID", iconUndoName, &WsAbstractChannel::setIconID))
+        PnStripSetIcon(pelionDocument(), instID(), iconID);
 }
 
 QString WsAbstractChannel::labelAbbreviated(bool abbreviated) const
 {
-    const auto typeName = stringForTypeAbbreviate(type(), abbreviated);
     if (isInput() || isOutput())
-        return QStringLiteral("%1 %2-%3").arg(typeName).arg(2 * index() + 1).arg(2 * index() + 2);
-    return QStringLiteral("%1 %2").arg(typeName).arg(index() + 1);
+        return labelForDeviceChannels(type(), 2 * index() + 1, 2, abbreviated);
+    return QStringLiteral("%1 %2").arg(stringForTypeAbbreviate(type(), abbreviated)).arg(index() + 1);
 }
+
+// ---- How MIDI reaches it ----
 
 void WsAbstractChannel::setShouldFilterPitchBend(bool filter)
 {
@@ -133,7 +169,7 @@ void WsAbstractChannel::setControllerTransformOut(int controller)
 
 void WsAbstractChannel::setTransformGraphControlPoints(const TransformGraph& graph)
 {
-    if (change(m_transformGraph, graph, "transformGraphControlPoints", transformUndoName,
+    if (change(m_shared->transformGraph, graph, "transformGraphControlPoints", transformUndoName,
             &WsAbstractChannel::setTransformGraphControlPoints))
         m_channelEngine->setTransformGraphData(convertGraph(graph, 128));
 }
@@ -152,12 +188,7 @@ void WsAbstractChannel::setMIDIOutputChannel(int channel)
         post("Channel Did Update MIDI Output Notification");
 }
 
-void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
-{
-    setNameIsCustom(channel.name(), channel.isNameCustom());
-    setColor(channel.color());
-    setIconID(channel.iconID());
-}
+// ---- Undo, announcements ----
 
 void WsAbstractChannel::registerUndo(std::function<void()> step, const QString& actionName)
 {
@@ -165,29 +196,59 @@ void WsAbstractChannel::registerUndo(std::function<void()> step, const QString& 
         return;
     const auto& settings = UserSettings::standard();
     if (settings.value("undoForChannels").isValid() && !settings.boolForKey("undoForChannels")) {
-        m_document->setHalfDirty(true);
+        m_document->setDirty(true);
         return;
     }
     m_document->undoManager()->registerUndo(std::move(step));
     m_document->undoManager()->setActionName(actionName);
 }
 
-void WsAbstractChannel::keyboardLayerChanged() { post("Channel Keyboard Layer Changed Notification"); }
+QStringList WsAbstractChannel::keysAffecting(const QString& key) const
+{
+    static const QMap<QString, QStringList> origins {
+        {"floatVolume", {"longVolume"}},
+        {"floatPan", {"intPan"}},
+        {"isMuted", {"muted"}},
+        {"isSoloed", {"soloed"}},
+    };
+    return origins.value(key);
+}
+
+void WsAbstractChannel::willChangeEverywhere(const char* key)
+{
+    const auto channels = m_shared->channels;
+    for (auto* channel : channels)
+        channel->willChange(key);
+}
+
+void WsAbstractChannel::didChangeEverywhere(const char* key)
+{
+    const auto channels = m_shared->channels;
+    for (auto* channel : channels)
+        channel->didChange(key);
+}
 
 void WsAbstractChannel::post(const QString& name, const QVariantMap& userInfo)
 {
-    if (!m_document || m_document->willPostNotifications())
-        NotificationCenter::defaultCenter().post(name, this, userInfo);
+    if (m_document && !m_document->willPostNotifications())
+        return;
+    const auto channels = m_shared->channels;
+    for (auto* channel : channels)
+        NotificationCenter::defaultCenter().post(name, channel, userInfo);
 }
+
+// ---- Archives ----
 
 void WsAbstractChannel::encodeWithCoder(Coder& coder) const
 {
     coder.encodeObjectForKey(m_channelID, "channelID");
     coder.encodeObjectForKey(m_uuid, "UUID");
-    coder.encodeObjectForKey(m_name, "name");
-    coder.encodeBoolForKey(m_isNameCustom, "isNameCustom");
-    coder.encodeObjectForKey(m_color, "color");
-    coder.encodeIntForKey(m_iconID, "iconID");
+    coder.encodeObjectForKey(name(), "name");
+    coder.encodeBoolForKey(isNameCustom(), "isNameCustom");
+    coder.encodeObjectForKey(color(), "color");
+    coder.encodeIntForKey(iconID(), "iconID");
+    coder.encodeBoolForKey(isMuted(), "muted");
+    coder.encodeBoolForKey(isSoloed(), "soloed");
     coder.encodeObjectForKey(keyboardLayer(), "keyboardLayer");
     coder.encodeBoolForKey(shouldFilterPitchBend(), "shouldFilterPitchBend");
     coder.encodeBoolForKey(shouldFilterSustain(), "shouldFilterSustain");
@@ -196,27 +257,36 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     coder.encodeBoolForKey(shouldFilterAftertouch(), "shouldFilterAftertouch");
     coder.encodeIntForKey(controllerTransformIn(), "controllerTransformIn");
     coder.encodeIntForKey(controllerTransformOut(), "controllerTransformOut");
-    coder.encodeObjectForKey(graphToList(m_transformGraph), "transformGraphControlPoints");
+    coder.encodeObjectForKey(graphToList(transformGraphControlPoints()), "transformGraphControlPoints");
     coder.encodeObjectForKey(WsMIDIPortToDictionary(MIDIOutputPort()), "MIDIOutputPort");
     coder.encodeIntForKey(MIDIOutputChannel(), "MIDIOutputChannel");
 }
 
 std::shared_ptr<Object> WsAbstractChannel::initWithCoder(Coder& coder)
 {
-    m_channelID = coder.decodeObjectForKey<WsChannelID>("channelID");
-    if (!m_channelID)
+    decode(coder, coder.decodeObjectForKey<WsChannelID>("channelID"));
+    return shared_from_this();
+}
+
+void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>& channelID)
+{
+    if (!channelID)
         throw ArchiveError(QStringLiteral("The archive holds a channel without identity."));
+    m_channelID = channelID;
     const auto engine = make<WsChannelEngine>(m_channelID);
     if (const auto layer = coder.decodeObjectForKey<WsKeyboardLayer>("keyboardLayer"); layer && hasMIDIInput())
         engine->setKeyboardLayer(layer);
     setChannelEngine(engine);
 
-    const auto uuid = coder.decodeObjectForKey("UUID").toString();
-    m_uuid = uuid.isEmpty() ? WsIdentity().uuidString() : uuid;
-    m_name = coder.decodeObjectForKey("name").toString();
-    m_isNameCustom = coder.decodeBoolForKey("isNameCustom");
-    m_color = coder.decodeObjectForKey("color").value<QColor>();
-    m_iconID = coder.decodeIntForKey("iconID");
+    m_uuid = coder.decodeObjectForKey("UUID").toString();
+    if (m_uuid.isEmpty())
+        renewUUID();
+    m_shared->name = coder.decodeObjectForKey("name").toString();
+    m_shared->isNameCustom = coder.decodeBoolForKey("isNameCustom");
+    m_shared->color = coder.decodeObjectForKey("color").value<QColor>();
+    m_shared->iconID = coder.decodeIntForKey("iconID");
+    m_shared->isMuted = coder.decodeBoolForKey("muted");
+    m_shared->isSoloed = coder.decodeBoolForKey("soloed");
     setShouldFilterPitchBend(coder.decodeBoolForKey("shouldFilterPitchBend"));
     setShouldFilterSustain(coder.decodeBoolForKey("shouldFilterSustain"));
     setShouldFilterModulation(coder.decodeBoolForKey("shouldFilterModulation"));
@@ -228,5 +298,4 @@ std::shared_ptr<Object> WsAbstractChannel::initWithCoder(Coder& coder)
     if (const auto port = coder.decodeObjectForKey("MIDIOutputPort").toMap(); !port.isEmpty())
         setMIDIOutputPort(WsMIDIPortFromDictionary(port));
     setMIDIOutputChannel(coder.decodeIntForKey("MIDIOutputChannel"));
-    return shared_from_this();
 }

@@ -1,10 +1,12 @@
 // A channel of the mixer. Nodes of the concert hold instruments, audio channels and auxes; the others belong to the
-// mixer model. Main thread only.
+// mixer model. Main thread only, except for what says otherwise.
 //
-// A channel can be without a strip in the engine. It keeps its name, its keyboard layer and its MIDI settings then; it
-// has no plug-ins, inputs or outputs, and makes no sound. Classes that have a strip override what needs one.
+// Its sound is that of a strip in the engine framework, where values, routing and plug-ins stand. A channel without a
+// strip keeps its name, its keyboard layer and its MIDI settings; it has no plug-ins, inputs or outputs, and makes no
+// sound. An alias shares all but its place with the channel that it stands for, and whatever is announced of one is
+// announced of the other.
 //
-// Made with make<WsAbstractChannel>(id).
+// Setters can be undone. All values are those of ChannelParameters.h.
 #pragma once
 
 #include <QColor>
@@ -18,11 +20,15 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "frameworks/PelionPro/core/PnTypes.h"
 
 class DfPlugIn;
 class WsAbstractChannel;
 class WsAbstractNode;
 class WsDocument;
+class WsMixerModel;
+struct PnStripInput;
+struct PnStripOutput;
 
 using WsChannels = QList<std::shared_ptr<WsAbstractChannel>>;
 
@@ -40,6 +46,17 @@ class WsAbstractChannel : public Object, public Observable {
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(QColor color READ color WRITE setColor)
     Q_PROPERTY(int iconID READ iconID WRITE setIconID)
+    Q_PROPERTY(int longVolume READ longVolume WRITE setLongVolume)
+    Q_PROPERTY(float floatVolume READ floatVolume)
+    Q_PROPERTY(int intPan READ intPan WRITE setIntPan)
+    Q_PROPERTY(float floatPan READ floatPan)
+    Q_PROPERTY(int expression READ expression WRITE setExpression)
+    Q_PROPERTY(bool muted READ isMuted WRITE setMuted)
+    Q_PROPERTY(bool isMuted READ isMuted)
+    Q_PROPERTY(bool soloed READ isSoloed WRITE setSoloed)
+    Q_PROPERTY(bool isSoloed READ isSoloed)
+    Q_PROPERTY(int numChannels READ numChannels WRITE setNumChannels)
+    Q_PROPERTY(int numUsedPlugInSlots READ numUsedPlugInSlots)
     Q_PROPERTY(ObjectRef keyboardLayer READ keyboardLayer)
     Q_PROPERTY(ObjectRef multiOutputInstrument READ multiOutputInstrument)
     Q_PROPERTY(WsMIDIPortReference MIDIOutputPort READ MIDIOutputPort WRITE setMIDIOutputPort)
@@ -56,23 +73,32 @@ class WsAbstractChannel : public Object, public Observable {
     Q_DECLARE_TR_FUNCTIONS(WsAbstractChannel)
 
 public:
-    explicit WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID = nullptr) : m_channelID(channelID) {}
+    explicit WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID = nullptr);
+    ~WsAbstractChannel() override;
     void init() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    // Who it is. The same object answers each time, so that identities can be compared by their address, too.
+    // ---- Who it is -------------------------------------------------------------------------------------------------
+
+    // The same object answers each time, so that identities can be compared by their address, too.
     const std::shared_ptr<WsChannelID>& channelID() const { return m_channelID; }
     WsChannelType type() const { return m_channelID->type(); }
     qint32 index() const { return m_channelID->index(); }
     // Never given to another channel; an alias answers that of its channel.
     const QString& UUID() const { return m_uuid; }
-    // The number of the strip in the engine framework; -1 without a strip.
+    // The number of the strip in the engine framework; -1 without a strip. Any thread.
     qint32 instID() const { return m_channelEngine->instID; }
     // The engine's side of the channel, which aliases share with their channel.
     const std::shared_ptr<WsChannelEngine>& channelEngine() const { return m_channelEngine; }
     virtual bool isAlias() const { return false; }
     // The channel that an alias stands for, or else this one.
     virtual std::shared_ptr<WsAbstractChannel> originalChannel() { return self(this); }
+    // Those that nodes hold.
+    WsChannels aliases() const;
+    int countOfAliases() const { return int(aliases().size()); }
+    bool canCreateAlias() const { return !isAlias() && !WsChannelTypeIsGlobal(type()) && parent(); }
+    // For the next alias.
+    std::shared_ptr<WsChannelID> newAliasID() const;
     // Below 0, 0 or above 0, by the identities.
     int compare(const WsAbstractChannel& other) const { return m_channelID->compare(*other.m_channelID); }
 
@@ -95,12 +121,15 @@ public:
     bool hasControllerTransform() const { return ::hasControllerTransform(type()); }
     bool hasChannelStripSetting() const { return ::hasChannelStripSetting(type()); }
     // Whether the instrument in the first slot does without MIDI, or follows the concert's tuning.
-    virtual bool ignoresMIDIInput() const { return false; }
-    virtual bool hasTuning() const { return false; }
+    bool ignoresMIDIInput() const { return false; }
+    bool hasTuning() const { return false; }
 
-    // Where it is. The node that holds the channel sets all of these.
+    // ---- Where it is -----------------------------------------------------------------------------------------------
+    //
+    // The node that holds the channel sets all of these.
+
     WsDocument* document() const;
-    virtual void setDocument(WsDocument* document);
+    void setDocument(WsDocument* document);
     std::shared_ptr<WsAbstractNode> parent() const { return m_parent.lock(); }
     void setParent(const std::shared_ptr<WsAbstractNode>& node) { m_parent = node; }
     int indexInParent() const { return m_indexInParent; }
@@ -108,20 +137,122 @@ public:
     WsGroupingPart groupingPart() const { return m_groupingPart; }
     void setGroupingPart(WsGroupingPart part) { m_groupingPart = part; }
 
-    // How it looks. A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer
-    // follows name and colour.
-    virtual QString name() const { return m_name; }
+    // ---- How it looks ----------------------------------------------------------------------------------------------
+
+    // A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer follows name and
+    // colour.
+    QString name() const { return m_shared->name; }
     void setName(const QString& name) { setNameIsCustom(name, true); }
-    virtual void setNameIsCustom(const QString& name, bool isCustom);
-    bool isNameCustom() const { return m_isNameCustom; }
-    virtual QColor color() const { return m_color; }
-    virtual void setColor(const QColor& color);
-    virtual int iconID() const { return m_iconID; }
-    virtual void setIconID(int iconID);
+    void setNameIsCustom(const QString& name, bool isCustom);
+    bool isNameCustom() const { return m_shared->isNameCustom; }
+    QColor color() const { return m_shared->color; }
+    void setColor(const QColor& color);
+    int iconID() const { return m_shared->iconID; }
+    void setIconID(int iconID);
     // The name of the type with the channel's number, or the numbers of the two device channels: "Aux 1", "Out 3-4".
     QString labelAbbreviated(bool abbreviated) const;
 
-    // How MIDI reaches it. The layer is null without MIDI input.
+    // ---- How it sounds ---------------------------------------------------------------------------------------------
+    //
+    // Changes are heard at once, without a click. Values can also change by what is played; that is announced in the
+    // same way. Reading is for any thread.
+
+    qint32 longVolume() const;
+    void setLongVolume(qint32 volume);
+    float floatVolume() const;  // the part of the fader's way, from 0 to 1
+    int intPan() const;
+    void setIntPan(int pan);
+    float floatPan() const;     // from -1 to 1
+    int expression() const;
+    void setExpression(int expression);
+    // They are kept while the channel is not active, when it silences no other.
+    bool isMuted() const { return m_shared->isMuted; }
+    void setMuted(bool muted);
+    bool isSoloed() const { return m_shared->isSoloed; }
+    void setSoloed(bool soloed);
+    // Called when something else than these setters has changed a value of the strip.
+    void parameterDidChange(qint32 parameter);
+
+    // 1 for mono, 2 for stereo. The strip refuses what it cannot be.
+    int numChannels() const;
+    void setNumChannels(int count);
+
+    // An active channel plays at once. Any other one ends its notes in peace and sleeps after the time that the user's
+    // setting "fadeOutInactivePatches" names, or falls silent at once. Aliases act on their channel. Without undo.
+    bool isActive() const { return m_shared->isActive; }
+    virtual void setActiveState(bool isActive, bool silencesAtOnce = false);
+
+    // Meters, from 0 with 1 for full scale. The peaks are those of the last two seconds.
+    int numLevels() const;
+    float levelAtIndex(int index) const;
+    float peakLevelAtIndex(int index) const;
+    float inputLevelAtIndex(int index) const;
+    float peakInputLevelAtIndex(int index) const;
+    // By how much the plug-ins delay the sound.
+    float msecProcessingDelay() const;
+
+    // ---- Where its sound comes from and goes to --------------------------------------------------------------------
+    //
+    // Inputs, outputs and buses that have no channel of their own yet get one when they are chosen.
+
+    // None without an input, and for channels that cannot have one.
+    virtual std::optional<WsChannelRoute> getInputIndex() const;
+    virtual void setInputIndexIsBus(qint32 index, bool isBus);
+    // Keeps the input from being heard. Without undo.
+    bool isBypassingInput() const { return m_shared->isBypassingInput; }
+    void setBypassingInput(bool bypasses);
+    // Index -1 leads nowhere. None for channels that cannot be led elsewhere.
+    std::optional<WsChannelRoute> getOutputIndex() const;
+    void setOutputIndexIsBus(qint32 index, bool isBus);
+
+    // The channels that feed the input, and those that the channel's sound flows through before and after it.
+    virtual WsChannels inputChannels() const;
+    virtual WsChannels signalFlowChannels() const;
+    // Another set of auxes listens to the bus.
+    void signalFlowAuxesChangedForBus(
+        const WsAbstractChannel& bus, const WsChannels& oldChannels, const WsChannels& newChannels);
+    // How many channels use this bus or output, and whether the concert holds it for none.
+    int signalFlowUseCount() const;
+    bool isUnused() const;
+    bool isDeleteAllowed() const { return !isMaster(); }
+
+    // ---- Plug-ins --------------------------------------------------------------------------------------------------
+
+    int numberOfSlots() const;
+    // Up to the last one in use.
+    int numUsedPlugInSlots() const;
+    // The first slot for effects, behind that of the instrument.
+    int plugInSlotBase() const { return isSoftware() ? 1 : 0; }
+    // Null for an empty slot. The same object until the slot gets another plug-in.
+    virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const;
+    // What the slot can hold, by name.
+    QList<std::shared_ptr<DfPlugIn>> sortedPlugInsFromSlot(int slot) const;
+    // A plug-in of that list, or its index in the engine framework's catalogue; none and -1 empty the slot. False when
+    // the slot refuses it.
+    bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
+    bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot);
+    // True while the channel itself changes its plug-ins: what they tell meanwhile is nothing that the user did.
+    bool shouldInhibitExternalUpdates() const { return m_shared->isChangingPlugIns; }
+    // A plug-in has got another setting or instrument.
+    void plugInDidChange(int slot);
+    // The instrument in slot 0 when it has more than one output.
+    std::shared_ptr<Object> multiOutputInstrument() const { return nullptr; }
+    // The instrument that an aux takes one of its further outputs from.
+    virtual std::shared_ptr<DfPlugIn> getSourceInstrument() const { return nullptr; }
+
+    // Whether the setting as it was saved sounds, in place of the edited one.
+    bool compareActive() const { return false; }
+    void setCompareActive(bool /*active*/) {}
+    bool compareEnabled() const { return false; }
+
+    // Makes the strip as new, without undo.
+    void reset();
+    // Takes over the settings of another channel, but its input. Without undo.
+    void configureFromChannel(const WsAbstractChannel& channel);
+
+    // ---- How MIDI reaches it ---------------------------------------------------------------------------------------
+
+    // Null without MIDI input.
     std::shared_ptr<WsKeyboardLayer> keyboardLayer() const { return m_channelEngine->keyboardLayer(); }
     bool shouldFilterPitchBend() const { return m_channelEngine->shouldFilterPitchBend; }
     void setShouldFilterPitchBend(bool filter);
@@ -138,8 +269,8 @@ public:
     void setControllerTransformIn(int controller);
     int controllerTransformOut() const { return m_channelEngine->controllerTransformOut; }
     void setControllerTransformOut(int controller);
-    virtual TransformGraph transformGraphControlPoints() const { return m_transformGraph; }
-    virtual void setTransformGraphControlPoints(const TransformGraph& graph);
+    TransformGraph transformGraphControlPoints() const { return m_shared->transformGraph; }
+    void setTransformGraphControlPoints(const TransformGraph& graph);
 
     // Where an external instrument listens: a port, and a channel from 1 to 16 or -1 for none.
     WsMIDIPortReference MIDIOutputPort() const { return m_channelEngine->MIDIOutputPort; }
@@ -149,70 +280,102 @@ public:
     // The ports have changed, and with them what the user sees of this one.
     void updateMIDIOutputs() { post("Channel Did Update MIDI Output Notification"); }
 
-    // What the strip is connected to. Without a strip there is nothing, and the setters do nothing.
-    virtual std::optional<WsChannelRoute> getInputIndex() const { return std::nullopt; }
-    virtual void setInputIndexIsBus(qint32 /*index*/, bool /*isBus*/) {}
-    virtual std::optional<WsChannelRoute> getOutputIndex() const { return std::nullopt; }
-    virtual void setOutputIndexIsBus(qint32 /*index*/, bool /*isBus*/) {}
-    // The channels that feed the input, and those that the channel's sound flows through.
-    virtual WsChannels inputChannels() const { return {}; }
-    virtual WsChannels signalFlowChannels() const { return {}; }
-    // Another set of auxes listens to the bus.
-    virtual void signalFlowAuxesChangedForBus(
-        WsAbstractChannel& /*bus*/, const WsChannels& /*oldChannels*/, const WsChannels& /*newChannels*/)
-    {
-    }
-    // The plug-in in a slot; slot 0 of an instrument channel holds the instrument.
-    virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(unsigned /*slot*/) const { return nullptr; }
-    // The instrument in slot 0 when it has more than one output.
-    virtual std::shared_ptr<Object> multiOutputInstrument() const { return nullptr; }
-    // The instrument that an aux takes one of its further outputs from.
-    virtual std::shared_ptr<DfPlugIn> getSourceInstrument() const { return nullptr; }
-
-    // Wakes the strip, or lets it fall asleep.
-    virtual void setActiveState(bool /*isActive*/) {}
-    // Whether the setting as it was saved sounds, in place of the edited one.
-    virtual bool compareActive() const { return false; }
-    virtual void setCompareActive(bool /*active*/) {}
-    virtual bool compareEnabled() const { return false; }
-    // Whether no channel uses this bus or output.
-    virtual bool isUnused() const { return false; }
-    virtual void reset() {}
-    // Takes over the settings of another channel.
-    virtual void configureFromChannel(const WsAbstractChannel& channel);
+    // ---- For its parts ---------------------------------------------------------------------------------------------
 
     // For setters, also those of the keyboard layer. Registers the way back under the action's name; while the user's
-    // setting "undoForChannels" is off, the document only becomes half dirty.
+    // setting "undoForChannels" is off, the document only becomes dirty.
     void registerUndo(std::function<void()> step, const QString& actionName);
     // Called by the keyboard layer after each change.
-    void keyboardLayerChanged();
+    void keyboardLayerChanged() { post("Channel Keyboard Layer Changed Notification"); }
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // Posts a notification with the channel as sender, unless the document wants none.
+    // Reads everything but the identity, which the archive need not say.
+    void decode(Coder& coder, const std::shared_ptr<WsChannelID>& channelID);
+    // The archive's belongs to another channel.
+    void renewUUID();
+    // From here on this channel is an alias of the other one.
+    void shareWith(const WsAbstractChannel& original);
+
+    // Null without a concert that is open in the engine framework. Any thread.
+    PNDOCUMENT pelionDocument() const;
+    std::shared_ptr<WsMixerModel> mixerModel() const;
+    // From here on the strip of that number is the channel's, or none with -1. The strip takes over what the channel
+    // says: name, icon, mute and solo, and whether it is active. The channel takes over the plug-ins.
+    void setStrip(qint32 instID);
+
+    // Posts a notification with the channel as sender, and each of its aliases, unless the document wants none.
     void post(const QString& name, const QVariantMap& userInfo = {});
 
 private:
+    friend class WsMixerModel;
+
+    // What a channel has in common with its aliases.
+    struct Shared {
+        std::vector<WsAbstractChannel*> channels;  // all that have it
+        QString name;
+        bool isNameCustom = false;
+        QColor color = Qt::gray;
+        int iconID = 0;
+        TransformGraph transformGraph;
+        QMap<int, std::shared_ptr<DfPlugIn>> plugIns;  // by slot
+        bool isChangingPlugIns = false;
+        bool isBypassingInput = false;
+        bool isSilenced = false;  // while it is not active
+        std::atomic<bool> isActive = true;
+        std::atomic<bool> isMuted = false;
+        std::atomic<bool> isSoloed = false;
+    };
+
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine);
+    void setShared(const std::shared_ptr<Shared>& shared);
+    QStringList keysAffecting(const QString& key) const override;
+    void willChangeEverywhere(const char* key);
+    void didChangeEverywhere(const char* key);
     // What most setters do. Answers whether the value has changed; `setter` undoes it.
     template <typename Field, typename Value, typename Parameter>
     bool change(Field& field, const Value& value, const char* key, const char* undoName,
         void (WsAbstractChannel::*setter)(Parameter));
 
+    // The strip.
+    qint32 parameter(qint32 index) const;
+    void setParameter(qint32 index, qint32 value);
+    void applyMuteAndSolo();
+    void applyInputBypass();
+    void setInput(const PnStripInput& input);
+    void setOutput(const PnStripOutput& output);
+    void makeConnectedChannels();
+    WsChannels connectedChannels(const PnStripInput& input, bool createIfMissing) const;
+    WsChannels connectedChannels(const PnStripOutput& output, bool createIfMissing) const;
+    void postStateChange(const char* reason);
+    void updatePlugIns();
+    void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
+    void plugInReplaced(int slot);
+    void followPlugInWithName();
+
     std::shared_ptr<WsChannelID> m_channelID;
     std::shared_ptr<WsChannelEngine> m_channelEngine;
+    std::shared_ptr<Shared> m_shared;
     QString m_uuid;
 
     QPointer<WsDocument> m_document;
     std::weak_ptr<WsAbstractNode> m_parent;
     int m_indexInParent = 0;
     WsGroupingPart m_groupingPart = WsGroupingPart::None;
-
-    QString m_name;
-    bool m_isNameCustom = false;
-    QColor m_color = Qt::gray;
-    int m_iconID = 0;
-    TransformGraph m_transformGraph;
 };
+
+template <typename Field, typename Value, typename Parameter>
+bool WsAbstractChannel::change(Field& field, const Value& value, const char* key, const char* undoName,
+    void (WsAbstractChannel::*setter)(Parameter))
+{
+    const Value old = field;
+    if (value == old)
+        return false;
+    registerUndo([channel = self(this), setter, old] { (channel.get()->*setter)(old); }, tr(undoName));
+    willChangeEverywhere(key);
+    field = value;
+    didChangeEverywhere(key);
+    return true;
+}

@@ -27,3 +27,10 @@ QString stringForTypeAbbreviate(WsChannelType type, bool abbreviated)
     const auto& [full, shorter] = names[qint32(type)];
     return QCoreApplication::translate("WsChannelType", abbreviated ? shorter : full);
 }
+
+QString labelForDeviceChannels(WsChannelType type, int first, int count, bool abbreviated)
+{
+    const auto name = stringForTypeAbbreviate(type, abbreviated);
+    return count < 2 ? QStringLiteral("%1 %2").arg(name).arg(first)
+                     : QStringLiteral("%1 %2-%3").arg(name).arg(first).arg(first + count - 1);
+}

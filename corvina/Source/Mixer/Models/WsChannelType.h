@@ -21,6 +21,9 @@ constexpr bool isChannelType(qint32 type) { return type >= 0 && type <= 9; }
 // The name that users see, such as "Inst"; some have a shorter one.
 QString stringForTypeAbbreviate(WsChannelType type, bool abbreviated);
 
+// The same for neighbouring channels of the device, counted from 1: "Input 1", "Out 3-4".
+QString labelForDeviceChannels(WsChannelType type, int first, int count, bool abbreviated);
+
 // Outputs and the master exist once for the whole concert. They are never copied.
 constexpr bool WsChannelTypeIsGlobal(WsChannelType type)
 {

@@ -1,13 +1,97 @@
-// All channels of a concert. Main thread only.
+// All channels of a concert: those of its nodes, without aliases, and the buses and inputs that no node holds. Main
+// thread only.
+//
+// New channels and deleted ones are announced under the key "channels", and by "Mixer Model Channel Added Notification"
+// and "Mixer Model Channel Removed Notification" with the channel under "Mixer Model Channel Key". When they are outputs
+// or buses, "Outputs Changed Notification" follows.
 #pragma once
+
+#include <QHash>
+#include <span>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 
+class WsConcreteChannel;
+struct PnStripChange;
+
 class WsMixerModel : public Object, public Observable {
+    Q_GADGET
+    Q_PROPERTY(QVariantList channels READ channelValues)
+    Q_DECLARE_TR_FUNCTIONS(WsMixerModel)
+
 public:
-    // A new channel that is in no node yet. Null when there can be no more; `error` then says why to the user. Can be
-    // undone, like the next one.
-    virtual std::shared_ptr<WsAbstractChannel> createChannelWithType(
-        WsChannelType type, QString* error = nullptr) = 0;
-    virtual void deleteChannels(const WsChannels& channels) = 0;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // The document calls this when the model becomes its own, and with null before it is another's or none's.
+    void setDocument(WsDocument* document);
+    // The document has another concert, whose nodes belong to the mixer from here on, or has opened the project of the
+    // one that it has. A concert with a project has a master and outputs.
+    void concertDidChange();
+
+    // ---- Channels --------------------------------------------------------------------------------------------------
+
+    const WsChannels& channels() const { return m_channels; }
+    WsChannels auxChannels() const { return channelsWithType(WsChannelType::Aux); }
+    WsChannels inputChannels() const;
+    // Null when there is none; all of these need the same time, however many channels there are.
+    std::shared_ptr<WsAbstractChannel> masterChannel() const;
+    std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
+    std::shared_ptr<WsAbstractChannel> channelForInstID(qint32 instID) const { return m_channelsByInstID.value(instID); }
+    std::shared_ptr<WsAbstractChannel> channelForUUID(const QString& uuid) const { return m_channelsByUUID.value(uuid); }
+
+    // A new channel that is in no node yet. Null when there can be no more; `error` then says why to the user.
+    //
+    // In any case undo() takes back no more than the action that this is part of, and undoNestedGroup() right afterwards
+    // just this.
+    virtual std::shared_ptr<WsAbstractChannel> createChannelWithType(WsChannelType type, QString* error = nullptr);
+    // How many more of the type there can be.
+    int countOfAvailableChannelsOfType(WsChannelType type) const;
+    // For buses, inputs and outputs, which exist as soon as something is connected to them. Without undo.
+    std::shared_ptr<WsAbstractChannel> getChannelWithTypeIndexCreateIfMissing(
+        WsChannelType type, qint32 index, bool createIfMissing, QString* error = nullptr);
+    // Undo brings them back as they were. Their aliases leave their nodes.
+    virtual void deleteChannels(const WsChannels& channels);
+    void deleteChannel(const std::shared_ptr<WsAbstractChannel>& channel) { deleteChannels({channel}); }
+
+    // For whoever makes a channel himself: an identity that is free, or null, and the channel, which gets its strip.
+    std::shared_ptr<WsChannelID> newChannelID(WsChannelType type, QString* error = nullptr);
+    bool addChannel(const std::shared_ptr<WsConcreteChannel>& channel);
+
+    // Values of strips that events have changed.
+    void stripsDidChange(std::span<const PnStripChange> changes);
+
+    // ---- Names -----------------------------------------------------------------------------------------------------
+    //
+    // Index -1 stands for the choice to have none.
+
+    int numBusses() const;
+    QString nameForBusWithIndex(int index) const;
+    // In stereo pairs.
+    int numOutputs() const;
+    QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const;
+    QString nameForAudioInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const;
+
+    QString description() const override;
+
+    // Channels of nodes are written as references, so nodes are read first. The concert and the mixer model find each
+    // other when the document has both.
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    QVariantList channelValues() const { return listOf(m_channels); }
+    WsChannels channelsWithType(WsChannelType type) const;
+    PNDOCUMENT pelionDocument() const;
+    void insertChannel(const std::shared_ptr<WsAbstractChannel>& channel);
+    void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
+    void announce(const char* name, const std::shared_ptr<WsAbstractChannel>& channel);
+    void registerUndo(std::function<void()> step, const QString& actionName);
+    void makeConnectedChannels();
+
+    QPointer<WsDocument> m_document;
+    WsChannels m_channels;
+    QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_channelsByInstID;
+    QHash<QString, std::shared_ptr<WsAbstractChannel>> m_channelsByUUID;
+    // Undo can bring deleted channels back, so their numbers are not free until it has forgotten them.
+    QHash<qint32, std::weak_ptr<WsAbstractChannel>> m_deletedChannels;
 };

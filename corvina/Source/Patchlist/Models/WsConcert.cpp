@@ -65,6 +65,8 @@ void WsConcert::setPanLaw(int panLaw)
     willChange("panLaw");
     m_panLaw = panLaw;
     didChange("panLaw");
+    if (document())
+        document()->setPanLaw(panLaw);
     if (const auto engine = engineNode()->corvinaEngine())
         engine->reconfigureNodes();
 }

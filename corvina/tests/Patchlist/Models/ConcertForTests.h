@@ -36,9 +36,9 @@ public:
         post("ChannelSignalFlowChangedNotification",
             {{"WsChannelOldChannelsKey", listOf(old)}, {"WsChannelNewChannelsKey", listOf(channels)}});
     }
-    std::shared_ptr<DfPlugIn> currentPlugInForSlot(unsigned) const override { return instrument; }
+    std::shared_ptr<DfPlugIn> currentPlugInForSlot(int) const override { return instrument; }
     std::shared_ptr<DfPlugIn> getSourceInstrument() const override { return instrument; }
-    void setActiveState(bool active) override { isActive = active; }
+    void setActiveState(bool active, bool) override { isActive = active; }
 
     WsChannels inputs;
     WsChannels signalFlow;

@@ -1,0 +1,92 @@
+// A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. The same object stands for the plug-in
+// for as long as the slot holds it, so its identity can be compared. Main thread only, except for what says otherwise.
+//
+// One of the catalogue has no channel, slot -1, and no parameters or settings.
+#pragma once
+
+#include <QCoreApplication>
+#include <QStringList>
+#include <map>
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "frameworks/PelionPro/core/PnPlugIn.h"
+
+class DfPlugIn : public Object {
+    Q_DECLARE_TR_FUNCTIONS(DfPlugIn)
+
+public:
+    // Of the engine framework's catalogue.
+    explicit DfPlugIn(qint32 catalogueIndex) : m_catalogueIndex(catalogueIndex) {}
+    DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot) : m_channel(channel), m_slot(slot) {}
+
+    // ---- What it is ------------------------------------------------------------------------------------------------
+
+    std::shared_ptr<WsAbstractChannel> channel() const { return m_channel.lock(); }
+    WsDocument* document() const;
+    int slot() const { return m_slot; }
+    // -1 for a plug-in that was stored with the concert and is not known here. Its settings are kept.
+    qint32 catalogueIndex() const;
+    // 0 when it is not known.
+    qint32 plugInID() const;
+    qint32 productID() const;
+    // Not from outside.
+    bool isPelionPlugIn() const;
+    bool isInstrument() const;
+    QString menuName() const;
+    QString shortName() const;  // null when it is not known
+    bool isLoaded() const;
+    // Whether a strip with so many channels can have it.
+    bool fitsChannels(int count) const;
+    // Below 0, 0 or above 0: by the places of their channels.
+    int compare(const DfPlugIn& other) const;
+
+    bool isBypass() const;
+    void setBypass(bool bypasses);
+
+    // ---- Parameters ------------------------------------------------------------------------------------------------
+
+    int numberOfParams() const;
+    // Null when there is no such parameter.
+    QString paramName(int index) const;
+    // Groups, split by ":".
+    QString paramPath(int index) const;
+    // Values run from 0 to this; a parameter without limit cannot be driven.
+    qint32 valueLimitOfParam(int index) const;
+    qint32 defaultLongValueOfParam(int index) const;
+    // Any thread.
+    qint32 longValueOfParam(int index) const;
+    float floatValueOfParam(int index) const;  // the part of its way, from 0 to 1
+    QString stringValueOfParam(int index) const { return stringValueOfParamWithValue(index, longValueOfParam(index)); }
+    QString stringValueOfParamWithValue(int index, qint32 value) const;
+    // 0 for a text that the parameter does not understand.
+    qint32 longValueOfParamForString(int index, const QString& text) const;
+    // See ControlFlag.
+    quint32 controlFlags(int index) const;
+    bool isParamReadOnly(int index) const;
+    bool isParamHidden(int index) const;
+    bool isParamAutomatable(int index) const;
+
+    // ---- Settings --------------------------------------------------------------------------------------------------
+
+    // The file of the setting or, for a sampler, of the instrument; empty for none.
+    QString fullSettingPath() const;
+    // The name of that file.
+    QString settingName() const;
+    QStringList settingPaths() const;
+    // 0, or an error that leaves the plug-in as it was. A sampler plays an instrument as soon as its sounds are read.
+    int loadSettingFromFile(const QString& path);
+    // The engine framework has told that the plug-in has another setting, or the sampler another instrument.
+    void settingChanged();
+    void OVTInstrumentChanged() { settingChanged(); }
+
+private:
+    PNDOCUMENT pelionDocument() const;
+    qint32 instID() const;
+    const PnPlugInRecord* record() const;
+    const PnParamRecord* param(int index) const;
+
+    std::weak_ptr<WsAbstractChannel> m_channel;
+    int m_slot = -1;
+    qint32 m_catalogueIndex = -1;
+    mutable std::map<int, PnParamRecord> m_params;  // those that were asked for; they hold for a setting
+};

@@ -1,0 +1,114 @@
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/UI/WsColorSource.h"
+#include "frameworks/PelionPro/core/PnStrip.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+constexpr auto stripKey = "channelStrip";
+constexpr auto stripDataType = "cst";
+
+}  // namespace
+
+QColor WsConcreteChannel::defaultColorForType(WsChannelType type)
+{
+    return ::hasMIDIInput(type) ? WsColorSource::defaultColorForType(1) : QColor(Qt::gray);
+}
+
+int WsConcreteChannel::defaultIconIDForType(WsChannelType type)
+{
+    switch (type) {
+    case WsChannelType::Audio: return 50;
+    case WsChannelType::Tuner: return 57;
+    case WsChannelType::Instrument: return 4;
+    case WsChannelType::Input:
+    case WsChannelType::OtherInput: return 53;
+    case WsChannelType::Bus: return 52;
+    case WsChannelType::Output: return 54;
+    case WsChannelType::Master: return 55;
+    case WsChannelType::Aux: return 51;
+    case WsChannelType::ExternalInstrument: return 56;
+    }
+    return 0;
+}
+
+void WsConcreteChannel::init()
+{
+    WsAbstractChannel::init();
+    setColor(defaultColorForType(type()));
+    setIconID(defaultIconIDForType(type()));
+}
+
+// ---- The strip ----
+
+bool WsConcreteChannel::createStrip()
+{
+    const auto instID = PnInstance(qint32(type()), index());
+    if (!PnStripExists(pelionDocument(), instID) && PnStripCreate(pelionDocument(), qint32(type()), index()) < 0)
+        return false;
+    if (!m_stripData.empty())
+        PnStripSetData(pelionDocument(), instID, std::exchange(m_stripData, {}), true);
+    setStrip(instID);
+    return true;
+}
+
+void WsConcreteChannel::deleteStrip()
+{
+    m_stripData = PnStripGetData(pelionDocument(), instID());
+    PnStripDelete(pelionDocument(), instID());
+    setStrip(-1);
+}
+
+// ---- Archives ----
+
+void WsConcreteChannel::encodeWithCoder(Coder& coder) const
+{
+    WsAbstractChannel::encodeWithCoder(coder);
+    if (!parent() || !hasChannelStripSetting() || instID() < 0)
+        return;
+    // The archive names its file, since the channel may move before anybody reads it.
+    const auto file = QStringLiteral("%1 %2").arg(indexInParent(), 3, 10, QLatin1Char('0')).arg(name()).replace('/', ':');
+    const auto data = PnStripGetData(pelionDocument(), instID());
+    coder.encodeObjectForKey(file, stripKey);
+    coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},
+        stripDataType, file);
+}
+
+std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
+{
+    const auto* delegate = delegateOfCoder(coder);
+    if (delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert) {
+        decodeNewChannel(coder, *delegate);
+        return shared_from_this();
+    }
+    WsAbstractChannel::initWithCoder(coder);
+    setDocument(delegate ? delegate->document() : nullptr);
+    if (pelionDocument() && !PnStripExists(pelionDocument(), PnInstance(qint32(type()), index())))
+        logMessage("The concert's project has no strip for \"%s\". It gets an empty one.", qUtf8Printable(name()));
+    createStrip();
+    return shared_from_this();
+}
+
+void WsConcreteChannel::decodeNewChannel(Coder& coder, const WsUnarchiverDelegate& delegate)
+{
+    const auto stored = coder.decodeObjectForKey<WsChannelID>("channelID");
+    const auto mixer = delegate.document() ? delegate.document()->mixerModel() : nullptr;
+    if (!stored || !mixer)
+        throw ArchiveError(QStringLiteral("The archive holds a channel that cannot be read here."));
+    QString error;
+    const auto id = mixer->newChannelID(stored->type(), &error);
+    if (!id)
+        throw WsConcreteChannelCreateException(error);
+    decode(coder, id);
+    if (delegate.isCopying() || mixer->channelForUUID(UUID()))
+        renewUUID();
+    setDocument(delegate.document());
+    const auto data = coder.decodeAuxiliaryDataForKeyOfType(coder.decodeObjectForKey(stripKey).toString(), stripDataType);
+    m_stripData.assign(data.begin(), data.end());
+    if (!mixer->addChannel(self(this)))
+        throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
+}

@@ -1,0 +1,40 @@
+// A channel with a strip of its own in the engine framework. The mixer model makes them. Main thread only.
+//
+// The number of the strip follows from the channel's identity, so that a concert's channels find their strips again.
+#pragma once
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "platform/model/Coder.h"
+
+class WsUnarchiverDelegate;
+
+class WsConcreteChannel : public WsAbstractChannel {
+public:
+    // What channels look like before the user has chosen.
+    static QColor defaultColorForType(WsChannelType type);
+    static int defaultIconIDForType(WsChannelType type);
+
+    using WsAbstractChannel::WsAbstractChannel;
+    void init() override;
+
+    // Takes the strip that the project holds for the channel, or makes one: a new one, or that which deleteStrip() took
+    // away, with all its settings. False when there can be no further strip.
+    bool createStrip();
+    void deleteStrip();
+
+    // Channels of a concert take the strips that the concert's project holds for them. Those that are copied or imported
+    // get new strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    void decodeNewChannel(Coder& coder, const WsUnarchiverDelegate& delegate);
+
+    std::vector<uint8_t> m_stripData;  // of a strip that is to be made
+};
+
+// The text is for the user. Who reads the archive takes back the channels that were read before, with the undo group.
+class WsConcreteChannelCreateException : public ArchiveError {
+public:
+    using ArchiveError::ArchiveError;
+};

@@ -1,0 +1,294 @@
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "frameworks/PelionPro/core/PnAudio.h"
+#include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "frameworks/PelionPro/core/PnStrip.h"
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
+
+namespace {
+
+qint32 instanceOf(const WsChannelID& id) { return PnInstance(qint32(id.type()), id.index()); }
+
+// Audio, tuner, aux and external-instrument channels take their strips from one store.
+bool shareLimit(WsChannelType a, WsChannelType b)
+{
+    return a == b || ((hasSends(a) || a == WsChannelType::Tuner) && a != WsChannelType::Instrument
+        && (hasSends(b) || b == WsChannelType::Tuner) && b != WsChannelType::Instrument);
+}
+
+}  // namespace
+
+PNDOCUMENT WsMixerModel::pelionDocument() const { return m_document ? m_document->pelionDocument() : nullptr; }
+
+// ---- The concert ----
+
+void WsMixerModel::setDocument(WsDocument* document)
+{
+    if (m_document && m_document->concert())
+        m_document->concert()->setMixerModel(nullptr);
+    m_document = document;
+    concertDidChange();
+}
+
+void WsMixerModel::concertDidChange()
+{
+    const auto concert = m_document ? m_document->concert() : nullptr;
+    if (!concert)
+        return;
+    for (const auto& channel : std::as_const(m_channels))
+        channel->setDocument(m_document);
+    WsChannels aliases;
+    for (const auto& node : concert->allNodes()) {
+        for (const auto& channel : node->channels()) {
+            channel->setDocument(m_document);
+            if (channel->isAlias())
+                aliases.append(channel);
+            else if (!m_channels.contains(channel))
+                insertChannel(channel);
+        }
+    }
+    for (const auto& alias : std::as_const(aliases)) {
+        if (const auto original = channelForUUID(alias->UUID()))
+            static_cast<WsChannelAlias&>(*alias).setOriginalChannel(original);
+        else
+            logMessage("The channel of the alias \"%s\" is missing.", qUtf8Printable(alias->name()));
+    }
+    concert->setMixerModel(self(this));
+    if (pelionDocument())
+        makeConnectedChannels();
+}
+
+void WsMixerModel::makeConnectedChannels()
+{
+    getChannelWithTypeIndexCreateIfMissing(WsChannelType::Master, 0, true);
+    getChannelWithTypeIndexCreateIfMissing(WsChannelType::Output, 0, true);
+    const auto channels = m_channels;
+    for (const auto& channel : channels)
+        channel->makeConnectedChannels();
+}
+
+// ---- Finding channels ----
+
+WsChannels WsMixerModel::channelsWithType(WsChannelType type) const
+{
+    WsChannels channels;
+    std::ranges::copy_if(
+        m_channels, std::back_inserter(channels), [type](const auto& channel) { return channel->type() == type; });
+    return channels;
+}
+
+WsChannels WsMixerModel::inputChannels() const
+{
+    return channelsWithType(WsChannelType::Input) + channelsWithType(WsChannelType::OtherInput);
+}
+
+std::shared_ptr<WsAbstractChannel> WsMixerModel::masterChannel() const
+{
+    return channelForInstID(PnInstance(kPnMasterStrip, 0));
+}
+
+std::shared_ptr<WsAbstractChannel> WsMixerModel::channelForChannelID(const WsChannelID& id) const
+{
+    const auto channel = channelForInstID(instanceOf(id));
+    if (!channel || id.aliasIndex() == 0)
+        return channel;
+    const auto aliases = channel->aliases();
+    const auto alias = std::ranges::find_if(aliases, [&](const auto& one) { return one->channelID()->isEqual(id); });
+    return alias == aliases.end() ? nullptr : *alias;
+}
+
+// ---- Making and deleting channels ----
+
+std::shared_ptr<WsAbstractChannel> WsMixerModel::createChannelWithType(WsChannelType type, QString* error)
+{
+    if (m_document)
+        m_document->undoManager()->beginUndoGrouping();
+    std::shared_ptr<WsConcreteChannel> channel;
+    if (const auto id = newChannelID(type, error))
+        channel = make<WsConcreteChannel>(id);
+    if (channel && !addChannel(channel))
+        channel = nullptr;
+    // Whoever hears of a failure undoes it, and must not take back what the user did before.
+    if (!channel)
+        registerUndo([] {}, {});
+    if (m_document)
+        m_document->undoManager()->endUndoGrouping();
+    return channel;
+}
+
+int WsMixerModel::countOfAvailableChannelsOfType(WsChannelType type) const
+{
+    if (!pelionDocument())
+        return 0;
+    const auto existing = std::ranges::count_if(
+        m_channels, [type](const auto& channel) { return shareLimit(channel->type(), type); });
+    return std::max(PnStripLimit(qint32(type)) - int(existing), 0);
+}
+
+std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QString* error)
+{
+    const auto findFreeIndex = [&] {
+        qint32 index = 0;
+        while (m_channelsByInstID.contains(PnInstance(qint32(type), index))
+            || !m_deletedChannels.value(PnInstance(qint32(type), index)).expired())
+            ++index;
+        return index;
+    };
+    if (countOfAvailableChannelsOfType(type) == 0) {
+        if (error)
+            *error = tr("Maximum number of channels reached.");
+        return nullptr;
+    }
+    auto index = findFreeIndex();
+    if (index >= PnStripLimit(qint32(type))) {
+        // All free numbers belong to channels that undo could bring back. New ones matter more.
+        m_document->undoManager()->removeAllActions();
+        m_deletedChannels.clear();
+        index = findFreeIndex();
+    }
+    return std::make_shared<WsChannelID>(type, index);
+}
+
+bool WsMixerModel::addChannel(const std::shared_ptr<WsConcreteChannel>& channel)
+{
+    channel->setDocument(m_document);
+    if (!channel->createStrip())
+        return false;
+    registerUndo([model = self(this), channel] { model->deleteChannel(channel); }, tr("Add Channel"));
+    insertChannel(channel);
+    return true;
+}
+
+std::shared_ptr<WsAbstractChannel> WsMixerModel::getChannelWithTypeIndexCreateIfMissing(
+    WsChannelType type, qint32 index, bool createIfMissing, QString* error)
+{
+    if (const auto channel = channelForInstID(PnInstance(qint32(type), index)); channel || !createIfMissing)
+        return channel;
+    const auto channel = make<WsConcreteChannel>(std::make_shared<WsChannelID>(type, index));
+    channel->setDocument(m_document);
+    if (!channel->createStrip()) {
+        if (error)
+            *error = tr("Maximum number of channels reached.");
+        return nullptr;
+    }
+    const UndoRegistrationDisabled disabled(m_document->undoManager());
+    insertChannel(channel);
+    if (WsChannelTypeIsGlobal(type))
+        m_document->concert()->addChannelInteractively(channel, false);
+    return channel;
+}
+
+void WsMixerModel::deleteChannels(const WsChannels& channels)
+{
+    for (const auto& channel : channels) {
+        const auto concrete = std::dynamic_pointer_cast<WsConcreteChannel>(channel);
+        if (!concrete || !m_channels.contains(channel))  // an alias was in its node only
+            continue;
+        for (const auto& alias : channel->aliases())
+            alias->parent()->removeChannelInteractively(alias, false);
+        registerUndo([model = self(this), concrete] { model->addChannel(concrete); }, tr("Delete Channel"));
+        concrete->deleteStrip();
+        removeChannel(channel);
+    }
+}
+
+void WsMixerModel::registerUndo(std::function<void()> step, const QString& actionName)
+{
+    if (!m_document)
+        return;
+    m_document->undoManager()->registerUndo(std::move(step));
+    if (!actionName.isEmpty())
+        m_document->undoManager()->setActionName(actionName);
+}
+
+void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    willChange("channels");
+    m_channels.removeOne(m_channelsByInstID.value(instanceOf(*channel->channelID())));
+    m_channels.append(channel);
+    m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
+    m_channelsByUUID[channel->UUID()] = channel;
+    m_deletedChannels.remove(instanceOf(*channel->channelID()));
+    didChange("channels");
+    channel->makeConnectedChannels();
+    announce("Mixer Model Channel Added Notification", channel);
+}
+
+void WsMixerModel::removeChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    willChange("channels");
+    m_channels.removeOne(channel);
+    m_channelsByInstID.remove(instanceOf(*channel->channelID()));
+    m_channelsByUUID.remove(channel->UUID());
+    m_deletedChannels[instanceOf(*channel->channelID())] = channel;
+    didChange("channels");
+    announce("Mixer Model Channel Removed Notification", channel);
+}
+
+void WsMixerModel::announce(const char* name, const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    auto& center = NotificationCenter::defaultCenter();
+    center.post(name, this, {{"Mixer Model Channel Key", variantOf(channel)}});
+    if (channel->isOutput() || channel->isBus())
+        center.post("Outputs Changed Notification", this);
+}
+
+void WsMixerModel::stripsDidChange(std::span<const PnStripChange> changes)
+{
+    for (const auto& [instance, slot, index] : changes) {
+        if (const auto channel = slot < 0 ? channelForInstID(instance) : nullptr)
+            channel->parameterDidChange(index);
+    }
+}
+
+// ---- Names ----
+
+int WsMixerModel::numBusses() const { return PnStripLimit(kPnBusStrip); }
+
+QString WsMixerModel::nameForBusWithIndex(int index) const { return tr("Bus %1").arg(index + 1); }
+
+int WsMixerModel::numOutputs() const { return (PnAudioGetNumOutputs() + 1) / 2; }
+
+QString WsMixerModel::nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const
+{
+    return index < 0 ? tr("No Output") : labelForDeviceChannels(WsChannelType::Output, 2 * index + 1, 2, abbreviate);
+}
+
+QString WsMixerModel::nameForAudioInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const
+{
+    return index < 0 ? tr("No Input")
+                     : labelForDeviceChannels(WsChannelType::Input, index * numChannels + 1, numChannels, abbreviate);
+}
+
+QString WsMixerModel::description() const
+{
+    QStringList channels;
+    for (const auto& channel : m_channels)
+        channels.append(QStringLiteral("%1 \"%2\"").arg(channel->channelID()->description(), channel->name()));
+    return channels.join('\n');
+}
+
+// ---- Archives ----
+
+void WsMixerModel::encodeWithCoder(Coder& coder) const
+{
+    coder.encodeExternalCollectionForKey(channelValues(), "channels");
+}
+
+std::shared_ptr<Object> WsMixerModel::initWithCoder(Coder& coder)
+{
+    for (const auto& channel : objectsIn<WsAbstractChannel>(coder.decodeExternalCollectionForKey("channels"))) {
+        m_channels.append(channel);
+        m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
+        m_channelsByUUID[channel->UUID()] = channel;
+    }
+    return shared_from_this();
+}

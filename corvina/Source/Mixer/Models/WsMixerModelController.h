@@ -1,0 +1,22 @@
+// Has the channels play that the current node needs. There is one for each open concert. Main thread only.
+#pragma once
+
+#include <QPointer>
+
+#include "platform/model/Observation.h"
+
+class WsDocument;
+
+class WsMixerModelController {
+public:
+    // Follows the document's current node. Nothing is loaded or freed for that: the channels of the new node, of the
+    // folders around it and those behind their aliases play at once, and all others ring out.
+    explicit WsMixerModelController(WsDocument& document);
+
+    // The same on demand.
+    void updateActiveChannels();
+
+private:
+    QPointer<WsDocument> m_document;
+    Observation m_currentNodeObservation;
+};

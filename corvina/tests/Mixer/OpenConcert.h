@@ -1,0 +1,48 @@
+// A concert whose project is open in the engine framework, for tests of channels. It has a patch, which is played.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/registerClasses.h"
+#include "frameworks/PelionPro/core/PnDocument.h"
+#include "frameworks/PelionPro/core/PnEvent.h"
+#include "frameworks/PelionPro/core/PnStrip.h"
+
+struct OpenConcert {
+    OpenConcert()
+    {
+        registerClasses();
+        const auto project = PnDocumentCreate();
+        const auto empty = PnDocumentGetData(project);
+        PnDocumentDelete(project);
+        EXPECT_TRUE(document.openPelionDocument({reinterpret_cast<const char*>(empty.data()), qsizetype(empty.size())}, {}));
+        mixer()->concertDidChange();
+        select(patch);
+    }
+
+    std::shared_ptr<WsMixerModel> mixer() const { return document.mixerModel(); }
+    std::shared_ptr<WsPatch> addPatch(const QString& name)
+    {
+        const auto patch = WsPatch::patchWithNameAndDocument(name, &document);
+        document.concert()->addPatch(patch);
+        return patch;
+    }
+    void select(const std::shared_ptr<WsAbstractNode>& node) { document.corvinaEngine()->setCurrentNode(node->engineNode()); }
+    std::shared_ptr<WsAbstractChannel> add(WsChannelType type, const std::shared_ptr<WsAbstractNode>& node) const
+    {
+        const auto channel = mixer()->createChannelWithType(type);
+        node->addChannelInteractively(channel, false);
+        return channel;
+    }
+
+    WsDocument document;
+    UndoManager& undo = *document.undoManager();
+    std::shared_ptr<WsPatch> patch = addPatch("Piano");
+};
