@@ -1,9 +1,14 @@
 // What sox hears in one channel of an audio file.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <filesystem>
+#include <numbers>
 #include <string>
+
+#include "platform/testing/Command.h"
 
 struct Sound {
     int frames = 0;
@@ -28,4 +33,17 @@ inline Sound measureSound(const std::filesystem::path& file, int channel = 1, co
     if (output)
         pclose(output);
     return sound;
+}
+
+// The largest click in a file's first channel, which holds a sine of that frequency at 44100 Hz: what is left of it when
+// each sample is told from the two before.
+inline double largestClick(const std::filesystem::path& file, double frequency, const std::string& effects = {})
+{
+    const std::string bytes = outputOf("sox '" + file.string() + "' -t f32 - remix 1 " + effects);
+    const auto* sound = reinterpret_cast<const float*>(bytes.data());
+    const double next = 2 * std::cos(2 * std::numbers::pi * frequency / 44100);
+    double click = 0;
+    for (size_t i = 2; i < bytes.size() / sizeof(float); ++i)
+        click = std::max(click, std::abs(sound[i] - next * sound[i - 1] + sound[i - 2]));
+    return click;
 }

@@ -25,10 +25,9 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels)
         return false;
     m_engine = &engine;
     m_live = std::make_unique<LivePlugIn>(*plugIn);
-    if (!m_data.instrumentPath.empty())
-        runtime.instruments.open(m_data.instrumentPath);
-    if (!m_data.settings.empty())
-        restore(m_data.settings);
+    if (takesInstruments() && !m_data.instrumentPath.empty())
+        waitFor(m_data.instrumentPath);
+    restore(m_data);
     return true;
 }
 
@@ -49,20 +48,14 @@ PlugInData PlugInSlot::data() const
     if (!node)
         return data;
     data.settings.resize(size_t(std::max(node->GetSettings(nullptr), 0)));
+    data.values.clear();
     if (!data.settings.empty())
         node->GetSettings(data.settings.data());
+    for (Long control = 1; data.settings.empty() && control <= node->PlugInfo(kInfoControlCount); ++control)
+        data.values.push_back(node->GetControlValue(short(control)));
     if (const auto path = PnRuntime::shared().instruments.pathPlayedBy(*node))
         data.instrumentPath = *path;
     return data;
-}
-
-bool PlugInSlot::setSettings(const std::vector<uint8_t>& settings)
-{
-    CPlugIn& node = *plugIn();
-    // What a plug-in reads of its settings without asking their size must be there.
-    auto whole = settings;
-    whole.resize(std::max(settings.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
-    return node.SetSettings(whole.data(), Long(settings.size()), 0) == 0;
 }
 
 bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
@@ -71,12 +64,31 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
         return false;
     if (!setting.instrumentPath.empty())
         PnRuntime::shared().instruments.open(setting.instrumentPath);
-    if (m_live && !setSettings(setting.settings))
+    if (m_live && !apply(setting))
         return false;
     m_data.settings = setting.settings;
+    m_data.values = setting.values;
     m_data.instrumentPath = setting.instrumentPath;
     m_data.settingPath = path;
     return true;
+}
+
+bool PlugInSlot::apply(const PlugInData& data)
+{
+    CPlugIn& node = *plugIn();
+    if (data.settings.empty()) {
+        // What a parameter sets going is not stored with it.
+        for (size_t i = 0; i < data.values.size(); ++i) {
+            const auto control = short(i + 1);
+            if (!(node.GetControlFlags(control) & kPnParamMomentary))
+                node.SetControlValue(control, data.values[i]);
+        }
+        return true;
+    }
+    // What a plug-in reads of its settings without asking their size must be there.
+    auto whole = data.settings;
+    whole.resize(std::max(whole.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
+    return node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
 }
 
 // ---- Instruments ---------------------------------------------------------------------------------------------------
@@ -86,29 +98,41 @@ bool PlugInSlot::takesInstruments() const { return dynamic_cast<MDSampler*>(plug
 void PlugInSlot::playInstrument(const std::string& path)
 {
     m_chosenInstrument = path;
-    PnRuntime::shared().instruments.open(path);
-    instrumentCame(path);
+    if (PnRuntime::shared().instruments.indexOf(path))
+        instrumentCame(path);
+    else
+        waitFor(path);
+}
+
+// A sampler that has nothing else to play would play its sine until the instrument is there.
+void PlugInSlot::waitFor(const std::string& path)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.open(path);
+    if (!instruments.indexOf(path) && !instruments.pathPlayedBy(*plugIn()))
+        static_cast<MDSampler*>(plugIn())->SetFreezeBypass();
 }
 
 void PlugInSlot::instrumentCame(const std::string& path)
 {
+    const bool isChosen = path == m_chosenInstrument;
+    if (!takesInstruments() || (!isChosen && path != m_data.instrumentPath))
+        return;
+    if (isChosen)
+        m_chosenInstrument.clear();
     auto& instruments = PnRuntime::shared().instruments;
     const auto index = instruments.indexOf(path);
-    if (!takesInstruments() || !index)
-        return;
-    if (m_chosenInstrument == path) {
-        // With the settings that come with it.
-        m_chosenInstrument.clear();
-        plugIn()->SetControlValue(kControlInstrument, *index + 1);
-    } else if (m_data.instrumentPath == path && !instruments.pathPlayedBy(*plugIn())) {
-        restore(data().settings);
-    }
+    if (index && isChosen)
+        plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
+    else if (index && !instruments.pathPlayedBy(*plugIn()))
+        restore(data());
+    static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
 }
 
-void PlugInSlot::restore(const std::vector<uint8_t>& settings)
+void PlugInSlot::restore(const PlugInData& data)
 {
     auto& instruments = PnRuntime::shared().instruments;
-    instruments.restoredPath = m_data.instrumentPath;
-    setSettings(settings);
+    instruments.restoredPath = data.instrumentPath;
+    apply(data);
     instruments.restoredPath.reset();
 }

@@ -38,11 +38,13 @@ public:
     // A sampler plays an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);
+    // An instrument file has been loaded, or could not be.
     void instrumentCame(const std::string& path);
 
 private:
-    bool setSettings(const std::vector<uint8_t>& settings);
-    void restore(const std::vector<uint8_t>& settings);
+    void waitFor(const std::string& path);
+    bool apply(const PlugInData& data);
+    void restore(const PlugInData& data);
 
     PlugInData m_data;  // settings: those of the last time when it was not loaded
     std::string m_chosenInstrument;  // a file that is on its way

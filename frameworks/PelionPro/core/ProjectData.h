@@ -22,7 +22,8 @@ struct PlugInData {
     uint32_t makerCode = 0;
     std::string name;
     int32_t configuration = -1;   // -1: whatever fits the strip's channels
-    std::vector<uint8_t> settings;
+    std::vector<uint8_t> settings;  // the plug-in's own record, or
+    std::vector<int32_t> values;    // for one that has none, its parameters from number 1 on
     std::string settingPath;      // of the file that the settings came from, or empty
     std::string instrumentPath;   // of the instrument that a sampler plays, or empty
     std::vector<UnknownChunk> unknown;

@@ -34,6 +34,7 @@ enum ChunkId : uint32_t {
     // of a plug-in
     kIdentity = fourCC("iden"),
     kSettings = fourCC("sett"),
+    kParams = fourCC("parm"),
     kSettingPath = fourCC("path"),
     kInstrumentPath = fourCC("inst")
 };
@@ -92,6 +93,12 @@ void writePlugIn(ChunkWriter& to, const PlugInData& plugIn, const std::filesyste
     });
     if (!plugIn.settings.empty())
         to.chunk(kSettings, [&] { to.writeBytes(plugIn.settings); });
+    if (!plugIn.values.empty()) {
+        to.chunk(kParams, [&] {
+            for (const int32_t value : plugIn.values)
+                to.write<int32_t>(value);
+        });
+    }
     writePath(to, kSettingPath, plugIn.settingPath, folder);
     writePath(to, kInstrumentPath, plugIn.instrumentPath, folder);
     to.unknown(plugIn.unknown);
@@ -255,6 +262,10 @@ PlugInData readPlugIn(ChunkReader& from, const std::filesystem::path& folder)
             plugIn.settings.assign(settings.begin(), settings.end());
             return true;
         }
+        case kParams:
+            while (chunk.left() > 0)
+                plugIn.values.push_back(chunk.number<int32_t>());
+            return true;
         case kSettingPath: plugIn.settingPath = readPath(chunk, folder); return true;
         case kInstrumentPath: plugIn.instrumentPath = readPath(chunk, folder); return true;
         default: return false;

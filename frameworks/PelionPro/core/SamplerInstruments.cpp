@@ -9,6 +9,13 @@
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "platform/base/Notices.h"
 
+namespace {
+
+// What this thread loads; null on all threads but one.
+thread_local const CSamplerInst* s_loading = nullptr;
+
+}  // namespace
+
 SamplerInstruments::SamplerInstruments()
 {
     static SamplerPreferences preferences;
@@ -67,6 +74,7 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
         if (loaded->isReady) {
             RegisterInstrument(loaded->instrument.get());
             m_open.push_back(std::move(loaded->instrument));
+            MDSampler::UpdateNumInstruments();
         }
         came(loaded->path);
     }
@@ -89,12 +97,12 @@ void SamplerInstruments::run()
 LoadedInstrument SamplerInstruments::load(const std::string& path)
 {
     LoadedInstrument loaded { path, std::make_unique<CSamplerInst>(false), false };
-    m_loading = loaded.instrument.get();
+    s_loading = loaded.instrument.get();
     if (loaded.instrument->Load(CFileRef(path.c_str())) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);
         loaded.instrument->hasOwnUse = loaded.isReady;
     }
-    m_loading = nullptr;
+    s_loading = nullptr;
     return loaded;
 }
 
@@ -113,8 +121,7 @@ bool SamplerInstruments::IsLoadCancelled(void*) { return m_ends; }
 
 bool SamplerInstruments::RelocateFile(CSamplerFile* file)
 {
-    return m_loading && std::this_thread::get_id() == m_thread.get_id() ? relocate(*m_loading, *file)
-                                                                        : SamplerInstList::RelocateFile(file);
+    return s_loading ? relocate(*s_loading, *file) : SamplerInstList::RelocateFile(file);
 }
 
 SamplerInstruments::Progress SamplerInstruments::progress() const

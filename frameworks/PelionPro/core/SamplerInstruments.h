@@ -75,7 +75,6 @@ private:
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
 
-    const CSamplerInst* m_loading = nullptr;  // the loading thread's own
     mutable std::mutex m_progressMutex;
     std::string m_loadingName;
     std::atomic<Long> m_numFiles = 0;

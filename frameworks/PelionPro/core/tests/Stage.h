@@ -89,6 +89,13 @@ public:
     {
         return measureSound(file(), channel, "trim " + std::to_string(from) + " " + std::to_string(length));
     }
+    // The largest click in a part of the tone of key 69.
+    double click(double from = 0, double length = 1e4) const
+    {
+        return largestClick(file(), 440, "trim " + std::to_string(from) + " " + std::to_string(length));
+    }
+    // Seconds since the beginning, as the device counts them. Any thread.
+    double now() const { return double(m_frames) / kRate; }
     std::filesystem::path file() const { return folder.path() / "played.wav"; }
 
     AudioDevices devices;
