@@ -22,6 +22,7 @@ protected:
     // What the device gets, after changes have settled.
     double decibels(int channel)
     {
+        PnApplicationIdle(stage.document);
         stage.play(0.15);
         const double peak = stage.measure(0.1, 0.04, channel).peak;
         return peak > 0 ? 20 * std::log10(peak) : -200;
