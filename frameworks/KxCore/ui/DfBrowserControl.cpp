@@ -51,6 +51,23 @@ private:
 }  // namespace
 
 struct DfBrowserControl::Column {
+    Column()
+    {
+        model.children = [this](const QVariant&) { return listOf(rows); };
+        model.dataFor = [](const QVariant& row, int, int role) -> QVariant {
+            const auto cell = objectIn<JxBrowserCell>(row);
+            switch (role) {
+            case Qt::DisplayRole: return cell->title;
+            case Qt::DecorationRole: return cell->iconImage ? QVariant(cell->iconImage.icon()) : QVariant();
+            case Qt::ToolTipRole: return cell->toolTip;
+            default: return {};
+            }
+        };
+        model.flagsFor = [](const QVariant& row, int) {
+            return objectIn<JxBrowserCell>(row)->isEnabled ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags;
+        };
+    }
+
     ObjectModel model;
     Rows rows;
     std::unique_ptr<QWidget> widget = std::make_unique<QWidget>();
@@ -126,20 +143,6 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
     while (size_t(number) >= m_columns.size()) {
         const int next = int(m_columns.size());
         auto& column = *m_columns.emplace_back(std::make_unique<Column>());
-        column.model.children = [&column](const QVariant&) { return listOf(column.rows); };
-        column.model.dataFor = [](const QVariant& row, int, int role) -> QVariant {
-            const auto cell = objectIn<JxBrowserCell>(row);
-            switch (role) {
-            case Qt::DisplayRole: return cell->title;
-            case Qt::DecorationRole: return cell->iconImage ? QVariant(cell->iconImage.icon()) : QVariant();
-            case Qt::ToolTipRole: return cell->toolTip;
-            default: return {};
-            }
-        };
-        column.model.flagsFor = [](const QVariant& row, int) {
-            return objectIn<JxBrowserCell>(row)->isEnabled ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags;
-        };
-
         auto* layout = new QVBoxLayout(column.widget.get());
         layout->setContentsMargins(0, 0, 0, 0);
         layout->setSpacing(0);
