@@ -80,7 +80,8 @@ function(corvina_tests library)
         add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source})
         set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT 300)
         # Tests that show windows take turns: only one can be in front and have the keyboard.
-        file(STRINGS tests/${source} windows REGEX "testing/(Screen|AlertAnswer)\\.h|show(Windows)?\\(\\)" LIMIT_COUNT 1)
+        file(STRINGS tests/${source} windows LIMIT_COUNT 1
+            REGEX "testing/(Screen|AlertAnswer)\\.h|show(Windows)?\\(\\)")
         if(windows)
             set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_LOCK screen)
         endif()

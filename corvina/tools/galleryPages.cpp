@@ -123,8 +123,8 @@ QWidget* keywordMatrix()
     auto* matrix = new DfDragMatrix;
     matrix->setColumns(4);
     matrix->setCellSize(Picture::named("Keyword0N").size(), {2, 2});
-    for (const auto* title : {"Reset", "Drums", "Bass", "Guitars", "Favorites", "Piano", "Electric Piano", "Organ", "All",
-             "Strings", "Horn", "Woodwind", "Vocals", "Percussion", "Mallets", ""}) {
+    for (const auto* title : {"Reset", "Drums", "Bass", "Guitars", "Favorites", "Piano", "Electric Piano", "Organ",
+             "All", "Strings", "Horn", "Woodwind", "Vocals", "Percussion", "Mallets", ""}) {
         auto button = matrix->addButton();
         setUpJxButtonCell(*button, JxButtonStyle::Toggle, KeywordImage);
         button->setTitle(title);

@@ -22,8 +22,8 @@ public:
     Picture() = default;
     // The picture of that name, or none. It is read once; equal names give equal pictures.
     static Picture named(const QString& name);
-    // The same for any image file, such as an icon that the user has added. Larger ones can stand beside it: NAME@2x.png
-    // and NAME@3x.png.
+    // The same for any image file, such as an icon that the user has added. Larger ones can stand beside it, as
+    // NAME@2x.png and NAME@3x.png.
     static Picture file(const QString& path);
     // A picture that the program draws, in units of its size; once for each kind of screen, and on any thread.
     static Picture drawn(const QSize& size, std::function<void(QPainter&)> draw);

@@ -1,5 +1,5 @@
-// Rows of equally large buttons that the user can put into another order: with Ctrl held, a movable button is dragged to
-// its new place, and the others make room. Main thread only.
+// Rows of equally large buttons that the user can put into another order: with Ctrl held, a movable button is dragged
+// to its new place, and the others make room. Main thread only.
 //
 //     DfDragMatrix matrix;
 //     matrix.setCellSize(keyword.size());

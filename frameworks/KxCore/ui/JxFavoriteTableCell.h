@@ -1,5 +1,5 @@
-// Draws and clicks the check boxes of a table's column, whose pictures come from the default JxResourceProvider. A click
-// switches the box (Qt::CheckStateRole) and leaves the selection alone. Main thread only.
+// Draws and clicks the check boxes of a table's column, whose pictures come from the default JxResourceProvider. A
+// click switches the box (Qt::CheckStateRole) and leaves the selection alone. Main thread only.
 //
 //     table->setItemDelegateForColumn(favorites, new JxFavoriteTableCell(checkBoxImage, table));
 #pragma once
