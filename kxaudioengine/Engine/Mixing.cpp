@@ -271,12 +271,6 @@ void ProcessPan(const ProcessBlock& block, MDPlug& node, MDProcInfo& signal)
 
 namespace {
 
-void setMean(float* to, const float* first, const float* second, Long frames)
-{
-    for (Long i = 0; i < frames; ++i)
-        to[i] = (first[i] + second[i]) * 0.5F;
-}
-
 // From which side a mono or stereo signal is heard on each speaker of a surround format.
 enum Side : uint8_t { Left, Right, Centre, Nowhere };
 constexpr std::array<Side, kNumChannelSlots> kSides

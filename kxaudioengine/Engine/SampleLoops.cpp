@@ -36,3 +36,9 @@ void scale(float* samples, Long frames, GainRamp gain)
             samples[i] *= gain.from;
     }
 }
+
+void setMean(float* to, const float* first, const float* second, Long frames)
+{
+    for (Long i = 0; i < frames; ++i)
+        to[i] = (first[i] + second[i]) * 0.5F;
+}

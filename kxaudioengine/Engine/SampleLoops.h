@@ -18,3 +18,5 @@ float peakOf(const float* samples, Long frames);
 
 void add(float* to, const float* from, Long frames, GainRamp gain = {});
 void scale(float* samples, Long frames, GainRamp gain);
+// `to` may be one of the other two.
+void setMean(float* to, const float* first, const float* second, Long frames);

@@ -68,6 +68,21 @@ TEST_F(Notes, arriveInOrderOfTime)
     EXPECT_EQ(engine->MidiEvent(kBusStream, 0, &event, 0), kParamErr);
 }
 
+TEST_F(Notes, endWithAResetWhenTheHostAsksForIt)
+{
+    start();
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    play(64);
+    send(0x93, 60, 100);
+    play(64);
+    plug->events.clear();
+    engine->DrvSetInfo(kDrvResetControllers, 0);
+    play(engine->DrvGetInfo(kDrvLookAhead) + 128);
+    ASSERT_EQ(plug->events.size(), 1U);
+    EXPECT_EQ(plug->events[0].status, 0xB3);
+    EXPECT_EQ(plug->events[0].data1, 123);
+}
+
 TEST_F(Notes, wakeTheLiveLevelOnlyOnce)
 {
     start();

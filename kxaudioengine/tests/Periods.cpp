@@ -24,6 +24,9 @@ protected:
     }
     void TearDown() override { Exit(); }
 
+    void SetInputMonitoring(short on) override { monitoring.push_back(on); }
+    std::vector<int> monitoring;
+
     void monitorInput()
     {
         const StreamInputDescriptor left { .kind = kInputStream, .index = 0 };
@@ -159,6 +162,12 @@ TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
     EXPECT_NEAR(GetMeter(kOutputStream, 1, 0), 0.5 * 0x1p31, 0x1p20);
     GetActMeters(0);
     EXPECT_EQ(GetMeter(kInstStream, 0, 0), 0) << "nothing new is due";
+
+    m_inputMonitoring = 1;
+    m_parts.state.outputPos = 0x7FFF0000;
+    m_parts.state.outputTime = 0;
+    GetActMeters(0);
+    EXPECT_EQ(monitoring, std::vector({ 0, 1 })) << "positions begin anew before 32 bits end";
 }
 
 }  // namespace

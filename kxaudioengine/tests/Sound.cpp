@@ -239,6 +239,33 @@ TEST_F(SoundTest, aPlugInHearsItsSideChain)
     EXPECT_NEAR(record(kSecond / 10).peak, 0.25, 1e-3) << "though its own bus is silent";
 }
 
+TEST_F(SoundTest, effectsRingOutAfterTheirSource)
+{
+    TonePlug& tone = addTone(0, 2);
+    insert<RingPlug>(kBusStream, 0);
+    const StreamInputDescriptor otherBus { .kind = kBusStream, .index = 1 };
+    engine->SetStreamInput(kAuxStream, 0, &otherBus);
+    engine->SetStreamVolume(kBusStream, 1, 0, 0);
+    engine->EnableStream(kBusStream, 1, 0);
+    engine->SetStreamSendOutput(kInstStream, 0, 0, 1, -1, 0);
+    engine->SetStreamSendVolume(kInstStream, 0, 0, 90, 90);
+    insert<RingPlug>(kAuxStream, 0);
+    engine->SetStreamOutput(kAuxStream, 0, 1, -1);
+    engine->SetStreamVolume(kAuxStream, 0, 90, 90);
+    engine->EnableStream(kAuxStream, 0, 1);
+    engine->SetStreamOutput(kBusStream, 0, 0, -1);
+    engine->SetInputMonitoring(1);
+    play(kSecond / 10);
+    tone.amplitude = 0;
+    play(5 * kSecond);
+    const double expected = 0.5 * std::pow(0.99998, 5 * kSecond);
+    EXPECT_NEAR(record(kSecond / 10).peak, expected, 1e-4) << "the bus";
+    EXPECT_NEAR(measureSound(file, 2).peak, expected, 1e-4) << "the aux";
+    play(15 * kSecond);
+    EXPECT_EQ(record(kSecond / 10).peak, 0) << "nobody can hear it any more";
+    EXPECT_EQ(measureSound(file, 2).peak, 0);
+}
+
 TEST_F(SoundTest, aPanPlugInStandsBeforeTheMainOutput)
 {
     addTone(0, 0);

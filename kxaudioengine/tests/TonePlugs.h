@@ -100,3 +100,20 @@ public:
         }
     }
 };
+
+// An effect that rings: its output fades by itself, to a tenth within 115,000 frames.
+class RingPlug : public MDPlug {
+public:
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+                 const float*, eProcessLevel) override
+    {
+        for (Long i = 0; i < frames; ++i) {
+            m_ring = std::max(m_ring * 0.99998F, std::abs(inputs->buses[0].channels[0][i]));
+            for (int side = 0; side < 2; ++side)
+                outputs->buses[0].channels[side][i] = m_ring;
+        }
+    }
+
+private:
+    float m_ring = 0;
+};
