@@ -188,8 +188,22 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
     remember(event);
     if (endsNote(event))
         m_waitingNotes[event.data1 & 0x7F] = Held(0);
-    if (isAwake && engine)
+    if (isAwake && engine) {
         send(event, *engine);
+    } else if (startsNote(event)) {
+        keepNote(event);
+        if (isAwake && engine && m_waitingNotes[event.data1 & 0x7F].exchange(0) != 0)
+            send(event, *engine);
+    }
+}
+
+void LiveStrip::endAllNotes(CDriver* engine)
+{
+    for (auto& note : m_waitingNotes)
+        note = Held(0);
+    m_hasLostNoteEnd = true;
+    if (engine)
+        endLostNotes(*engine);
 }
 
 void LiveStrip::remember(const MidiRegion& event)

@@ -57,6 +57,8 @@ public:
 
     // Plays an event on the strip's instrument, and remembers the controllers. Without an engine it does only that.
     void play(const MidiRegion& event, CDriver* engine);
+    // Cuts off what sounds.
+    void endAllNotes(CDriver* engine);
 
     // The last reading of the meters, by PnMeterPoint.
     struct Meter {
@@ -85,7 +87,8 @@ public:
     // Gives the engine the levels that follow from all values. Any thread.
     void applyLevels(CDriver& engine);
 
-    // Events play only while the strip is awake; others are forgotten, except for controllers.
+    // Events play only while the strip is awake. Of others controllers are remembered, and notes for some moments: their
+    // patch may have begun just now, and the strip is about to wake.
     Relaxed<bool> isAwake = false;
     // After waking, or with a new instrument: what the player holds down, and what has been played in the last moments,
     // when the engine did not have the instrument yet. False: it still does not.

@@ -10,6 +10,7 @@ namespace {
 
 constexpr uint8_t kSetParam = 0x50;
 constexpr uint8_t kController = 0xB0;
+constexpr int32_t kAllSoundOff = 120;
 
 // A strip's own values take effect here; the main thread sees to what follows from them.
 void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
@@ -47,6 +48,10 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     if (isController && (event.data1 == kPnVolume || event.data1 == kPnPan || event.data1 == kPnExpression)) {
         const int32_t value = event.data1 == kPnVolume ? event.value : event.value >> 24;
         setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
+        return;
+    }
+    if (isController && event.data1 == kAllSoundOff) {
+        strip->endAllNotes(pass.engine());
         return;
     }
     std::array<uint8_t, 3> message {};
