@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "platform/base/Log.h"
@@ -19,6 +20,7 @@ namespace {
 constexpr int minimumTempo = 5;
 constexpr int maximumTempo = 990;
 constexpr float defaultTempo = 120;
+constexpr int multitimbral = -2;  // in place of a keyboard's number
 
 // Not for what is no number, either.
 bool isTempo(float tempo)
@@ -255,8 +257,22 @@ void WsNodeEngine::removeChannelForChannelID(const std::shared_ptr<WsChannelID>&
 
 WsKeyboardLayers WsNodeEngine::keyboardLayersForIndexNumber(int keyboard) const
 {
+    const auto map = keyboardLayersMap();
+    auto layers = map.value(keyboard);
+    if (keyboard < 0)
+        return layers;
+    for (const auto& layer : map.value(multitimbral)) {
+        const auto settings = layer->multitimbralSettings();
+        if (std::ranges::any_of(settings, [=](const auto& part) { return part.keyboardIndex == keyboard; }))
+            layers.append(layer);
+    }
+    return layers;
+}
+
+QHash<int, WsKeyboardLayers> WsNodeEngine::keyboardLayersMap() const
+{
     const std::shared_lock lock(m_lock);
-    return m_keyboardLayers.value(keyboard);
+    return m_keyboardLayers;
 }
 
 void WsNodeEngine::insertLayerAtIndexOnKeyboardNumber(
@@ -284,11 +300,39 @@ void WsNodeEngine::removeLayerOnKeyboardNumber(const std::shared_ptr<WsKeyboardL
     updateEffectiveKeyboardSetupForIndexNumber(keyboard);
 }
 
-WsKeyboardLayers WsNodeEngine::effectiveKeyboardLayersForIndex(int keyboard) const
+QList<WsKeyboardLayers> WsNodeEngine::layersFromConcert(int keyboard) const
 {
     const auto folder = parent();
-    const auto inherited = folder ? folder->effectiveKeyboardLayersForIndex(keyboard) : WsKeyboardLayers();
-    return inherited + keyboardLayersForIndexNumber(keyboard);
+    auto levels = folder ? folder->layersFromConcert(keyboard) : QList<WsKeyboardLayers>();
+    levels.append(keyboardLayersForIndexNumber(keyboard));
+    return levels;
+}
+
+WsKeyboardLayers WsNodeEngine::effectiveKeyboardLayersForIndex(int keyboard) const
+{
+    return effectiveLayers(layersFromConcert(keyboard));
+}
+
+bool WsNodeEngine::containsKeyboardLayersForIndex(int keyboard) const
+{
+    return !effectiveKeyboardLayersForIndex(keyboard).isEmpty();
+}
+
+WsKeyboardLayers WsNodeEngine::allKeyboardLayersForIndex(int keyboard) const
+{
+    WsKeyboardLayers all;
+    for (const auto& layers : layersFromConcert(keyboard))
+        all += layers;
+    return all;
+}
+
+QHash<int, WsKeyboardLayers> WsNodeEngine::effectiveKeyboardLayersMap() const
+{
+    QHash<int, WsKeyboardLayers> map;
+    for (auto node = changeable(this); node; node = node->parent())
+        for (const int keyboard : node->keyboardLayersMap().keys())
+            map.insert(keyboard, effectiveKeyboardLayersForIndex(keyboard));
+    return map;
 }
 
 void WsNodeEngine::updateEffectiveKeyboardSetupForIndexNumber(int keyboard)

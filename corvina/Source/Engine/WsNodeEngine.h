@@ -7,6 +7,7 @@
 #include <shared_mutex>
 #include <typeindex>
 
+#include "corvina/Source/Engine/EffectiveLayers.h"
 #include "corvina/Source/Engine/WsTimeSignature.h"
 #include "platform/model/Key.h"
 
@@ -14,12 +15,9 @@ class WsChannelEngine;
 class WsChannelID;
 class WsCorvinaEngine;
 class WsFolderEngine;
-class WsKeyboardLayer;
 class WsMaskedDictionary;
 class WsReversingHierarchicalDictionary;
 class WsTuningEngine;
-
-using WsKeyboardLayers = QList<std::shared_ptr<WsKeyboardLayer>>;
 
 class WsNodeEngine : public Object {
 public:
@@ -91,16 +89,24 @@ public:
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
 
-    // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels.
-    // Inserting one that is there moves it.
+    // The layers of the node's channels by the number of the keyboard that plays them, in the order of the channels. A
+    // multitimbral one stands under -2, and is found for each keyboard of its settings, too. Inserting one that is there
+    // moves it.
     WsKeyboardLayers keyboardLayersForIndexNumber(int keyboard) const;
     void insertLayerAtIndexOnKeyboardNumber(
         const std::shared_ptr<WsKeyboardLayer>& layer, qsizetype index, int keyboard);
     void removeLayerOnKeyboardNumber(const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard);
-    // Those that sound while the node plays: of the folders around it, then its own.
+    // Copies of those that sound while the node plays: of the folders around it, then its own. See EffectiveLayers.h.
     WsKeyboardLayers effectiveKeyboardLayersForIndex(int keyboard) const;
+    bool containsKeyboardLayersForIndex(int keyboard) const;
+    // All of the node and the folders around it, as they are, whether they sound or not.
+    WsKeyboardLayers allKeyboardLayersForIndex(int keyboard) const;
     // Called when one of the layers has changed.
     void updateEffectiveKeyboardSetupForIndexNumber(int keyboard);
+    // For the log: the node's layers and those that sound by keyboard, and the keys that none of them covers.
+    QHash<int, WsKeyboardLayers> keyboardLayersMap() const;
+    QHash<int, WsKeyboardLayers> effectiveKeyboardLayersMap() const;
+    static QString unusedKeyboardRangesFromLayers(const WsKeyboardLayers& layers) { return unusedKeyRanges(layers); }
 
     // The mappings of the node's screen controls; never null.
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
@@ -142,6 +148,7 @@ private:
     bool isCurrentNode() const;
     void announceNewTempo() const;
     void adopt(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity);
+    QList<WsKeyboardLayers> layersFromConcert(int keyboard) const;
     void encodeSettings(Coder& coder) const;
     void decodeSettings(Coder& coder);
     void encodeMappings(Coder& coder) const;

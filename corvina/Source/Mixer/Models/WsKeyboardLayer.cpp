@@ -39,6 +39,11 @@ WsKeyboardLayer::WsKeyboardLayer(const WsKeyboardLayer& other)
     m_values = other.m_values;
 }
 
+void WsKeyboardLayer::placeCopy(int lowNote, int highNote, WsMIDIRange smartNoteRange)
+{
+    m_values.notes = { lowNote, highNote, smartNoteRange };
+}
+
 std::shared_ptr<WsKeyboardLayer> WsKeyboardLayer::layerWithNameColor(const QString& name, const QColor& color)
 {
     const auto layer = make<WsKeyboardLayer>();

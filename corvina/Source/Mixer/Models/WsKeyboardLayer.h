@@ -57,6 +57,8 @@ class WsKeyboardLayer : public Object, public Observable {
 public:
     WsKeyboardLayer() = default;
     WsKeyboardLayer(const WsKeyboardLayer& other);
+    // For a copy that nobody knows yet: its keys, and those of them and their neighbours that sound. Tells nobody.
+    void placeCopy(int lowNote, int highNote, WsMIDIRange smartNoteRange);
     // A layer without channel, to show what layers look like.
     static std::shared_ptr<WsKeyboardLayer> layerWithNameColor(const QString& name, const QColor& color);
     const QMetaObject& keys() const override { return staticMetaObject; }
@@ -120,9 +122,10 @@ public:
     void setKeyScalingGraph(const TransformGraph& graph);
     QString keyScalingGraphPresetPath() const { return get(&Values::keyScalingGraphPresetPath); }
     void setKeyScalingGraphPresetPath(const QString& path);
-    // The graphs as tables with 127 and 128 outputs from 0 to 1; no outputs without a graph.
+    // The graphs as tables with 127 and 128 outputs from 0 to 1; no outputs without a graph. Key scaling has a level for
+    // each offset from -127 to 127, so that the line in the middle changes nothing.
     std::vector<double> velocityResponseGraphValues() const { return convertGraph(velocityResponseGraph(), 127); }
-    std::vector<double> keyScalingGraphValues() const { return convertGraph(keyScalingGraph(), 128); }
+    std::vector<double> keyScalingGraphValues() const { return convertGraph(keyScalingGraph(), 128, 255); }
 
     // Names the object and its notes, so that an equal text means an unchanged layer.
     QString description() const override;
