@@ -86,6 +86,13 @@ void WsDocument::setConcert(const std::shared_ptr<WsConcert>& concert)
     m_corvinaEngine->updatedNodes();
 }
 
+void WsDocument::setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup)
+{
+    m_hardwareSetup = setup;
+    m_corvinaEngine->corvinaConfiguration().setHardwareSetup(setup);
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
 void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
 {
     if (mixerModel == m_mixerModel)
@@ -115,7 +122,7 @@ void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
         next = next->nextNodeOfClass(typeid(WsPatch));
     while (next && next != current && goes(next));
     const auto& survivor = next && next != current ? next : std::static_pointer_cast<WsAbstractNode>(m_concert);
-    m_corvinaEngine->setCurrentNode(survivor->engineNode());
+    m_corvinaEngine->replaceCurrentNode(survivor->engineNode());
 }
 
 void WsDocument::setNodeForEngineNode(

@@ -53,7 +53,7 @@ public:
 
     // Which controllers drive the layout's screen controls; null without a layout.
     const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const { return m_hardwareSetup; }
-    void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup) { m_hardwareSetup = setup; }
+    void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
     // The node that stands for the layout while that is edited.
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
 

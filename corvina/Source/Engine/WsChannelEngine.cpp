@@ -1,6 +1,12 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+
+WsChannelEngine::WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID)
+    : m_channelID(channelID), m_transformGraphData(WsMIDIEvents())
+{
+}
 
 void WsChannelEngine::init()
 {
@@ -14,14 +20,8 @@ void WsChannelEngine::setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& l
     m_keyboardLayer = layer;
 }
 
-std::vector<double> WsChannelEngine::transformGraphData() const
-{
-    const std::lock_guard lock(m_transformLock);
-    return m_transformGraphData;
-}
-
 void WsChannelEngine::setTransformGraphData(std::vector<double> outputs)
 {
-    const std::lock_guard lock(m_transformLock);
-    m_transformGraphData.swap(outputs);
+    const bool isTable = outputs.size() == 128;
+    m_transformGraphData.publish(isTable ? std::make_unique<std::vector<double>>(std::move(outputs)) : nullptr);
 }

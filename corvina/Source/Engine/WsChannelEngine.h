@@ -6,17 +6,17 @@
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsChannelID.h"
+#include "platform/base/Published.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsKeyboardLayer;
 
 class WsChannelEngine : public Object {
 public:
-    explicit WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID) {}
+    explicit WsChannelEngine(const std::shared_ptr<WsChannelID>& channelID);
     void init() override;
 
     // The same object each time, so that identities can be compared by their address, too.
@@ -43,15 +43,16 @@ public:
     std::atomic<bool> shouldFilterAftertouch = false;
 
     // Controller `In` reaches the channel as controller `Out`, and its values through the table: an output from 0 to 1
-    // for each of the 128 inputs. Without a table they stay as they are.
+    // for each of the 128 inputs. Without a table, which is null, they stay as they are. It is read on the main thread,
+    // and on the MIDI thread while an event is run.
     std::atomic<quint8> controllerTransformIn = 11;
     std::atomic<quint8> controllerTransformOut = 11;
-    std::vector<double> transformGraphData() const;
+    const std::vector<double>* transformGraphData() const { return m_transformGraphData.get(); }
+    // Any number of outputs but 128 is none.
     void setTransformGraphData(std::vector<double> outputs);
 
 private:
     const std::shared_ptr<WsChannelID> m_channelID;
     std::shared_ptr<WsKeyboardLayer> m_keyboardLayer;
-    mutable std::mutex m_transformLock;
-    std::vector<double> m_transformGraphData;
+    Published<std::vector<double>> m_transformGraphData;
 };

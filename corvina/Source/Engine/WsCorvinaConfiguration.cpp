@@ -2,6 +2,8 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 
 bool WsCorvinaConfiguration::followsMIDITempo() const
 {
@@ -9,27 +11,38 @@ bool WsCorvinaConfiguration::followsMIDITempo() const
     return concert && concert->followMIDITempo();
 }
 
+void WsCorvinaConfiguration::setPelionDocument(PNDOCUMENT document)
+{
+    m_pelionDocument = document;
+    WsMIDIEvents().wait();
+}
+
+void WsCorvinaConfiguration::setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup)
+{
+    const std::lock_guard lock(m_lock);
+    m_hardwareSetup = setup;
+}
+
 void WsCorvinaConfiguration::update(UpdateMode mode)
 {
     const std::lock_guard lock(m_lock);
-    const bool setsTempo = m_didSetNewTempo.exchange(false) || mode == PatchChange;
     const auto node = m_engine.currentNode();
-    if (!node)
-        return;
-    if (setsTempo && !followsMIDITempo())
+    const bool setsTempo = m_didSetNewTempo.exchange(false) || mode == PatchChange;
+    if (node && setsTempo && !followsMIDITempo())
         m_tempo = node->tempo();
-    m_timeSignature = node->timeSignature();
+    if (node)
+        m_timeSignature = node->timeSignature();
+    const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
+    m_engine.partPlayer().perform(
+        makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get()), endsOthers);
 }
 
 int32_t WsCorvinaConfiguration::getTransposeOffsetForKeyboardIndex(int32_t index) const
 {
-    const auto place = static_cast<size_t>(index);
-    return place < m_transposeOffsets.size() ? m_transposeOffsets[place].load() : 0;
+    return m_engine.partPlayer().transposition(index);
 }
 
 void WsCorvinaConfiguration::setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index)
 {
-    const auto place = static_cast<size_t>(index);
-    if (place < m_transposeOffsets.size())
-        m_transposeOffsets[place] = offset;
+    m_engine.partPlayer().setTransposition(index, offset);
 }

@@ -6,10 +6,23 @@
 
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
+#include "frameworks/PelionPro/core/PnEvent.h"
+#include "platform/base/MainThread.h"
+#include "platform/base/RealTimeThread.h"
 
 namespace {
+
+constexpr int layoutMode = 1;
+// Below all that plays: a patch change must not wait for windows, nor hold up sound.
+constexpr int processPriority = 1;
+
+bool isMainThread()
+{
+    return QThread::currentThread() == QCoreApplication::instance()->thread();
+}
 
 bool isEnabledSet(const WsNodeEngine& node)
 {
@@ -24,7 +37,33 @@ bool hasEnabledChild(const WsNodeEngine& folder)
 
 }  // namespace
 
-WsCorvinaEngine::WsCorvinaEngine() : m_configuration(*this) {}
+WsCorvinaEngine::WsCorvinaEngine() : m_partPlayer(outputsOfParts()), m_configuration(*this) {}
+
+PartPlayer::Outputs WsCorvinaEngine::outputsOfParts()
+{
+    return {
+        .send = [this](const PartDestination& destination, const CEv& event) { sendToPart(destination, event); },
+        .selectPatch =
+            [this](int program) {
+                (void)m_programChanges.addObjectWhilePlaying(std::move(program));
+                m_processSemaphore.post();
+            },
+        .released = [this] { m_processSemaphore.post(); },
+        .transformed =
+            [this](const WsController& input, const WsController& output) {
+                (void)m_transformed.addObjectWhilePlaying({input, output});
+            },
+        .wake = WsMIDIWake,
+    };
+}
+
+void WsCorvinaEngine::sendToPart(const PartDestination& destination, const CEv& event) const
+{
+    if (destination.strip >= 0)
+        PnSendCorvinaEvent(m_configuration.pelionDocument(), destination.strip, event);
+    else
+        WsMIDISendEvent(destination.port, event);
+}
 
 void WsCorvinaEngine::init()
 {
@@ -51,26 +90,43 @@ void WsCorvinaEngine::exit()
 {
     m_shouldExit = true;
     m_processSemaphore.post();
-    if (m_processThread.joinable())
-        m_processThread.join();
+    if (!m_processThread.joinable())
+        return;
+    m_processThread.join();
+    m_partPlayer.endAll();
+    m_partPlayer.perform(nullptr);
+    m_configuration.setPelionDocument(nullptr);
 }
 
 void WsCorvinaEngine::process()
 {
+    becomeRealTime(processPriority);
     while (true) {
         m_processSemaphore.wait();
         if (m_shouldExit)
             return;
         if (!m_isProcessing)
             continue;
-        const unsigned modes = m_configurationUpdates.exchange(0);
-        using enum WsCorvinaConfiguration::UpdateMode;
-        for (const auto mode : {Ordinary, PatchChange, ConcertOrPortsChanged})
-            if (modes & 1U << mode)
-                m_configuration.update(mode);
-        if (modes & 1U << ConcertOrPortsChanged)
-            postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadMIDIReconfigured");
+        while (const auto program = m_programChanges.dequeueObject())
+            selectPatchWithProgramChange(*program);
+        changeToWaitingNode();
+        updateConfiguration();
     }
+}
+
+void WsCorvinaEngine::updateConfiguration()
+{
+    const unsigned modes = m_configurationUpdates.exchange(0);
+    using enum WsCorvinaConfiguration::UpdateMode;
+    // A patch change does all that an ordinary update does.
+    for (const auto mode : {PatchChange, ConcertOrPortsChanged, Ordinary}) {
+        if (modes & 1U << mode) {
+            m_configuration.update(mode);
+            break;
+        }
+    }
+    if (modes & 1U << ConcertOrPortsChanged)
+        postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadMIDIReconfigured");
 }
 
 void WsCorvinaEngine::updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode)
@@ -109,7 +165,60 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::currentNode() const
     return m_currentNode;
 }
 
+std::shared_ptr<WsNodeEngine> WsCorvinaEngine::chosenNode() const
+{
+    const std::lock_guard lock(m_nodeLock);
+    return m_waitingNode ? m_waitingNode : m_currentNode;
+}
+
 void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
+{
+    {
+        const std::lock_guard lock(m_nodeLock);
+        m_waitingNode = mustWait(node) ? node : nullptr;
+        if (m_waitingNode) {
+            m_processSemaphore.post();  // the last key may just have come up
+            return;
+        }
+    }
+    replaceCurrentNode(node);
+}
+
+bool WsCorvinaEngine::mustWait(const std::shared_ptr<WsNodeEngine>& next) const
+{
+    const bool isPatchChange = next != m_currentNode && isInConcert(next) && isInConcert(m_currentNode);
+    return isPatchChange && m_currentNode->defersPatchChange() && m_partPlayer.isHolding();
+}
+
+bool WsCorvinaEngine::isInConcert(std::shared_ptr<WsNodeEngine> node) const
+{
+    while (node && node != m_concertNode)
+        node = node->parent();
+    return node != nullptr;
+}
+
+void WsCorvinaEngine::letWait(const std::shared_ptr<WsNodeEngine>& next)
+{
+    if (!next)
+        return;
+    const std::lock_guard lock(m_nodeLock);
+    m_waitingNode = next;
+    m_processSemaphore.post();
+}
+
+void WsCorvinaEngine::changeToWaitingNode()
+{
+    std::shared_ptr<WsNodeEngine> next;
+    {
+        const std::lock_guard lock(m_nodeLock);
+        if (!mustWait(m_waitingNode))
+            next = std::exchange(m_waitingNode, nullptr);
+    }
+    if (next)
+        replaceCurrentNode(next);
+}
+
+void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
     postNotificationOnMainThread("Document Current Node Changing Notification");
     {
@@ -120,6 +229,83 @@ void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
     postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadCurrentNodeChanged");
     m_workspaceHearsOfNewNode = true;
     postNotificationOnMainThread("Document Current Node Changed Notification");
+    if (isMainThread())
+        return;
+    // The channels of the new node wait for this, so it is not left to the next delivery.
+    callOnMainThread([weak = std::weak_ptr(self(this))] {
+        if (const auto engine = weak.lock())
+            engine->deliverNotifications();
+    });
+}
+
+void WsCorvinaEngine::selectPatchWithProgramChange(int program)
+{
+    const auto hasProgram = [=](const std::shared_ptr<WsNodeEngine>& node) {
+        return node && node->hasProgramChangeNumber() && node->programChangeNumber() == program;
+    };
+    const auto chosen = chosenNode();
+    const auto concert = concertNode();
+    if (!concert || m_windowMode == layoutMode || (chosen && chosen == defaultsNode()) || hasProgram(chosen))
+        return;
+    const auto patches = concert->enabledChildren();
+    const auto patch = std::ranges::find_if(patches, hasProgram);
+    if (patch != patches.end())
+        letWait(*patch);
+}
+
+void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, bool flipped)
+{
+    enum { PreviousPatch, CurrentPatch, NextPatch, PreviousSet, CurrentSet, NextSet };
+    enum { TenPatchesOn = 12, TenPatchesBack = 13, CurrentPatchNumber = 15, CurrentProgramNumber = 18 };
+    const auto concert = concertNode();
+    const auto chosen = chosenNode();
+    if (!concert || !chosen || m_windowMode == layoutMode)
+        return;
+    const auto step = [&](auto neighbour, int count) {
+        auto node = chosen;
+        for (int i = 0; i < count && node; ++i)
+            node = (this->*neighbour)(node);
+        return node;
+    };
+    const auto stepIfFlipped = [&](auto neighbour, int count = 1) {
+        if (flipped)
+            letWait(step(neighbour, count));
+    };
+    switch (actionIndex) {
+    case PreviousPatch: return stepIfFlipped(&WsCorvinaEngine::previousPatchAfterNode);
+    case NextPatch: return stepIfFlipped(&WsCorvinaEngine::nextPatchAfterNode);
+    case TenPatchesBack: return stepIfFlipped(&WsCorvinaEngine::previousPatchAfterNode, 10);
+    case TenPatchesOn: return stepIfFlipped(&WsCorvinaEngine::nextPatchAfterNode, 10);
+    case PreviousSet:
+        if (flipped)
+            letWait(nextPatchAfterNode(previousSetAfterNode(chosen)));
+        return;
+    case NextSet:
+        if (flipped)
+            letWait(nextPatchAfterNode(nextSetAfterNode(chosen)));
+        return;
+    case CurrentPatch:
+    case CurrentPatchNumber: {
+        const auto patches = concert->enabledChildren();
+        const auto patch = std::ranges::find(patches, value, &WsNodeEngine::patchNumber);
+        if (patch != patches.end())
+            letWait(*patch);
+        return;
+    }
+    case CurrentSet:
+        if (const auto sets = concert->enabledChildFolders(); value > 0 && value <= sets.size())
+            letWait(nextPatchAfterNode(sets[value - 1]));
+        return;
+    case CurrentProgramNumber: return selectPatchWithProgramChange(value);
+    default: return;
+    }
+}
+
+void WsCorvinaEngine::updatedNodes()
+{
+    m_nodesWereUpdated = true;
+    const std::lock_guard lock(m_nodeLock);
+    m_waitingNode = nullptr;
 }
 
 std::shared_ptr<WsNodeEngine> WsCorvinaEngine::nextPatchAfterNode(const std::shared_ptr<WsNodeEngine>& node) const
@@ -162,20 +348,33 @@ void WsCorvinaEngine::calculateThreadUpdateParameterWithIdentityReloading(
 
 void WsCorvinaEngine::postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo)
 {
-    if (QThread::currentThread() == QCoreApplication::instance()->thread())
+    if (isMainThread())
         NotificationCenter::defaultCenter().post(name, this, userInfo);
     else
         m_mainThreadNotifications.addObject({name, userInfo});
 }
 
-void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument*)
+void WsCorvinaEngine::deliverNotifications()
 {
     while (const auto notification = m_mainThreadNotifications.dequeueObject())
         postNotificationOnMainThread(notification->name, notification->userInfo);
+}
+
+void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument*)
+{
+    deliverNotifications();
     if (m_nodesWereUpdated.exchange(false))
         postNotificationOnMainThread("Document Nodes Updated Notification");
     if (m_nodesWereReconfigured.exchange(false))
         postNotificationOnMainThread("Document Node Reconfigured Notification");
+
+    // Only the last values are of interest.
+    QHash<WsControllerKey, TransformedController> transformed;
+    while (const auto change = m_transformed.dequeueObject())
+        transformed.insert(change->output.key(), *change);
+    for (const auto& [input, output] : std::as_const(transformed))
+        postNotificationOnMainThread("MIDI Feedback Notification",
+            {{"InputController", QVariant::fromValue(input)}, {"OutputController", QVariant::fromValue(output)}});
 }
 
 std::optional<WsController> WsCorvinaEngine::seenControllerOfController(const WsController& controller) const

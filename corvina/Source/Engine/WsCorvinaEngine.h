@@ -7,8 +7,10 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <thread>
 
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/UI/WsNonBlockingQueue.h"
@@ -30,7 +32,7 @@ public:
 
     // Lets the process thread begin its work. Called when a concert has been read.
     void beginProcessing();
-    // Ends the process thread and waits until it has. A second call has no effect.
+    // Ends the process thread and waits until it has. Nothing is played any more. A second call has no effect.
     void exit();
 
     std::shared_ptr<WsFolderEngine> concertNode() const;
@@ -38,9 +40,14 @@ public:
     // The node that holds the layout's own settings.
     std::shared_ptr<WsNodeEngine> defaultsNode() const;
     void setDefaultsNode(const std::shared_ptr<WsNodeEngine>& node);
-    // The node that is played, or none. Choosing it again announces it again.
+    // The node that is played, or none. Choosing it again announces it again. A patch that defers patch changes stays
+    // until all keys and the sustain pedal are up; the last node that was chosen meanwhile follows it.
     std::shared_ptr<WsNodeEngine> currentNode() const;
     void setCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
+    // The same for a current node that is about to go: never waits.
+    void replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node);
+    // The node that waits to follow the current one, or else that one.
+    std::shared_ptr<WsNodeEngine> chosenNode() const;
 
     // The neighbours of a node that can be played, in the order of the concert, where the first follows the last. A
     // patch is skipped when it is disabled itself, whatever its set is. Null when there is none.
@@ -50,14 +57,21 @@ public:
     std::shared_ptr<WsNodeEngine> nextSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
     std::shared_ptr<WsNodeEngine> previousSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
 
-    // Nodes have come, gone or moved; and the settings of a node have changed. Both are announced with the next
-    // delivery to the main thread, once for any number of calls.
-    void updatedNodes() { m_nodesWereUpdated = true; }
+    // What an action mapping does to the current node: `flipped` for a button that is pressed, or a control that
+    // crosses its middle; `value` is the number of a patch, set or program, counted as it is shown. Steps lead on from
+    // the chosen node. The process thread makes the change, once for all steps that it finds.
+    void executeActionTypeValueFlipped(int actionIndex, int value, bool flipped);
+
+    // Nodes have come, gone or moved, and the settings of a node have changed. Both are announced with the next
+    // delivery to the main thread, once for any number of calls. The first one forgets a node that waits.
+    void updatedNodes();
     void reconfigureNodes() { m_nodesWereReconfigured = true; }
 
     // Has the process thread bring the configuration up to date.
     void updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode);
     WsCorvinaConfiguration& corvinaConfiguration() { return m_configuration; }
+    // What the MIDI thread plays through while the document is the active one.
+    PartPlayer& partPlayer() { return m_partPlayer; }
 
     // The controllers that have moved since the document was opened, with their last values.
     std::optional<WsController> seenControllerOfController(const WsController& controller) const;
@@ -90,13 +104,35 @@ private:
         QVariantMap userInfo;
     };
 
+    // What a part has made of a controller.
+    struct TransformedController {
+        WsController input;
+        WsController output;
+    };
+
+    PartPlayer::Outputs outputsOfParts();
+    void sendToPart(const PartDestination& destination, const CEv& event) const;
+
     void process();
+    void selectPatchWithProgramChange(int program);
+    void changeToWaitingNode();
+    void updateConfiguration();
+    // With m_nodeLock.
+    bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
+    bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
+
+    void letWait(const std::shared_ptr<WsNodeEngine>& next);
+    void deliverNotifications();
 
     mutable std::mutex m_nodeLock;
     std::shared_ptr<WsFolderEngine> m_concertNode;
     std::shared_ptr<WsNodeEngine> m_defaultsNode;
     std::shared_ptr<WsNodeEngine> m_currentNode;
+    std::shared_ptr<WsNodeEngine> m_waitingNode;
 
+    PartPlayer m_partPlayer;
+    WsNonBlockingQueue<int> m_programChanges {128};                      // for the process thread
+    WsNonBlockingQueue<TransformedController> m_transformed {256};  // for the main thread
     WsCorvinaConfiguration m_configuration;
     std::atomic<int> m_windowMode = -1;
 

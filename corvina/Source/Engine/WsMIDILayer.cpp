@@ -11,7 +11,11 @@
 #include <utility>
 #include <vector>
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "frameworks/PelionPro/core/PnEvent.h"
+#include "frameworks/PelionPro/core/PnStrip.h"
 #include "platform/base/Clock.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Log.h"
@@ -28,6 +32,10 @@ namespace {
 
 constexpr int priority = 5;  // that of a client of the audio server
 
+constexpr uint8_t sustain = 64;
+constexpr uint8_t allSoundOff = 120;
+constexpr uint8_t allNotesOff = 123;
+
 // This many packets within this time are more than a cable carries.
 constexpr int packetsOfLoop = 2500;
 constexpr uint64_t timeOfLoop = 625'000;
@@ -41,6 +49,7 @@ struct InjectedEvent {
 struct Input {
     std::atomic<bool> isSuspended = false;
     std::atomic<bool> isLoopUntold = false;
+    std::atomic<bool> hasEnded = false;  // what is held there ends
     MidiParser parser;
     int packets = 0;
     uint64_t firstPacket = 0;
@@ -49,6 +58,11 @@ using Inputs = std::vector<std::shared_ptr<Input>>;
 
 // When the event came in that the calling thread is running; 0 when it runs none.
 thread_local uint64_t t_timeOfEvent = 0;
+
+WsMIDIPortReference portInSlot(int32_t slot)
+{
+    return slot == 0 ? WsMIDIPortReference::all() : WsMIDIPortReference {WsMIDIPortReference::Hardware, slot};
+}
 
 bool hasLoop(Input& input, uint64_t time)
 {
@@ -98,10 +112,28 @@ public:
         m_handler.publish(handler ? std::make_unique<WsMIDIInputActivityHandler>(std::move(handler)) : nullptr);
     }
 
+    // When this returns, the MIDI thread has left the one before.
+    void setPlayer(const std::shared_ptr<PartPlayer>& player)
+    {
+        m_player.publish(player ? std::make_unique<std::shared_ptr<PartPlayer>>(player) : nullptr);
+    }
+
     void inject(const InjectedEvent& event)
     {
         m_injected.add(event);
         m_wake.post();
+    }
+
+    void wake() { m_wake.post(); }
+
+    void suspend(int32_t slot, bool isSuspended)
+    {
+        const auto source = input(slot);
+        if (!source)
+            return;
+        source->isSuspended = isSuspended;
+        if (isSuspended)
+            end(*source);
     }
 
     // Null for a slot that is not there.
@@ -120,12 +152,19 @@ public:
     }
 
 private:
-    // On the MIDI thread, as the next four.
+    void end(Input& source)
+    {
+        source.hasEnded = true;
+        m_wake.post();
+    }
+
+    // On the MIDI thread, as the next six.
     void hear(const JackCycle&) override { runInjectedEvents(); }
 
     void runInjectedEvents()
     {
         const Pass pass(*m_reader);
+        attend();
         while (const auto injected = m_injected.take()) {
             const auto* source = playingInput(injected->port.index);
             if (source && !source->isSuspended)
@@ -143,20 +182,38 @@ private:
         if (hasLoop(*source, packet.time)) {
             source->isSuspended = true;
             source->isLoopUntold = true;
+            source->hasEnded = true;
             return;
         }
         t_timeOfEvent = packet.time;
         for (const uint8_t byte : packet.bytes) {
             if (const auto event = source->parser.add(byte))
-                run({WsMIDIPortReference::Hardware, slot}, *event);
+                run(portInSlot(slot), *event);
         }
         t_timeOfEvent = 0;
     }
 
+    void attend()
+    {
+        const auto* player = m_player.get();
+        const auto* inputs = m_inputs.get();
+        if (!player || !inputs)
+            return;
+        for (size_t slot = 0; slot < inputs->size(); ++slot) {
+            auto& hasEnded = (*inputs)[slot]->hasEnded;
+            if (hasEnded && hasEnded.exchange(false))
+                (*player)->endPort(portInSlot(int32_t(slot)));
+        }
+        (*player)->attend();
+    }
+
+    // Device scripts will stand before this, and decide what of it is run.
     void run(WsMIDIPortReference port, const CEv& event)
     {
         if (const auto* handler = m_handler.get())
             (*handler)(port, event);
+        if (const auto* player = m_player.get())
+            (*player)->play(port, event);
     }
 
     Input* playingInput(int32_t slot) const
@@ -203,8 +260,14 @@ private:
         if (before == m_knownPorts)
             return;
         auto& center = NotificationCenter::defaultCenter();
-        if (!std::equal(before.begin(), before.end(), m_knownPorts.begin(),
-                [](const MidiPort& then, const MidiPort& now) { return now.isOnline || !then.isOnline; }))
+        bool hasGone = false;
+        for (size_t i = 0; i < before.size(); ++i) {
+            if (m_knownPorts[i].isOnline || !before[i].isOnline)
+                continue;
+            hasGone = true;
+            end(*input(m_knownPorts[i].number + 1));
+        }
+        if (hasGone)
             center.post("kCoreMIDIMsgObjectRemoved");
         center.post("kMIDIMsgConfChanged");
     }
@@ -214,7 +277,7 @@ private:
         for (int32_t slot = 0; const auto source = input(slot); ++slot) {
             if (source->isLoopUntold.exchange(false))
                 NotificationCenter::defaultCenter().post("kMIDIMsgLoopDetected", nullptr,
-                    {{"MIDIPort", QVariant::fromValue(WsMIDIPortReference {WsMIDIPortReference::Hardware, slot})}});
+                    {{"MIDIPort", QVariant::fromValue(portInSlot(slot))}});
         }
     }
 
@@ -228,6 +291,7 @@ private:
     Inputs m_allInputs;
     Published<Inputs> m_inputs {WsMIDIEvents()};  // the same, for the MIDI thread
     Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
+    Published<std::shared_ptr<PartPlayer>> m_player {WsMIDIEvents()};
     HandoffQueue<InjectedEvent> m_injected {1024};
 
     std::optional<Reader> m_reader;
@@ -239,6 +303,7 @@ private:
 std::shared_ptr<MidiLayer> g_layer;
 std::recursive_mutex g_lock;
 WsDocument* g_documentOfHandler = nullptr;
+std::shared_ptr<WsCorvinaEngine> g_engine;  // of the active document
 
 // Waits for room where many messages are sent at a time.
 void sendAtLast(WsMIDIPortReference port, const CEv& event)
@@ -247,10 +312,21 @@ void sendAtLast(WsMIDIPortReference port, const CEv& event)
         sleepMicroseconds(1000);
 }
 
+void silenceStrips(PNDOCUMENT project)
+{
+    for (const int32_t strip : PnStripInstances(project)) {
+        if (PnTypeOfInstance(strip) != kPnInstStrip)
+            continue;
+        PnSendCorvinaEvent(project, strip, eventFromMessage(0xB0, sustain, 0));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(0xB0, allSoundOff, 0));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(0xE0, 0, 64));
+    }
+}
+
 void silence(WsMIDIPortReference port, bool noteByNote)
 {
     for (uint8_t channel = 0; channel < 16; ++channel) {
-        for (const uint8_t controller : {64, 123, 120})
+        for (const uint8_t controller : {sustain, allNotesOff, allSoundOff})
             sendAtLast(port, eventFromMessage(0xB0 | channel, controller, 0));
         sendAtLast(port, eventFromMessage(0xE0 | channel, 0, 64));
         for (uint8_t note = 0; noteByNote && note < 128; ++note)
@@ -273,6 +349,7 @@ void WsMIDIShutdown()
 {
     WsMIDISetPorts(nullptr);
     g_layer.reset();
+    g_engine.reset();
     g_documentOfHandler = nullptr;
 }
 
@@ -284,6 +361,15 @@ void WsMIDISetActiveDocument(WsDocument* document)
 {
     if (document != g_documentOfHandler)
         WsMIDIRegisterInputActivityHandler(document, nullptr);
+    const auto before = std::exchange(g_engine, document ? document->corvinaEngine() : nullptr);
+    if (before == g_engine || !g_layer)
+        return;
+    // The engine lives as long as the layer plays through it.
+    g_layer->setPlayer(g_engine ? std::shared_ptr<PartPlayer>(g_engine, &g_engine->partPlayer()) : nullptr);
+    if (!before)
+        return;
+    before->partPlayer().endAll();
+    before->partPlayer().attend();  // in place of the MIDI thread, which has left it
 }
 
 void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler)
@@ -301,9 +387,8 @@ void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, 
 
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline)
 {
-    const auto input = g_layer && WsMIDIPortToIndex(port) >= 0 ? g_layer->input(port.index) : nullptr;
-    if (input)
-        input->isSuspended = !isOnline;
+    if (g_layer && WsMIDIPortToIndex(port) >= 0)
+        g_layer->suspend(port.index, !isOnline);
 }
 
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event)
@@ -324,10 +409,20 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
     if (!g_layer)
         return;
     g_layer->liftSuspensions();
+    if (g_engine) {
+        g_engine->partPlayer().endAll();
+        silenceStrips(g_engine->corvinaConfiguration().pelionDocument());
+    }
     for (const auto& port : g_layer->ports().ports()) {
         if (externals && port.isOnline && !port.isSource)
             silence({WsMIDIPortReference::Hardware, port.number + 1}, allNotesOff);
     }
+}
+
+void WsMIDIWake()
+{
+    if (g_layer)
+        g_layer->wake();
 }
 
 GracePeriod& WsMIDIEvents()

@@ -10,7 +10,7 @@
 //
 //     Published<Table> m_table {WsMIDIEvents()};
 //
-// When a port sends so much that it must hear itself, its input is suspended, and the default notification centre posts
+// A port that goes ends what is held there. When one sends so much that it must hear itself, its input is suspended, and the default notification centre posts
 // "kMIDIMsgLoopDetected" on the main thread, with a WsMIDIPortReference under "MIDIPort".
 #pragma once
 
@@ -32,11 +32,11 @@ void WsMIDIShutdown();
 void WsMIDILock();
 void WsMIDIUnlock();
 
-// The document that is played, or null; under the lock. Its predecessor's handler is not running any more when this
-// returns, and will not be called again.
+// The document whose current node is played, or null; under the lock, on the main thread. What its predecessor holds
+// ends. That one's handler is not running any more when this returns, and will not be called again.
 void WsMIDISetActiveDocument(WsDocument* document);
 
-// Called with every event that comes in, on the MIDI thread.
+// Called with every event that comes in, on the MIDI thread, before it is played.
 using WsMIDIInputActivityHandler = std::function<void(WsMIDIPortReference port, const CEv& event)>;
 // Takes the place of the handler before. None takes it away.
 void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler);
@@ -45,18 +45,21 @@ void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivit
 // thread but those that play.
 void WsMIDIInjectEvent(WsMIDIPortReference port, uint8_t status, uint8_t first, uint8_t second);
 
-// Lets the input of a port flow again when `isOnline`; else what comes in there is dropped. From any thread but those
-// that play.
+// Lets the input of a port flow again when `isOnline`; else what is held there ends, and what comes in is dropped. From
+// any thread but those that play.
 void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 
 // Sends an event to a port: on the MIDI thread at the time of the event that is being run, from elsewhere at once.
 // False when it cannot be sent. From any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Silences what hangs, and lifts every port's suspension. With `externals` all channels of all output ports are
-// silenced, and with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread
-// only.
+// Ends all that is held, silences all strips of the active document, and lifts every port's suspension. With `externals`
+// all channels of all output ports are silenced, and with `allNotesOff` each of their notes by itself, for instruments
+// that know no better. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
+
+// Has the MIDI thread look at once for what others want of it. From any thread.
+void WsMIDIWake();
 
 // Every event is run inside a pass of it.
 GracePeriod& WsMIDIEvents();

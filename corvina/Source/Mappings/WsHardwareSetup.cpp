@@ -103,6 +103,7 @@ void WsHardwareSetup::removePluginIdentityForController(const Key& identity, con
         publishAssignments();
     }
     runOnMainThread([setup = self(this), change] { setup->inputWasRemoved(change); });
+    updateConfiguration();
 }
 
 std::optional<WsController> WsHardwareSetup::controllerForPluginIdentity(const Key& identity) const
@@ -264,6 +265,12 @@ std::shared_ptr<WsCorvinaEngine> WsHardwareSetup::engine() const
     return m_document ? m_document->corvinaEngine() : nullptr;
 }
 
+void WsHardwareSetup::updateConfiguration() const
+{
+    if (const auto corvinaEngine = engine())
+        corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
 QVariant WsHardwareSetup::globalSettingValueForKeyAndIdentity(const QString& key, const Key& identity) const
 {
     return globalSettingsDictionaryForIdentity(identity).value(key);
@@ -272,8 +279,11 @@ QVariant WsHardwareSetup::globalSettingValueForKeyAndIdentity(const QString& key
 void WsHardwareSetup::setGlobalSettingKeyWithValueAndIdentity(const QString& key, const QVariant& value,
     const Key& identity)
 {
-    const std::lock_guard lock(m_lock);
-    m_globalSettings[identity].insert(key, value);
+    {
+        const std::lock_guard lock(m_lock);
+        m_globalSettings[identity].insert(key, value);
+    }
+    updateConfiguration();
 }
 
 void WsHardwareSetup::removeGlobalSettingForKeyAndIdentity(const QString& key, const Key& identity)
@@ -309,23 +319,29 @@ void WsHardwareSetup::addKeyboardIdentity(const Key& identity)
 {
     if (identity.isText())
         return;
-    const std::lock_guard lock(m_lock);
-    const auto hole = m_keyboardIdentities.indexOf(Key());
-    if (hole < 0)
-        m_keyboardIdentities.append(identity);
-    else
-        m_keyboardIdentities[hole] = identity;
+    {
+        const std::lock_guard lock(m_lock);
+        const auto hole = m_keyboardIdentities.indexOf(Key());
+        if (hole < 0)
+            m_keyboardIdentities.append(identity);
+        else
+            m_keyboardIdentities[hole] = identity;
+    }
+    updateConfiguration();
 }
 
 void WsHardwareSetup::removeKeyboardIdentity(const Key& identity)
 {
-    const std::lock_guard lock(m_lock);
-    const auto place = m_keyboardIdentities.indexOf(identity);
-    if (identity.isText() || place < 0)
-        return;
-    m_keyboardIdentities[place] = Key();
-    while (!m_keyboardIdentities.isEmpty() && m_keyboardIdentities.last().isText())
-        m_keyboardIdentities.removeLast();
+    {
+        const std::lock_guard lock(m_lock);
+        const auto place = m_keyboardIdentities.indexOf(identity);
+        if (identity.isText() || place < 0)
+            return;
+        m_keyboardIdentities[place] = Key();
+        while (!m_keyboardIdentities.isEmpty() && m_keyboardIdentities.last().isText())
+            m_keyboardIdentities.removeLast();
+    }
+    updateConfiguration();
 }
 
 void WsHardwareSetup::addPluginIdentity(const Key& identity)

@@ -102,6 +102,8 @@ private:
     void registerUndo(const QString& actionName, std::function<void(WsHardwareSetup&)> step);
 
     std::shared_ptr<WsCorvinaEngine> engine() const;
+    // What the keyboards play is to follow a change.
+    void updateConfiguration() const;
     void publishAssignments();  // with m_lock
     template <typename Table>
     Table copyOf(const Table& table) const

@@ -8,6 +8,7 @@
 #include <thread>
 #include <vector>
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/Clock.h"
@@ -121,7 +122,8 @@ TEST(MIDILayer, runsInjectedEventsWithoutAServer)
     EXPECT_TRUE(becomes(mainThread, [&] { return layer.heard().size() == 2; }));
     EXPECT_EQ(layer.heard(), (std::vector<Heard> {{inputs, 0x90, 60}, {inputs, 0x80, 60}}));
 
-    WsMIDISetActiveDocument(reinterpret_cast<WsDocument*>(&layer));
+    WsDocument document;
+    WsMIDISetActiveDocument(&document);
     WsMIDIInjectEvent(inputs, 0x90, 63, 100);
     sleepMicroseconds(20'000);
     EXPECT_EQ(layer.heard().size(), 2);

@@ -157,7 +157,7 @@ TEST_F(ChannelLists, aListReadsBackFromTheConcertsFolder)
              "keyboardLayer.lowNote", "keyboardLayer.highNote", "keyboardLayer.transposition",
              "keyboardLayer.velocityResponseGraph" })
         EXPECT_EQ(read->valueForPath(key), piano->valueForPath(key)) << key;
-    EXPECT_EQ(read->channelEngine()->transformGraphData().size(), 128U);
+    EXPECT_NE(read->channelEngine()->transformGraphData(), nullptr);
     EXPECT_EQ(read->keyboardLayer()->multitimbralSettings(), layer.multitimbralSettings());
     EXPECT_EQ(read->keyboardLayer()->channelEngine(), read->channelEngine());
 

@@ -1,5 +1,6 @@
 // The concert's project as a document: its bytes, its files and flags.
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "frameworks/PelionPro/core/PnSong.h"
 #include "kxfiles/Source/CFileUtilNames.h"
@@ -11,6 +12,7 @@ bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
         return false;
     PnDocumentSetNSDocument(m_pelionDocument, this);
     m_isPelionDocumentValid = true;
+    m_corvinaEngine->corvinaConfiguration().setPelionDocument(m_pelionDocument);
     return true;
 }
 

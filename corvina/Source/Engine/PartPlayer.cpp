@@ -1,0 +1,322 @@
+#include "corvina/Source/Engine/PartPlayer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "platform/midi/MidiMessage.h"
+
+namespace {
+
+constexpr size_t mostNotes = 8192;
+constexpr size_t mostControls = 1024;
+
+enum Message : uint8_t {
+    NoteOff = 0x80,
+    NoteOn = 0x90,
+    KeyPressure = 0xA0,
+    ControlChange = 0xB0,
+    ProgramChange = 0xC0,
+    ChannelPressure = 0xD0,
+    PitchBend = 0xE0,
+};
+enum ControllerNumber : int32_t {
+    Modulation = 1,
+    Expression = 11,
+    Sustain = 64,
+    LastPedal = 69,
+    AllSoundOff = 120,
+    ResetAllControllers = 121,
+    AllNotesOff = 123,  // as do those that follow
+};
+constexpr int32_t bendAtRest = 0x40000000;
+constexpr int32_t pedalIsDown = 0x40000000;
+
+uint8_t messageOf(const CEv& event) { return event.status & 0xF0; }
+
+CEv toChannel(CEv event, int32_t channel)
+{
+    event.status = uint8_t(messageOf(event) | ((channel - 1) & 0x0F));
+    return event;
+}
+
+// Pedals, wheels and pressure, which come to rest when they are let go.
+bool comesToRest(const CEv& event)
+{
+    const uint8_t message = messageOf(event);
+    return message == PitchBend || message == ChannelPressure
+        || (message == ControlChange && event.data1 >= Sustain && event.data1 <= LastPedal);
+}
+
+int32_t restOf(uint8_t message) { return message == PitchBend ? bendAtRest : 0; }
+
+bool isSustainDown(const CEv& event)
+{
+    return messageOf(event) == ControlChange && event.data1 == Sustain && event.value >= pedalIsDown;
+}
+
+bool isFiltered(const WsChannelEngine& channel, const CEv& event)
+{
+    switch (messageOf(event)) {
+    case KeyPressure:
+    case ChannelPressure: return channel.shouldFilterAftertouch;
+    case PitchBend: return channel.shouldFilterPitchBend;
+    case ControlChange:
+        return (event.data1 == Sustain && channel.shouldFilterSustain)
+            || (event.data1 == Modulation && channel.shouldFilterModulation)
+            || (event.data1 == Expression && channel.shouldFilterExpression);
+    default: return false;
+    }
+}
+
+bool isTransformed(const WsChannelEngine& channel, const CEv& event)
+{
+    return messageOf(event) == ControlChange && event.data1 == channel.controllerTransformIn;
+}
+
+CEv transform(const WsChannelEngine& channel, CEv event)
+{
+    event.data1 = channel.controllerTransformOut;
+    if (const auto* graph = channel.transformGraphData()) {
+        const auto output = std::lround(127 * (*graph)[size_t(event.value >> 24)]);
+        event.value = int32_t(std::clamp(output, 0L, 127L)) << 24;
+    }
+    return event;
+}
+
+}  // namespace
+
+PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_performance(WsMIDIEvents())
+{
+    m_notes.reserve(mostNotes);
+    m_controls.reserve(mostControls);
+}
+
+void PartPlayer::perform(std::unique_ptr<const Performance> performance, bool endsOthers)
+{
+    m_performance.publish(std::move(performance));
+    if (!endsOthers)
+        return;
+    m_endsOthers = true;
+    m_outputs.wake();
+}
+
+void PartPlayer::endAll()
+{
+    m_endsAll = true;
+    m_outputs.wake();
+}
+
+int32_t PartPlayer::transposition(int32_t keyboardIndex) const
+{
+    const auto place = static_cast<size_t>(keyboardIndex);
+    return place < m_transpositions.size() ? m_transpositions[place].load() : 0;
+}
+
+void PartPlayer::setTransposition(int32_t keyboardIndex, int32_t semitones)
+{
+    const auto place = static_cast<size_t>(keyboardIndex);
+    if (place < m_transpositions.size())
+        m_transpositions[place] = semitones;
+}
+
+void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
+{
+    const uint8_t message = messageOf(event);
+    if (event.status < NoteOff || event.status > 0xEF)
+        return;
+    const MIDIInput input {port, (event.status & 0x0F) + 1};
+    const auto* performance = m_performance.get();
+    if (message == ProgramChange && performance && performance->programChanges.includes(input)) {
+        m_outputs.selectPatch(event.value >> 24);
+        return;
+    }
+    if (message == NoteOn && event.value != 0)
+        press(input, event);
+    else if (message == NoteOn || message == NoteOff)
+        release(input, event);
+    else if (message == KeyPressure)
+        pressHeldKey(input, event);
+    else if (!runsModeMessage(input, event))
+        control(input, event);
+    updateHolding();
+}
+
+void PartPlayer::press(const MIDIInput& input, const CEv& event)
+{
+    const auto* performance = m_performance.get();
+    if (!performance)
+        return;
+    for (const auto& part : performance->parts) {
+        if (!part.keyboard.includes(input))
+            continue;
+        const int32_t velocity = part.velocityOfNote(event.data1, event.value >> 24);
+        const int32_t key = event.data1 + part.transposition + transposition(part.keyboardIndex);
+        const auto destination = part.destination(input.channel);
+        // A note that cannot be remembered would never end.
+        if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.size() == mostNotes)
+            continue;
+        m_notes.push_back({input, event.data1, destination, key});
+        auto note = event;
+        note.data1 = key;
+        note.value = velocity << 24;
+        send(destination, note);
+    }
+}
+
+void PartPlayer::release(const MIDIInput& input, const CEv& event)
+{
+    std::erase_if(m_notes, [&](const HeldNote& note) {
+        if (note.key != event.data1 || note.input != input)
+            return false;
+        auto end = event;
+        end.data1 = note.soundingKey;
+        send(note.destination, end);
+        return true;
+    });
+}
+
+void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
+{
+    for (const auto& note : m_notes) {
+        if (note.key != event.data1 || note.input != input)
+            continue;
+        auto pressure = event;
+        pressure.data1 = note.soundingKey;
+        send(note.destination, pressure);
+    }
+}
+
+void PartPlayer::control(const MIDIInput& input, const CEv& event)
+{
+    const bool rests = comesToRest(event);
+    const auto* performance = m_performance.get();
+    for (size_t i = 0; performance && i < performance->parts.size(); ++i) {
+        const auto& part = performance->parts[i];
+        const auto destination = part.destination(input.channel);
+        if (!part.keyboard.includes(input) || isFiltered(*part.channel, event) || !destination.exists())
+            continue;
+        auto output = event;
+        if (isTransformed(*part.channel, event)) {
+            output = transform(*part.channel, event);
+            const auto controller = [&](const CEv& change) {
+                return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value >> 24);
+            };
+            m_outputs.transformed(controller(event), controller(output));
+        }
+        if (rests)
+            hold({input, messageOf(event), event.data1, destination, output.data1, isSustainDown(event), true});
+        send(destination, output);
+    }
+    if (!rests)
+        return;
+    const auto isHere = [&](const HeldControl& held) {
+        const bool isMessage = held.message == messageOf(event);
+        return isMessage && held.input == input && (held.message != ControlChange || held.controller == event.data1);
+    };
+    for (auto& held : m_controls) {
+        if (!isHere(held) || std::exchange(held.isTold, false))
+            continue;
+        held.isDown = isSustainDown(event);
+        auto output = event;
+        output.data1 = held.soundingController;
+        send(held.destination, output);
+    }
+    if (event.value == restOf(messageOf(event)))
+        std::erase_if(m_controls, isHere);
+}
+
+// Remembers a control whose destination is told of it just now.
+void PartPlayer::hold(const HeldControl& control)
+{
+    const auto known = std::ranges::find_if(m_controls, [&](const HeldControl& held) {
+        return held.message == control.message && held.controller == control.controller && held.input == control.input
+            && held.destination == control.destination;
+    });
+    if (known != m_controls.end())
+        *known = control;
+    else if (m_controls.size() < mostControls)
+        m_controls.push_back(control);
+}
+
+// Ends what the sender holds. Notes of other keyboards go on, so "all notes off" itself is not passed on.
+bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
+{
+    if (messageOf(event) != ControlChange || event.data1 < AllSoundOff)
+        return false;
+    const auto isHere = [&](const auto& held) { return held.input == input; };
+    if (event.data1 == ResetAllControllers)
+        endControlsWhere(isHere);
+    if (event.data1 == AllSoundOff || event.data1 >= AllNotesOff)
+        endNotesWhere(isHere);
+    return event.data1 == AllNotesOff;
+}
+
+void PartPlayer::endPort(WsMIDIPortReference port)
+{
+    const auto isHere = [&](const auto& held) { return held.input.port == port; };
+    endNotesWhere(isHere);
+    endControlsWhere(isHere);
+    updateHolding();
+}
+
+void PartPlayer::attend()
+{
+    if (m_endsOthers.load() && m_endsOthers.exchange(false)) {
+        const auto* performance = m_performance.get();
+        const auto isElsewhere = [&](const auto& held) {
+            return !performance || std::ranges::none_of(performance->parts, [&](const Part& part) {
+                return part.destination(held.input.channel) == held.destination;
+            });
+        };
+        endNotesWhere(isElsewhere);
+        endControlsWhere(isElsewhere);
+    }
+    if (m_endsAll.load() && m_endsAll.exchange(false)) {
+        endNotesWhere([](const auto&) { return true; });
+        endControlsWhere([](const auto&) { return true; });
+    }
+    updateHolding();
+}
+
+template <typename Which>
+void PartPlayer::endNotesWhere(Which which)
+{
+    std::erase_if(m_notes, [&](const HeldNote& note) {
+        if (!which(note))
+            return false;
+        send(note.destination, eventFromMessage(NoteOff, uint8_t(note.soundingKey), 64));
+        return true;
+    });
+}
+
+template <typename Which>
+void PartPlayer::endControlsWhere(Which which)
+{
+    std::erase_if(m_controls, [&](const HeldControl& held) {
+        if (!which(held))
+            return false;
+        auto rest = eventFromMessage(held.message);
+        rest.data1 = held.soundingController;
+        rest.value = restOf(held.message);
+        send(held.destination, rest);
+        return true;
+    });
+}
+
+void PartPlayer::send(const PartDestination& destination, CEv event) const
+{
+    m_outputs.send(destination, toChannel(event, destination.channel));
+}
+
+void PartPlayer::updateHolding()
+{
+    const bool isHolding =
+        !m_notes.empty() || std::ranges::any_of(m_controls, [](const HeldControl& held) { return held.isDown; });
+    if (isHolding == m_isHolding)
+        return;
+    m_isHolding = isHolding;
+    if (!isHolding)
+        m_outputs.released();
+}

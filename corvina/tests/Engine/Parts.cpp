@@ -1,0 +1,341 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <new>
+
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "platform/base/Clock.h"
+#include "platform/midi/MidiMessage.h"
+
+namespace {
+
+using Message = std::array<uint8_t, 3>;
+
+constexpr WsMIDIPortReference upper {WsMIDIPortReference::Hardware, 1};
+constexpr WsMIDIPortReference lower {WsMIDIPortReference::Hardware, 2};
+
+// A concert with two patches, whose parts write down what they are sent: "2:90 60 100" is a note for strip 2. Notes of
+// an external instrument stand behind its port.
+class Parts : public testing::Test {
+protected:
+    Parts() { concert->insertChildrenAtIndex({first, second}, 0); }
+
+    std::shared_ptr<WsChannelEngine> add(WsNodeEngine& node, int strip, int low = 0, int high = 127,
+        WsChannelType type = WsChannelType::Instrument)
+    {
+        const auto channel = make<WsChannelEngine>(std::make_shared<WsChannelID>(type, strip));
+        channel->instID = strip;
+        channel->keyboardLayer()->setNoteRange({low, high - low + 1});
+        node.insertLayerAtIndexOnKeyboardNumber(channel->keyboardLayer(), 99, 0);
+        channels.push_back(channel);
+        return channel;
+    }
+
+    void perform(const WsNodeEngine& node, bool endsOthers = false)
+    {
+        player.perform(makePerformance(&node, concert.get(), setup.get()), endsOthers);
+        player.attend();
+    }
+
+    std::string play(const Message& message, WsMIDIPortReference port = upper)
+    {
+        player.play(port, eventFromMessage(message[0], message[1], message[2]));
+        return take();
+    }
+    std::string take() { return std::exchange(sent, {}); }
+
+    void write(const PartDestination& destination, const CEv& event)
+    {
+        std::array<uint8_t, 3> room {};
+        const auto bytes = messageFromEvent(event, room);
+        char text[64];
+        std::snprintf(text, sizeof text, "%s%d:%x %d %d", sent.empty() ? "" : ", ",
+            destination.strip >= 0 ? destination.strip : destination.port.index, bytes[0], bytes[1],
+            bytes.size() > 2 ? bytes[2] : 0);
+        sent += text;
+    }
+
+    const std::shared_ptr<WsFolderEngine> concert = make<WsFolderEngine>();
+    const std::shared_ptr<WsNodeEngine> first = make<WsNodeEngine>();
+    const std::shared_ptr<WsNodeEngine> second = make<WsNodeEngine>();
+    std::vector<std::shared_ptr<WsChannelEngine>> channels;
+    std::shared_ptr<WsHardwareSetup> setup;
+
+    std::string sent;
+    std::vector<int> programs;
+    int releases = 0;
+    std::vector<std::pair<WsController, WsController>> transformed;
+    PartPlayer player {{
+        .send = [this](const PartDestination& destination, const CEv& event) { write(destination, event); },
+        .selectPatch = [this](int program) { programs.push_back(program); },
+        .released = [this] { ++releases; },
+        .transformed = [this](const auto& input, const auto& output) { transformed.emplace_back(input, output); },
+        .wake = [] {},
+    }};
+};
+
+std::atomic<size_t> g_allocations = 0;
+
+}  // namespace
+
+void* operator new(size_t size)
+{
+    ++g_allocations;
+    if (void* memory = std::malloc(size))
+        return memory;
+    throw std::bad_alloc();
+}
+void operator delete(void* memory) noexcept { std::free(memory); }
+void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+
+TEST_F(Parts, aSplitAndAConcertWideLayerPlayInEveryPatch)
+{
+    add(*concert, 0);
+    add(*first, 1, 0, 59);
+    add(*first, 2, 60, 127);
+    add(*second, 3);
+    EXPECT_EQ(play({0x90, 60, 100}), "") << "no node";
+    perform(*first);
+    EXPECT_EQ(play({0x90, 59, 100}), "0:90 59 100, 1:90 59 100");
+    EXPECT_EQ(play({0x90, 60, 101}), "0:90 60 101, 2:90 60 101");
+    EXPECT_EQ(play({0xB0, 1, 50}), "0:b0 1 50, 1:b0 1 50, 2:b0 1 50");
+    EXPECT_EQ(play({0x80, 60, 33}), "0:80 60 33, 2:80 60 33");
+    perform(*second);
+    EXPECT_EQ(play({0x90, 60, 1}), "0:90 60 1, 3:90 60 1");
+    perform(*concert);
+    EXPECT_EQ(play({0x90, 61, 1}), "0:90 61 1");
+}
+
+TEST_F(Parts, transposingWhileAKeyIsHeldLeavesNoNote)
+{
+    add(*first, 1)->keyboardLayer()->setTransposition(-12);
+    perform(*first);
+    EXPECT_EQ(play({0x90, 60, 100}), "1:90 48 100");
+    player.setTransposition(0, 12);
+    EXPECT_EQ(play({0xA0, 60, 9}), "1:a0 48 9");
+    EXPECT_EQ(play({0x90, 64, 100}), "1:90 64 100");
+    EXPECT_EQ(play({0x90, 127, 100}), "1:90 127 100");
+    channels[0]->keyboardLayer()->setTransposition(0);
+    channels[0]->keyboardLayer()->setNoteRange({80, 48});
+    perform(*first);
+    EXPECT_EQ(play({0x90, 127, 100}), "") << "no such note";
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 48 0");
+    EXPECT_EQ(play({0x90, 64, 0}), "1:90 64 0");
+    EXPECT_TRUE(player.isHolding());
+    EXPECT_EQ(play({0x80, 127, 0}), "1:80 127 0");
+    EXPECT_FALSE(player.isHolding());
+    EXPECT_EQ(play({0x80, 127, 0}), "");
+}
+
+TEST_F(Parts, aHeldChordRingsOnWhileTheNextKeyPlaysTheNewPatch)
+{
+    add(*concert, 0, 0, 10);
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    play({0x90, 60, 100});
+    play({0x90, 64, 100});
+    EXPECT_EQ(play({0xB0, 64, 127}), "0:b0 64 127, 1:b0 64 127");
+    play({0x80, 64, 0});
+    play({0xE0, 0, 70});
+    perform(*second);
+    EXPECT_EQ(take(), "");
+    EXPECT_EQ(play({0x90, 67, 100}), "2:90 67 100");
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0");
+    EXPECT_EQ(play({0xE0, 0, 64}), "0:e0 0 64, 2:e0 0 64, 1:e0 0 64") << "the wheel goes back for all";
+    EXPECT_EQ(play({0xE0, 0, 65}), "0:e0 0 65, 2:e0 0 65");
+    EXPECT_EQ(play({0x80, 67, 0}), "2:80 67 0");
+    EXPECT_TRUE(player.isHolding());
+    EXPECT_EQ(play({0xB0, 64, 0}), "0:b0 64 0, 2:b0 64 0, 1:b0 64 0") << "and so does the pedal";
+    EXPECT_EQ(play({0xB0, 64, 127}), "0:b0 64 127, 2:b0 64 127");
+    EXPECT_EQ(releases, 1);
+}
+
+TEST_F(Parts, whatIsHeldEndsOnDemand)
+{
+    add(*concert, 0);
+    add(*first, 1);
+    const auto hold = [&] {
+        perform(*first);
+        play({0x90, 60, 100});
+        play({0xB1, 64, 127});
+        play({0x90, 62, 100}, lower);
+        EXPECT_TRUE(player.isHolding());
+    };
+    hold();
+    perform(*second, true);
+    EXPECT_EQ(take(), "1:80 60 64, 1:80 62 64, 1:b1 64 0") << "the concert's layer plays on";
+    EXPECT_EQ(play({0x80, 60, 0}), "0:80 60 0");
+    player.endAll();
+    player.attend();
+    EXPECT_EQ(take(), "0:80 62 64, 0:b1 64 0");
+    EXPECT_FALSE(player.isHolding());
+
+    hold();
+    player.endPort(upper);
+    EXPECT_EQ(take(), "0:80 60 64, 1:80 60 64, 0:b1 64 0, 1:b1 64 0") << "a port has gone";
+    EXPECT_EQ(play({0xB0, 123, 0}), "") << "the other keyboard plays on";
+    EXPECT_EQ(play({0xB0, 123, 0}, lower), "0:80 62 64, 1:80 62 64");
+    EXPECT_EQ(releases, 2);
+}
+
+TEST_F(Parts, velocitiesFollowRangeGraphKeysAndTouch)
+{
+    const auto identity = std::make_shared<WsPluginIdentity>();
+    const auto layer = add(*first, 1)->keyboardLayer();
+    const auto velocity = [&](uint8_t key, uint8_t struck) {
+        perform(*first);
+        const auto note = play({0x90, key, struck});
+        return note.empty() ? 0 : std::stoi(note.substr(note.rfind(' ')));
+    };
+    for (int struck = 1; struck < 128; ++struck)
+        ASSERT_EQ(velocity(60, uint8_t(struck)), struck);
+    layer->setVelocityResponseGraph(defaultTransformGraph());
+    layer->setKeyScalingGraph({{0, 0.5}, {1, 0.5}});
+    for (int struck = 1; struck < 128; ++struck)
+        ASSERT_EQ(velocity(uint8_t(struck), uint8_t(struck)), struck) << "graphs that change nothing";
+
+    layer->setVelocityResponseGraph({{0, 0}, {1, 0}});
+    EXPECT_EQ(velocity(60, 127), 1) << "never 0, which would end the note";
+    layer->setVelocityResponseGraph({{0, 1}, {1, 0}});
+    EXPECT_EQ(velocity(60, 1), 127);
+    EXPECT_EQ(velocity(60, 127), 1);
+    layer->setVelocityResponseGraph({});
+
+    layer->setNoteRange({24, 25});
+    layer->setKeyScalingGraph({{0, 0}, {1, 1}});
+    EXPECT_EQ(velocity(24, 100), 1);
+    EXPECT_NEAR(velocity(36, 60), 60, 1);
+    EXPECT_EQ(velocity(48, 1), 127);
+    layer->setHighNoteSmart(5);
+    EXPECT_EQ(velocity(53, 1), 127);
+    EXPECT_EQ(velocity(54, 1), 0);
+    layer->setKeyScalingGraph({});
+
+    layer->setVelocityRange({64, 32});
+    EXPECT_EQ(velocity(40, 63), 0);
+    EXPECT_EQ(velocity(40, 64), 64);
+    EXPECT_EQ(velocity(40, 96), 0);
+    layer->setVelocityRange({0, 128});
+    setup = make<WsHardwareSetup>();
+    setup->addKeyboardIdentity(identity);
+    setup->setPluginIdentityForController(identity, WsController::keyboardType());
+    setup->setGlobalSettingKeyWithValueAndIdentity("keySensitivity", 100, identity);
+    EXPECT_GT(velocity(40, 30), 50);
+    EXPECT_EQ(velocity(40, 127), 127);
+    setup->setGlobalSettingKeyWithValueAndIdentity("keySensitivity", 0, identity);
+    EXPECT_LT(velocity(40, 60), 30);
+    EXPECT_EQ(velocity(40, 1), 1);
+}
+
+TEST_F(Parts, keyboardsPlayByPortAndChannel)
+{
+    setup = make<WsHardwareSetup>();
+    const auto add64 = [&](WsMIDIPortReference port, int channel) {
+        const auto identity = std::make_shared<WsPluginIdentity>();
+        setup->addKeyboardIdentity(identity);
+        setup->setPluginIdentityForController(identity, WsController(port, channel, 0, WsController::KeyboardRange));
+    };
+    add64(upper, 0);
+    add64(lower, 2);
+    add64(WsMIDIPortReference::none(), 0);
+    add(*first, 1);
+    const auto moveTo = [&](const std::shared_ptr<WsKeyboardLayer>& layer, int keyboard) {
+        first->removeLayerOnKeyboardNumber(layer, 0);
+        layer->setKeyboardIndex(keyboard);
+        first->insertLayerAtIndexOnKeyboardNumber(layer, 0, keyboard);
+    };
+    moveTo(add(*first, 2)->keyboardLayer(), 1);
+    moveTo(add(*first, 3)->keyboardLayer(), 2);
+    moveTo(add(*first, 4)->keyboardLayer(), 3);
+    const auto workstation = add(*first, 5)->keyboardLayer();
+    moveTo(workstation, -2);
+    workstation->setMultitimbralSettings({{0, 10}, {1, 11}, {1, 12}});
+    const auto external = add(*first, -1, 0, 127, WsChannelType::ExternalInstrument);
+    perform(*first);
+    EXPECT_EQ(play({0x95, 60, 100}), "1:95 60 100, 5:99 60 100") << "the external instrument has no port yet";
+    external->MIDIOutputPort = WsMIDIPortReference {WsMIDIPortReference::Hardware, 9};
+    external->MIDIOutputChannel = 16;
+    EXPECT_EQ(play({0x90, 60, 100}), "1:90 60 100, 9:9f 60 100, 5:99 60 100");
+    EXPECT_EQ(play({0x90, 60, 100}, lower), "");
+    EXPECT_EQ(play({0x91, 60, 100}, lower), "2:91 60 100, 5:9a 60 100, 5:9b 60 100");
+    EXPECT_EQ(play({0x91, 60, 100}, WsMIDIPortReference::all()), "");
+    external->MIDIOutputChannel = 1;
+    EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0, 9:8f 60 0, 5:89 60 0");
+}
+
+TEST_F(Parts, controllersAreFilteredAndTransformed)
+{
+    const auto channel = add(*first, 1);
+    perform(*first);
+    const std::tuple<std::atomic<bool>*, Message, Message> filters[] = {
+        {&channel->shouldFilterPitchBend, {0xE0, 1, 2}, {0xE0, 0, 64}},
+        {&channel->shouldFilterSustain, {0xB0, 64, 127}, {0xB0, 64, 0}},
+        {&channel->shouldFilterModulation, {0xB0, 1, 2}, {0xB0, 1, 0}},
+        {&channel->shouldFilterExpression, {0xB0, 11, 2}, {0xB0, 11, 0}},
+        {&channel->shouldFilterAftertouch, {0xD0, 2, 0}, {0xD0, 0, 0}},
+    };
+    for (const auto& [filter, message, rest] : filters) {
+        *filter = true;
+        EXPECT_EQ(play(message), "");
+        *filter = false;
+        EXPECT_NE(play(message), "");
+        EXPECT_NE(play(rest), "");
+    }
+    transformed.clear();
+    channel->controllerTransformIn = 4;
+    channel->controllerTransformOut = 74;
+    EXPECT_EQ(play({0xB0, 4, 100}), "1:b0 74 100");
+    channel->setTransformGraphData(convertGraph({{0, 1}, {1, 0}}, 128));
+    EXPECT_EQ(play({0xB0, 4, 100}), "1:b0 74 27");
+    EXPECT_EQ(play({0xB0, 11, 100}), "1:b0 11 100");
+    ASSERT_EQ(transformed.size(), 2U);
+    EXPECT_EQ(transformed[1].first.value(), 100);
+    EXPECT_EQ(transformed[1].second.controllerID(), 74);
+    EXPECT_EQ(transformed[1].second.value(), 27);
+}
+
+TEST_F(Parts, programChangesSelectPatchesOnTheirPort)
+{
+    add(*first, 1);
+    concert->setProgramChangePort(upper);
+    concert->setProgramChangeChannel(3);
+    perform(*first);
+    EXPECT_EQ(play({0xC2, 7, 0}), "");
+    EXPECT_EQ(play({0xC1, 8, 0}), "1:c1 8 0");
+    EXPECT_EQ(play({0xC2, 9, 0}, lower), "1:c2 9 0");
+    EXPECT_EQ(programs, std::vector {7});
+}
+
+TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
+{
+    for (int strip = 0; strip < 64; ++strip)
+        add(*first, strip)->keyboardLayer()->setVelocityResponseGraph(defaultTransformGraph());
+    size_t count = 0;
+    PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](int) {}, [] {},
+        [](const WsController&, const WsController&) {}, [] {}}};
+    fast.perform(makePerformance(first.get(), nullptr, nullptr));
+    uint64_t best = ~0ULL;
+    const size_t allocations = g_allocations;
+    for (int round = 0; round < 50; ++round) {
+        const uint64_t start = nanosecondsNow();
+        for (const uint8_t status : {0x90, 0x80})
+            for (uint8_t key = 40; key < 56; ++key)
+                fast.play(upper, eventFromMessage(status, key, 100));
+        fast.play(upper, eventFromMessage(0xB0, 64, round % 2 ? 0 : 127));
+        fast.play(upper, eventFromMessage(0xB0, 11, uint8_t(round)));
+        best = std::min(best, nanosecondsNow() - start);
+    }
+    EXPECT_EQ(g_allocations, allocations);
+    EXPECT_EQ(count, size_t(50 * 64 * 34));
+    EXPECT_FALSE(fast.isHolding());
+    EXPECT_LT(best, 1'000'000U);
+    RecordProperty("microseconds", int(best / 1000));
+}
