@@ -130,6 +130,8 @@ int32_t AudioHost::launch()
         return error;
     }
     m_engine->DrvSetInfo(kDrvStereoStreams, 1);
+    for (short output = 0; output < m_engine->DrvGetInfo(kDrvNumOutputs); ++output)
+        m_engine->SetStreamVolume(kOutputStream, output, kUnityLevel, kUnityLevel);
     if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
         m_engine->SetSampleRate(rate);
     m_wantsRelaunch = false;

@@ -106,7 +106,7 @@ void ProjectSound::add(Strip& strip)
     for (size_t slot = 0; slot < strip.slots.size(); ++slot)
         insert(strip, slot);
     strip.live.applyLevels(m_engine);
-    if (strip.isSource() || place.kind == kBusStream)
+    if (place.kind != kOutputStream && place.kind != kMasterStream)
         m_engine.EnableStream(place.kind, place.index, 1);
     if (strip.isActive)
         wake(strip);

@@ -1,7 +1,9 @@
 // A tone, measured at each point of its way through faders, sends, buses and outputs.
 #include <cmath>
 
+#include "frameworks/PelionPro/core/PnRuntime.h"
 #include "frameworks/PelionPro/core/PnSong.h"
+#include "frameworks/PelionPro/core/tests/SquareInstrument.h"
 #include "frameworks/PelionPro/core/tests/Stage.h"
 
 namespace {
@@ -199,6 +201,35 @@ TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
         EXPECT_TRUE(PnInsertSet(stage.document, strip, 3, -1));
         expectSides(0, 0, name.c_str());
     }
+}
+
+TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
+{
+    constexpr int32_t multiOutput = 2;
+    const auto path = writeSquareInstrument(stage.folder.path(), 1);
+    stage.release(tone, 69);
+    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, Stage::plugIn("SAM1"), multiOutput));
+    EXPECT_EQ(PnPlugInOutputBusCount(stage.document, tone, 0), 11);
+    EXPECT_EQ(PnPlugInOutputBusName(stage.document, tone, 0, 1, false), "Output 3-4");
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, tone, 0, path), 0);
+    do {
+        stage.play(0.1);
+    } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
+    stage.press(tone, 69);
+    stage.play(0.1);
+    original = decibels(1);
+    EXPECT_GT(original, -30) << "with the rest, as nobody else hears it";
+
+    const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+    ASSERT_TRUE(PnStripSetInput(stage.document, aux, { PnStripInput::Instrument, tone, 1 }));
+    expectSides(0, 0, "through the strip");
+    set(tone, kPnVolume, 0);
+    expectSides(0, 0, "not with the rest any more");
+    set(aux, kPnPan, 0);
+    expectSides(0, kSilent, "a strip like any other");
+
+    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, -1));
+    expectSides(kSilent, kSilent, "without the instrument");
 }
 
 TEST_F(Mixing, aLoopOfBusesComesBackABlockLater)

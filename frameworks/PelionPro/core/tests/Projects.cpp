@@ -4,8 +4,8 @@
 #include "frameworks/PelionPro/core/PnRuntime.h"
 #include "frameworks/PelionPro/core/PnSong.h"
 #include "frameworks/PelionPro/core/ProjectFile.h"
+#include "frameworks/PelionPro/core/tests/SquareInstrument.h"
 #include "frameworks/PelionPro/core/tests/Stage.h"
-#include "kxaudioengine/tests/Sampler/SamplerHost.h"
 
 namespace {
 
@@ -172,25 +172,11 @@ TEST(Projects, plugInSettingsAreFiles)
     PnDocumentDelete(project);
 }
 
-// An instrument of one sample: a square wave of 441 Hz at its root key.
-static std::string writeInstrument(const std::filesystem::path& folder)
-{
-    std::vector<float> samples(44100);
-    for (size_t i = 0; i < samples.size(); ++i)
-        samples[i] = i % 100 < 50 ? 0.5F : -0.5F;
-    const CFileRef sound = writeSound(folder / "Samples/Square.wav", samples);
-    CSamplerInst instrument(false);
-    addSample(instrument, sound).data.rootKey = 69;
-    const CFileRef file((folder / "Square.ovt").c_str());
-    EXPECT_EQ(instrument.Save(&file), 0);
-    return std::string(file);
-}
-
 TEST(Projects, samplersFindTheirInstrumentAgain)
 {
     Stage stage;
     const auto concerts = stage.folder.path() / "old";
-    const auto path = writeInstrument(concerts);
+    const auto path = writeSquareInstrument(concerts);
     const int32_t square = stage.addSampler(0);
     EXPECT_EQ(PnPlugInLoadFile(stage.document, square, 0, path), 0);
     const auto listen = [&] {
