@@ -244,6 +244,10 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
     MDStream& stream = *aux.stream;
     auto& playing = stream.playing;
     Activity activity = stream.activity;
+    const bool isDeaf = activity.state == kAsleep || !stream.silenceMode;
+    // The source may sound already when the aux wakes.
+    if (isDeaf)
+        playing.auxGain.startAt(0);
     if (activity.state == kAsleep && activity.tail < 0)
         return false;
     const bool isLastBlock = activity.state == kFallingAsleep;
@@ -251,7 +255,7 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
 
     MDProcInfo source = GetInputProcInfo(block, aux);
-    if (activity.state == kAsleep || !stream.silenceMode)
+    if (isDeaf)
         source.format = kBusUnknown;
     if (source.format != kBusUnknown) {
         playing.holdCountdown = stream.holdTime;
@@ -272,7 +276,8 @@ bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo&
         return true;
     }
 
-    playing.auxGain.startAnew();
+    if (!isDeaf)
+        playing.auxGain.startAnew();
     const bool wasLoud = std::exchange(playing.loudness, 0.0F) >= kSilence;
     if (wasLoud || stream.kept)
         playing.holdCountdown = stream.holdTime;

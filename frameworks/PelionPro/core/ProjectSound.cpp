@@ -266,7 +266,9 @@ void ProjectSound::sleep(Strip& strip)
 {
     const Place& place = *placeOf(strip);
     strip.fallsAsleepAt = 0;
-    m_engine.StreamSetInfo(place.kind, place.index, kStreamLive, 0);
+    // An aux would lose its source at once, with a click.
+    if (strip.isInstrument())
+        m_engine.StreamSetInfo(place.kind, place.index, kStreamLive, 0);
     m_engine.StreamSetInfo(place.kind, place.index, kStreamSleep, kTail);
     strip.live.isAwake = false;
 }

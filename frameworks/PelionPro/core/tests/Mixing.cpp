@@ -203,6 +203,23 @@ TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
     }
 }
 
+TEST_F(Mixing, returnsOfOtherPatchesFallSilentAndComeBack)
+{
+    const int32_t aux = addReturn(0, 2);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 2 });
+    expectSides(0, 0, "active");
+    PnStripSetActive(stage.document, aux, false, 60'000);
+    expectSides(0, 0, "it sounds on for a minute");
+    PnStripSetActive(stage.document, aux, false, 0);
+    stage.play(0.3);
+    EXPECT_LT(stage.click(), 0.01);
+    expectSides(kSilent, kSilent, "asleep");
+    PnStripSetActive(stage.document, aux, true);
+    stage.play(0.3);
+    EXPECT_LT(stage.click(), 0.01);
+    expectSides(0, 0, "active again");
+}
+
 TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
 {
     constexpr int32_t multiOutput = 2;
