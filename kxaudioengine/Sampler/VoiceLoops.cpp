@@ -31,9 +31,8 @@ struct ResampleMono {
         rows = __builtin_shufflevector(low, high, 0, 1, 2, 3, 4, 5, 6, 7);
     }
 
-    [[gnu::always_inline]] static inline void run(float* to, Long count, const ReadCourse* course)
+    [[gnu::always_inline]] static inline void run(float* to, const float* frames, Long count, const ReadCourse* course)
     {
-        const float* frames = course->left;
         const int64_t step = course->step;
         int64_t place = course->place;
         LaneWords fraction;
@@ -64,6 +63,63 @@ struct ResampleMono {
         for (; i < count; ++i, place += step) {
             const float* frame = frames + (place >> 32);
             to[i] = curve(frame[0], frame[1], frame[2], float(uint32_t(place) >> kFractionShift) * kFraction);
+        }
+    }
+};
+
+// Two channels side by side, four frames at a time.
+struct ResampleStereo {
+    using Pairs = int64_t __attribute__((vector_size(32)));  // a frame's two samples in each
+    using PairOfPairs = int64_t __attribute__((vector_size(16)));
+
+    // Two neighbours from each of two places.
+    [[gnu::always_inline]] static inline void loadRows(Pairs& rows, const float* first, const float* second)
+    {
+        PairOfPairs low, high;
+        std::memcpy(&low, first, sizeof low);
+        std::memcpy(&high, second, sizeof high);
+        rows = __builtin_shufflevector(low, high, 0, 1, 2, 3);
+    }
+
+    [[gnu::always_inline]] static inline void makeFour(Lanes& sound, const float* frames, int64_t place, int64_t step)
+    {
+        const float* a = frames + 2 * (place >> 32);
+        const float* b = frames + 2 * ((place + step) >> 32);
+        const float* c = frames + 2 * ((place + 2 * step) >> 32);
+        const float* d = frames + 2 * ((place + 3 * step) >> 32);
+        Pairs ac, bd, acNext, bdNext;
+        loadRows(ac, a, c), loadRows(bd, b, d);
+        loadRows(acNext, a + 4, c + 4), loadRows(bdNext, b + 4, d + 4);
+        const Lanes before = (Lanes)__builtin_shufflevector(ac, bd, 0, 4, 2, 6);
+        const Lanes here = (Lanes)__builtin_shufflevector(ac, bd, 1, 5, 3, 7);
+        const Lanes next = (Lanes)__builtin_shufflevector(acNext, bdNext, 0, 4, 2, 6);
+        const auto low = uint32_t(place);
+        const auto pace = uint32_t(step);
+        const LaneWords fraction = LaneWords {} + low + LaneWords { 0, 0, 1, 1, 2, 2, 3, 3 } * pace;
+        const Lanes t = __builtin_convertvector((LaneLongs)(fraction >> kFractionShift), Lanes) * kFraction;
+        sound = here + t * ((next - before) * 0.5F + t * ((next + before) * 0.5F - here));
+    }
+
+    [[gnu::always_inline]] static inline void run(float* left, float* right, Long count, const ReadCourse* course)
+    {
+        const float* frames = course->left;
+        const int64_t step = course->step;
+        int64_t place = course->place;
+        Long i = 0;
+        for (; i + kNumLanes <= count; i += kNumLanes, place += kNumLanes * step) {
+            Lanes first, second;
+            makeFour(first, frames, place, step);
+            makeFour(second, frames, place + 4 * step, step);
+            const Lanes leftSound = __builtin_shufflevector(first, second, 0, 2, 4, 6, 8, 10, 12, 14);
+            const Lanes rightSound = __builtin_shufflevector(first, second, 1, 3, 5, 7, 9, 11, 13, 15);
+            std::memcpy(left + i, &leftSound, sizeof leftSound);
+            std::memcpy(right + i, &rightSound, sizeof rightSound);
+        }
+        for (; i < count; ++i, place += step) {
+            const float* frame = frames + 2 * (place >> 32);
+            const float t = float(uint32_t(place) >> kFractionShift) * kFraction;
+            left[i] = curve(frame[0], frame[2], frame[4], t);
+            right[i] = curve(frame[1], frame[3], frame[5], t);
         }
     }
 };
@@ -147,9 +203,16 @@ struct MixBoth {
 
 int64_t resample(float* left, float* right, Long count, const ReadCourse& course)
 {
-    if (!right && course.stride == 1 && course.stepChange == 0) {
-        runBest<ResampleMono>(left, count, &course);
-        return course.place + count * course.step;
+    const int64_t end = course.place + count * course.step;
+    if (course.stepChange == 0 && course.stride == 1) {
+        runBest<ResampleMono>(left, course.left, count, &course);
+        if (right)
+            runBest<ResampleMono>(right, course.right, count, &course);
+        return end;
+    }
+    if (course.stepChange == 0 && course.stride == 2 && right && course.right == course.left + 1) {
+        runBest<ResampleStereo>(left, right, count, &course);
+        return end;
     }
     const int64_t stride = course.stride;
     int64_t place = course.place;

@@ -128,6 +128,17 @@ public:
         const auto file = writeSound(m_folder.path() / name, samples, 32);
         return instrument.AddObject(std::make_unique<CSamplerFile>(&file));
     }
+    // The same with another sine on the right.
+    CSamplerFile* addSines(const char* name, double left, double right, Long length)
+    {
+        std::vector<float> samples;
+        for (Long i = 0; i < length; ++i) {
+            for (const double frequency : { left, right })
+                samples.push_back(float(0.5 * std::sin(2 * std::numbers::pi * frequency * i / 44100)));
+        }
+        const auto file = writeSound(m_folder.path() / name, samples, 32, bytes::fourCC("WAVE"), kBusStereo);
+        return instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+    }
     CSamplerZone& addZone(CSamplerGroup* group = nullptr)
     {
         auto* added = instrument.AddObject(std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone)));

@@ -66,6 +66,31 @@ TEST(SamplerPlaying, playsKeysAtTheirPitch)
     EXPECT_NEAR(played.frequency(), 441 * ratio(33), 0.05);
 }
 
+TEST(SamplerPlaying, playsBothChannelsOfASample)
+{
+    for (const Long asFloats : { 0, 1 }) {
+        SineInstrument sine;
+        sine.host.asFloats = asFloats;
+        auto& played = sine.played;
+        sine.sample = sine.addSines("two.wav", 441, 882, SineInstrument::kLength);
+        sine.zone->header.flags |= kObjectDeleted;
+        sine.addZone();
+        sine.begin();
+        for (const int key : { 60, 65, 79 }) {
+            played.press(key);
+            played.play(0.5);
+            played.release(key);
+            const double expected = 441 * ratio(100 * (key - 60));
+            EXPECT_NEAR(played.frequency(), expected, 0.1);
+            EXPECT_NEAR(played.frequency(0, 1, 1), 2 * expected, 0.1);
+            EXPECT_NEAR(played.peak(), 0.5, 0.01);
+            EXPECT_NEAR(played.peak(0, 1, 1), 0.5, 0.01);
+            EXPECT_LT(played.largestStep(0, 1, 1), 0.51 * 2 * std::numbers::pi * 2 * expected / 44100);
+            played.play(0.2);
+        }
+    }
+}
+
 TEST(SamplerPlaying, transposesOnlyBetweenNotes)
 {
     SineInstrument sine;

@@ -45,15 +45,16 @@ public:
     SamplerInstList instruments;
 };
 
-// A sound file with one channel of the given samples.
+// A sound file of the given samples, frame after frame.
 inline CFileRef writeSound(const std::filesystem::path& path, const std::vector<float>& samples, int bits = 16,
-                           uint32_t type = bytes::fourCC("WAVE"))
+                           uint32_t type = bytes::fourCC("WAVE"), TAudioBusFormat format = kBusMono)
 {
+    const Long length = Long(samples.size()) / channelCount(format);
     std::filesystem::create_directories(path.parent_path());
     const CFileRef file(path.c_str());
     CAudioFileIO io;
-    io.CreateAndOpen(file, Long(samples.size()), kBusMono, bits, 44100, type);
-    io.Write(samples.data(), 0, Long(samples.size()));
+    io.CreateAndOpen(file, length, format, bits, 44100, type);
+    io.Write(samples.data(), 0, length);
     io.Close();
     return file;
 }
