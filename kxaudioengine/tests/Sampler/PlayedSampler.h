@@ -136,7 +136,7 @@ public:
             for (const double frequency : { left, right })
                 samples.push_back(float(0.5 * std::sin(2 * std::numbers::pi * frequency * i / 44100)));
         }
-        const auto file = writeSound(m_folder.path() / name, samples, 32, bytes::fourCC("WAVE"), kBusStereo);
+        const auto file = writeSound(m_folder.path() / name, samples, 24, bytes::fourCC("WAVE"), kBusStereo);
         return instrument.AddObject(std::make_unique<CSamplerFile>(&file));
     }
     CSamplerZone& addZone(CSamplerGroup* group = nullptr)
