@@ -122,9 +122,10 @@ void PlugInSlot::instrumentCame(const std::string& path)
         m_chosenInstrument.clear();
     auto& instruments = PnRuntime::shared().instruments;
     const auto index = instruments.indexOf(path);
-    if (index && isChosen)
+    if (index && isChosen) {
+        m_data.settingPath = path;
         plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
-    else if (index && !instruments.pathPlayedBy(*plugIn()))
+    } else if (index && !instruments.pathPlayedBy(*plugIn()))
         restore(data());
     static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
 }

@@ -88,7 +88,7 @@ std::optional<int32_t> PnPlugInParamFromText(
 // 0, or an error that leaves the plug-in as it was.
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
-// The file of the current setting, or "".
+// The file of the current setting or, when that was chosen last, of a sampler's instrument; or "".
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
 // All files with settings for the plug-in, in the order of their names.
 std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot);

@@ -1,0 +1,204 @@
+// Channels as they are heard, in recordings of the device that needs no hardware.
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "frameworks/PelionPro/core/tests/Stage.h"
+#include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+class ChannelSound : public testing::Test, protected Stage, protected OpenConcert {
+protected:
+    using OpenConcert::document;
+
+    ChannelSound()
+    {
+        PnDocumentDelete(std::exchange(Stage::document, document.pelionDocument()));
+        PnDocumentSetActiveDocument(document.pelionDocument());
+    }
+    ~ChannelSound() override { Stage::document = nullptr; }
+
+    std::shared_ptr<WsAbstractChannel> addSampler(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        const auto channel = add(WsChannelType::Instrument, node);
+        EXPECT_TRUE(channel->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
+        return channel;
+    }
+    void press(const std::shared_ptr<WsAbstractChannel>& channel) { Stage::press(channel->instID(), 69); }
+    void release(const std::shared_ptr<WsAbstractChannel>& channel)
+    {
+        Stage::release(channel->instID(), 69);
+        play(0.5);
+    }
+    // How loud the last second was, from its middle on.
+    double peakAfter(const std::function<void()>& change, int side = 1)
+    {
+        change();
+        play(1);
+        return measure(0.5, 0.4, side).peak;
+    }
+
+    WsMixerModelController controller {document};
+};
+
+TEST_F(ChannelSound, followsTheFaderWhileANoteIsHeld)
+{
+    const auto piano = addSampler(patch);
+    play(0.1);
+    press(piano);
+    undo.removeAllActions();
+    const double full = peakAfter([] {});
+    EXPECT_NEAR(measure(0.5, 0.4).frequency, 440, 1);
+    EXPECT_GT(full, 0.05);
+
+    struct Case {
+        const char* what;
+        std::function<void()> change;
+        double left;
+        double right;
+    };
+    const Case cases[] = {
+        {"-12 dB", [&] { piano->setLongVolume(kPnVolumeUnity / 2); }, 0.25, 0.25},
+        {"0 dB", [&] { undo.undo(); }, 1, 1},
+        {"muted", [&] { piano->setMuted(true); }, 0, 0},
+        {"heard", [&] { piano->setMuted(false); }, 1, 1},
+        {"left", [&] { piano->setIntPan(-64); }, 1, 0},
+        {"centre", [&] { piano->setIntPan(0); }, 1, 1},
+        {"nowhere", [&] { piano->setOutputIndexIsBus(-1, false); }, 0, 0},
+        {"outputs", [&] { piano->setOutputIndexIsBus(0, false); }, 1, 1},
+        {"master down", [&] { mixer()->masterChannel()->setLongVolume(0); }, 0, 0},
+    };
+    for (const auto& [what, change, left, right] : cases) {
+        EXPECT_NEAR(peakAfter(change) / full, left, 0.02) << what;
+        EXPECT_NEAR(measure(0.5, 0.4, 2).peak / full, right, 0.02) << what;
+    }
+}
+
+TEST_F(ChannelSound, anInstrumentComesBackWhenItsDeletionIsUndone)
+{
+    const auto piano = addSampler(patch);
+    const auto sampler = piano->currentPlugInForSlot(0);
+    undo.removeAllActions();
+    patch->deleteChannelInteractively(piano, true);
+    EXPECT_FALSE(sampler->isLoaded());
+    undo.undo();
+    EXPECT_EQ(piano->currentPlugInForSlot(0), sampler);
+    EXPECT_TRUE(sampler->isLoaded());
+    press(piano);
+    EXPECT_GT(peakAfter([] {}), 0.05);
+}
+
+TEST_F(ChannelSound, aSamplerPlaysAnInstrumentFile)
+{
+    const auto channel = addSampler(patch);
+    const auto sampler = channel->currentPlugInForSlot(0);
+    std::vector<float> square(44100);
+    for (size_t i = 0; i < square.size(); ++i)
+        square[i] = i % 100 < 50 ? 0.5F : -0.5F;
+    CSamplerInst instrument(false);
+    addSample(instrument, writeSound(folder.path() / "Square.wav", square)).data.rootKey = 69;
+    const CFileRef file((folder.path() / "Square.ovt").c_str());
+    ASSERT_EQ(instrument.Save(&file), 0);
+
+    EXPECT_NE(sampler->loadSettingFromFile("/nowhere.ovt"), 0);
+    ASSERT_EQ(sampler->loadSettingFromFile(QString::fromStdString(std::string(file))), 0);
+    while (sampler->settingName().isEmpty())
+        play(0.05);
+    sampler->OVTInstrumentChanged();
+    EXPECT_EQ(channel->name(), "Square");
+    press(channel);
+    EXPECT_GT(peakAfter([] {}), 0.01);
+    EXPECT_GT(measure(0.5, 0.4).frequency, 1000) << "a square has more than its 441 Hz";
+    channel->setName("Lead");
+    sampler->OVTInstrumentChanged();
+    EXPECT_EQ(channel->name(), "Lead");
+}
+
+// ---- Patches ----
+
+TEST_F(ChannelSound, aHeldNoteRingsOnWithoutAGapWhenThePatchChanges)
+{
+    const auto organPatch = addPatch("Organ");
+    const std::shared_ptr<WsAbstractChannel> held[] = {addSampler(patch), addSampler(document.concert())};
+    addSampler(organPatch);
+    for (const auto& channel : held) {
+        select(patch);
+        play(0.1);
+        press(channel);
+        const double steady = peakAfter([] {});
+        select(organPatch);
+        play(1);
+        for (double from = 0; from < 0.95; from += 0.05)
+            EXPECT_NEAR(measure(from, 0.05).peak, steady, steady / 20) << from;
+        release(channel);
+    }
+}
+
+TEST_F(ChannelSound, theNewPatchAnswersAtOnceAlsoThroughAuxesThatWereAsleep)
+{
+    UserSettings::standard().setValue(0, "fadeOutInactivePatches");
+    const auto organPatch = addPatch("Organ");
+    const auto organ = addSampler(organPatch);
+    const auto aux = add(WsChannelType::Aux, organPatch);
+    organ->setOutputIndexIsBus(0, true);
+    aux->setInputIndexIsBus(0, true);
+    controller.updateActiveChannels();
+    EXPECT_FALSE(organ->isActive() || aux->isActive());
+    play(3);
+
+    select(organPatch);
+    press(organ);
+    play(0.2);
+    EXPECT_GT(measure(0, 0.01).peak, 0.01);
+    UserSettings::standard().remove("fadeOutInactivePatches");
+}
+
+TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)
+{
+    const auto piano = addSampler(patch);
+    const auto organPatch = addPatch("Organ");
+    const auto organ = addSampler(organPatch);
+    piano->setSoloed(true);
+    select(organPatch);
+    press(organ);
+    EXPECT_GT(peakAfter([] {}), 0.05) << "nobody is soloed here";
+    EXPECT_TRUE(piano->isSoloed());
+    EXPECT_EQ(peakAfter([&] { select(patch); }), 0) << "the piano alone is heard";
+
+    organPatch->setInstantlyKillsPatches(true);
+    piano->setSoloed(false);
+    press(piano);
+    play(0.2);
+    EXPECT_GT(measure().peak, 0.05);
+    release(organ);
+    select(organPatch);
+    play(0.3);
+    EXPECT_EQ(measure(0.05).peak, 0) << "this patch silences the one before";
+    EXPECT_FALSE(piano->isMuted());
+    select(patch);
+    play(0.3);
+    EXPECT_GT(measure(0.05).peak, 0.05);
+}
+
+TEST_F(ChannelSound, fiftyPatchesSwitchFast)
+{
+    std::vector<std::shared_ptr<WsPatch>> patches;
+    for (int i = 0; i < 50; ++i) {
+        patches.push_back(addPatch(QString::number(i)));
+        for (int channel = 0; channel < 4; ++channel)
+            addSampler(patches.back());
+    }
+    const auto start = microsecondsNow();
+    for (const auto& next : patches)
+        select(next);
+    const auto each = (microsecondsNow() - start) / patches.size();
+    std::printf("%d microseconds for a change\n", int(each));
+    EXPECT_LT(each, 20000);
+    const auto count = std::ranges::count_if(mixer()->channels(), [](const auto& one) {
+        return one->isActive() && one->isSoftware();
+    });
+    EXPECT_EQ(count, 4);
+}
+
+}  // namespace
