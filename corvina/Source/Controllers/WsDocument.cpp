@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -26,6 +27,7 @@ WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine
     m_corvinaEngine->setDefaultsNode(layout);
     m_layoutProxyNode = make<WsLayoutProxy>(this);
     setMixerModel(make<WsMixerModel>());
+    m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
     setConcert(make<WsConcert>(this));
 }
 
@@ -53,6 +55,7 @@ void WsDocument::close()
     if (!m_corvinaEngine)
         return;
     m_corvinaEngine->exit();
+    m_mixerModelController.reset();
     setMixerModel(nullptr);
     setConcert(nullptr);
     while (!m_nodeEngineTranslator.empty())  // the layout's, and those that never came into the concert

@@ -21,6 +21,7 @@ class WsHardwareSetup;
 class WsLayoutProxy;
 class WsMainWindowController;
 class WsMixerModel;
+class WsMixerModelController;
 class WsNodeEngine;
 class WsWorkspaceManager;
 
@@ -45,6 +46,7 @@ public:
     void setConcert(const std::shared_ptr<WsConcert>& concert);
     const std::shared_ptr<WsMixerModel>& mixerModel() const { return m_mixerModel; }
     void setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel);
+    WsMixerModelController* mixerModelController() const { return m_mixerModelController.get(); }
     const std::shared_ptr<WsWorkspaceManager>& workspaceManager() const { return m_workspaceManager; }
     const std::shared_ptr<WsControllerEventManager>& controllerEventManager() const { return m_controllerEventManager; }
     const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
@@ -134,6 +136,7 @@ private:
     std::atomic<bool> m_isPelionDocumentValid = false;
     std::shared_ptr<WsConcert> m_concert;
     std::shared_ptr<WsMixerModel> m_mixerModel;
+    std::unique_ptr<WsMixerModelController> m_mixerModelController;
     std::shared_ptr<WsWorkspaceManager> m_workspaceManager;
     std::shared_ptr<WsControllerEventManager> m_controllerEventManager;
     std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;

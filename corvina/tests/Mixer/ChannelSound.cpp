@@ -1,6 +1,5 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
-#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "frameworks/PelionPro/core/tests/Stage.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
@@ -38,8 +37,6 @@ protected:
         play(1);
         return measure(0.5, 0.4, side).peak;
     }
-
-    WsMixerModelController controller {document};
 };
 
 TEST_F(ChannelSound, followsTheFaderWhileANoteIsHeld)
@@ -143,7 +140,6 @@ TEST_F(ChannelSound, theNewPatchAnswersAtOnceAlsoThroughAuxesThatWereAsleep)
     const auto aux = add(WsChannelType::Aux, organPatch);
     organ->setOutputIndexIsBus(0, true);
     aux->setInputIndexIsBus(0, true);
-    controller.updateActiveChannels();
     EXPECT_FALSE(organ->isActive() || aux->isActive());
     play(3);
 

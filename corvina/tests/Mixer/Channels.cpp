@@ -191,4 +191,29 @@ TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
     EXPECT_EQ(alias->instID(), piano->instID());
 }
 
+TEST_F(Channels, busesOfOldConcertsBecomeAuxes)
+{
+    const auto concert = document.concert();
+    const auto bus = mixer()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, 4, true);
+    bus->setName("Hall");
+    bus->setLongVolume(0x12000000);
+    concert->addChannelInteractively(bus, false);
+    mixer()->setDocument(nullptr);
+    mixer()->setDocument(&document);
+
+    const auto aux = concert->channels().first();
+    EXPECT_TRUE(aux->isAux());
+    EXPECT_EQ(aux->name(), "Hall");
+    EXPECT_EQ(aux->longVolume(), 0x12000000);
+    EXPECT_EQ(aux->inputChannels(), WsChannels {bus});
+    EXPECT_EQ(aux->getOutputIndex()->index, 0);
+    EXPECT_EQ(bus->longVolume(), kPnVolumeUnity) << "it would fade the aux";
+    const auto piano = add(WsChannelType::Instrument);
+    piano->setOutputIndexIsBus(4, true);
+    EXPECT_EQ(piano->signalFlowChannels(), (WsChannels {bus, aux}));
+    bus->setName("Bus");
+    EXPECT_EQ(piano->nameForOutputBusAtIndex(4), "Hall");
+    EXPECT_EQ(piano->nameForOutputBusAtIndex(5), "Bus 6");
+}
+
 }  // namespace

@@ -227,7 +227,7 @@ void ProjectSound::insert(Strip& strip, size_t slot)
     plugIn->SetControlValue(0, strip.live.values().bypassed >> slot & 1);
     if (slot != 0 || !strip.isInstrument())
         return;
-    strip.mustResume = strip.isActive;
+    strip.mustResume = true;
     for (const auto& [instance, other] : m_strips) {
         const auto& input = other->settings.input;
         if (input.kind == PnStripInput::Instrument && input.index == strip.instance)

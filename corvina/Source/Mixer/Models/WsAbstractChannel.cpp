@@ -33,6 +33,7 @@ void WsAbstractChannel::init()
 {
     renewUUID();
     setChannelEngine(make<WsChannelEngine>(m_channelID));
+    m_shared->isActive = !isActivatedByNode();
     setNameIsCustom(labelAbbreviated(false), false);
     if (const auto layer = keyboardLayer())
         layer->setColor(color());
@@ -278,6 +279,7 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
         engine->setKeyboardLayer(layer);
     setChannelEngine(engine);
 
+    m_shared->isActive = !isActivatedByNode();
     m_uuid = coder.decodeObjectForKey("UUID").toString();
     if (m_uuid.isEmpty())
         renewUUID();

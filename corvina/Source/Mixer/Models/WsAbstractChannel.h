@@ -177,8 +177,9 @@ public:
     int numChannels() const;
     void setNumChannels(int count);
 
-    // An active channel plays at once. Any other one ends its notes in peace and sleeps after the time that the user's
-    // setting "fadeOutInactivePatches" names, or falls silent at once. Aliases act on their channel. Without undo.
+    // A channel is active while its node is played, and then answers at once. Any other one ends its notes in peace and
+    // sleeps after the seconds that the user's setting "fadeOutInactivePatches" names, or falls silent at once. Aliases
+    // act on their channel. Without undo.
     bool isActive() const { return m_shared->isActive; }
     virtual void setActiveState(bool isActive, bool silencesAtOnce = false);
 
@@ -204,6 +205,9 @@ public:
     // Index -1 leads nowhere. None for channels that cannot be led elsewhere.
     std::optional<WsChannelRoute> getOutputIndex() const;
     void setOutputIndexIsBus(qint32 index, bool isBus);
+
+    // What the user knows behind a bus: the one aux that hears it here, or else the bus.
+    QString nameForOutputBusAtIndex(qint32 index) const;
 
     // The channels that feed the input, and those that the channel's sound flows through before and after it.
     virtual WsChannels inputChannels() const;
@@ -329,6 +333,8 @@ private:
         std::atomic<bool> isSoloed = false;
     };
 
+    // Others play whenever something leads there.
+    bool isActivatedByNode() const { return hasSends(); }
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine);
     void setShared(const std::shared_ptr<Shared>& shared);
     QStringList keysAffecting(const QString& key) const override;

@@ -154,7 +154,7 @@ void WsAbstractChannel::setNumChannels(int count)
 
 void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
 {
-    if (isActive == this->isActive() || !hasSends())  // others play whenever something leads there
+    if (isActive == this->isActive() || !isActivatedByNode())
         return;
     m_shared->isActive = isActive;
     m_shared->isSilenced = !isActive && silencesAtOnce;
@@ -284,6 +284,16 @@ void WsAbstractChannel::setOutput(const PnStripOutput& output)
         {{"WsChannelOldChannelsKey", listOf(connectedChannels(old, false))},
             {"WsChannelNewChannelsKey", listOf(connectedChannels(output, false))}});
     postStateChange("DfChannelStateReasonOutputChanged");
+}
+
+QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
+{
+    const auto mixer = mixerModel();
+    const auto bus = mixer ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, index)) : nullptr;
+    if (!bus)
+        return mixer ? mixer->nameForBusWithIndex(index) : QString();
+    const auto auxes = parent() ? parent()->effectiveAuxesForBus(*bus) : WsChannels();
+    return auxes.size() == 1 ? auxes.first()->name() : bus->name();
 }
 
 void WsAbstractChannel::makeConnectedChannels()

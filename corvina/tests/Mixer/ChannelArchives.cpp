@@ -1,0 +1,170 @@
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+
+namespace {
+
+// A concert as it is saved: the project, and the nodes with the mixer.
+struct SavedConcert {
+    QByteArray project;
+    FileWrapper files;
+};
+
+SavedConcert save(WsDocument& document)
+{
+    SavedConcert saved {*document.pelionSongData(), {}};
+    WsArchiverDelegate delegate(&document, WsArchiverDelegate::Concert);
+    WsSplitKeyedArchiver archiver(saved.files);
+    archiver.setDelegate(&delegate);
+    document.concert()->encodeWithSplitCoder(archiver);
+    archiver.openArchiveNamed("mixer");
+    archiver.encodeObjectForKey(document.mixerModel(), "mixerModel");
+    archiver.closeArchive();
+    archiver.finishEncoding();
+    return saved;
+}
+
+void open(const SavedConcert& saved, WsDocument& document)
+{
+    ASSERT_TRUE(document.openPelionDocument(saved.project, {}));
+    WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::Concert);
+    WsSplitKeyedUnarchiver unarchiver(saved.files);
+    unarchiver.setDelegate(&delegate);
+    document.setConcert(std::dynamic_pointer_cast<WsConcert>(WsAbstractNode::decodeNodeWithSplitCoder(unarchiver)));
+    unarchiver.openArchiveNamed("mixer");
+    document.setMixerModel(unarchiver.decodeObjectForKey<WsMixerModel>("mixerModel"));
+    unarchiver.closeArchive();
+}
+
+class ChannelArchives : public testing::Test, protected OpenConcert {
+protected:
+    std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
+};
+
+TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
+{
+    // The alias stands before its channel, and a bus and an input belong to no node.
+    document.concert()->moveChildToFolderAtIndex(addPatch("Organ"), *document.concert(), 0);
+    const auto organ = document.concert()->childAtIndex(0);
+    organ->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    piano->setName("Grand / Soft");
+    piano->setLongVolume(0x41000000);
+    piano->setSoloed(true);
+    piano->setActiveState(false);
+    piano->setOutputIndexIsBus(7, true);
+    mixer()->channelForChannelID(WsChannelID(WsChannelType::Bus, 7))->setName("To the stage");
+    add(WsChannelType::Audio, organ)->setInputIndexIsBus(0, false);
+    mixer()->masterChannel()->setLongVolume(0x11000000);
+
+    document.concert()->resetCurrentPatchNumbers();
+    const auto saved = save(document);
+    EXPECT_TRUE(saved.files.member("2 Piano")->member("000 Grand : Soft.cst"));
+    WsDocument copy;
+    open(saved, copy);
+    const auto& mixerOfCopy = *copy.mixerModel();
+    ASSERT_EQ(mixerOfCopy.channels().size(), mixer()->channels().size());
+    for (const auto& channel : mixer()->channels()) {
+        const auto twin = mixerOfCopy.channelForUUID(channel->UUID());
+        ASSERT_TRUE(twin) << qUtf8Printable(channel->name());
+        EXPECT_EQ(twin->name(), channel->name());
+        EXPECT_EQ(twin->longVolume(), channel->longVolume());
+        EXPECT_EQ(twin->instID(), channel->instID());
+    }
+    const auto grand = mixerOfCopy.channelForUUID(piano->UUID());
+    EXPECT_TRUE(grand->isSoloed());
+    EXPECT_EQ(grand->getOutputIndex()->index, 7);
+    const auto alias = copy.concert()->childAtIndex(0)->channels().first();
+    EXPECT_EQ(alias->originalChannel(), grand);
+    EXPECT_EQ(alias->keyboardLayer(), grand->keyboardLayer());
+    EXPECT_EQ(alias->name(), "Grand / Soft");
+}
+
+TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)
+{
+    piano->setName("Grand");
+    piano->setLongVolume(0);
+    auto saved = save(document);
+    PnStripDelete(document.pelionDocument(), piano->instID());
+    saved.project = *document.pelionSongData();
+    WsDocument copy;
+    open(saved, copy);
+    const auto grand = copy.mixerModel()->channelForUUID(piano->UUID());
+    ASSERT_TRUE(grand);
+    EXPECT_EQ(grand->name(), "Grand");
+    EXPECT_EQ(grand->longVolume(), kPnVolumeUnity);
+}
+
+TEST_F(ChannelArchives, copiesGetStripsOfTheirOwn)
+{
+    piano->setName("Grand");
+    piano->setLongVolume(0x22000000);
+    piano->setMuted(true);
+    const auto alias = WsChannelAlias::aliasOfChannel(piano);
+    patch->addChannelInteractively(alias, false);
+
+    WsArchiverDelegate writing(&document, WsArchiverDelegate::CopyChannels);
+    const auto data = WsKeyedArchiver::archivedData(listOf(WsChannels {piano, alias}), PropertyListFormat::Binary, &writing);
+    WsUnarchiverDelegate reading(&document, WsUnarchiverDelegate::CopyChannels);
+    const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading));
+    ASSERT_EQ(copies.size(), 2);
+    EXPECT_EQ(copies[0]->index(), 1);
+    EXPECT_NE(copies[0]->UUID(), piano->UUID());
+    EXPECT_EQ(copies[0]->name(), "Grand");
+    EXPECT_EQ(copies[0]->longVolume(), 0x22000000);
+    EXPECT_TRUE(PnStripGetParam(document.pelionDocument(), copies[0]->instID(), -1, kPnMute));
+    EXPECT_EQ(copies[1]->originalChannel(), piano);
+    EXPECT_EQ(copies[1]->channelID()->aliasIndex(), 2);
+    EXPECT_EQ(reading.externalObjectForIdentityClassName(variantOf(copies[0]->channelID()), "WsConcreteChannel"),
+        variantOf(copies[0]));
+
+    while (mixer()->createChannelWithType(WsChannelType::Instrument))
+        ;
+    EXPECT_THROW(WsKeyedUnarchiver::unarchivedObject(data, &reading), WsConcreteChannelCreateException);
+}
+
+TEST_F(ChannelArchives, importedPatchesBringTheirStripsAlong)
+{
+    piano->setName("Grand/1");
+    piano->setLongVolume(0x22000000);
+    add(WsChannelType::Aux, patch)->setLongVolume(0x33000000);
+    FileWrapper file;
+    WsArchiverDelegate writing(&document, WsArchiverDelegate::PatchFile);
+    WsSplitKeyedArchiver archiver(file);
+    archiver.setDelegate(&writing);
+    archiver.openArchiveNamed("nodes");
+    WsAbstractNode::encodeNodesWithCoder({patch}, archiver);
+    archiver.closeArchive();
+
+    const auto uuid = piano->UUID();
+    for (const bool isHereStill : {true, false}) {
+        if (!isHereStill)
+            patch->deleteAllChannelsInteractively(false);
+        WsUnarchiverDelegate reading(&document, WsUnarchiverDelegate::PatchFile);
+        WsSplitKeyedUnarchiver unarchiver(file);
+        unarchiver.setDelegate(&reading);
+        unarchiver.openArchiveNamed("nodes");
+        const auto node = WsAbstractNode::decodeNodesWithCoder(unarchiver).value(0);
+        unarchiver.closeArchive();
+        document.concert()->addPatch(node);
+        ASSERT_EQ(node->countOfChannels(), 2);
+        EXPECT_EQ(node->channels()[0]->longVolume(), 0x22000000);
+        EXPECT_EQ(node->channels()[1]->longVolume(), 0x33000000);
+        EXPECT_NE(node->channels()[0]->instID(), piano->instID());
+        EXPECT_EQ(node->channels()[0]->UUID() == uuid, !isHereStill) << "aliases of other files look for it";
+    }
+}
+
+TEST_F(ChannelArchives, aConcertWithoutItsProjectIsNotSaved)
+{
+    QString error;
+    WsDocument closed;
+    EXPECT_FALSE(closed.pelionSongData(&error));
+    EXPECT_FALSE(error.isEmpty());
+    EXPECT_FALSE(closed.openPelionDocument("nonsense", {}));
+    EXPECT_EQ(closed.pelionDocument(), nullptr);
+}
+
+}  // namespace
