@@ -1,0 +1,144 @@
+// Owns the layout of a concert: the stage with its screen controls, which controllers drive them, and what they do
+// where no node of the concert says otherwise. The document makes one for itself.
+//
+//     std::shared_ptr<FileWrapper> layout = package.member("workspace.layout");
+//     if (!layout || !workspaceManager->openLayoutWithFileWrapper(*layout, &error))
+//         ...
+//     if (!workspaceManager->didLoadWorkspace())
+//         workspaceManager->loadData();
+//     engine->setCurrentNode(...);
+//
+// Main thread, where nothing else is said.
+#pragma once
+
+#include <QByteArray>
+#include <QHash>
+#include <QPointF>
+#include <QPointer>
+#include <QVariantMap>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "corvina/Source/Mappings/WsController.h"
+#include "platform/model/Key.h"
+
+class FileWrapper;
+class WsAbstractNode;
+class WsCorvinaEngine;
+class WsDocument;
+class WsHardwareSetup;
+class WsLayoutProxyEngine;
+class WsMaskedDictionary;
+class WsNodeEngine;
+class WsPluginFactory;
+class WsPluginThemeEngine;
+class WsReversingHierarchicalDictionary;
+class WsStandardWorkspace;
+class WsViewState;
+
+// What a screen control says of itself (WsPluginFactory::extendedObjectType()), with its upper left corner in blocks.
+struct WsTypeAndPosition {
+    QPointF position;
+    QVariantMap type;
+};
+
+class WsWorkspaceManager {
+public:
+    // The document has its engine already, and outlives the manager.
+    explicit WsWorkspaceManager(WsDocument* document);
+    ~WsWorkspaceManager();
+    WsWorkspaceManager(const WsWorkspaceManager&) = delete;
+    WsWorkspaceManager& operator=(const WsWorkspaceManager&) = delete;
+    // Ends the stage, before the document lets go of its engine. The manager is of no use afterwards.
+    void teardown();
+
+    // ---- Reading and writing ---------------------------------------------------------------------------------------
+
+    // The version of the layouts that it writes.
+    static int version() { return 500; }
+
+    // Reads a layout in place of the present one, which stays when that fails or the user does not want it: then the
+    // answer is false, and `error` says why unless the user was asked. Without data the stage becomes an empty one.
+    // Afterwards no node is the current one. While the layout of a concert could not be read and an empty stage stands
+    // in for it, saving writes what was read.
+    bool loadData(const std::optional<QByteArray>& data = {}, QString* error = nullptr);
+    // The same for the "workspace.layout" of a concert. Then the layout's own node is the current one.
+    bool openLayoutWithFileWrapper(const FileWrapper& layout, QString* error = nullptr);
+
+    QByteArray saveData() const;
+    // The folder "workspace.layout" of a concert. Its archive is compressed when the user's setting "compressConcert"
+    // is on, but never while autosaving.
+    std::shared_ptr<FileWrapper> wrapperForLayout(bool isAutosaving) const;
+
+    // ---- The parts of the layout -----------------------------------------------------------------------------------
+
+    WsDocument* document() const { return m_document; }
+    // False until a layout was read, or an empty one made.
+    bool didLoadWorkspace() const { return m_standardWorkspace != nullptr; }
+    const std::shared_ptr<WsStandardWorkspace>& standardWorkspace() const { return m_standardWorkspace; }
+    const std::shared_ptr<WsPluginThemeEngine>& themeEngine() const { return m_themeEngine; }
+    // The screen controls in reading order.
+    QList<WsTypeAndPosition> objectsTypesAndPositions() const;
+
+    // From any thread but those that play.
+    std::shared_ptr<WsHardwareSetup> hardwareSetup() const { return read(m_hardwareSetup); }
+    std::shared_ptr<WsViewState> viewState() const { return read(m_viewState); }
+    // The node that holds the layout's own mappings and settings, and its mappings.
+    std::shared_ptr<WsLayoutProxyEngine> proxyEngineNode() const { return read(m_proxyEngineNode); }
+    std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
+    const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
+
+    // ---- For screen controls, by their identities ------------------------------------------------------------------
+    //
+    // From any thread but those that play.
+
+    // The node that is played, or null.
+    std::shared_ptr<WsNodeEngine> engineNode() const;
+    // The same as the document's. Main thread.
+    std::shared_ptr<WsAbstractNode> currentNode() const;
+
+    // The control's settings on the current node; null without one.
+    std::shared_ptr<WsMaskedDictionary> dictForIdentity(const Key& identity) const;
+    // Sets those of the layout.
+    void setDictForIdentity(const std::shared_ptr<WsMaskedDictionary>& settings, const Key& identity);
+    // The mappings that hold for the control on the current node.
+    QVariantList effectiveParameterMappingsForPluginIdentity(const Key& identity) const;
+    bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
+    std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
+
+    // Keyboards get a number when they come onto the stage, and lose it when they go; other controls do not mind.
+    void addScreenObject(const WsPluginFactory& control);
+    void removeScreenObject(const WsPluginFactory& control);
+
+    // Gives screen controls other identities, with all that is known of them: those of the controls that they take the
+    // place of.
+    void transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities);
+
+    // While locked, neither the engine's configuration changes nor does the stage run. Each lock needs its unlock.
+    void reconfigurationAccessLock();
+    void reconfigurationAccessUnlock();
+
+private:
+    struct Layout;
+    bool readLayout(const QByteArray& data, Layout& layout, QString* error);
+    void install(const Layout& layout);
+
+    template <typename T>
+    T read(const T& field) const
+    {
+        const std::lock_guard lock(m_lock);
+        return field;
+    }
+
+    WsDocument* m_document;
+    std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;
+    std::shared_ptr<WsPluginThemeEngine> m_themeEngine;
+    std::shared_ptr<WsStandardWorkspace> m_standardWorkspace;
+    std::optional<QByteArray> m_unreadLayout;  // of the concert
+
+    mutable std::mutex m_lock;  // held only to read or write these
+    std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
+    std::shared_ptr<WsLayoutProxyEngine> m_proxyEngineNode;
+    std::shared_ptr<WsViewState> m_viewState;
+};
