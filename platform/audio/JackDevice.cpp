@@ -86,14 +86,6 @@ std::optional<uint32_t> JackDevice::latency(AudioSide side) const
     return longest - std::min(longest, now.period);
 }
 
-std::optional<std::string> JackDevice::channelName(AudioSide side, uint32_t channel) const
-{
-    const auto now = hardware();
-    if (channel >= now.of(side).size() || now.of(side)[channel].prettyName.empty())
-        return {};
-    return now.of(side)[channel].prettyName;
-}
-
 std::unique_ptr<AudioStream> JackDevice::open(AudioStreamSetup setup)
 {
     return JackStream::open(m_owner, shared_from_this(), std::move(setup));

@@ -44,7 +44,6 @@ public:
     AudioRange<uint32_t> blockSizes() const override;
     bool requestBlockSize(uint32_t frames) override;
     std::optional<uint32_t> latency(AudioSide side) const override;
-    std::optional<std::string> channelName(AudioSide side, uint32_t channel) const override;
     std::unique_ptr<AudioStream> open(AudioStreamSetup setup) override;
 
     JackHardware hardware() const;

@@ -6,13 +6,6 @@
 #include "platform/audio/JackDevice.h"
 #include "platform/audio/JackStream.h"
 
-namespace {
-
-// PipeWire lets programs listen to what others play, on ports that look like hardware inputs.
-bool isMonitor(const JackPeer& peer) { return peer.name.find(":monitor_") != std::string::npos; }
-
-}  // namespace
-
 JackDevices::JackDevices(JackClient& jack, std::function<void(const List&)> changed)
     : m_jack(jack), m_changed(std::move(changed))
 {
@@ -38,23 +31,17 @@ void JackDevices::serverComes()
 
 void JackDevices::serverIsGone()
 {
-    List played;
     {
         std::lock_guard lock(m_mutex);
         for (auto* stream : m_streams)
             stream->updateClock(false);
-        for (const auto& [client, device] : m_known) {
-            const auto isOnDevice = [&](const JackStream* stream) { return &stream->device() == device.get(); };
-            if (std::any_of(m_streams.begin(), m_streams.end(), isOnDevice))
-                played.push_back(device);
-        }
     }
     for (const auto& [client, device] : m_known) {
         auto hardware = device->hardware();
         hardware.isThere = false;
         device->update(std::move(hardware));
     }
-    m_changed(played);
+    m_changed(played());
 }
 
 void JackDevices::portsChanged()
@@ -62,7 +49,7 @@ void JackDevices::portsChanged()
     std::vector<std::string> clients;  // in the server's order, which begins with the preferred one
     std::map<std::string, JackHardware> hardware;
     for (auto& peer : m_jack.peers()) {
-        if (!peer.isAudio || !peer.isPhysical || isMonitor(peer))
+        if (!peer.isAudio || !peer.isPhysical)
             continue;
         const auto client = peer.name.substr(0, peer.name.find(':'));
         auto& found = hardware[client];
@@ -92,7 +79,23 @@ void JackDevices::portsChanged()
         now.period = m_jack.period();
         device->update(std::move(now));
     }
+    for (const auto& device : m_jack.isServerNew() ? played() : List()) {
+        if (std::find(present.begin(), present.end(), device) == present.end())
+            present.insert(present.begin(), device);
+    }
     m_changed(present);
+}
+
+JackDevices::List JackDevices::played()
+{
+    std::lock_guard lock(m_mutex);
+    List list;
+    for (const auto& [client, device] : m_known) {
+        const auto isOnDevice = [&](const JackStream* stream) { return &stream->device() == device.get(); };
+        if (std::any_of(m_streams.begin(), m_streams.end(), isOnDevice))
+            list.push_back(device);
+    }
+    return list;
 }
 
 void JackDevices::publishStreams()

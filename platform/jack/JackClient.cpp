@@ -1,16 +1,17 @@
 #include "platform/jack/JackClient.h"
 
 #include <jack/jack.h>
-#include <jack/metadata.h>
 #include <jack/midiport.h>
-#include <jack/uuid.h>
 #include <signal.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cctype>
 #include <cerrno>
+#include <cstdlib>
 #include <cstring>
 #include <set>
 #include <string_view>
@@ -65,16 +66,23 @@ std::vector<std::string> aliases(const jack_port_t* port)
     return result;
 }
 
-std::string prettyName(const jack_port_t* port)
+// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the server,
+// and when that happens while a server starts or ends, the program crashes. So this asks at the server's socket.
+bool isServerListening(const std::string& server)
 {
-    char* value = nullptr;
-    char* type = nullptr;
-    std::string name;
-    if (jack_get_property(jack_port_uuid(port), JACK_METADATA_PRETTY_NAME, &value, &type) == 0 && value)
-        name = value;
-    jack_free(value);
-    jack_free(type);
-    return name;
+    if (!std::string_view(jack_get_version_string()).starts_with("1.9.") || std::getenv("JACK_PROMISCUOUS_SERVER"))
+        return true;
+    const char* standard = std::getenv("JACK_DEFAULT_SERVER");
+    auto name = !server.empty() ? server : standard ? standard : "default";
+    std::replace(name.begin(), name.end(), '/', '_');
+    const auto path = "/dev/shm/jack_" + name + "_" + std::to_string(getuid()) + "_0";
+    sockaddr_un address {};
+    address.sun_family = AF_UNIX;
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    const int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const bool isListening = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    ::close(probe);
+    return isListening;
 }
 
 bool isForgotten(const std::optional<uint64_t>& takenOff)
@@ -137,7 +145,7 @@ void JackClient::waitForChanges()
     bool hasToRetry = false;
     {
         std::lock_guard lock(m_mutex);
-        hasToRetry = m_isConnectionRefused;
+        hasToRetry = m_isConnectionRefused || isServerNew();
     }
     if (hasToRetry)
         m_wake.waitFor(retryInterval);
@@ -149,6 +157,9 @@ void JackClient::waitForChanges()
 
 bool JackClient::open()
 {
+    m_isRefused = false;
+    if (!isServerListening(m_server))
+        return false;
     const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
     jack_status_t status {};
     auto* client = jack_client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
@@ -206,8 +217,6 @@ bool JackClient::open()
         client, [](jack_port_id_t, jack_port_id_t, int, void* self) { wake(self); }, this);
     jack_set_port_rename_callback(
         client, [](jack_port_id_t, const char*, const char*, void* self) { wake(self); }, this);
-    jack_set_property_change_callback(
-        client, [](jack_uuid_t, const char*, jack_property_change_t, void* self) { wake(self); }, this);
 
     m_rate = jack_get_sample_rate(client);
     m_period = jack_get_buffer_size(client);
@@ -224,6 +233,7 @@ bool JackClient::open()
     {
         std::lock_guard telling(m_telling);
         m_isOnline = true;
+        m_onlineSince = microsecondsNow();
         for (auto* part : m_parts)
             part->serverComes();
     }
@@ -292,6 +302,8 @@ void JackClient::process(uint32_t frames)
         part->send(cycle);
 }
 
+bool JackClient::isServerNew() const { return m_isOnline && microsecondsNow() - m_onlineSince < 5'000'000; }
+
 bool JackClient::requestPeriod(uint32_t frames)
 {
     std::lock_guard lock(m_mutex);
@@ -313,7 +325,7 @@ std::vector<JackPeer> JackClient::peers() const
         jack_latency_range_t latency {};
         jack_port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency,
             &latency);
-        result.push_back({name, aliases(port), prettyName(port),
+        result.push_back({name, aliases(port),
             std::strcmp(jack_port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0, isSource,
             (flags & JackPortIsPhysical) != 0, latency.max});
     }

@@ -61,7 +61,6 @@ public:
 struct JackPeer {
     std::string name;  // "client:port"
     std::vector<std::string> aliases {};
-    std::string prettyName {};  // what its owner wants to be shown; mostly empty
     bool isAudio = false;    // else MIDI
     bool isSource = false;   // else it takes what the program sends
     bool isPhysical = false;
@@ -79,6 +78,8 @@ public:
     JackClient& operator=(const JackClient&) = delete;
 
     bool isOnline() const { return m_isOnline; }
+    // The server came so lately that ports which were on the one before may still be missing.
+    bool isServerNew() const;
     // Those of the last server while none is there, and 0 before the first.
     uint32_t rate() const { return m_rate; }
     uint32_t period() const { return m_period; }
@@ -125,6 +126,7 @@ private:
     const std::string m_server;
 
     std::atomic<bool> m_isOnline = false;
+    std::atomic<uint64_t> m_onlineSince = 0;
     std::atomic<uint32_t> m_rate = 0;
     std::atomic<uint32_t> m_period = 0;
     int64_t m_clockOffset = 0;

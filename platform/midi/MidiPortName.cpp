@@ -45,8 +45,6 @@ MidiPortName midiPortName(const JackPeer& peer)
     auto [owner, port] = splitAtColon(isNumbered ? peer.aliases.front() : peer.name);
     if (std::find(bridges.begin(), bridges.end(), owner) != bridges.end())
         std::tie(owner, port) = splitAtColon(withoutAdditions(port));
-    if (!peer.prettyName.empty())
-        return {peer.prettyName, owner};
     if (port.empty() || port.starts_with(owner))
         return {port.empty() ? owner : port, owner};
     return {owner + " " + port, owner};

@@ -1,16 +1,16 @@
 #include "platform/testing/JackServer.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <spawn.h>
-#include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <array>
 #include <csignal>
 #include <cstdio>
-#include <filesystem>
-#include <regex>
+#include <fstream>
 #include <stdexcept>
 
 #include "platform/base/Clock.h"
@@ -19,53 +19,37 @@ extern char** environ;
 
 namespace {
 
-// JACK has room for eight servers on a machine. Tests, in whatever process, take turns on these places. Each has its
-// own name, as what a killed server leaves behind is only cleared by the next one of that name.
-constexpr int places = 6;
-
-// An open file, or -1 when the place is taken.
-int takePlace(int place)
+// JACK keeps what servers and clients share in /dev/shm: room for eight servers, and a data base that breaks, and every
+// client with it, when servers come and go at the same time. So this thread, and all threads and processes that it starts
+// from now on, get a /dev/shm of their own. Where the system refuses that, tests with servers better run one at a time.
+void separateSharedMemory()
 {
-    const auto path = std::filesystem::temp_directory_path() / ("corvina-jack-place-" + std::to_string(place));
-    const int file = open(path.c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0666);
-    if (file >= 0 && flock(file, LOCK_EX | LOCK_NB) == 0)
-        return file;
-    close(file);
-    return -1;
+    if (unshare(CLONE_NEWNS) != 0) {
+        const auto user = std::to_string(getuid()), group = std::to_string(getgid());
+        if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0)
+            return;
+        std::ofstream("/proc/self/setgroups") << "deny";
+        std::ofstream("/proc/self/uid_map") << user << " " << user << " 1";
+        std::ofstream("/proc/self/gid_map") << group << " " << group << " 1";
+    }
+    if (mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0)
+        mount("tmpfs", "/dev/shm", "tmpfs", 0, nullptr);
 }
 
 }  // namespace
 
 JackServer::JackServer(uint32_t rate, uint32_t period) : m_rate(rate), m_period(period)
 {
-    const uint64_t begin = microsecondsNow();
-    for (int place = getpid() % places; microsecondsNow() - begin < 120'000'000; place = (place + 1) % places) {
-        m_place = takePlace(place);
-        if (m_place < 0) {
-            sleepMicroseconds(20'000);
-            continue;
-        }
-        m_name = "corvina-test-" + std::to_string(place);
-        if (spawn())
-            return;
-        close(m_place);
-    }
-    throw std::runtime_error("jackd does not start");
+    static int count = 0;
+    if (count++ == 0)
+        separateSharedMemory();
+    m_name = "corvina-" + std::to_string(getpid()) + "-" + std::to_string(count);
+    start();
 }
 
-JackServer::~JackServer()
-{
-    stop();
-    close(m_place);
-}
+JackServer::~JackServer() { stop(); }
 
 void JackServer::start()
-{
-    if (!spawn())
-        throw std::runtime_error("jackd does not start again");
-}
-
-bool JackServer::spawn()
 {
     const auto rate = std::to_string(m_rate), period = std::to_string(m_period);
     // setpriv lets the server end when the test program dies.
@@ -83,11 +67,11 @@ bool JackServer::spawn()
 
     while (waitpid(m_process, nullptr, WNOHANG) == 0) {
         if (run("jack_wait -c").find("not running") == std::string::npos)
-            return true;
+            return;
         sleepMicroseconds(20'000);
     }
     m_process = 0;
-    return false;
+    throw std::runtime_error("jackd does not start");
 }
 
 void JackServer::stop() { end(SIGTERM); }
@@ -107,15 +91,10 @@ std::string JackServer::run(const std::string& command) const
 {
     const auto whole = "exec 2>&1; export JACK_DEFAULT_SERVER=" + m_name + "; " + command;
     std::string text;
-    // While servers of other tests come and go, JACK now and then refuses a client.
-    static const std::regex refusal("Cannot open .* client|status = 0x21");
-    for (int i = 0; i < 5 && (i == 0 || std::regex_search(text, refusal)); ++i) {
-        text.clear();
-        auto* output = popen(whole.c_str(), "r");
-        for (int letter = 0; output && (letter = std::fgetc(output)) != EOF;)
-            text += static_cast<char>(letter);
-        if (output)
-            pclose(output);
-    }
+    auto* output = popen(whole.c_str(), "r");
+    for (int letter = 0; output && (letter = std::fgetc(output)) != EOF;)
+        text += static_cast<char>(letter);
+    if (output)
+        pclose(output);
     return text;
 }

@@ -12,8 +12,8 @@
 
 class JackServer {
 public:
-    // Waits until the server answers. The machine runs only a few at a time, so this may wait for other tests. With
-    // long periods a busy machine loses none.
+    // Waits until the server answers. With long periods a busy machine loses none. On the test's main thread, before it
+    // starts others that use JACK.
     explicit JackServer(uint32_t rate = 48000, uint32_t period = 1024);
     ~JackServer();
     JackServer(const JackServer&) = delete;
@@ -31,12 +31,10 @@ public:
     std::string run(const std::string& command) const;
 
 private:
-    bool spawn();
     void end(int signal);
 
     std::string m_name;
     uint32_t m_rate;
     uint32_t m_period;
-    int m_place = -1;
     pid_t m_process = 0;
 };

@@ -22,7 +22,6 @@ TEST(MidiPortName, namesTheDeviceWhateverBridgeBroughtIt)
             {"USB-Keyboard", "USB-Keyboard"}},
         {{.name = "system:midi_capture_1"}, {"midi_capture_1", "midi_capture_1"}},
         {{.name = "arpeggiator:out"}, {"arpeggiator out", "arpeggiator"}},
-        {{.name = "arpeggiator:out", .prettyName = "Arpeggios"}, {"Arpeggios", "arpeggiator"}},
     };
     for (const auto& [peer, name] : cases) {
         EXPECT_EQ(midiPortName(peer).name, name.name) << peer.name;
