@@ -7,6 +7,7 @@
 #include "frameworks/PelionPro/core/EngineAccess.h"
 #include "frameworks/PelionPro/core/EngineMessages.h"
 #include "frameworks/PelionPro/core/PnAlert.h"
+#include "frameworks/PelionPro/core/PnRuntime.h"
 #include "kxaudioengine/Engine/CoreAudioDriverList.h"
 #include "kxaudioengine/Engine/MDCoreAudioDriver.h"
 #include "kxaudioengine/Engine/Selectors.h"
@@ -107,6 +108,7 @@ int32_t AudioHost::start(const Choice& choice)
         return kNoDevice;
     }
     m_choice = choice;
+    m_hasAdvised = false;
     if (settings::value("SmallDiscBuffer").isNone())
         settings::setValue("SmallDiscBuffer", true);
     ScanCoreAudioDrivers();
@@ -135,6 +137,7 @@ int32_t AudioHost::launch()
     if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
         m_engine->SetSampleRate(rate);
     m_wantsRelaunch = false;
+    m_position = 0;
     m_lastSound = microsecondsNow();
     m_client.didStart();
     m_engine->SetInputMonitoring(1);
@@ -164,8 +167,11 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 void AudioHost::restart(const Choice& choice)
 {
     notices::post("EventAudioDriverWillChange Notification");
-    end();
-    start(choice);
+    {
+        const MidiLock lock;
+        end();
+        start(choice);
+    }
     notices::post("EventAudioDriverChange Notification");
 }
 
@@ -192,8 +198,8 @@ void AudioHost::idle()
         m_hasNews = false;
         m_client.devicesChanged();
     }
-    if (isSilent && m_engine && m_engine->DrvGetInfo(kDrvPosition) > kLateTime)
-        beginTimeAnew();
+    if (m_engine)
+        watchTime();
     watchOverload();
 }
 
@@ -206,10 +212,18 @@ void AudioHost::watchSilence()
     }
 }
 
-void AudioHost::beginTimeAnew()
+void AudioHost::watchTime()
 {
-    m_engine->SetInputMonitoring(0);
-    m_engine->SetInputMonitoring(1);
+    if (m_engine->DrvGetInfo(kDrvPosition) > kLateTime && microsecondsNow() - m_lastSound > kLongSilence) {
+        m_engine->SetInputMonitoring(0);
+        m_engine->SetInputMonitoring(1);
+    }
+    // It also begins anew by itself, when it has lost its place.
+    const Long position = m_engine->DrvGetInfo(kDrvPosition);
+    if (position < std::exchange(m_position, position)) {
+        m_client.didReset();
+        notices::post("Audio Engine Reset Notification");
+    }
 }
 
 // Drop-outs now and then are the machine's; many of them are the setting's.
@@ -221,10 +235,7 @@ void AudioHost::watchOverload()
     if (now - m_firstOverload > kOverloadsWithin) {
         m_firstOverload = now;
         m_numOverloads = 1;
-        notices::post("Audio Engine Reset Notification");
-    } else if (m_numOverloads >= kManyOverloads) {
-        m_numOverloads = 0;
-        m_firstOverload = now;
+    } else if (m_numOverloads >= kManyOverloads && !std::exchange(m_hasAdvised, true)) {
         showAlert("The processor does not keep up with the sound. A larger I/O buffer in the audio preferences gives "
                   "it more time.");
     }

@@ -26,6 +26,7 @@ public:
     struct Client {
         std::function<void()> willStop = [] {};  // the last moment to ask the engine
         std::function<void()> didStart = [] {};  // it is there, and waits to play
+        std::function<void()> didReset = [] {};  // it has forgotten all notes and controllers
         std::function<void()> devicesChanged = [] {};
     };
 
@@ -59,8 +60,8 @@ private:
     bool hasOtherPeriod() const;
     bool wantedDriverIsBack() const;
     void watchSilence();
+    void watchTime();
     void watchOverload();
-    void beginTimeAnew();
 
     Client m_client;
     Choice m_choice;
@@ -75,6 +76,8 @@ private:
     bool m_hasNews = false;  // for the client
     int m_numOverloads = 0;
 
+    Long m_position = 0;
     uint64_t m_lastSound = 0;  // microseconds
     uint64_t m_firstOverload = 0;
+    bool m_hasAdvised = false;
 };

@@ -44,6 +44,7 @@ void PnApplicationSetLiveMode(bool isLive) { PnRuntime::shared().isLive = isLive
 void PnApplicationSavePreferences() {}
 
 bool PnApplicationRewireIsActive() { return false; }
+bool PnApplicationIsApogeeAvailable() { return false; }
 
 int PnApplicationCPUCount() { return gCPU2InUseDisplay; }
 

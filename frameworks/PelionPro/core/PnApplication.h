@@ -1,5 +1,5 @@
 // The audio engine's life. It plays from PnApplicationInit to PnApplicationExit, on the chosen devices or, without one,
-// on a clock. Main thread.
+// on a clock. The devices are those of AudioDevices::current(), which has to be there. Main thread.
 #pragma once
 
 #include <string>
@@ -28,6 +28,8 @@ void PnApplicationSavePreferences();
 
 // Whether another program's audio runs through this one, so that it must not quit now. Never here.
 bool PnApplicationRewireIsActive();
+// Whether there is an interface with settings of its own. Never here: their drivers do not open them.
+bool PnApplicationIsApogeeAvailable();
 
 // Processors that play, and the part of its time, in per cent, that each needs. Any thread.
 int PnApplicationCPUCount();

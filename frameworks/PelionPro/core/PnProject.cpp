@@ -96,7 +96,7 @@ Strip* PnProject::create(int32_t type, int32_t index)
     strip->live.setValues({});
     strip->live.panLaw = song.panLaw;
     strip->live.exists = true;
-    if (strip->isSource())
+    if (strip->isSource() && type != kPnTunerStrip)
         strip->settings.output = { PnStripOutput::Outputs, 0 };
 
     const MidiLock lock;
@@ -317,6 +317,13 @@ void PnProject::engineWillStop()
         for (size_t slot = 0; slot < strip->slots.size(); ++slot)
             unload(*strip, slot);
     }
+}
+
+// What the player holds is to be told again.
+void PnProject::engineDidReset()
+{
+    for (const auto& [instance, strip] : m_strips)
+        strip->mustResume = strip->isInstrument() && strip->live.isAwake;
 }
 
 void PnProject::idle()

@@ -88,6 +88,7 @@ public:
 
     void engineDidStart();
     void engineWillStop();
+    void engineDidReset();
     void setActiveProject(bool isActive);
     void idle();
     // An instrument file has been loaded, or could not be.

@@ -29,6 +29,11 @@ AudioHost::Client PnRuntime::makeClient()
                 for (PnProject* project : projects)
                     project->engineDidStart();
             },
+        .didReset =
+            [this] {
+                for (PnProject* project : projects)
+                    project->engineDidReset();
+            },
         .devicesChanged =
             [this] {
                 for (const PnProject* project : projects) {

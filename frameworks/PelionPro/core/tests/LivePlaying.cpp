@@ -26,13 +26,6 @@ private:
     std::jthread m_thread;
 };
 
-void sleepBehindItsBack(int32_t index)
-{
-    CDriver* engine = PnRuntime::shared().audio.engine();
-    engine->StreamSetInfo(kInstStream, short(index), kStreamLive, 0);
-    engine->StreamSetInfo(kInstStream, short(index), kStreamSleep, 0);
-}
-
 }  // namespace
 
 TEST(LivePlaying, faderMovesAreSmooth)
@@ -45,7 +38,8 @@ TEST(LivePlaying, faderMovesAreSmooth)
     stage.play(0.5);
     const double original = stage.click();
     {
-        const Player fader(stage, 0.01, [&](int i) { stage.send(tone, 0xB0, 7, i % 20 < 10 ? 70 + i % 10 : 80 - i % 10); });
+        const Player fader(
+            stage, 0.01, [&](int i) { stage.send(tone, 0xB0, 7, i % 20 < 10 ? 70 + i % 10 : 80 - i % 10); });
         stage.play(0.5);
     }
     EXPECT_LT(stage.click(), original + 0.002);
@@ -98,23 +92,36 @@ TEST(LivePlaying, patchesChangeWithoutAGap)
     EXPECT_EQ(stage.measure(0.3).peak, 0);
 }
 
-TEST(LivePlaying, stripsThatDozeOffWakeWithTheirControllers)
+TEST(LivePlaying, thePedalStaysDownWhateverTheEngineForgets)
 {
     Stage stage;
     const int32_t piano = stage.addSampler(0);
     stage.play(0.2);
-    stage.send(piano, 0xB0, 64, 127);
-    stage.play(0.1);
-    sleepBehindItsBack(0);
-    stage.play(0.5);
-    stage.press(piano, 69);
-    stage.play(0.1);
-    stage.release(piano, 69);
-    stage.play(0.5);
-    EXPECT_GT(stage.measure(0.4).peak, 0.1) << "the pedal is still down";
-    stage.send(piano, 0xB0, 64, 0);
-    stage.play(0.5);
-    EXPECT_EQ(stage.measure(0.4).peak, 0);
+    CDriver* engine = PnRuntime::shared().audio.engine();
+    const std::function<void()> losses[] = {
+        [&] {  // the strip dozes off
+            engine->StreamSetInfo(kInstStream, 0, kStreamLive, 0);
+            engine->StreamSetInfo(kInstStream, 0, kStreamSleep, 0);
+        },
+        [&] {  // the engine begins anew
+            engine->SetInputMonitoring(0);
+            engine->SetInputMonitoring(1);
+        },
+    };
+    for (const auto& lose : losses) {
+        stage.send(piano, 0xB0, 64, 127);
+        stage.play(0.1);
+        lose();
+        stage.play(0.5);
+        stage.press(piano, 69);
+        stage.play(0.1);
+        stage.release(piano, 69);
+        stage.play(0.5);
+        EXPECT_GT(stage.measure(0.4).peak, 0.1);
+        stage.send(piano, 0xB0, 64, 0);
+        stage.play(0.5);
+        EXPECT_EQ(stage.measure(0.4).peak, 0);
+    }
 }
 
 TEST(LivePlaying, aNoteForABrandNewStripSounds)
@@ -175,7 +182,8 @@ TEST(LivePlaying, theProgramHearsWhatEventsChanged)
     PnSendCorvinaEvent(stage.document, piano, { .status = 0x50, .data1 = kPnBypass, .value = 1 }, -1);
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, cutoff), 500);
     stage.play(0.1);
-    const std::vector<PnStripChange> expected { { piano, -1, kPnBypass }, { piano, 0, cutoff }, { aux, -1, kPnVolume } };
+    const std::vector<PnStripChange> expected {
+        { piano, -1, kPnBypass }, { piano, 0, cutoff }, { aux, -1, kPnVolume } };
     EXPECT_EQ(heard, expected);
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 0), 0);
     stage.press(piano, 69);

@@ -11,10 +11,9 @@
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "frameworks/PelionPro/core/PnEvent.h"
 #include "frameworks/PelionPro/core/PnPlugIn.h"
+#include "frameworks/PelionPro/core/PnRuntime.h"
 #include "frameworks/PelionPro/core/PnStrip.h"
-#include "platform/audio/AudioDevices.h"
-#include "platform/audio/NullDevice.h"
-#include "platform/base/Bytes.h"
+#include "kxaudioengine/tests/EngineHost.h"
 #include "platform/midi/MidiMessage.h"
 
 namespace {
@@ -42,6 +41,7 @@ double blockTime(AudioDevices& devices)
     constexpr int numBlocks = 2000;
     std::vector<double> times;
     for (int i = 0; i < numBlocks; ++i) {
+        waitForLevels(dynamic_cast<MD&>(*PnRuntime::shared().audio.engine()));
         const double start = threadSeconds();
         devices.nullDevice().step();
         times.push_back((threadSeconds() - start) * 1e6);
