@@ -15,7 +15,9 @@ public:
     Long SetDelay(Long frames, bool resize);
 
     // Delays the channels that both sides have; `inputs` and `outputs` may be the same. Playing thread.
+    // What enters a new line first fades in: it may be in the middle of a sound.
     void process(const float* const* inputs, float* const* outputs, Long frames);
+    // Forgets all sound. The next one enters as it is.
     void clear();
 
     Long delay() const { return m_delay; }
@@ -26,6 +28,8 @@ private:
     Long m_delay = 0;
     Long m_maxDelay = 0;
     Long m_position = 0;  // of the oldest frame in the rings
+    static constexpr Long kFadeIn = 512;
+    Long m_fadeIn = kFadeIn;  // frames until the sound enters as it is
     int m_numChannels = 0;  // the highest slot of the format, and 1
     TAudioBusFormat m_format;
 };

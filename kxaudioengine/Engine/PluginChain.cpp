@@ -101,6 +101,7 @@ private:
             node.bypassDelay->process(dry.channels.data(), dry.channels.data(), m_block.frames);
         }
         if (isAway) {
+            plug.wet.startAt(0);
             takeDueControls(m_block, plug);
             if (plug.isGenerator)
                 clear(m_block, m_signal.channels, m_signal.format);
@@ -109,11 +110,9 @@ private:
             return;
         }
 
+        if (isFading)
+            prepareFade(dry, plug);
         process(node);
-        if (isFading && plug.isGenerator)
-            clear(m_block, dry.channels, m_signal.format);
-        else if (isFading)
-            MDConvertBusFormat(m_block, dry, m_signal.format);
         plug.wet.follow(wanted, m_block.parts.state.rampLength, m_block.frames,
             [&](Long first, Long frames, GainRamp wet) { fadeOver(dry.channels, first, frames, wet); });
     }
@@ -145,6 +144,20 @@ private:
         m_latencyAhead = std::max(m_latencyAhead - plug.PlugInfo(kInfoLatency), 0);
         plug.hasProcessed = 1;
         m_hasProcessed = true;
+    }
+
+    // Brings what goes past a plug-in into the format that the plug-in makes, in the buffers that are there for it.
+    void prepareFade(MDProcInfo& dry, const MDPlug& plug) const
+    {
+        const TAudioBusFormat format = plug.outputBusFormat[0];
+        const Channels& own = m_block.scratch.dry.channels();
+        if (plug.isGenerator) {
+            clear(m_block, own, format);
+        } else {
+            MDConvertBusFormat(m_block, dry, format);
+            copy(m_block, dry.channels, own, format);
+        }
+        dry.channels = own;
     }
 
     void replaceSignal(const MDProcInfo& dry)

@@ -142,6 +142,7 @@ TEST(DelayLine, delaysWhatPassesThroughIt)
     for (const Long delay : { 0, 3, 100 }) {
         MDDelayLine line(kBusStereo);
         ASSERT_EQ(line.SetDelay(delay, true), 0);
+        line.clear();
         std::vector<float> sound;
         Long frame = 0;
         for (const Long frames : { 1, 7, 64, 128 }) {

@@ -317,7 +317,9 @@ TEST_F(SoundTest, aLoopOfBusesFeedsBack)
 
 TEST_F(SoundTest, noChangeClicks)
 {
+    host.preferences[kPrefCompensateAll] = 1;
     addTone(0, 3);
+    addTone(1, 2).amplitude = 0;
     GainPlug& gain = insert<GainPlug>(kInstStream, 0, 0.5F);
     engine->SetInputMonitoring(1);
     GainPlug* onBus = nullptr;
@@ -340,7 +342,10 @@ TEST_F(SoundTest, noChangeClicks)
                 sleepMicroseconds(1000);
                 gain.SetControlValue(0, 0);
             } } },
-        { "another instrument", { [&] { addTone(1, 4).amplitude = 0; }, enable(1, 0) } },
+        { "another instrument", { [&] { addTone(2, 4).amplitude = 0; }, enable(2, 0) } },
+        { "latency",
+            { [&] { onBus = &insert<GainPlug>(kBusStream, 0, 1.0F, 777); },
+                [&] { engine->RemovePlug(onBus, kBusStream, 0); } } },
         { "send",
             { [&] {
                  engine->SetStreamSendOutput(kInstStream, 0, 0, 2, -1, 0);
