@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 
+#include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
@@ -14,9 +15,11 @@
 #include "frameworks/PelionPro/core/PnCallbacks.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
 
 WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine(make<WsCorvinaEngine>())
 {
+    WsLoadInfo::sharedInstance();
     PnApplicationRegisterMIDILocks(WsMIDILock, WsMIDIUnlock);
     PnApplicationRegisterStripChangeCallback(m_pelionDocument, [this](std::span<const PnStripChange> changes) {
         if (m_mixerModel)
@@ -48,9 +51,33 @@ void WsDocument::makeWindowControllers()
     addWindowController(std::move(controller));
 }
 
+void WsDocument::documentDidBecomeMain()
+{
+    if (std::exchange(m_isActive, true))
+        return;
+    WsMIDILock();
+    PnDocumentSetActiveDocument(pelionDocument());
+    compile();
+    WsMIDISetActiveDocument(this);
+    WsMIDIUnlock();
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    NotificationCenter::defaultCenter().post("Document Did Become Main Notification", this);
+}
+
+void WsDocument::documentDidResignMain()
+{
+    if (!std::exchange(m_isActive, false))
+        return;
+    WsMIDILock();
+    WsMIDISetActiveDocument(nullptr);
+    WsMIDIUnlock();
+    NotificationCenter::defaultCenter().post("Document Did Resign Main Notification", this);
+}
+
 void WsDocument::close()
 {
     Document::close();
+    documentDidResignMain();
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)
         return;

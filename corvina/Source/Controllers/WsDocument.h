@@ -41,6 +41,11 @@ public:
     void makeWindowControllers() override;
     void close() override;
 
+    // The active document is the one that sounds and hears MIDI. The document controller sees to it that at most one is.
+    bool isActive() const { return m_isActive; }
+    void documentDidBecomeMain();
+    void documentDidResignMain();
+
     // The parts of the concert; null before they are made and after the document has closed.
     const std::shared_ptr<WsConcert>& concert() const { return m_concert; }
     void setConcert(const std::shared_ptr<WsConcert>& concert);
@@ -147,6 +152,7 @@ private:
 
     std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;
     QVariantMap m_windowProperties;
+    bool m_isActive = false;
     bool m_isHalfDirty = false;
     bool m_shouldNotify = true;
 };

@@ -1,25 +1,296 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
 #include <algorithm>
+#include <bit>
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/UI/WsStringAdditions.h"
+#include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/Machine.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/PropertyList.h"
+#include "platform/model/UserSettings.h"
 
-QString WsPreferences::getImagePath(const QString& fileName)
+namespace {
+
+UserSettings& settings() { return UserSettings::standard(); }
+
+QString textOf(const std::filesystem::path& path) { return QString::fromStdString(path.string()); }
+
+// Those that come with the program.
+QString resources() { return textOf(resourceFolder()); }
+
+QString supportFolder(Domain domain, const char* product) { return textOf(applicationSupportFolder(domain) / product); }
+
+QVariant readResource(const QString& folder, const QString& name)
 {
-    const std::filesystem::path folders[] = {
-        applicationSupportFolder(Domain::User) / "Pelion",
-        applicationSupportFolder(Domain::Machine) / "Pelion",
-        resourceFolder(),
-    };
-    for (const auto& folder : folders) {
-        const auto path = folder / "Images" / fileName.toStdString();
-        if (std::error_code error; std::filesystem::is_regular_file(path, error))
-            return QString::fromStdString(path.string());
-    }
-    return {};
+    QFile file(folder + "/" + name + ".plist");
+    return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()) : QVariant();
 }
 
-QString WsPreferences::getImagePathForIconID(int iconID)
+// The folder of the concert that is open; empty while it has never been saved.
+QString concertFolder()
 {
-    return getImagePath(QStringLiteral("%1.png").arg(std::max(iconID, 0)));
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    const auto* document = documents ? documents->currentDocument() : nullptr;
+    return document ? document->filePath() : QString();
+}
+
+QString stored(const QString& path) { return abbreviatePath(path, {}); }
+QString storedPath(const QString& key) { return expandPath(settings().stringForKey(key), {}); }
+
+void makeFolderOfUser(const QString& path)
+{
+    if (QDir().mkpath(QFileInfo(path).path()))
+        QDir().mkdir(path, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+}
+
+constexpr const char* kRecentSettings = "RecentCSTs";
+
+QString recentKey(WsChannelType type) { return QString::number(int(type)); }
+
+}  // namespace
+
+// ---- Defaults ------------------------------------------------------------------------------------------------------
+
+void WsPreferences::initialize()
+{
+    const bool isPowerPC = JxHardwareUtilities::machineCpuType() == JxHardwareUtilities::PowerPC;
+    settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
+        JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
+    static const auto observation = settings().observe("ViewingDistance",
+        [](const auto&) { NotificationCenter::defaultCenter().post("Update Viewing Depth Notification"); });
+}
+
+QVariantMap WsPreferences::basePreferences(
+    const QString& folder, const QString& processor, int processorCount, const QString& model)
+{
+    const auto count = QString::number(processorCount);
+    auto modelLetters = model;
+    modelLetters.removeIf([](QChar character) { return !character.isLetter(); });
+    const QString name = "BasePreferences";
+
+    const auto base = readResource(folder, name);
+    if (base.typeId() != QMetaType::QVariantMap)
+        logMessage("%s.plist missing", qUtf8Printable(name));
+    auto result = base.toMap();
+    for (const auto& suffix : {processor, count, processor + count, modelLetters, model}) {
+        if (!suffix.isEmpty() && !suffix.contains('/'))  // the machine's model can be any text
+            result.insert(readResource(folder, name + suffix).toMap());
+    }
+    return result;
+}
+
+QString WsPreferences::appDisplayName() { return QCoreApplication::applicationName(); }
+
+// ---- Folders -------------------------------------------------------------------------------------------------------
+
+QString WsPreferences::localApplicationSupportFolder() { return supportFolder(Domain::Machine, "Pelion"); }
+QString WsPreferences::userApplicationSupportFolder() { return supportFolder(Domain::User, "Pelion"); }
+QString WsPreferences::localCutterbyFolder() { return supportFolder(Domain::Machine, "Cutterby"); }
+QString WsPreferences::userCutterbyFolder() { return supportFolder(Domain::User, "Cutterby"); }
+
+QString WsPreferences::factoryPlugInFolder() { return localApplicationSupportFolder() + "/Plug-In Settings"; }
+QString WsPreferences::userPlugInFolder() { return userApplicationSupportFolder() + "/Plug-In Settings"; }
+QString WsPreferences::factoryCutterbyPlugInFolder() { return localCutterbyFolder() + "/Plug-In Settings"; }
+QString WsPreferences::userCutterbyPlugInFolder() { return userCutterbyFolder() + "/Plug-In Settings"; }
+
+QString WsPreferences::factoryChannelSettingsFolder()
+{
+    return localApplicationSupportFolder() + "/Channel Strip Settings";
+}
+
+QString WsPreferences::userChannelSettingsFolder()
+{
+    return userApplicationSupportFolder() + "/Channel Strip Settings";
+}
+
+QString WsPreferences::factoryChannelSettingsFolder(WsChannelType type)
+{
+    return factoryChannelSettingsFolder() + "/" + channelSettingsFolderName(type);
+}
+
+QString WsPreferences::userChannelSettingsFolder(WsChannelType type)
+{
+    return userChannelSettingsFolder() + "/" + channelSettingsFolderName(type);
+}
+
+QString WsPreferences::channelSettingsFolderName(WsChannelType type)
+{
+    switch (type) {
+    case WsChannelType::Audio: return "Track";
+    case WsChannelType::Instrument:
+    case WsChannelType::ExternalInstrument: return "Instrument";
+    case WsChannelType::Input:
+    case WsChannelType::OtherInput: return "Input";
+    case WsChannelType::Bus:
+    case WsChannelType::Aux: return "Bus";
+    case WsChannelType::Output: return "Output";
+    case WsChannelType::Master: return "Master";
+    case WsChannelType::Tuner: break;
+    }
+    return "Unknown";
+}
+
+QString WsPreferences::velvoChannelSettingsFolderName(WsChannelType type)
+{
+    switch (type) {
+    case WsChannelType::Audio: return "Real";
+    case WsChannelType::Instrument:
+    case WsChannelType::ExternalInstrument: return "Software";
+    case WsChannelType::Master: return "Master";
+    default: return {};
+    }
+}
+
+QString WsPreferences::audioRecordingsFolder() { return storedPath("recordingsFolder"); }
+void WsPreferences::setAudioRecordingsFolder(const QString& path)
+{
+    settings().setValue(stored(path), "recordingsFolder");
+}
+
+// ---- Support files -------------------------------------------------------------------------------------------------
+
+bool WsPreferences::documentScanningEnabled()
+{
+    static const bool isEnabled = settings().boolForKey("scanConcerts");
+    return isEnabled;
+}
+
+QStringList WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(
+    const QString& folderName, bool withDocument, bool createUserFolder)
+{
+    const auto usersFolder = userApplicationSupportFolder() + "/" + folderName;
+    if (createUserFolder && !QFileInfo::exists(usersFolder))
+        makeFolderOfUser(usersFolder);
+    QStringList folders;
+    if (const auto concert = withDocument && documentScanningEnabled() ? concertFolder() : QString(); !concert.isEmpty())
+        folders.append(concert + "/" + folderName);
+    folders += {usersFolder, localApplicationSupportFolder() + "/" + folderName, resources() + "/" + folderName};
+    folders.removeIf([](const QString& folder) { return !QFileInfo(folder).isDir(); });
+    return folders;
+}
+
+QStringList WsPreferences::buildSupportFileListWithDocument(const QString& folderName, bool withDocument)
+{
+    QStringList files;
+    for (const auto& folder : buildSupportFolderListWithDocumentCreateUserFolder(folderName, withDocument, false))
+        for (const auto& name : QDir(folder).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot))
+            files.append(folder + "/" + name);
+    return files;
+}
+
+QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePath, bool withDocument)
+{
+    QStringList folders;
+    if (const auto concert = withDocument ? concertFolder() : QString(); !concert.isEmpty())
+        folders.append(concert);
+    folders += {userApplicationSupportFolder(), localApplicationSupportFolder(), resources()};
+    QStringList files;
+    for (const auto& folder : folders) {
+        const QFileInfo file(folder + "/" + relativePath);
+        if (file.exists() && !file.isDir())
+            files.append(file.filePath());
+    }
+    return files;
+}
+
+QString WsPreferences::getSupportFileWithDocument(const QString& relativePath, bool withDocument)
+{
+    return findSupportFileWithDocument(relativePath, withDocument).value(0);
+}
+
+QString WsPreferences::getSupportFileInFolderWithDocument(
+    const QString& fileName, const QString& folderName, bool withDocument)
+{
+    return getSupportFileWithDocument(folderName + "/" + fileName, withDocument);
+}
+
+// ---- Settings of channel strips ------------------------------------------------------------------------------------
+
+QString WsPreferences::channelStripPrefnameForChannelType(WsChannelType type)
+{
+    return "DefaultCSTPath_" + stringForTypeAbbreviate(type, true);
+}
+
+void WsPreferences::setDefaultChannelStripPathForChannelType(const QString& path, WsChannelType type)
+{
+    settings().setValue(path, channelStripPrefnameForChannelType(type));
+}
+
+QString WsPreferences::defaultChannelStripPathForChannelType(WsChannelType type)
+{
+    const auto path = settings().stringForKey(channelStripPrefnameForChannelType(type));
+    if (const QFileInfo file(path); file.exists() && !file.isDir())
+        return path;
+    const auto name = settings().stringForKey("FactoryDefaultCST_" + stringForTypeAbbreviate(type, true));
+    return name.isEmpty() ? QString() : factoryChannelSettingsFolder(type) + "/" + name;
+}
+
+QStringList WsPreferences::recentChannelStripSettingsForChannelType(WsChannelType type)
+{
+    return settings().value(kRecentSettings).toMap().value(recentKey(type)).toStringList();
+}
+
+void WsPreferences::addRecentChannelStripSettingForChannelType(const QString& path, WsChannelType type)
+{
+    auto recent = recentChannelStripSettingsForChannelType(type);
+    const int capacity = settings().intForKey("NumberOfRecentCSTs");
+    addRecentObjectInArrayWithCapacity(stored(path), recent, capacity > 0 ? capacity : 10);
+    auto all = settings().value(kRecentSettings).toMap();
+    all[recentKey(type)] = recent;
+    settings().setValue(all, kRecentSettings);
+}
+
+void WsPreferences::addRecentObjectInArrayWithCapacity(const QString& object, QStringList& array, qsizetype capacity)
+{
+    if (array.removeAll(object) == 0 && array.size() >= capacity)
+        array.resize(std::max<qsizetype>(capacity - 1, 0));
+    array.prepend(object);
+}
+
+// ---- Where file panels begin ---------------------------------------------------------------------------------------
+
+void WsPreferences::setCurrentOpenPanelDirectoryForType(const QString& directory, const QString& type)
+{
+    const bool isTemporary = (directory + "/").startsWith(QDir::tempPath() + "/");
+    if (!isTemporary && QFileInfo(directory).isWritable())
+        settings().setValue(stored(directory), "WsCurrentOpenPanelPath_" + type);
+}
+
+QString WsPreferences::currentOpenPanelDirectoryForType(const QString& type)
+{
+    const QString key = "WsCurrentOpenPanelPath_" + type;
+    if (const auto directory = storedPath(key); QFileInfo(directory).isDir())
+        return directory;
+    settings().remove(key);
+    const auto directory = storedPath(key);
+    return !directory.isEmpty() && QDir().mkpath(directory) ? directory : QString();
+}
+
+// ---- Audio ---------------------------------------------------------------------------------------------------------
+
+int WsPreferences::audioLatencyEnum()
+{
+    const int frames = settings().intForKey("AudioLatency");
+    return int(std::bit_width(unsigned(std::max(frames, 0)))) - 10;
+}
+
+void WsPreferences::setAudioSafetyBuffer(bool isOn)
+{
+    const auto presets = readResource(resources(), "SafetyBuffer").toList();
+    if (presets.size() < 2) {
+        logText("SafetyBuffer.plist missing");
+        return;
+    }
+    const auto values = presets[isOn].toMap();
+    for (auto value = values.begin(); value != values.end(); ++value)
+        settings().setValue(*value, value.key());
 }

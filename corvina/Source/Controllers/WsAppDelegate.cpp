@@ -1,0 +1,303 @@
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+
+#include <QFileInfo>
+#include <QMimeDatabase>
+#include <QPointer>
+#include <utility>
+
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "frameworks/PelionPro/core/PnAlert.h"
+#include "frameworks/PelionPro/core/PnApplication.h"
+#include "frameworks/PelionPro/core/PnAudio.h"
+#include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "frameworks/Tessel/theme.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Log.h"
+#include "platform/jack/JackClient.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// By its name, as desktops do.
+bool isOfKnownType(const QString& path)
+{
+    const auto extension = QFileInfo(path).suffix().toLower();
+    return extension == "concert"
+        || (!extension.isEmpty() && !QMimeDatabase().mimeTypesForFileName("file." + extension).isEmpty());
+}
+
+constexpr double kOldestTessel = 883;
+constexpr uint64_t kShortestSleep = 100'000;  // microseconds
+
+WsAppDelegate* g_shared = nullptr;
+
+UserSettings& settings() { return UserSettings::standard(); }
+
+void showStatus(const QString& text) { logText(text.toStdString()); }
+
+std::string driverName(const QString& preference)
+{
+    const auto name = settings().stringForKey(preference);
+    return name.isEmpty() ? "System Default" : name.toStdString();
+}
+
+// A menu is open, or something is held with the mouse.
+bool isTracking() { return QApplication::activePopupWidget() || QGuiApplication::mouseButtons() != Qt::NoButton; }
+
+}  // namespace
+
+WsAppDelegate::WsAppDelegate(WsDocumentController& documents)
+    : m_documents(documents), m_timeAsleep(microsecondsAsleep())
+{
+    g_shared = this;
+}
+
+WsAppDelegate::~WsAppDelegate()
+{
+    applicationWillTerminate();
+    g_shared = nullptr;
+}
+
+WsAppDelegate* WsAppDelegate::sharedDelegate() { return g_shared; }
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+void WsAppDelegate::launch(const QStringList& files)
+{
+    if (!applicationWillFinishLaunching())
+        return;
+    applicationOpenFiles(files);
+    applicationDidFinishLaunching();
+}
+
+bool WsAppDelegate::applicationWillFinishLaunching()
+{
+    showStatus(tr("Initializing..."));
+    PnApplicationRegisterAlertCallback(
+        [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
+    PnApplicationSetAlertHandler([this](const PnAlert& alert) { return showEngineAlert(alert); });
+    if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
+        settings().setValue(stream & ~8, "XSTREAM");
+
+    if (!checkTesselVersion(TesselVersionNumber) || !startAudio()) {
+        QCoreApplication::exit(EXIT_FAILURE);
+        return false;
+    }
+    showStatus(tr("Initializing MIDI..."));
+    WsMIDIStartup(*m_jack);
+    if (!settings().boolForKey("channelStrip_ShowVelvos"))
+        forgetVelvoManager();
+    return true;
+}
+
+bool WsAppDelegate::checkTesselVersion(double version)
+{
+    if (version >= kOldestTessel)
+        return true;
+    const auto needed = tr("This version of Corvina requires Tessel Runtime 5.0 (%1) or newer.");
+    const auto installed = tr("Currently installed Tessel Runtime version:");
+    Alert alert(Alert::Critical, tr("Wrong Tessel Runtime version installed."),
+        needed.arg(kOldestTessel, 0, 'f', 1) + "\n\n" + installed + "\n" + QString::number(version, 'f', 1));
+    alert.setButtons(tr("Quit"));
+    alert.runModal();
+    return false;
+}
+
+bool WsAppDelegate::startAudio()
+{
+    showStatus(tr("Initializing Audio..."));
+    m_jack = std::make_unique<JackClient>();
+    m_devices = std::make_unique<AudioDevices>(m_jack.get());
+
+    PnStartup startup;
+    startup.programName = "Corvina";
+    startup.outputDriver = driverName("OutputAudioDriverName");
+    startup.inputDriver = driverName("InputAudioDriverName");
+    startup.latencyStep = WsPreferences::audioLatencyEnum();
+    startup.hasSafetyBuffer = settings().boolForKey("AudioSafetyBuffer");
+    WsPreferences::setAudioSafetyBuffer(startup.hasSafetyBuffer);
+    if (const int32_t error = PnApplicationInit(startup)) {
+        logMessage("The audio engine does not start (%d).", error);
+        return false;
+    }
+    const double wanted = settings().doubleForKey("sampleRate");
+    if (const double accepted = PnAudioSetSampleRate(wanted); accepted != wanted)
+        settings().setValue(accepted, "sampleRate");
+    return true;
+}
+
+// A message that leaves no choice does not hold up the engine, which shows it from within its work.
+bool WsAppDelegate::showEngineAlert(const PnAlert& alert)
+{
+    Alert question(Alert::Warning, QString::fromStdString(alert.text));
+    question.setButtons(
+        QString::fromStdString(alert.defaultButton), {}, QString::fromStdString(alert.otherButton));
+    if (!alert.otherButton.empty())
+        return question.runModal() == Alert::Other;
+    m_delayed.perform("showEngineAlert", 0, [question]() mutable { question.runModal(); });
+    return false;
+}
+
+void WsAppDelegate::forgetVelvoManager()
+{
+    for (const char* prefix : {"VLMDatabase", "VLMNumKnownReceipts", "VLMKnownReceipts", "VLMVersion"}) {
+        for (const auto& key : settings().keysWithPrefix(prefix))
+            settings().remove(key);
+    }
+}
+
+void WsAppDelegate::applicationDidFinishLaunching()
+{
+    openDeferredFiles(true);
+    m_documents.applicationDidFinishLaunching();
+    openDeferredFiles(false);
+    m_isLoaded = true;
+    registerObservers();
+}
+
+void WsAppDelegate::registerObservers()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(
+        center.addObserver("kCoreMIDIMsgObjectRemoved", [this](const auto&) { midiObjectRemoved(); }));
+    m_observations.push_back(center.addObserver("kMIDIMsgLoopDetected", [this](const Notification& notification) {
+        const auto port = notification.userInfo["MIDIPort"].value<WsMIDIPortReference>();
+        m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
+    }));
+}
+
+// ---- End -----------------------------------------------------------------------------------------------------------
+
+void WsAppDelegate::applicationWillTerminate()
+{
+    for (auto* document : m_documents.documents())
+        document->close();
+    stopIdleTimer();
+    m_observations.clear();
+    m_delayed.cancelAll();
+    PnApplicationExit();
+    PnApplicationSetAlertHandler(nullptr);
+    WsMIDIShutdown();
+    m_isLoaded = false;
+    m_devices.reset();
+    m_jack.reset();
+}
+
+// ---- Files ---------------------------------------------------------------------------------------------------------
+
+void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
+{
+    m_deferredFiles += paths;
+    if (m_isLoaded && !m_isOpeningFiles)
+        openDeferredFiles(false);
+}
+
+void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
+{
+    m_isOpeningFiles = true;
+    QStringList kept;
+    // More can arrive while one is opened.
+    while (!m_deferredFiles.isEmpty()) {
+        const auto path = m_deferredFiles.takeFirst();
+        const auto type = QFileInfo(path).suffix().toLower();
+        const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
+        if (defersLayoutsAndPatches && kind != FileKind::Document)
+            kept.append(path);
+        else if (kind != FileKind::Document || isOfKnownType(path))
+            openFile(path, kind);
+    }
+    m_deferredFiles = kept;
+    m_isOpeningFiles = false;
+}
+
+// Concerts cannot be read yet.
+void WsAppDelegate::openFile(const QString& path, FileKind)
+{
+    Alert(Alert::Critical, tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName())).runModal();
+}
+
+void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)
+{
+    applicationOpenFiles(paths);
+    auto* controller = WsApplication::mainWindowController();
+    if (m_isLoaded && paths.isEmpty() && controller)
+        controller->showWindow();
+}
+
+// ---- Idle ----------------------------------------------------------------------------------------------------------
+
+void WsAppDelegate::startIdleTimer() { m_pelionIdleTimer.start(); }
+void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
+
+void WsAppDelegate::timerIdle()
+{
+    const uint64_t timeAsleep = microsecondsAsleep();
+    if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)
+        didAwakeFromSleep();
+
+    // The framework's questions may go on until the concert has closed.
+    const QPointer<WsDocument> document = WsApplication::currentDocument();
+    const bool hasNews = PnApplicationIdle(document ? document->pelionDocument() : nullptr);
+    if (!hasNews || !document || !document->isActive() || isTracking())
+        return;
+    NotificationCenter::defaultCenter().post("Idle Call Notification", document.data());
+    if (const auto engine = document ? document->corvinaEngine() : nullptr)
+        engine->mainThreadDeliverInDocument(document);
+}
+
+void WsAppDelegate::didAwakeFromSleep()
+{
+    if (auto* document = WsApplication::currentDocument())
+        document->panicWithExternalInstrumentsAllNotesOff(false, false);
+}
+
+// ---- Warnings ------------------------------------------------------------------------------------------------------
+
+// Unplugging one device removes several ports.
+void WsAppDelegate::midiObjectRemoved()
+{
+    m_delayed.cancel("midiObjectRemovedWarning");
+    m_delayed.perform("midiObjectRemovedWarning", 0.2, [this] { midiObjectRemovedWarning(); });
+}
+
+void WsAppDelegate::midiObjectRemovedWarning()
+{
+    if (!WsApplication::mainWindowController())
+        return;
+    Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
+        tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB and "
+           "MIDI devices and cables to make sure they are connected and working."));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
+    alert.runModal();
+}
+
+void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
+{
+    if (!WsApplication::mainWindowController())
+        return;
+    Alert alert(Alert::Critical, tr("MIDI Loop detected"),
+        tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
+    alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
+    switch (alert.runModal()) {
+    case Alert::Default:
+        WsMIDISetPortInputSuspended(port, true);
+        break;
+    case Alert::Alternate: {
+        const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
+        if (auto* document = WsApplication::currentDocument())
+            document->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
+        break;
+    }
+    case Alert::Other:
+        break;
+    }
+}

@@ -1,0 +1,139 @@
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+
+#include <gtest/gtest.h>
+
+#include <QMenu>
+#include <QTest>
+
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "platform/base/Log.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+
+namespace {
+
+// Notes the files that it would open, and can hand over another one meanwhile.
+class Delegate : public WsAppDelegate {
+public:
+    using WsAppDelegate::WsAppDelegate;
+    QStringList opened;
+    QString arrivesMeanwhile;
+
+protected:
+    void openFile(const QString& path, FileKind) override
+    {
+        opened.append(path);
+        if (!arrivesMeanwhile.isEmpty())
+            applicationOpenFiles({std::exchange(arrivesMeanwhile, {})});
+    }
+};
+
+struct AppDelegate : testing::Test {
+    int count(const QString& name, int milliseconds)
+    {
+        int count = 0;
+        const auto observation = NotificationCenter::defaultCenter().addObserver(name, [&](const auto&) { ++count; });
+        QTest::qWait(milliseconds);
+        return count;
+    }
+
+    WsDocumentController documents;
+    Delegate delegate {documents};
+};
+
+TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
+{
+    delegate.applicationOpenFiles({"/Solo.PATCH", "/Stage.layout", "/Live.concert", "/notes.unheardof", "/README"});
+    EXPECT_EQ(delegate.opened, QStringList());
+    delegate.openDeferredFiles(true);
+    EXPECT_EQ(delegate.opened, QStringList("/Live.concert"));
+    delegate.applicationDidFinishLaunching();
+    EXPECT_EQ(delegate.opened, (QStringList {"/Live.concert", "/Solo.PATCH", "/Stage.layout"}));
+
+    delegate.arrivesMeanwhile = "/Third.concert";
+    delegate.applicationOpenFiles({"/First.concert", "/Second.concert"});
+    EXPECT_EQ(delegate.opened.mid(3), (QStringList {"/First.concert", "/Second.concert", "/Third.concert"}));
+}
+
+TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
+{
+    EXPECT_EQ(count("Idle Call Notification", 100), 0) << "without a concert";
+    delegate.applicationDidFinishLaunching();
+    auto* document = WsApplication::currentDocument();
+    ASSERT_TRUE(document && document->isActive());
+    EXPECT_FALSE(document->isDirty());
+    EXPECT_GT(count("Idle Call Notification", 300), 3);
+
+    QMenu menu;
+    menu.addAction("Patch");
+    menu.popup({});
+    document->corvinaEngine()->updatedNodes();
+    EXPECT_EQ(count("Document Nodes Updated Notification", 150), 0);
+    menu.close();
+    EXPECT_EQ(count("Document Nodes Updated Notification", 150), 1);
+
+    delegate.stopIdleTimer();
+    EXPECT_EQ(count("Idle Call Notification", 100), 0);
+    document->close();
+    EXPECT_EQ(WsApplication::currentDocument(), nullptr);
+    delegate.startIdleTimer();
+    EXPECT_EQ(count("Idle Call Notification", 100), 0);
+}
+
+TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
+{
+    delegate.applicationDidFinishLaunching();
+    const AlertAnswer answer("OK");
+    for (int i = 0; i < 3; ++i)
+        NotificationCenter::defaultCenter().post("kCoreMIDIMsgObjectRemoved");
+    EXPECT_EQ(answer.messages(), QStringList());
+    QTest::qWait(400);
+    EXPECT_EQ(answer.messages(), QStringList("MIDI Input no longer available"));
+
+    documents.currentDocument()->close();
+    NotificationCenter::defaultCenter().post("kCoreMIDIMsgObjectRemoved");
+    QTest::qWait(400);
+    EXPECT_EQ(answer.messages().size(), 1) << "no concert misses it";
+}
+
+TEST_F(AppDelegate, asksWhatToDoAboutALoop)
+{
+    delegate.applicationDidFinishLaunching();
+    const auto detect = [&](const char* button) {
+        const AlertAnswer answer(button);
+        const int panics = [&] {
+            NotificationCenter::defaultCenter().post("kMIDIMsgLoopDetected", nullptr,
+                {{"MIDIPort", QVariant::fromValue(WsMIDIPortReference::all())}});
+            return count("Panic Notification", 100);
+        }();
+        EXPECT_EQ(answer.messages(), QStringList("MIDI Loop detected"));
+        return panics;
+    };
+    EXPECT_EQ(detect("Keep offline"), 0);
+    EXPECT_EQ(detect("Take online"), 0);
+    EXPECT_EQ(detect("Trigger Panic"), 1);
+}
+
+TEST_F(AppDelegate, refusesOldWidgets)
+{
+    const AlertAnswer answer("Quit");
+    EXPECT_TRUE(WsAppDelegate::checkTesselVersion(883));
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_FALSE(WsAppDelegate::checkTesselVersion(882.9));
+    EXPECT_EQ(answer.messages(), QStringList("Wrong Tessel Runtime version installed."));
+}
+
+TEST_F(AppDelegate, forgetsContentPacksThatAreNotShown)
+{
+    auto& settings = UserSettings::standard();
+    for (const char* key : {"VLMDatabase9", "VLMVersion", "VLMKnownReceipts", "VLMNumKnownReceipts", "MyVLMDatabase"})
+        settings.setValue(1, key);
+    WsAppDelegate::forgetVelvoManager();
+    EXPECT_EQ(settings.keysWithPrefix("VLM"), QStringList());
+    EXPECT_EQ(settings.keysWithPrefix("MyVLM"), QStringList("MyVLMDatabase"));
+}
+
+}  // namespace

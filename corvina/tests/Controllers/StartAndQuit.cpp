@@ -1,0 +1,95 @@
+// The program itself, from its start to its end.
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <QFile>
+#include <QProcess>
+
+#include "platform/base/Clock.h"
+#include "platform/model/PropertyList.h"
+#include "platform/testing/JackServer.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct StartAndQuit : testing::Test {
+    void prepare(QProcess& process, const std::string& server) const
+    {
+        const auto home = QString::fromStdString(folder.path().string());
+        auto environment = QProcessEnvironment::systemEnvironment();
+        environment.insert("QT_QPA_PLATFORM", "offscreen");
+        environment.insert("JACK_DEFAULT_SERVER", QString::fromStdString(server));
+        for (const char* variable : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_DATA_HOME"})
+            environment.insert(variable, home);
+        process.setProcessEnvironment(environment);
+        process.setProgram(PROGRAM);
+        process.setProcessChannelMode(QProcess::MergedChannels);
+    }
+
+    // Waits for a line of the program's log.
+    static bool says(QProcess& process, const QByteArray& line)
+    {
+        QByteArray log;
+        while (!log.contains(line) && process.waitForReadyRead())
+            log += process.readAll();
+        return log.contains(line);
+    }
+
+    // The server connects ports in its own time.
+    static bool lists(const JackServer& server, const std::string& connection)
+    {
+        for (int i = 0; i < 50; ++i) {
+            if (server.run("jack_lsp -c").find(connection) != std::string::npos)
+                return true;
+            sleepMicroseconds(20'000);
+        }
+        return false;
+    }
+
+    static int quit(QProcess& process)
+    {
+        ::kill(pid_t(process.processId()), SIGTERM);
+        return process.waitForFinished() && process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1;
+    }
+
+    QVariantMap settings() const
+    {
+        QFile file(QString::fromStdString((folder.path() / "Corvina/Settings.plist").string()));
+        return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()).toMap() : QVariantMap();
+    }
+
+    const TemporaryFolder folder;
+};
+
+TEST_F(StartAndQuit, playsOnTheServerAndLeavesNothingThere)
+{
+    JackServer server(44100);
+    QProcess program, again;
+    prepare(program, server.name());
+    program.start();
+    ASSERT_TRUE(says(program, "Initializing MIDI..."));
+    EXPECT_TRUE(lists(server, "system:playback_1\n   Corvina:out 1\n")) << server.run("jack_lsp -c");
+    EXPECT_TRUE(lists(server, "system:capture_2\n   Corvina:in 2\n"));
+
+    prepare(again, server.name());
+    again.start();
+    EXPECT_TRUE(again.waitForFinished());
+    EXPECT_EQ(again.exitCode(), 0);
+    EXPECT_EQ(again.readAll(), "") << "a second start only tells the first";
+
+    EXPECT_EQ(quit(program), 0);
+    EXPECT_EQ(server.run("jack_lsp").find("Corvina"), std::string::npos);
+    EXPECT_EQ(settings()["sampleRate"], 44100.0) << "what the server plays at, in place of the default";
+}
+
+TEST_F(StartAndQuit, doesWithoutAServer)
+{
+    QProcess program;
+    prepare(program, "corvina-test-nobody");
+    program.start();
+    ASSERT_TRUE(says(program, "Initializing MIDI..."));
+    EXPECT_EQ(quit(program), 0);
+    EXPECT_FALSE(settings().contains("sampleRate"));
+}
+
+}  // namespace

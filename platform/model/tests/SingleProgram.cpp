@@ -1,0 +1,69 @@
+#include "platform/model/SingleProgram.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <atomic>
+#include <memory>
+#include <thread>
+
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct SinglePrograms : testing::Test {
+    SinglePrograms() { qputenv("XDG_RUNTIME_DIR", folder.path().c_str()); }
+
+    // Another start on a thread of its own, as it waits for the first one's event loop.
+    bool startAgain(const QStringList& files)
+    {
+        std::atomic<int> answer = -1;
+        std::thread other([&] { answer = SingleProgram("settings").handOver(files); });
+        while (answer < 0)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents, 10);
+        other.join();
+        QCoreApplication::processEvents();
+        return answer;
+    }
+
+    const TemporaryFolder folder;
+    QList<QStringList> taken;
+};
+
+TEST_F(SinglePrograms, handTheirFilesToTheFirst)
+{
+    auto first = std::make_unique<SingleProgram>("settings");
+    EXPECT_FALSE(first->handOver({"/own.concert"}));
+    first->listen([&](const QStringList& files) { taken.append(files); });
+    QStringList many;
+    for (int i = 0; i < 5000; ++i)
+        many.append(QString("/home/musician/Konzerte/Größe %1.concert").arg(i));
+    EXPECT_TRUE(startAgain({}));
+    EXPECT_TRUE(startAgain(many));
+    EXPECT_EQ(taken, (QList<QStringList> {{}, many}));
+    EXPECT_FALSE(SingleProgram("other settings").handOver({}));
+
+    first.reset();
+    EXPECT_FALSE(startAgain({"/next.concert"})) << "nobody runs any more";
+}
+
+TEST_F(SinglePrograms, areNotStoppedByWhatAKilledOneLeft)
+{
+    if (fork() == 0) {
+        SingleProgram killed("settings");
+        killed.handOver({});
+        killed.listen({});
+        _exit(0);
+    }
+    int status = 0;
+    wait(&status);
+    SingleProgram next("settings");
+    EXPECT_FALSE(next.handOver({}));
+    next.listen([&](const QStringList& files) { taken.append(files); });
+    EXPECT_TRUE(startAgain({"/a.concert"}));
+    EXPECT_EQ(taken.size(), 1);
+}
+
+}  // namespace
