@@ -274,8 +274,8 @@ void WsAppDelegate::midiObjectRemovedWarning()
     if (!WsApplication::mainWindowController())
         return;
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
-        tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB and "
-           "MIDI devices and cables to make sure they are connected and working."));
+        tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
+           "and MIDI devices and cables to make sure they are connected and working."));
     alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
     alert.runModal();
 }

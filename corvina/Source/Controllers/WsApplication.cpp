@@ -33,4 +33,7 @@ bool WsApplication::event(QEvent* event)
     return QApplication::event(event);
 }
 
-bool WsModifierKeysAreDown(Qt::KeyboardModifiers keys) { return (QGuiApplication::queryKeyboardModifiers() & keys) == keys; }
+bool WsModifierKeysAreDown(Qt::KeyboardModifiers keys)
+{
+    return (QGuiApplication::queryKeyboardModifiers() & keys) == keys;
+}

@@ -41,7 +41,8 @@ public:
     void makeWindowControllers() override;
     void close() override;
 
-    // The active document is the one that sounds and hears MIDI. The document controller sees to it that at most one is.
+    // The active document is the one that sounds and hears MIDI. The document controller sees to it that there is at
+    // most one.
     bool isActive() const { return m_isActive; }
     void documentDidBecomeMain();
     void documentDidResignMain();

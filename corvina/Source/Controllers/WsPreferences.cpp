@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <bit>
 
+#include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/UI/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
@@ -35,12 +35,15 @@ QVariant readResource(const QString& folder, const QString& name)
     return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()) : QVariant();
 }
 
-// The folder of the concert that is open; empty while it has never been saved.
-QString concertFolder()
+// Where support files lie, beginning with what is nearest to the user. A concert is a folder once it has been saved.
+QStringList supportPlaces(bool withDocument)
 {
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    const auto* document = documents ? documents->currentDocument() : nullptr;
-    return document ? document->filePath() : QString();
+    QStringList places;
+    const auto* document = withDocument ? WsApplication::currentDocument() : nullptr;
+    if (document && !document->filePath().isEmpty())
+        places.append(document->filePath());
+    return places << WsPreferences::userApplicationSupportFolder() << WsPreferences::localApplicationSupportFolder()
+                  << resources();
 }
 
 QString stored(const QString& path) { return abbreviatePath(path, {}); }
@@ -171,9 +174,8 @@ QStringList WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(
     if (createUserFolder && !QFileInfo::exists(usersFolder))
         makeFolderOfUser(usersFolder);
     QStringList folders;
-    if (const auto concert = withDocument && documentScanningEnabled() ? concertFolder() : QString(); !concert.isEmpty())
-        folders.append(concert + "/" + folderName);
-    folders += {usersFolder, localApplicationSupportFolder() + "/" + folderName, resources() + "/" + folderName};
+    for (const auto& place : supportPlaces(withDocument && documentScanningEnabled()))
+        folders.append(place + "/" + folderName);
     folders.removeIf([](const QString& folder) { return !QFileInfo(folder).isDir(); });
     return folders;
 }
@@ -189,13 +191,9 @@ QStringList WsPreferences::buildSupportFileListWithDocument(const QString& folde
 
 QStringList WsPreferences::findSupportFileWithDocument(const QString& relativePath, bool withDocument)
 {
-    QStringList folders;
-    if (const auto concert = withDocument ? concertFolder() : QString(); !concert.isEmpty())
-        folders.append(concert);
-    folders += {userApplicationSupportFolder(), localApplicationSupportFolder(), resources()};
     QStringList files;
-    for (const auto& folder : folders) {
-        const QFileInfo file(folder + "/" + relativePath);
+    for (const auto& place : supportPlaces(withDocument)) {
+        const QFileInfo file(place + "/" + relativePath);
         if (file.exists() && !file.isDir())
             files.append(file.filePath());
     }

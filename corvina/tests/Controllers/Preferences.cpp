@@ -42,7 +42,8 @@ TEST_F(Preferences, haveDefaultsForEachKindOfMachine)
         std::string values;
         for (const char key : keys)
             values += std::string("<key>") + key + "</key><string>" + suffix + "</string>";
-        folder.write("BasePreferences" + suffix + ".plist", "<plist version=\"1.0\"><dict>" + values + "</dict></plist>");
+        folder.write(
+            "BasePreferences" + suffix + ".plist", "<plist version=\"1.0\"><dict>" + values + "</dict></plist>");
     };
     write("", "abcdefg");
     write("PowerPC", "bcdefg");
