@@ -1,6 +1,6 @@
-// The audio devices of the JACK server. Each client that owns hardware ports is one: a plain JACK server has one, called
-// "system", PipeWire one for each interface. A device that is played through stays in the list when its server dies; it
-// then plays into nothing on a clock, until the server is back and has had time to find it.
+// The audio devices of the JACK server. Each client that owns hardware ports is one: a plain JACK server has one,
+// called "system", PipeWire one for each interface. A device that is played through stays in the list when its server
+// dies; it then plays into nothing on a clock, until the server is back and has had time to find it.
 #pragma once
 
 #include <functional>

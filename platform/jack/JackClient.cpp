@@ -66,8 +66,9 @@ std::vector<std::string> aliases(const jack_port_t* port)
     return result;
 }
 
-// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the server,
-// and when that happens while a server starts or ends, the program crashes. So this asks at the server's socket.
+// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the
+// server, and when that happens while a server starts or ends, the program crashes. So this asks at the server's
+// socket.
 bool isServerListening(const std::string& server)
 {
     if (!std::string_view(jack_get_version_string()).starts_with("1.9.") || std::getenv("JACK_PROMISCUOUS_SERVER"))
@@ -167,6 +168,36 @@ bool JackClient::open()
     if (!client)
         return false;
 
+    setCallbacks(client);
+    m_rate = jack_get_sample_rate(client);
+    m_period = jack_get_buffer_size(client);
+    m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(jack_get_time());
+    m_playingClient = client;
+    m_reader.emplace(m_cycles);
+    {
+        std::lock_guard lock(m_mutex);
+        m_client = client;
+        for (auto* port : m_ports)
+            registerPort(*port);
+        publishPorts();
+    }
+    {
+        std::lock_guard telling(m_telling);
+        m_isOnline = true;
+        m_onlineSince = microsecondsNow();
+        for (auto* part : m_parts)
+            part->serverComes();
+    }
+    if (jack_activate(client) != 0) {
+        close();
+        return false;
+    }
+    lookAtPorts();
+    return true;
+}
+
+void JackClient::setCallbacks(_jack_client* client)
+{
     jack_set_process_callback(
         client,
         [](jack_nframes_t frames, void* self) {
@@ -217,32 +248,6 @@ bool JackClient::open()
         client, [](jack_port_id_t, jack_port_id_t, int, void* self) { wake(self); }, this);
     jack_set_port_rename_callback(
         client, [](jack_port_id_t, const char*, const char*, void* self) { wake(self); }, this);
-
-    m_rate = jack_get_sample_rate(client);
-    m_period = jack_get_buffer_size(client);
-    m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(jack_get_time());
-    m_playingClient = client;
-    m_reader.emplace(m_cycles);
-    {
-        std::lock_guard lock(m_mutex);
-        m_client = client;
-        for (auto* port : m_ports)
-            registerPort(*port);
-        publishPorts();
-    }
-    {
-        std::lock_guard telling(m_telling);
-        m_isOnline = true;
-        m_onlineSince = microsecondsNow();
-        for (auto* part : m_parts)
-            part->serverComes();
-    }
-    if (jack_activate(client) != 0) {
-        close();
-        return false;
-    }
-    lookAtPorts();
-    return true;
 }
 
 void JackClient::close()
@@ -255,6 +260,7 @@ void JackClient::close()
     if (!client)
         return;
     jack_client_close(client);
+    m_isServerGone = false;  // it may have been told twice
     m_reader.reset();
     {
         std::lock_guard lock(m_mutex);
@@ -279,6 +285,8 @@ void JackClient::process(uint32_t frames)
     if (const auto* ports = m_playingPorts.get()) {
         for (auto* port : *ports) {
             port->m_buffer = jack_port_get_buffer(port->m_port, frames);
+            if (!port->m_buffer)
+                continue;
             if (port->m_kind == JackPortKind::AudioOutput)
                 std::memset(port->m_buffer, 0, frames * sizeof(float));
             else if (port->m_kind == JackPortKind::MidiOutput)
@@ -323,11 +331,10 @@ std::vector<JackPeer> JackClient::peers() const
         const int flags = jack_port_flags(port);
         const bool isSource = (flags & JackPortIsOutput) != 0;
         jack_latency_range_t latency {};
-        jack_port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency,
-            &latency);
-        result.push_back({name, aliases(port),
-            std::strcmp(jack_port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0, isSource,
-            (flags & JackPortIsPhysical) != 0, latency.max});
+        jack_port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency, &latency);
+        const bool isAudio = std::strcmp(jack_port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0;
+        const bool isPhysical = (flags & JackPortIsPhysical) != 0;
+        result.push_back({name, aliases(port), isAudio, isSource, isPhysical, latency.max});
     }
     return result;
 }

@@ -109,6 +109,7 @@ private:
     void waitForChanges();
     void waitForNotifier();
     bool open();
+    void setCallbacks(_jack_client* client);
     void close();
     void lookAtPorts();
     void updateConnections();

@@ -20,8 +20,9 @@ extern char** environ;
 namespace {
 
 // JACK keeps what servers and clients share in /dev/shm: room for eight servers, and a data base that breaks, and every
-// client with it, when servers come and go at the same time. So this thread, and all threads and processes that it starts
-// from now on, get a /dev/shm of their own. Where the system refuses that, tests with servers better run one at a time.
+// client with it, when servers come and go at the same time. So this thread, and all threads and processes that it
+// starts from now on, get a /dev/shm of their own. Where the system refuses that, tests with servers better run one at
+// a time.
 void separateSharedMemory()
 {
     if (unshare(CLONE_NEWNS) != 0) {

@@ -35,8 +35,8 @@ inline Sound measureSound(const std::filesystem::path& file, int channel = 1, co
     return sound;
 }
 
-// The largest click in a file's first channel, which holds a sine of that frequency at 44100 Hz: what is left of it when
-// each sample is told from the two before.
+// The largest click in a file's first channel, which holds a sine of that frequency at 44100 Hz: what is left of it
+// when each sample is told from the two before.
 inline double largestClick(const std::filesystem::path& file, double frequency, const std::string& effects = {})
 {
     const std::string bytes = outputOf("sox '" + file.string() + "' -t f32 - remix 1 " + effects);

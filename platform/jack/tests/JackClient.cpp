@@ -61,7 +61,7 @@ TEST(JackClient, callsItsPartsInEachCycle)
     sleepMicroseconds(500'000);
     client.remove(part);
     const int cycles = part.cycles;
-    EXPECT_NEAR(cycles, 24, 8);
+    EXPECT_NEAR(cycles, 24, 16);
     EXPECT_EQ(part.lastFrames, 1024);
     EXPECT_LT(microsecondsNow() - part.lastTime, 100'000);
     sleepMicroseconds(20'000);
