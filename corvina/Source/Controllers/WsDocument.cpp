@@ -139,10 +139,9 @@ std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const
     return m_corvinaEngine ? nodeFromEngineNode(m_corvinaEngine->currentNode()) : nullptr;
 }
 
-void WsDocument::nodesWillBeAdded(const WsNodes&) {}
-
 void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
 {
+    emit treeWillChange();
     const auto goes = [&](const auto& node) { return nodes.contains(node) || node->isDescendantOfNodeInArray(nodes); };
     const auto current = currentNode();
     if (!current || !goes(current))

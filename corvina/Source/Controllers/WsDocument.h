@@ -69,7 +69,7 @@ public:
     std::shared_ptr<WsAbstractNode> currentNode() const;
     // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
     // goes.
-    void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
+    void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) { emit treeWillChange(); }
     void nodesWillBeDeleted(const QList<std::shared_ptr<WsAbstractNode>>& nodes);
 
     // Which node of the model belongs to a node of the engine. The nodes themselves keep this up to date.
@@ -136,6 +136,10 @@ public:
     // Channels ask this before they announce changes.
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
     bool willPostNotifications() const { return m_shouldNotify; }
+
+signals:
+    // Nodes come into the concert or leave it: time to show it for editing.
+    void treeWillChange();
 
 private:
     PNDOCUMENT m_pelionDocument;

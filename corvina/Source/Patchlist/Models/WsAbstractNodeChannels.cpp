@@ -47,6 +47,7 @@ void WsAbstractNode::enterMixer()
     for (const auto& channel : channels())
         observeChannel(channel);
     if (m_wasCopiedOrImported && !isUndoingOrRedoing()) {
+        m_wasCopiedOrImported = false;
         // Its mappings name channels of the concert that it comes from. The new channels bring mappings of their own.
         const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
         removeParameterMappingsForPluginIdentities(channelMappings());
@@ -301,15 +302,13 @@ void WsAbstractNode::addChannelInteractively(const std::shared_ptr<WsAbstractCha
 
 void WsAbstractNode::addChannelsInteractively(const WsChannels& channels, bool interactively)
 {
-    QMap<qsizetype, std::shared_ptr<WsAbstractChannel>> places;
-    for (const auto& channel : channels) {
-        auto index = insertionIndexForChannel(*channel);
-        index += std::distance(places.begin(), places.lowerBound(index));
-        while (places.contains(index))
-            ++index;
-        places.insert(index, channel);
-    }
-    insertChannelsAtIndexesInteractively(places.values(), places.keys(), interactively);
+    auto sorted = channels;
+    const auto place = [this](const auto& channel) { return insertionIndexForChannel(*channel); };
+    std::ranges::stable_sort(sorted, {}, place);
+    WsChannelList::Indexes indexes;
+    for (const auto& channel : std::as_const(sorted))
+        indexes.append(place(channel) + indexes.size());
+    insertChannelsAtIndexesInteractively(sorted, indexes, interactively);
     setActionName(tr("Add Channels"));
 }
 

@@ -117,9 +117,10 @@ std::shared_ptr<WsAbstractNode> WsAbstractNode::nodeOverridingForObjectType(cons
         return nullptr;
     const auto identity = Key::fromVariant(objectType["WsPluginObjectIdentityKey"]);
     const auto setting = objectType["WsPluginObjectPrimaryLookupKey"].toString();
-    const auto& above = *folder->engineNode();
-    const auto owner = setting.isEmpty() ? above.parameterMappingMap()->ownerForEffectiveObjectForKey(identity)
-                                         : folder->engineNode()->dictForIdentity(identity)->ownerForEffectiveObjectForKey(setting);
+    auto& above = *folder->engineNode();
+    const auto owner = setting.isEmpty()
+        ? above.parameterMappingMap()->ownerForEffectiveObjectForKey(identity)
+        : above.dictForIdentity(identity)->ownerForEffectiveObjectForKey(setting);
     if (!owner)
         return nullptr;
     for (auto node = self(this); node; node = node->parent())
@@ -265,13 +266,13 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
 void WsAbstractNode::insertParameterMappingAtVirtualIndexForPluginIdentity(
     const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity)
 {
-    if (!canBeStored(mapping, identity))
-        return;
     auto controlSlots = slotsForIdentity(identity);
+    if (!canBeStored(mapping, identity) || controlSlots.hasEqualMapping(*mapping))
+        return;
     const auto stored = mapping->copy();
     controlSlots.insert(slot, stored);
-    if (changeSlots(controlSlots, identity, tr("Add Mapping")))
-        parameterMappingDidChangeForPluginIdentity(stored, identity);
+    changeSlots(controlSlots, identity, tr("Add Mapping"));
+    parameterMappingDidChangeForPluginIdentity(stored, identity);
 }
 
 void WsAbstractNode::removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
@@ -315,6 +316,8 @@ void WsAbstractNode::moveVirtualMappingAtIndexToIndexForPluginIdentity(
 void WsAbstractNode::convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
 {
     auto controlSlots = slotsForIdentity(identity);
+    if (slot >= std::max<qsizetype>(controlSlots.all().size(), 1))
+        return;
     controlSlots.makeEmpty(slot);
     changeSlots(controlSlots, identity, tr("Remove Mapping"));
     parameterMappingDidChangeForPluginIdentity(nullptr, identity);
@@ -377,7 +380,7 @@ void WsAbstractNode::addParameterMappingsByIndexForPluginIdentities(const WsMapp
     for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
         auto controlSlots = slotsForIdentity(identity);
         for (const auto& [index, mapping] : byIndex.asKeyValueRange())
-            if (canBeStored(mapping, identity))
+            if (canBeStored(mapping, identity) && !controlSlots.hasEqualMapping(*mapping))
                 controlSlots.insert(controlSlots.slotOfMapping(index), mapping->copy());
         changeSlots(controlSlots, identity, {});
     }

@@ -15,6 +15,7 @@
 #include "corvina/Source/UI/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/Coder.h"
+#include "platform/model/UserSettings.h"
 
 class Strip : public WsAbstractChannel {
 public:
@@ -106,7 +107,7 @@ public:
     std::shared_ptr<WsAbstractChannel> channel() const override { return m_channel.lock(); }
     void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) override
     {
-        EXPECT_EQ(this->channel(), nullptr) << "awake already";
+        EXPECT_TRUE(!this->channel() || this->channel() == channel) << "awake already";
         m_channel = channel;
     }
     void sleepInChannel() override
@@ -145,6 +146,7 @@ protected:
         registerClasses();
         registerClass<Strip, WsAbstractChannel>("Strip");
         registerClass<ChannelMapping, WsParameterMapping>("ChannelMapping");
+        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
         mixer->document = &document;
         document.setMixerModel(mixer);
     }
@@ -168,13 +170,15 @@ protected:
         node.addChannelInteractively(strip, false);
         return strip;
     }
-    static QString names(const WsNodes& nodes)
+    static QString names(const auto& objects)
     {
         QStringList names;
-        for (const auto& node : nodes)
-            names.append(node->name());
+        for (const auto& object : objects)
+            names.append(object->name());
         return names.join(' ');
     }
+    // What comes now is another action of the user, for undo.
+    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
     static std::shared_ptr<WsPluginIdentity> control(const QString& name)
     {
         return std::make_shared<WsPluginIdentity>(name);

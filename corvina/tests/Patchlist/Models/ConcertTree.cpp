@@ -75,8 +75,7 @@ TEST_F(ConcertTree, coversASelectionWithTheFewestNodes)
 TEST_F(ConcertTree, disablingASetIsUndoneToWhatWasDisabledBefore)
 {
     nodes["2"]->setDisabled(true);
-    undo.undo();
-    undo.redo();
+    endAction();
     nodes["A"]->setDisabled(true);
     EXPECT_EQ(undo.undoActionName(), "Disable Set");
     EXPECT_EQ(names(concert->enabledPatches()), "1 4 5");

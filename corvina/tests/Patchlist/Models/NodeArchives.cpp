@@ -1,0 +1,242 @@
+#include <QElapsedTimer>
+
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "platform/base/Log.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
+
+namespace {
+
+class NodeArchives : public ConcertForTests {
+protected:
+    std::shared_ptr<FileWrapper> written(const WsAbstractNode& node)
+    {
+        auto package = std::make_shared<FileWrapper>();
+        WsSplitKeyedArchiver archiver(*package);
+        WsArchiverDelegate delegate(&document, WsArchiverDelegate::Concert);
+        archiver.setDelegate(&delegate);
+        node.encodeWithSplitCoder(archiver);
+        archiver.finishEncoding();
+        return package;
+    }
+    std::shared_ptr<WsAbstractNode> read(
+        const FileWrapper& package, WsUnarchiverDelegate::Type type = WsUnarchiverDelegate::Concert)
+    {
+        WsSplitKeyedUnarchiver unarchiver(package);
+        WsUnarchiverDelegate delegate(&document, type);
+        unarchiver.setDelegate(&delegate);
+        return WsAbstractNode::decodeNodeWithSplitCoder(unarchiver);
+    }
+    QByteArray plain(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        WsArchiverDelegate delegate(&document, WsArchiverDelegate::Concert);
+        return KeyedArchiver::archivedData(variantOf(node), PropertyListFormat::Xml, &delegate);
+    }
+    std::shared_ptr<WsAbstractNode> readPlain(const QByteArray& archive)
+    {
+        WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::Concert);
+        return objectIn<WsAbstractNode>(KeyedUnarchiver::unarchivedObject(archive, &delegate));
+    }
+    // All files of the package by their paths.
+    static QMap<QString, QByteArray> filesIn(const FileWrapper& folder, const QString& path = {})
+    {
+        QMap<QString, QByteArray> files;
+        for (const auto& [name, member] : folder.members()) {
+            if (member->isDirectory())
+                files.insert(filesIn(*member, path + name + '/'));
+            else
+                files.insert(path + name, member->contents());
+        }
+        return files;
+    }
+    static QStringList packagesIn(const FileWrapper& folder)
+    {
+        QStringList names;
+        for (const auto& [name, member] : folder.members())
+            if (member->isDirectory())
+                names.append(name);
+        return names;
+    }
+
+    std::shared_ptr<WsPluginIdentity> fader = control("fader");
+};
+
+}  // namespace
+
+TEST_F(NodeArchives, holdAConcertInBothForms)
+{
+    const auto set = addSet("Songs");
+    const auto patch = addPatch("Lead", *set);
+    const auto strip = addStrip(*patch);
+    strip->keyboardLayer()->setLowNote(60);
+    patch->setMappingAtIndexForPluginIdentity(std::make_shared<ChannelMapping>(*strip, 7), 0, fader);
+    patch->newVirtualMappingAtIndexForPluginIdentity(0, fader);
+    set->setDisabled(true);
+    set->setExpanded(true);
+    patch->setPatchPath("/patches/Lead.patch");
+    concert->setPanLaw(3);
+    concert->resetCurrentPatchNumbers();
+
+    const auto before = plain(concert);
+    const auto package = written(*concert);
+    EXPECT_EQ(packagesIn(*package), QStringList {"Songs"});
+    for (const auto& copy : {read(*package), readPlain(before)}) {
+        const auto other = std::dynamic_pointer_cast<WsConcert>(copy);
+        ASSERT_TRUE(other);
+        EXPECT_TRUE(filesIn(*written(*other)) == filesIn(*package));
+        EXPECT_EQ(other->document(), nullptr);
+        document.setConcert(other);
+        const auto lead = other->patches().value(0);
+        ASSERT_TRUE(lead);
+        EXPECT_EQ(lead->document(), &document);
+        const auto mapping = std::dynamic_pointer_cast<ChannelMapping>(lead->mappingForPluginIdentityAtIndex(fader, 0));
+        EXPECT_EQ(mapping->channel(), lead->channels().value(0)) << "awake in the channel that was read with it";
+        EXPECT_EQ(lead->virtualMappingsForPluginIdentity(fader).size(), 2);
+        EXPECT_EQ(lead->keyboardLayersForIndex(0).value(0)->lowNote(), 60);
+        EXPECT_TRUE(filesIn(*written(*other)) == filesIn(*package));
+    }
+}
+
+TEST_F(NodeArchives, namePackagesByNumberAndName)
+{
+    const auto set = addSet("Ballads");
+    for (const auto* name : {"Lead/Solo", "..", "Same", "Same"})
+        addPatch(name, *set);
+    EXPECT_EQ(packagesIn(*written(*set)), (QStringList {"0 ..", "0 Lead:Solo", "0 Same", "0 Same 2"}));
+    concert->resetCurrentPatchNumbers();
+    for (int i = 0; i < 6; ++i)
+        addPatch("x", *set);
+    EXPECT_EQ(packagesIn(*written(*set)).value(7), "02 ..");
+    EXPECT_EQ(set->exportNameWithNumDigits(2), "S01 Ballads");
+    EXPECT_EQ(set->exportNameWithNumDigits(0), "Ballads");
+    const auto copy = std::dynamic_pointer_cast<WsSet>(read(*written(*set)));
+    EXPECT_EQ(names(copy->children()), names(set->children())) << "none is lost to an equal name";
+}
+
+TEST_F(NodeArchives, aDamagedPartFailsTheWholeConcert)
+{
+    const auto set = addSet("Set");
+    addPatch("Patch", *set);
+    const auto without = [&](const QString& member) {
+        const auto copyOf = [&](auto& self, const FileWrapper& folder, const QString& path) -> std::shared_ptr<FileWrapper> {
+            auto copy = std::make_shared<FileWrapper>();
+            for (const auto& [name, child] : folder.members())
+                if (path + name != member)
+                    copy->add(name, child->isDirectory() ? self(self, *child, path + name + '/') : child);
+            return copy;
+        };
+        return copyOf(copyOf, *written(*concert), "");
+    };
+    EXPECT_TRUE(read(*without("")));
+    for (const auto* member : {"base.plist", "Set", "Set/Patch", "Set/Patch/base.plist", "Set/Patch/mappings.plist"})
+        EXPECT_THROW(read(*without(member)), ArchiveError) << member;
+
+    auto archive = plain(concert);
+    EXPECT_THROW(readPlain(archive.replace("<key>channels</key>", "<key>chennels</key>")), ArchiveError);
+    FileWrapper package;
+    WsSplitKeyedArchiver archiver(package);
+    archiver.openArchiveNamed("base");
+    archiver.encodeObjectForKey("WsTuningEngine", "nodeClass");
+    archiver.closeArchive();
+    EXPECT_THROW(read(package), ArchiveError) << "a class that is no node";
+}
+
+TEST_F(NodeArchives, pastedNodesForgetWhatDroveOtherChannels)
+{
+    const auto patch = addPatch("Patch", *concert);
+    const auto strip = addStrip(*patch);
+    patch->setMappingAtIndexForPluginIdentity(std::make_shared<ChannelMapping>(*strip, 7), 0, fader);
+    patch->setMappingAtIndexForPluginIdentity(midi(7), 1, fader);
+    const auto package = written(*patch);
+    using enum WsUnarchiverDelegate::Type;
+    for (const auto type : {Concert, PatchFile, CopyChannels, CopyNodes, AliasChannels, AliasNodes}) {
+        const auto copy = read(*package, type);
+        endAction();
+        concert->addPatch(copy);
+        const bool isFromElsewhere = type == PatchFile || type == CopyNodes || type == AliasNodes;
+        EXPECT_EQ(copy->parameterMappingsForPluginIdentity(fader).size(), isFromElsewhere ? 1 : 2) << type;
+        const WsUnarchiverDelegate delegate(&document, type);
+        EXPECT_EQ(delegate.isCopying(), type == CopyChannels || type == CopyNodes || type == AliasNodes);
+    }
+}
+
+TEST_F(NodeArchives, readWhatOlderProgramsWrote)
+{
+    KeyedArchiver archiver;
+    archiver.encodeObjectForKey(QVariantList(), "Mixer_channels");
+    archiver.encodeObjectForKey("Old", "name");
+    archiver.encodeBoolForKey(true, "disabled");
+    archiver.encodeFloatForKey(97, "tempo");
+    archiver.encodeBoolForKey(true, "hasTempo");
+    archiver.encodeBoolForKey(false, "hasProgramChange");
+    archiver.encodeIntForKey(12, "patchChangeNum");
+    archiver.encodeObjectForKey("/gone/7.png", "imagePath");
+    KeyedUnarchiver unarchiver(archiver.finishEncoding());
+    WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::Concert);
+    unarchiver.setDelegate(&delegate);
+    const auto patch = std::static_pointer_cast<WsPatch>(construct<WsPatch>()->initWithCoder(unarchiver));
+    EXPECT_EQ(patch->name(), "Old");
+    EXPECT_TRUE(patch->engineNode()->disabled());
+    EXPECT_EQ(patch->tempo(), 97);
+    EXPECT_FALSE(patch->hasProgramChange());
+    EXPECT_EQ(patch->patchChangeNumber(), 12);
+    EXPECT_TRUE(patch->imagePath().endsWith("/Images/7.png")) << "the picture of that name is the program's";
+}
+
+TEST_F(NodeArchives, referToNodesAndChannels)
+{
+    const auto set = addSet("Set");
+    const auto patch = addPatch("Patch", *set);
+    const auto strip = addStrip(*patch), loose = mixer->strip(WsChannelType::Audio);
+    WsArchiverDelegate delegate(&document, WsArchiverDelegate::Concert);
+    const auto way = delegate.identityForExternalObject(variantOf(patch));
+    EXPECT_EQ(way, (QVariantList {0, 0}));
+    EXPECT_EQ(delegate.externalObjectForIdentityClassName(way, "WsPatch"), variantOf(patch));
+    EXPECT_FALSE(delegate.externalObjectForIdentityClassName(QVariantList {3}, "WsPatch").isValid());
+    EXPECT_EQ(delegate.identityForExternalObject(variantOf(loose)), variantOf(loose)) << "it is written in full";
+    const auto identity = delegate.identityForExternalObject(variantOf(strip));
+    LogCapture log;
+    EXPECT_FALSE(delegate.externalObjectForIdentityClassName(identity, "Strip").isValid());
+    EXPECT_TRUE(QString::fromStdString(log.take()).startsWith("Cannot find channel with channelID"));
+    delegate.didDecodeObject(variantOf(strip));
+    EXPECT_EQ(delegate.externalObjectForIdentityClassName(identity, "Strip"), variantOf(strip));
+    EXPECT_FALSE(delegate.externalObjectForIdentityClassName(identity, "WsSet2").isValid());
+}
+
+TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
+{
+    QElapsedTimer timer;
+    timer.start();
+    for (int s = 0; s < 30; ++s) {
+        const auto set = addSet(QStringLiteral("Set %1").arg(s));
+        for (int p = 0; p < 10; ++p) {
+            const auto patch = addPatch(QStringLiteral("Patch %1").arg(p), *set);
+            for (int c = 0; c < 3; ++c) {
+                const auto strip = addStrip(*patch);
+                for (int m = 0; m < 4; ++m)
+                    patch->setMappingAtIndexForPluginIdentity(
+                        std::make_shared<ChannelMapping>(*strip, m), 0, control(QString::number(4 * c + m)));
+            }
+        }
+    }
+    concert->resetCurrentPatchNumbers();
+    concert->reorderPatchChangeNumbers();
+    const auto made = timer.restart();
+    const auto package = written(*concert);
+    const auto wrote = timer.restart();
+    const auto copy = std::static_pointer_cast<WsConcert>(read(*package));
+    document.setConcert(copy);
+    const auto readIn = timer.elapsed();
+    EXPECT_EQ(copy->patchCount(), 300);
+    RecordProperty("milliseconds", QStringLiteral("made %1, wrote %2, read %3").arg(made).arg(wrote).arg(readIn).toStdString());
+    EXPECT_LT(made, 5000);
+    EXPECT_LT(wrote, 5000);
+    EXPECT_LT(readIn, 5000);
+    printf("made %lld, wrote %lld, read %lld ms\n", made, wrote, readIn);
+}
