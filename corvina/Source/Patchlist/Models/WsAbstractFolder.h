@@ -32,8 +32,8 @@ public:
     }
     void addSet(const std::shared_ptr<WsAbstractNode>& set) { insertChildAtIndex(set, numberOfChildren()); }
     void addSetAtIndex(const std::shared_ptr<WsAbstractNode>& set, qsizetype index) { insertChildAtIndex(set, index); }
-    // A removed node leaves the document with all that is below it, and can be inserted again. With `deleteChannels` its
-    // own channels are deleted, which can be undone.
+    // A removed node leaves the document with all that is below it, and can be inserted again. With `deleteChannels`
+    // its own channels are deleted, which can be undone.
     void removeChildrenDeleteChannels(const WsNodes& children, bool deleteChannels);
     void removeChildren(const WsNodes& children) { removeChildrenDeleteChannels(children, false); }
     void removeChildDeleteChannels(const std::shared_ptr<WsAbstractNode>& child, bool deleteChannels)

@@ -283,7 +283,8 @@ bool WsAbstractNode::hasTimeSignature() const { return m_engineNode->hasTimeSign
 void WsAbstractNode::setHasTimeSignature(bool hasTimeSignature)
 {
     change("hasTimeSignature", this->hasTimeSignature(), hasTimeSignature, &WsAbstractNode::setHasTimeSignature,
-        &WsNodeEngine::setHasTimeSignature, hasTimeSignature ? tr("Enable Time Signature") : tr("Disable Time Signature"));
+        &WsNodeEngine::setHasTimeSignature,
+        hasTimeSignature ? tr("Enable Time Signature") : tr("Disable Time Signature"));
 }
 
 QString WsAbstractNode::imagePath() const
@@ -320,5 +321,6 @@ QString WsAbstractNode::description() const
     QStringList channels;
     for (const auto& channel : this->channels())
         channels.append(channel->description());
-    return QStringLiteral("%1 - %2 - channels: (%3)").arg(Object::description(), basicDescription(), channels.join(", "));
+    return QStringLiteral("%1 - %2 - channels: (%3)")
+        .arg(Object::description(), basicDescription(), channels.join(", "));
 }

@@ -490,7 +490,8 @@ void WsAbstractNode::effectiveAuxesChangedForBus(
     for (const auto& channel : channels())
         channel->signalFlowAuxesChangedForBus(*bus, oldAuxes, newAuxes);
     updateChannelPlacement();
-    post("Abstract Node Effective Auxes For Bus Changed", {{"Abstract Node Auxes for Bus Changed: Bus", variantOf(bus)}});
+    post("Abstract Node Effective Auxes For Bus Changed",
+        {{"Abstract Node Auxes for Bus Changed: Bus", variantOf(bus)}});
 }
 
 bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error)

@@ -1,4 +1,5 @@
-// The same for writing an archive: it names what the archive refers to. A channel that is in no node is written in full.
+// The same for writing an archive: it names what the archive refers to. A channel that is in no node is written in
+// full.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"

@@ -52,9 +52,10 @@ QVariant WsUnarchiverDelegate::externalObjectForIdentityClassName(const QVariant
 {
     const auto* info = ClassRegistry::find(className);
     if (isA<WsAbstractChannel>(info)) {
-        const auto channel = m_channelsByChannelID.value(Key::fromVariant(identity));
+        const auto channelID = Key::fromVariant(identity);
+        const auto channel = m_channelsByChannelID.value(channelID);
         if (!channel)
-            logMessage("Cannot find channel with channelID %s", qUtf8Printable(Key::fromVariant(identity).description()));
+            logMessage("Cannot find channel with channelID %s", qUtf8Printable(channelID.description()));
         return variantOf(channel);
     }
     if (!isA<WsAbstractNode>(info) || !m_document || !m_document->concert())
@@ -65,4 +66,7 @@ QVariant WsUnarchiverDelegate::externalObjectForIdentityClassName(const QVariant
     return variantOf(m_document->concert()->descendantNodeAtIndexPath(path));
 }
 
-WsUnarchiverDelegate* delegateOfCoder(const Coder& coder) { return dynamic_cast<WsUnarchiverDelegate*>(coder.delegate()); }
+WsUnarchiverDelegate* delegateOfCoder(const Coder& coder)
+{
+    return dynamic_cast<WsUnarchiverDelegate*>(coder.delegate());
+}

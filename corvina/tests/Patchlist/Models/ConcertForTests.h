@@ -83,7 +83,9 @@ class ChannelMapping : public WsParameterMapping, public WsChannelBasedParameter
 public:
     ChannelMapping() = default;
     ChannelMapping(const ChannelMapping&) = default;
-    ChannelMapping(const WsAbstractChannel& channel, int parameter) : m_id(channel.channelID()), m_parameter(parameter) {}
+    ChannelMapping(const WsAbstractChannel& channel, int parameter) : m_id(channel.channelID()), m_parameter(parameter)
+    {
+    }
 
     Kind kind() const override { return Kind::Baseplate; }
     int32_t midiStatus() const override { return 0x50; }

@@ -55,6 +55,15 @@ protected:
         }
         return files;
     }
+    static std::shared_ptr<FileWrapper> without(
+        const QString& missing, const FileWrapper& folder, const QString& path = {})
+    {
+        auto copy = std::make_shared<FileWrapper>();
+        for (const auto& [name, member] : folder.members())
+            if (path + name != missing)
+                copy->add(name, member->isDirectory() ? without(missing, *member, path + name + '/') : member);
+        return copy;
+    }
     static QStringList packagesIn(const FileWrapper& folder)
     {
         QStringList names;
@@ -123,19 +132,10 @@ TEST_F(NodeArchives, aDamagedPartFailsTheWholeConcert)
 {
     const auto set = addSet("Set");
     addPatch("Patch", *set);
-    const auto without = [&](const QString& member) {
-        const auto copyOf = [&](auto& self, const FileWrapper& folder, const QString& path) -> std::shared_ptr<FileWrapper> {
-            auto copy = std::make_shared<FileWrapper>();
-            for (const auto& [name, child] : folder.members())
-                if (path + name != member)
-                    copy->add(name, child->isDirectory() ? self(self, *child, path + name + '/') : child);
-            return copy;
-        };
-        return copyOf(copyOf, *written(*concert), "");
-    };
-    EXPECT_TRUE(read(*without("")));
+    const auto whole = written(*concert);
+    EXPECT_TRUE(read(*whole));
     for (const auto* member : {"base.plist", "Set", "Set/Patch", "Set/Patch/base.plist", "Set/Patch/mappings.plist"})
-        EXPECT_THROW(read(*without(member)), ArchiveError) << member;
+        EXPECT_THROW(read(*without(member, *whole)), ArchiveError) << member;
 
     auto archive = plain(concert);
     EXPECT_THROW(readPlain(archive.replace("<key>channels</key>", "<key>chennels</key>")), ArchiveError);
@@ -234,9 +234,8 @@ TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
     document.setConcert(copy);
     const auto readIn = timer.elapsed();
     EXPECT_EQ(copy->patchCount(), 300);
-    RecordProperty("milliseconds", QStringLiteral("made %1, wrote %2, read %3").arg(made).arg(wrote).arg(readIn).toStdString());
+    printf("300 patches: made in %lld ms, written in %lld ms, read in %lld ms\n", made, wrote, readIn);
     EXPECT_LT(made, 5000);
     EXPECT_LT(wrote, 5000);
     EXPECT_LT(readIn, 5000);
-    printf("made %lld, wrote %lld, read %lld ms\n", made, wrote, readIn);
 }

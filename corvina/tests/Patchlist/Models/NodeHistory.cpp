@@ -122,7 +122,9 @@ protected:
         const auto& identity = m_controls[size_t(below(3))];
         const int slot = below(5);
         const auto channel = anyOf(node->channels());
-        const auto mapping = channel && below(2) ? std::make_shared<ChannelMapping>(*channel, below(4)) : midi(below(6));
+        auto mapping = midi(below(6));
+        if (channel && below(2))
+            mapping = std::make_shared<ChannelMapping>(*channel, below(4));
         switch (below(12)) {
         case 0: return node->insertParameterMappingAtVirtualIndexForPluginIdentity(mapping, slot, identity);
         case 1: return node->removeVirtualMappingAtIndexForPluginIdentity(slot, identity);
@@ -153,8 +155,9 @@ protected:
                 for (const auto& layer : node->keyboardLayersForIndex(keyboard))
                     layers.insert(layer.get());
             for (const auto& channel : node->channels()) {
+                const auto engine = node->engineNode()->channelEngineForChannelID(channel->channelID());
                 ASSERT_EQ(channel->parent(), node);
-                ASSERT_EQ(node->engineNode()->channelEngineForChannelID(channel->channelID()), channel->channelEngine());
+                ASSERT_EQ(engine, channel->channelEngine());
                 if (channel->keyboardLayer())
                     ofChannels.insert(channel->keyboardLayer().get());
             }

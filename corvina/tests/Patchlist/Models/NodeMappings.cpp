@@ -149,17 +149,21 @@ TEST_F(NodeMappings, changeByIndexAndBack)
     give(*patch, "ABC");
     endAction();
     const auto mappings = patch->parameterMappingsForPluginIdentity(fader);
+    using ByIndex = QMap<qsizetype, std::shared_ptr<WsMapping>>;
+    const auto edited = [&](auto operation, const ByIndex& changes) {
+        return [=, this] { (*patch.*operation)({{fader, changes}}); };
+    };
+    const auto set = &WsPatch::setParameterMappingsByIndexForPluginIdentities;
+    const auto add = &WsPatch::addParameterMappingsByIndexForPluginIdentities;
+    const auto remove = &WsPatch::removeParameterMappingsByIndexForPluginIdentities;
     const struct {
         std::function<void()> edit;
         const char* after;
     } cases[] = {
-        {[&] { patch->setParameterMappingsByIndexForPluginIdentities({{fader, {{0, nullptr}}}}); }, "BC"},
-        {[&] { patch->setParameterMappingsByIndexForPluginIdentities({{fader, {{0, mappings[1]}, {1, mappings[0]}}}}); },
-            "BAC"},
-        {[&] { patch->addParameterMappingsByIndexForPluginIdentities({{fader, {{0, letter('X')}, {2, letter('Y')}}}}); },
-            "XAYBC"},
-        {[&] { patch->removeParameterMappingsByIndexForPluginIdentities({{fader, {{0, mappings[0]}, {2, nullptr}}}}); },
-            "B"},
+        {edited(set, {{0, nullptr}}), "BC"},
+        {edited(set, {{0, mappings[1]}, {1, mappings[0]}}), "BAC"},
+        {edited(add, {{0, letter('X')}, {2, letter('Y')}}), "XAYBC"},
+        {edited(remove, {{0, mappings[0]}, {2, nullptr}}), "B"},
         {[&] { patch->removeParameterMappingsForPluginIdentities({{fader, {mappings[2], mappings[0]}}}); }, "B"},
         {[&] { patch->setParameterMappingsForPluginIdentity({mappings[1], letter('B'), letter('D')}, fader); }, "BD"},
     };
