@@ -138,6 +138,48 @@ TEST(LivePlaying, aNoteForABrandNewStripSounds)
     EXPECT_EQ(stage.measure(0.3).peak, 0);
 }
 
+TEST(LivePlaying, everythingChangesWhileSomebodyPlays)
+{
+    Stage stage;
+    const int32_t steady = stage.addSampler(0);
+    const int32_t guest = PnInstance(kPnInstStrip, 1);
+    stage.play(0.1);
+    stage.press(steady, 69);
+    {
+        std::vector<std::unique_ptr<Player>> players;
+        for (int channel = 0; channel < 3; ++channel) {
+            players.push_back(std::make_unique<Player>(stage, 0.002, [&, channel](int i) {
+                stage.send(guest, uint8_t((i % 2 ? 0x80 : 0x90) | channel), 40 + i % 40, 100);
+                const auto set = [&](int32_t slot, int32_t index, int32_t value) {
+                    PnSendCorvinaEvent(stage.document, guest, { .status = 0x50, .data1 = index, .value = value }, slot);
+                };
+                for (const int32_t slot : { 0, 1, 2 })
+                    set(slot, 1 + i % 30, i % 20);
+                set(-1, kPnBypass + i % 3, i % 2);
+                PnStripGetParam(stage.document, guest, 1, 1);
+            }));
+        }
+        for (int round = 0; round < 10; ++round) {
+            ASSERT_EQ(stage.addSampler(1), guest);
+            stage.play(0.05);
+            PnInsertSet(stage.document, guest, 1, Stage::plugIn("GAIN"));
+            PnInsertMove(stage.document, { guest, 1 }, { steady, 4 }, true);
+            PnInsertCopy(stage.document, { steady, 4 }, { guest, 2 }, false);
+            stage.play(0.05);
+            PnInsertSet(stage.document, guest, 0, round % 2 ? -1 : Stage::plugIn("SAM1"));
+            PnStripSetActive(stage.document, guest, false);
+            stage.play(0.05);
+            PnStripDelete(stage.document, guest);
+        }
+        const std::vector<uint8_t> project = PnDocumentGetData(stage.document);
+        EXPECT_EQ(PnDocumentOpen(project, "", stage.document), 0);
+    }
+    stage.play(0.1);
+    stage.press(steady, 69);
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure(0.1).frequency, 440, 5);
+}
+
 TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
 {
     Stage stage;

@@ -90,6 +90,11 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
     for (int i = 0; i < 100; ++i)
         PnApplicationIdle(document);
     std::printf("    PnApplicationIdle: %.0f us\n", (threadSeconds() - start) * 1e4);
+    devices.nullDevice().step(4);
+    const double sending = threadSeconds();
+    for (int32_t i = 0; i < 100; ++i)
+        PnSendCorvinaEvent(document, PnInstance(kPnInstStrip, i), eventFromMessage(0x80, 40, 0));
+    std::printf("    PnSendCorvinaEvent: %.2f us\n", (threadSeconds() - sending) * 1e4);
     PnDocumentDelete(document);
     PnApplicationExit();
 }
