@@ -1,10 +1,13 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 
+#include <QFileDialog>
+#include <QFileInfo>
 #include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -44,10 +47,13 @@ std::vector<WsDocument*> WsDocumentController::documents() const
     return documents;
 }
 
-void WsDocumentController::addDocument(std::unique_ptr<WsDocument> document)
+WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool display)
 {
-    connect(document.get(), &Document::closed, this, [this, closed = document.get()] { removeDocument(closed); });
-    m_documents.push_back(std::move(document));
+    auto* document = m_documents.emplace_back(std::move(made)).get();
+    connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
+    if (display)
+        document->showWindows();
+    return document;
 }
 
 void WsDocumentController::removeDocument(WsDocument* document)
@@ -71,20 +77,59 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
         document->documentDidBecomeMain();
 }
 
-void WsDocumentController::newDocument()
+// Concerts cannot be read yet; new ones have no channels.
+WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
+    const QString& path, bool /*display*/, DocumentError* error)
+{
+    if (error)
+        *error = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    return nullptr;
+}
+
+WsDocument* WsDocumentController::openUntitledDocumentAndDisplay(bool display, DocumentError*)
 {
     auto made = std::make_unique<WsDocument>();
-    auto* document = made.get();
-    document->openPelionDocument(emptyProject(), {});
-    document->mixerModel()->concertDidChange();
-    addDocument(std::move(made));
+    made->openPelionDocument(emptyProject(), {});
+    made->mixerModel()->concertDidChange();
+    auto* document = add(std::move(made), false);
     setCurrentDocument(document);
     document->corvinaEngine()->setCurrentNode(document->concert()->engineNode());
     document->corvinaEngine()->beginProcessing();
     document->updateChangeCount(Document::ChangeKind::Cleared);
     if (auto* delegate = WsAppDelegate::sharedDelegate())
         delegate->startIdleTimer();
-    document->showWindows();
+    if (display)
+        document->showWindows();
+    return document;
+}
+
+QString WsDocumentController::templatePath() const { return m_templatePath; }
+
+void WsDocumentController::revertDocument(WsDocument* document)
+{
+    const auto path = document->filePath();
+    document->close();
+    m_delayed.perform("revertDocument", 0, [this, path] {
+        DocumentError error;
+        if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
+            error.present();
+    });
+}
+
+void WsDocumentController::newDocument(QObject*)
+{
+    DocumentError error;
+    if (!openUntitledDocumentAndDisplay(true, &error))
+        error.present();
+}
+
+void WsDocumentController::openDocument(QObject*)
+{
+    const auto path = QFileDialog::getExistingDirectory(
+        nullptr, tr("Open"), WsPreferences::currentOpenPanelDirectoryForType("concert"));
+    DocumentError error;
+    if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
+        error.present();
 }
 
 void WsDocumentController::applicationDidFinishLaunching()

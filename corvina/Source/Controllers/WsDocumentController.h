@@ -1,9 +1,17 @@
-// The program's open concerts, and which of them is played. Main thread only.
+// The program's open concerts, and which of them is played. It makes, opens and reopens them. Main thread only.
+//
+//     documents.newDocument();
+//     documents.openDocumentWithContentsOfURLDisplay("/home/ana/Live.concert", true);
+//
+// The slots are commands. They tell the user when something fails.
 #pragma once
 
 #include <QObject>
 #include <memory>
 #include <vector>
+
+#include "corvina/Source/Controllers/DocumentError.h"
+#include "platform/model/DelayedCalls.h"
 
 class WsDocument;
 
@@ -18,20 +26,46 @@ public:
 
     // A concert leaves the list when it has closed.
     std::vector<WsDocument*> documents() const;
-    void addDocument(std::unique_ptr<WsDocument> document);
 
-    // The concert that is played and that commands are for, or null. At most one is.
+    // The concert that is played and that commands are for, or null. At most one is. The main window says when it comes
+    // to the front; a concert that is read becomes the current one by itself.
     WsDocument* currentDocument() const { return m_currentDocument; }
     void setCurrentDocument(WsDocument* document);
 
-    // Brings up a new concert without channels.
-    void newDocument();
+    // Opens a concert, and shows its window with `display`. One that is open already comes to the front. A concert
+    // without a layout becomes a new, untitled one. Null with the error when it cannot be opened; the concert that was
+    // played before then goes on.
+    WsDocument* openDocumentWithContentsOfURLDisplay(
+        const QString& path, bool display, DocumentError* error = nullptr);
+    // Makes an untitled concert from the template.
+    WsDocument* openUntitledDocumentAndDisplay(bool display, DocumentError* error = nullptr);
+    // The concert that new ones are copies of. Until another one is set, it is the simplest of those that come with the
+    // program: "Keyboard.concert".
+    QString templatePath() const;
+    void setTemplatePath(const QString& path) { m_templatePath = path; }
+
+    // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns.
+    void revertDocument(WsDocument* document);
+
+    // A concert is being read.
+    bool isLoading() const { return m_isLoading; }
+    void setIsLoading(bool isLoading) { m_isLoading = isLoading; }
+
     // What is open when nothing was handed to the program at its start.
     void applicationDidFinishLaunching();
 
+public slots:
+    void newDocument(QObject* sender = nullptr);
+    // Asks which concert.
+    void openDocument(QObject* sender = nullptr);
+
 private:
+    WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
     void removeDocument(WsDocument* document);
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
     WsDocument* m_currentDocument = nullptr;
+    QString m_templatePath;
+    bool m_isLoading = false;
+    DelayedCalls m_delayed;
 };

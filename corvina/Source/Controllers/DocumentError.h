@@ -1,0 +1,14 @@
+// Why a concert could not be opened or saved, in the words that the user reads.
+#pragma once
+
+#include <QString>
+
+struct DocumentError {
+    QString message;
+    QString suggestion;  // what to do about it; may be empty
+
+    // Without a message there is nothing to tell: the user has chosen so.
+    explicit operator bool() const { return !message.isEmpty(); }
+    // Shows it until the user has read it.
+    void present() const;
+};
