@@ -39,6 +39,8 @@ void WsAbstractNode::init()
 
 void WsAbstractNode::teardown()
 {
+    if (!m_engineNode)  // a damaged archive ended before it
+        return;
     setMixerModel(nullptr);
     for (const auto& channel : channels())
         m_engineNode->removeChannelForChannelID(channel->channelID());

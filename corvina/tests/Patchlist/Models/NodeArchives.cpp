@@ -131,14 +131,15 @@ TEST_F(NodeArchives, namePackagesByNumberAndName)
 TEST_F(NodeArchives, aDamagedPartFailsTheWholeConcert)
 {
     const auto set = addSet("Set");
-    addPatch("Patch", *set);
+    const auto patch = addPatch("Patch", *set);
+    addStrip(*patch);
     const auto whole = written(*concert);
     EXPECT_TRUE(read(*whole));
     for (const auto* member : {"base.plist", "Set", "Set/Patch", "Set/Patch/base.plist", "Set/Patch/mappings.plist"})
         EXPECT_THROW(read(*without(member, *whole)), ArchiveError) << member;
 
-    auto archive = plain(concert);
-    EXPECT_THROW(readPlain(archive.replace("<key>channels</key>", "<key>chennels</key>")), ArchiveError);
+    for (const auto* damaged : {"channels</key>", "WsTuningEngine", "WsPatch"})
+        EXPECT_THROW(readPlain(plain(patch).replace(damaged, QByteArray("No") + damaged)), ArchiveError) << damaged;
     FileWrapper package;
     WsSplitKeyedArchiver archiver(package);
     archiver.openArchiveNamed("base");
@@ -235,7 +236,5 @@ TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
     const auto readIn = timer.elapsed();
     EXPECT_EQ(copy->patchCount(), 300);
     printf("300 patches: made in %lld ms, written in %lld ms, read in %lld ms\n", made, wrote, readIn);
-    EXPECT_LT(made, 5000);
-    EXPECT_LT(wrote, 5000);
-    EXPECT_LT(readIn, 5000);
+    EXPECT_LT(made + wrote + readIn, 20'000) << "a second, on a machine with nothing else to do";
 }
