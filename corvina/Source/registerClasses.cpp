@@ -21,6 +21,14 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/Workspace/Controls/WsPKBModel.h"
+#include "corvina/Source/Workspace/Controls/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/WsPluginController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/model/ClassRegistry.h"
 
 // A class stands after its base class.
@@ -62,6 +70,21 @@ void registerClasses()
     registerClass<WsPassThroughParameterMapping, WsMIDIParameterMapping>("WsPassThroughParameterMapping");
     registerClass<WsAutoAssociateParameterMapping, WsPassThroughParameterMapping>("WsAutoAssociateParameterMapping");
     registerClass<WsTranslatingMIDIParameterMapping, WsMIDIParameterMapping>("WsTranslatingMIDIParameterMapping");
+
+    registerClass<WsViewState>("WsViewState");
+    registerClass<WsStandardWorkspace>("WsStandardWorkspace");
+    registerClass<WsShelfManager>("WsShelfManager");
+    registerClass<WsShelf>("WsShelf");
+    registerClass<WsBackgroundShelf, WsShelf>("WsBackgroundShelf");
+    registerClass<WsPluginGroups>("WsPluginGroups");
+
+    registerClass<WsPluginController>("WsPluginController");
+    registerClass<WsPluginModel>("WsPluginModel");
+    registerClass<WsPMIDIChannelModel, WsPluginModel>("WsPMIDIChannelModel");
+    registerClass<WsPKBModel, WsPMIDIChannelModel>("WsPKBModel");
+    registerClass<WsPluginFactory>("WsPluginFactory");
+    registerClass<WsPMIDIChannel, WsPluginFactory>("WsPMIDIChannel");
+    registerClass<WsPKBPlugin, WsPMIDIChannel>("WsPKBPlugin");
 
     // Classes that older archives name. Their successors are known when they are registered.
     ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");

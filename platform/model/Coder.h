@@ -28,6 +28,8 @@ public:
     // Told of each shared object once, before it is written and after it was read; answers what takes its place.
     virtual QVariant willEncodeObject(const QVariant& object) { return object; }
     virtual QVariant didDecodeObject(const QVariant& object) { return object; }
+    // Told of an object whose class is not registered. True: it reads as none, and the archive can be read.
+    virtual bool leavesOutUnknownClass(const QString& /*className*/) { return false; }
 
     // What a split archive stores for an object that lives elsewhere: the object itself to have it written in full.
     virtual QVariant identityForExternalObject(const QVariant& object);

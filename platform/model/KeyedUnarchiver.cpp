@@ -131,6 +131,8 @@ void KeyedUnarchiver::read(Entry& entry, const QVariantMap& fields)
             entry.value = info->decodeValue(*this);
         else if (info && info->create)
             readSharedObject(entry, *info);
+        else if (!info && m_delegate && m_delegate->leavesOutUnknownClass(className))
+            entry.value = {};
         else
             refuse(QStringLiteral("it names the unknown class \"%1\".").arg(className));
     } catch (...) {

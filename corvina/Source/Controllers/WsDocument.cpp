@@ -12,6 +12,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/PelionPro/core/PnCallbacks.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "platform/base/Log.h"
@@ -25,9 +26,8 @@ WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
     });
-    const auto layout = make<WsLayoutProxyEngine>();
-    layout->setCorvinaEngine(m_corvinaEngine);
-    m_corvinaEngine->setDefaultsNode(layout);
+    m_workspaceManager = std::make_shared<WsWorkspaceManager>(this);
+    m_corvinaEngine->setDefaultsNode(m_workspaceManager->proxyEngineNode());
     m_layoutProxyNode = make<WsLayoutProxy>(this);
     setMixerModel(make<WsMixerModel>());
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
@@ -82,6 +82,7 @@ void WsDocument::close()
     if (!m_corvinaEngine)
         return;
     m_corvinaEngine->exit();
+    m_workspaceManager->teardown();
     m_mixerModelController.reset();
     setMixerModel(nullptr);
     setConcert(nullptr);
@@ -89,6 +90,7 @@ void WsDocument::close()
         std::shared_ptr(m_nodeEngineTranslator.begin()->second)->setDocument(nullptr);
     m_layoutProxyNode.reset();
     m_hardwareSetup.reset();
+    m_workspaceManager.reset();
     m_corvinaEngine.reset();
     m_isPelionDocumentValid = false;
     PnDocumentClose(m_pelionDocument);
@@ -121,6 +123,21 @@ void WsDocument::setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup)
     m_hardwareSetup = setup;
     m_corvinaEngine->corvinaConfiguration().setHardwareSetup(setup);
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+QVariantList WsDocument::keyboardIdentities() const
+{
+    QVariantList identities;
+    if (m_hardwareSetup)
+        for (const auto& keyboard : m_hardwareSetup->keyboardIdentities())
+            identities.append(keyboard.isText() ? QVariant() : keyboard.toVariant());
+    return identities;
+}
+
+void WsDocument::keyboardIdentitiesUpdated()
+{
+    willChange("keyboardIdentities");
+    didChange("keyboardIdentities");
 }
 
 void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)

@@ -27,6 +27,7 @@ class WsWorkspaceManager;
 
 class WsDocument : public Document, public Observable {
     Q_OBJECT
+    Q_PROPERTY(QVariantList keyboardIdentities READ keyboardIdentities)
     Q_PROPERTY(bool shouldCopyOVTFiles READ shouldCopyOVTFiles WRITE setShouldCopyOVTFiles)
     Q_PROPERTY(bool shouldCopyOVTSamples READ shouldCopyOVTSamples WRITE setShouldCopyOVTSamples)
     Q_PROPERTY(bool shouldCopyHalvernFiles READ shouldCopyHalvernFiles WRITE setShouldCopyHalvernFiles)
@@ -62,6 +63,9 @@ public:
     // Which controllers drive the layout's screen controls; null without a layout.
     const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const { return m_hardwareSetup; }
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
+    // The keyboards of the layout by their numbers. Who changes them, or what they are called, announces it.
+    QVariantList keyboardIdentities() const;
+    void keyboardIdentitiesUpdated();
     // The node that stands for the layout while that is edited.
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
 

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/WithNewKeys.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/Coder.h"
 
@@ -52,15 +53,6 @@ QHash<Key, WsController> controllersIn(const QVariant& dictionary)
             table.insert(identity, *controller);
     }
     return table;
-}
-
-template <typename T>
-QHash<Key, T> withNewKeys(const QHash<Key, T>& table, const QHash<Key, Key>& newKeys)
-{
-    QHash<Key, T> result;
-    for (const auto& [key, value] : table.asKeyValueRange())
-        result.insert(newKeys.value(key, key), value);
-    return result;
 }
 
 }  // namespace

@@ -14,7 +14,6 @@
 #include <QByteArray>
 #include <QHash>
 #include <QPointF>
-#include <QPointer>
 #include <QVariantMap>
 #include <memory>
 #include <mutex>
@@ -123,6 +122,7 @@ private:
     struct Layout;
     bool readLayout(const QByteArray& data, Layout& layout, QString* error);
     void install(const Layout& layout);
+    void announceKeyboards() const;
 
     template <typename T>
     T read(const T& field) const

@@ -1,0 +1,16 @@
+// The same table when screen controls have got other identities. Several may trade places; what moves takes the place
+// of what stays.
+#pragma once
+
+#include "platform/model/Key.h"
+
+template <typename T>
+QHash<Key, T> withNewKeys(const QHash<Key, T>& table, const QHash<Key, Key>& newKeys)
+{
+    auto result = table;
+    result.removeIf([&](const auto& entry) { return newKeys.contains(entry.key()); });
+    for (const auto& [key, newKey] : newKeys.asKeyValueRange())
+        if (const auto entry = table.find(key); entry != table.end())
+            result.insert(newKey, *entry);
+    return result;
+}

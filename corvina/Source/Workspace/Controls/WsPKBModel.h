@@ -1,0 +1,28 @@
+// What is stored of a keyboard on the stage. Setters can be undone.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
+
+class WsPKBModel : public WsPMIDIChannelModel {
+    Q_DECLARE_TR_FUNCTIONS(WsPKBModel)
+public:
+    // The note of the lowest key, and the number of keys.
+    int startKey() const { return m_startKey; }
+    void setStartKey(int key);
+    int keyboardSize() const { return m_keyboardSize; }
+    void setKeyboardSize(int size);
+    // Above the keys the layers that they play can be shown, in so many rows.
+    int layerDisplayHeight() const { return m_layerDisplayHeight; }
+    void setLayerDisplayHeight(int height);
+    bool enableLayerDisplay() const { return m_enableLayerDisplay; }
+    void setEnableLayerDisplay(bool enable);
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    int m_startKey = 36;
+    int m_keyboardSize = 61;
+    int m_layerDisplayHeight = 3;
+    bool m_enableLayerDisplay = true;
+};

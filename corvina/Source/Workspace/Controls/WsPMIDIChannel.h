@@ -1,0 +1,44 @@
+// The base of screen controls that stand for a whole keyboard: they listen to all that a port sends on a channel. The
+// layout counts them; a channel strip's layers go by the keyboard's number.
+#pragma once
+
+#include <QCoreApplication>
+#include <atomic>
+
+#include "corvina/Source/Workspace/Controls/WsPMIDIModel.h"
+#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+
+class WsPMIDIChannelModel;
+
+class WsPMIDIChannel : public WsPluginFactory {
+    Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannel)
+public:
+    // A new one listens to all ports and channels.
+    void initWithModelInStandardWorkspace(
+        const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace) override;
+    void didEnterWorkspace() override;
+    void setIdentity(const std::shared_ptr<WsPluginIdentity>& identity) override;
+
+    // The user's name, or else one made of port and channel.
+    QString name() const;
+    void setName(const QString& name);
+    int keyboardSensitivity() const;
+    void setKeyboardSensitivity(int sensitivity);
+    // Its number among the keyboards of the layout; -1 when it is none. From any thread but those that play.
+    int indexNumber() const;
+
+    WsPMIDIModel& midiModel() const { return *m_midiModel; }
+    QVariantMap objectType() const override;
+
+protected:
+    void initWithModel(const std::shared_ptr<WsPluginModel>& model) override;
+    virtual std::unique_ptr<WsPMIDIModel> newMIDIModel() { return std::make_unique<WsPMIDIModel>(); }
+
+private:
+    WsPMIDIChannelModel& model() const;
+    QString baseName() const;
+    void handleControllerChangedNotification(const QVariantMap& details) const;
+
+    std::unique_ptr<WsPMIDIModel> m_midiModel;
+    mutable QString m_placeholderName;  // the last name that was made
+};

@@ -1,0 +1,37 @@
+// What the reader of a layout tells the objects in it: the stage and the concert that they come to. None of them is kept
+// alive.
+#pragma once
+
+#include <memory>
+
+#include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "platform/model/Coder.h"
+
+class WsPluginModel;
+class WsShelfManager;
+class WsStandardWorkspace;
+class WsWorkspaceManager;
+
+class WsOpenGLStateDelegate : public CoderDelegate, public WsEngineSource {
+public:
+    explicit WsOpenGLStateDelegate(WsWorkspaceManager& manager) : m_workspaceManager(manager) {}
+
+    WsWorkspaceManager& workspaceManager() const { return m_workspaceManager; }
+    // The stage that is being read, and its shelves; null before them.
+    WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
+    void setStandardWorkspace(WsStandardWorkspace* workspace) { m_standardWorkspace = workspace; }
+    WsShelfManager* shelfManager() const { return m_shelfManager; }
+    void setShelfManager(WsShelfManager* manager) { m_shelfManager = manager; }
+
+    std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
+    // On the stage, for its screen controls: one that a later version has made is left out.
+    bool leavesOutUnknownClass(const QString& className) override;
+
+private:
+    WsWorkspaceManager& m_workspaceManager;
+    WsStandardWorkspace* m_standardWorkspace = nullptr;
+    WsShelfManager* m_shelfManager = nullptr;
+};
+
+// The delegate of whoever reads with this coder. Throws ArchiveError when it has another one, or no stage yet.
+WsOpenGLStateDelegate& stageOfCoder(const Coder& coder);

@@ -1,0 +1,58 @@
+// The units and the camera of the stage, and the mode that the window is in. Stored with the layout.
+//
+// Positions and sizes of screen controls count in blocks; a block is `buildingBlockSize` units of the stage. From any
+// thread but those that play.
+#pragma once
+
+#include <QSizeF>
+#include <atomic>
+
+#include "platform/model/Object.h"
+
+class WsViewState : public Object {
+public:
+    enum WindowMode { LayoutMode = 1, EditMode = 2, PerformMode = 3, LiveMode = 4 };
+
+    static constexpr float defaultBuildingBlockSize() { return 16; }
+    static constexpr float adjustedFactor() { return 1.5F; }
+    static QSizeF defaultViewSize() { return {1680, 1050}; }
+
+    WsViewState();
+
+    int windowMode() const { return m_windowMode; }
+    void setWindowMode(int mode) { m_windowMode = mode; }
+    bool isInLayoutState() const { return m_windowMode == LayoutMode; }
+    bool isInEditState() const { return m_windowMode == EditMode; }
+    bool isInLiveState() const { return m_windowMode == LiveMode; }
+    bool isPerforming() const { return m_windowMode == PerformMode || m_windowMode == LiveMode; }
+
+    // The size that the stage is designed for.
+    QSizeF viewSize() const { return sizeFrom(m_viewSize); }
+    void setViewSize(const QSizeF& size) { m_viewSize = {float(size.width()), float(size.height())}; }
+    float buildingBlockSize() const { return m_buildingBlockSize; }
+    void setBuildingBlockSize(float size) { m_buildingBlockSize = size; }
+    // By how much the texts of screen controls are scaled.
+    float rescaleTextFactor() const { return m_rescaleTextFactor; }
+    void setRescaleTextFactor(float factor) { m_rescaleTextFactor = factor; }
+
+    // How far the eye is from the stage, in its units.
+    float depth() const { return m_depth * 8000 + 2000; }
+    // A size of the view in blocks.
+    QSizeF scaledSizeForSize(const QSizeF& size) const;
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    struct Size {
+        float width = 0;
+        float height = 0;
+    };
+    static QSizeF sizeFrom(Size size) { return {size.width, size.height}; }
+
+    std::atomic<float> m_depth;  // from 0 to 1
+    std::atomic<float> m_buildingBlockSize = defaultBuildingBlockSize();
+    std::atomic<float> m_rescaleTextFactor = 1;
+    std::atomic<Size> m_viewSize;
+    std::atomic<int> m_windowMode = EditMode;
+};
