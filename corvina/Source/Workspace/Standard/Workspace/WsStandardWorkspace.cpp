@@ -71,7 +71,10 @@ void WsStandardWorkspace::threadedCalculate(WsCorvinaEngine& engine)
 {
     const auto period = timeOfTick();
     auto nextTick = std::chrono::steady_clock::now();
-    engine.workspaceCenter().bindToCurrentThread();
+    {
+        const std::shared_lock reading(m_viewItemsRWLock);
+        engine.workspaceCenter().bindToCurrentThread();
+    }
     std::unique_lock lock(m_endLock);
     while (!m_end.wait_until(lock, nextTick, [this] { return m_endThreadedCalculate; })) {
         lock.unlock();
@@ -118,6 +121,7 @@ void WsStandardWorkspace::removeViewItems(const Controls& controls)
             setup->removePluginIdentityForController(identity, *assigned);
         setup->removePluginIdentity(identity);
         control->teardown();
+        control->pluginModel()->setPlugin(nullptr);
         m_workspaceManager->document()->setDirty(true);
     }
 }

@@ -17,7 +17,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
-#include "platform/base/MainThread.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
@@ -254,7 +253,7 @@ void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
     if (!dynamic_cast<const WsPMIDIChannel*>(&control))
         return;
     hardwareSetup()->addKeyboardIdentity(control.identity());
-    announceKeyboards();
+    m_document->keyboardIdentitiesUpdated();
 }
 
 void WsWorkspaceManager::removeScreenObject(const WsPluginFactory& control)
@@ -263,15 +262,7 @@ void WsWorkspaceManager::removeScreenObject(const WsPluginFactory& control)
         return;
     hardwareSetup()->removeKeyboardIdentity(control.identity());
     hardwareSetup()->removeGlobalSettingForKeyAndIdentity("keySensitivity", control.identity());
-    announceKeyboards();
-}
-
-void WsWorkspaceManager::announceKeyboards() const
-{
-    callOnMainThread([document = QPointer(m_document)] {
-        if (document)
-            document->keyboardIdentitiesUpdated();
-    });
+    m_document->keyboardIdentitiesUpdated();
 }
 
 void WsWorkspaceManager::transformIdentitiesWithDictionary(const QHash<Key, Key>& newIdentities)

@@ -122,7 +122,6 @@ private:
     struct Layout;
     bool readLayout(const QByteArray& data, Layout& layout, QString* error);
     void install(const Layout& layout);
-    void announceKeyboards() const;
 
     template <typename T>
     T read(const T& field) const

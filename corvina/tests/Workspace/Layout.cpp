@@ -1,0 +1,309 @@
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/WsPluginController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
+#include "platform/jack/JackClient.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using Port = WsMIDIPortReference;
+
+// A concert with a layout of its own.
+struct Concert : OpenConcert {
+    Concert() { EXPECT_TRUE(manager.loadData()); }
+
+    std::shared_ptr<WsPKBPlugin> addKeyboard(const QRectF& rect = {20, 10, 86, 20})
+    {
+        auto& stage = *manager.standardWorkspace();
+        const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
+            rect, stage.shelfManager()->backingShelf(), stage);
+        stage.addViewItems({keyboard});
+        return keyboard;
+    }
+    void assign(const WsPluginFactory& control, Port port, int channel)
+    {
+        manager.hardwareSetup()->setPluginIdentityForController(
+            control.identity(), WsController(port, channel, 0, WsController::KeyboardRange));
+    }
+    std::shared_ptr<WsPKBPlugin> keyboard(const Key& identity) const
+    {
+        for (const auto& control : manager.standardWorkspace()->viewObjects())
+            if (control->identity() == identity)
+                return std::dynamic_pointer_cast<WsPKBPlugin>(control);
+        return nullptr;
+    }
+
+    ManualMainThread mainThread;
+    WsWorkspaceManager& manager = *document.workspaceManager();
+};
+
+// On a machine with two keyboards.
+class Layout : public testing::Test {
+    struct MIDI {
+        MIDI() { WsMIDIStartup(jack); }
+        ~MIDI() { WsMIDIShutdown(); }
+        JackClient jack {"Corvina", "no server"};
+    } m_midi;
+
+protected:
+    const Port upper = WsMIDIFindOrCreatePort(Port::Hardware, true, 0, "Upper");
+    const Port lower = WsMIDIFindOrCreatePort(Port::Hardware, true, 0, "Lower");
+};
+
+}  // namespace
+
+TEST_F(Layout, comesBackAsItWasSaved)
+{
+    Concert concert;
+    const auto all = concert.addKeyboard();
+    const auto second = concert.addKeyboard({0, 50, 60, 20});
+    second->setStartKey(21);
+    second->setKeyboardSize(88);
+    second->setName("Piano");
+    second->setKeyboardSensitivity(100);
+    concert.assign(*second, upper, 3);
+    EXPECT_EQ(all->name(), "Keyboard 1");
+    EXPECT_EQ(all->unitRect(), QRectF(20, 1, 86, 20)) << "it stands on a shelf of its own";
+    EXPECT_EQ(all->shelf()->row(), 20);
+
+    const auto data = concert.manager.saveData();
+    Concert reopened;
+    ASSERT_TRUE(reopened.manager.loadData(data));
+    EXPECT_EQ(reopened.manager.saveData(), data);
+    ASSERT_EQ(reopened.manager.standardWorkspace()->viewObjects().size(), 2);
+    for (const auto& saved : {all, second}) {
+        const auto read = reopened.keyboard(saved->identity());
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->unitRect(), saved->unitRect());
+        EXPECT_EQ(read->name(), saved->name());
+        EXPECT_EQ(read->startKey(), saved->startKey());
+        EXPECT_EQ(read->keyboardSize(), saved->keyboardSize());
+        EXPECT_EQ(read->keyboardSensitivity(), saved->keyboardSensitivity());
+        EXPECT_EQ(read->indexNumber(), saved->indexNumber());
+        EXPECT_EQ(read->controller()->controller(), saved->controller()->controller());
+        EXPECT_EQ(read->shelf()->row(), saved->shelf()->row());
+        EXPECT_EQ(read->shelf()->rotationAngle(), saved->shelf()->rotationAngle());
+        EXPECT_TRUE(reopened.manager.hardwareSetup()->pluginIdentityExists(read->identity()));
+    }
+
+    const TemporaryFolder folder;
+    const auto layout = concert.manager.wrapperForLayout(false);
+    const auto path = folder.path() / "workspace.layout";
+    ASSERT_FALSE(layout->write(QString::fromStdString(path)));
+    const auto xml = outputOf("plistutil -i '" + path.string() + "/setup.layout'");
+    for (const char* part : {"HardwareVersion", "WsPKBModel", "RenderLocation", "{20, 1}", "Piano"})
+        EXPECT_NE(xml.find(part), std::string::npos) << part;
+    EXPECT_TRUE(reopened.manager.openLayoutWithFileWrapper(*layout));
+    EXPECT_EQ(reopened.document.currentNode(), reopened.document.layoutProxyNode());
+}
+
+TEST_F(Layout, aShelfBetweenTwoRowsKeepsItsControls)
+{
+    Concert concert;
+    const auto keyboard = concert.addKeyboard();
+    const auto uuid = keyboard->shelf()->uuidString();
+    auto archive = readPropertyList(concert.manager.saveData()).toMap();
+    auto objects = archive["$objects"].toList();
+    for (auto& object : objects) {
+        auto fields = object.toMap();
+        if (fields.contains("rowFloat") && fields["rowFloat"].toFloat() == 20) {
+            fields["rowFloat"] = 20.5F;
+            fields["trueRotationAngle"] = -1.0F;
+            object = fields;
+        }
+    }
+    archive["$objects"] = objects;
+    ASSERT_TRUE(concert.manager.loadData(writePropertyList(archive, PropertyListFormat::Binary)));
+    const auto read = concert.keyboard(keyboard->identity());
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->shelf()->uuidString(), uuid);
+    EXPECT_EQ(read->shelf()->row(), 20.5F);
+    EXPECT_EQ(concert.manager.standardWorkspace()->shelfManager()->shelves().size(), 2);
+    concert.manager.standardWorkspace()->removeViewItems({read});
+    EXPECT_EQ(concert.manager.standardWorkspace()->shelfManager()->shelves().size(), 1);
+    EXPECT_EQ(concert.manager.hardwareSetup()->keyboardIdentities().size(), 0);
+}
+
+TEST_F(Layout, notesReachTheLayersOfTheirKeyboard)
+{
+    Concert concert;
+    WsMIDISetActiveDocument(&concert.document);
+    const auto keyboard = concert.addKeyboard();
+    concert.add(WsChannelType::Instrument, concert.patch);
+    const auto& engine = concert.document.corvinaEngine();
+    engine->beginProcessing();
+
+    // Strikes a key until something holds it, and lets go again.
+    const auto plays = [&](Port port) {
+        bool isHeld = false;
+        for (int i = 0; i < 20 && !isHeld; ++i) {
+            WsMIDIInjectEvent(port, 0x92, 60, 100);
+            sleepMicroseconds(5000);
+            isHeld = engine->partPlayer().isHolding();
+            WsMIDIInjectEvent(port, 0x82, 60, 0);
+            sleepMicroseconds(5000);
+        }
+        return isHeld;
+    };
+    const auto reopen = [&] {
+        EXPECT_TRUE(concert.manager.loadData(concert.manager.saveData()));
+        concert.select(concert.patch);
+    };
+    reopen();
+    EXPECT_TRUE(plays(upper)) << "all ports";
+    EXPECT_TRUE(plays(lower));
+    concert.assign(*concert.keyboard(keyboard->identity()), upper, 3);
+    reopen();
+    EXPECT_TRUE(plays(upper)) << "this port";
+    EXPECT_FALSE(plays(lower));
+    WsMIDISetActiveDocument(nullptr);
+}
+
+TEST_F(Layout, staysWhenAnotherCannotBeRead)
+{
+    Concert concert;
+    const auto keyboard = concert.addKeyboard();
+    const auto good = concert.manager.saveData();
+    const auto withVersion = [&](int version) {
+        auto archive = readPropertyList(good).toMap();
+        auto top = archive["$top"].toMap();
+        top["HardwareVersion"] = version;
+        archive["$top"] = top;
+        return writePropertyList(archive, PropertyListFormat::Binary);
+    };
+    auto withoutStage = readPropertyList(good).toMap();
+    auto top = withoutStage["$top"].toMap();
+    top.remove("OnScreenObjects");
+    withoutStage["$top"] = top;
+
+    const auto setup = concert.manager.hardwareSetup();
+    const auto node = concert.document.currentNode();
+    const auto stays = [&](const QByteArray& data, bool hasError) {
+        QString error;
+        EXPECT_FALSE(concert.manager.loadData(data, &error));
+        EXPECT_EQ(error.isEmpty(), !hasError);
+        EXPECT_EQ(concert.manager.hardwareSetup(), setup);
+        EXPECT_EQ(concert.document.currentNode(), node);
+        EXPECT_EQ(concert.keyboard(keyboard->identity()), keyboard);
+        EXPECT_EQ(concert.manager.saveData(), good);
+    };
+    stays("damaged", true);
+    stays(good.first(good.size() / 2), true);
+    stays(writePropertyList(withoutStage, PropertyListFormat::Binary), true);
+    {
+        const AlertAnswer answer("OK");
+        stays(withVersion(5500), false);
+        EXPECT_EQ(answer.messages(), QStringList("Can't open Layout"));
+    }
+    {
+        const AlertAnswer answer("Cancel");
+        stays(withVersion(1500), false);
+        EXPECT_EQ(answer.messages(), QStringList("Layout created with newer version of Corvina."));
+    }
+
+    // The layout of a concert that is being opened is not lost with the next save.
+    OpenConcert opening;
+    auto& manager = *opening.document.workspaceManager();
+    const auto newer = withVersion(5499);
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_FALSE(manager.loadData(newer));
+        EXPECT_FALSE(manager.didLoadWorkspace());
+    }
+    EXPECT_TRUE(manager.loadData());
+    EXPECT_TRUE(manager.objectsTypesAndPositions().isEmpty());
+    EXPECT_EQ(manager.saveData(), newer);
+    const AlertAnswer answer("Open");
+    EXPECT_TRUE(manager.loadData(newer));
+    EXPECT_EQ(manager.saveData(), good);
+}
+
+TEST_F(Layout, leavesOutControlsOfUnknownClasses)
+{
+    Concert concert;
+    const auto keyboard = concert.addKeyboard();
+    concert.addKeyboard({0, 50, 60, 20});
+    auto archive = readPropertyList(concert.manager.saveData()).toMap();
+    auto objects = archive["$objects"].toList();
+    QVariantMap unknown {{"$classname", "WsPFuture"}, {"$classes", QStringList {"WsPFuture", "NSObject"}}};
+    objects.append(unknown);
+    const auto unknownClass = QVariant::fromValue(ArchiveUid {quint32(objects.size() - 1)});
+    for (auto& object : objects) {
+        auto fields = object.toMap();
+        if (fields.contains("pluginModel")) {
+            fields["$class"] = unknownClass;
+            object = fields;
+            break;
+        }
+    }
+    archive["$objects"] = objects;
+    LogCapture log;
+    ASSERT_TRUE(concert.manager.loadData(writePropertyList(archive, PropertyListFormat::Binary)));
+    EXPECT_EQ(concert.manager.standardWorkspace()->viewObjects().size(), 1);
+    EXPECT_NE(log.take().find("WsPFuture"), std::string::npos);
+}
+
+TEST_F(Layout, controlsThatTradePlacesKeepTheirMappings)
+{
+    Concert concert;
+    const auto left = concert.addKeyboard({0, 10, 40, 10});
+    const auto right = concert.addKeyboard({50, 10, 40, 10});
+    const auto a = left->identity(), b = right->identity();
+    const auto mapping = [](int number) {
+        return WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            0, WsController(Port::all(), 0, number, WsController::Absolute, 0, 7));
+    };
+    const auto first = mapping(1), second = mapping(2);
+    concert.manager.parameterMappingMap()->addObjectForKey(first, a);
+    concert.manager.parameterMappingMap()->addObjectForKey(second, b);
+    concert.assign(*left, lower, 1);
+
+    concert.manager.transformIdentitiesWithDictionary({{a, b}, {b, a}});
+    EXPECT_EQ(left->identity(), b);
+    EXPECT_EQ(right->identity(), a);
+    const auto map = concert.manager.parameterMappingMap();
+    EXPECT_EQ(map->objectsForKey(b), QVariantList {variantOf(first)});
+    EXPECT_EQ(map->objectsForKey(a), QVariantList {variantOf(second)});
+    EXPECT_EQ(left->controller()->midiPort(), lower);
+    EXPECT_EQ(right->controller()->midiPort(), Port::all());
+    EXPECT_EQ(left->indexNumber(), 0);
+}
+
+TEST_F(Layout, keyboardsAreNamedAndChangedWithUndo)
+{
+    Concert concert;
+    const auto keyboard = concert.addKeyboard();
+    concert.assign(*keyboard, upper, -1);
+    EXPECT_EQ(keyboard->name(), "");
+    keyboard->setUnitRect({60, 1, 86, 20});
+    EXPECT_EQ(keyboard->renderLocation(), QPointF(20, 1)) << "it would leave the stage";
+    keyboard->setUnitRect({10, 2, 0.5, 20});
+    EXPECT_EQ(keyboard->unitRect(), QRectF(10, 2, 1, 20));
+
+    QCoreApplication::processEvents();
+    keyboard->setStartKey(48);
+    keyboard->setStartKey(60);
+    EXPECT_EQ(concert.undo.undoActionName(), "Set Start Key");
+    concert.undo.undo();
+    EXPECT_EQ(keyboard->startKey(), 36);
+    concert.undo.redo();
+    EXPECT_EQ(keyboard->startKey(), 60);
+}

@@ -1,0 +1,55 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Workspace/Controls/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/base/Clock.h"
+
+// Other threads work on, whatever the stage does.
+TEST(Stage, startsAndStopsAHundredTimes)
+{
+    registerClasses();
+    WsDocument document;
+    auto& manager = *document.workspaceManager();
+    const auto engine = document.corvinaEngine();
+    std::atomic<int> heard = 0;
+    const auto observation =
+        engine->workspaceCenter().addObserver("WsWorkspaceThreadControllerChanged", [&](const auto&) { ++heard; });
+    std::atomic<bool> isOver = false;
+    std::thread others([&] {
+        while (!isOver) {
+            engine->updateAssignmentWithController(WsController(WsMIDIPortReference::all(), 1, 7));
+            engine->setCurrentNode(engine->concertNode());
+            sleepMicroseconds(200);
+        }
+    });
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_TRUE(manager.loadData());
+        auto& stage = *manager.standardWorkspace();
+        const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
+            {0, 10, 86, 20}, stage.shelfManager()->backingShelf(), stage);
+        stage.addViewItems({keyboard});
+        manager.reconfigurationAccessLock();
+        const int before = heard;
+        sleepMicroseconds(500);
+        EXPECT_EQ(heard, before) << "the stage waits";
+        EXPECT_EQ(stage.viewObjects().size(), 1);
+        manager.reconfigurationAccessUnlock();
+        if (i % 2)
+            stage.stopDrawing();
+    }
+    ASSERT_TRUE(manager.loadData());
+    for (int i = 0, before = heard; i < 1000 && heard == before; ++i)
+        sleepMicroseconds(1000);
+    EXPECT_GT(heard, 0);
+    isOver = true;
+    others.join();
+    document.close();
+}
