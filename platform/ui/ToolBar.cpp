@@ -57,10 +57,23 @@ void ToolBar::addItem(const QString& identifier, const QVariantMap& item)
         addWidget(space);
         return;
     }
+    const auto command = item.value("action", identifier).toString();
+    const auto segments = item["segments"].toList();
+    for (int i = 0; i < segments.size(); ++i) {
+        const auto segment = segments[i].toMap();
+        addButton(segment, command, segment.value("tag", i));
+    }
+    if (segments.isEmpty())
+        addButton(item, command);
+}
+
+void ToolBar::addButton(const QVariantMap& item, const QString& command, const QVariant& tag)
+{
     auto* action = addAction(iconOf(item), translated(item["label"]));
     action->setToolTip(translated(item["help"]));
     action->setCheckable(item.contains("imageAlt"));
-    Commands::connect(action, item.value("action", identifier).toString());
+    action->setData(tag);
+    Commands::connect(action, command);
 }
 
 QString ToolBar::translated(const QVariant& text) const

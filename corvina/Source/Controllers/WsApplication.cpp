@@ -4,7 +4,23 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
+
+namespace {
+
+int currentWindowMode()
+{
+    const auto* controller = WsApplication::mainWindowController();
+    return controller ? controller->windowMode() : 0;
+}
+
+}  // namespace
+
+WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
+{
+    Commands::setGate([](const QString& command, QObject*) { return hasCommandInMode(command, currentWindowMode()); });
+}
 
 WsDocument* WsApplication::currentDocument()
 {
@@ -17,6 +33,28 @@ WsMainWindowController* WsApplication::mainWindowController()
     const auto* document = currentDocument();
     return document ? document->mainWindowController() : nullptr;
 }
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+bool WsApplication::hasCommandInMode(const QString& command, int windowMode)
+{
+    const bool isFullScreen = windowMode == 4;
+    if (command.startsWith("perform") && command != "performClose")
+        return isFullScreen || (windowMode == 3 && !activeModalWidget());
+    if (command.startsWith("fullScreen"))
+        return isFullScreen;
+    return !isFullScreen || command.startsWith("all") || command == "setWindowViewMode";
+}
+
+bool WsApplication::validate(const QString& command, QAction&)
+{
+    return hasCommandInMode(command, currentWindowMode());
+}
+
+void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previousPatch(this); }
+void WsApplication::performNextPatch(QObject*) { currentDocument()->nextPatch(this); }
+void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSet(this); }
+void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
 
 void WsApplication::terminate(QObject*) { quit(); }
 

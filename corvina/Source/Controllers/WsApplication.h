@@ -1,21 +1,35 @@
-// The application object: it decides whether the program may quit, and knows the concert in front. Main thread only.
+// The application object: it decides which commands there are in each mode of the main window and whether the program
+// may quit, and knows the concert in front. Main thread only.
 #pragma once
 
 #include <QApplication>
 
+#include "platform/ui/Commands.h"
+
 class WsDocument;
 class WsMainWindowController;
 
-class WsApplication : public QApplication {
+class WsApplication : public QApplication, public CommandValidator {
     Q_OBJECT
 public:
-    using QApplication::QApplication;
+    WsApplication(int& argc, char** argv);
 
     // Those of the concert that is played; null when none is open.
     static WsDocument* currentDocument();
     static WsMainWindowController* mainWindowController();
 
+    // Commands whose names begin with "perform" exist only while a concert is played, in window modes 3 and 4; those
+    // that begin with "fullScreen" in mode 4, where all others but "all..." are gone.
+    static bool hasCommandInMode(const QString& command, int windowMode);
+    bool validate(const QString& command, QAction& item) override;
+
 public slots:
+    // Steps of the one who plays.
+    void performPreviousPatch(QObject* sender);
+    void performNextPatch(QObject* sender);
+    void performPreviousSet(QObject* sender);
+    void performNextSet(QObject* sender);
+
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
     void terminate(QObject* sender);

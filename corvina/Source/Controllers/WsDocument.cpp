@@ -151,11 +151,6 @@ void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
         mixerModel->setDocument(this);
 }
 
-std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const
-{
-    return m_corvinaEngine ? nodeFromEngineNode(m_corvinaEngine->currentNode()) : nullptr;
-}
-
 void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
 {
     emit treeWillChange();

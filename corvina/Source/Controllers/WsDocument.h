@@ -69,8 +69,17 @@ public:
     // The node that stands for the layout while that is edited.
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
 
+    // ---- What is played --------------------------------------------------------------------------------------------
+
     // The node that is played, or null.
     std::shared_ptr<WsAbstractNode> currentNode() const;
+    // Has the node played. A patch may wait until the keys are up; null changes nothing.
+    void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
+    // By the place among the patches that can be played, where the first follows the last.
+    void selectPatchWithIndex(int index);
+    // The name of the set that the current patch is in; "---" outside of sets.
+    QString currentSetName() const;
+
     // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
     // goes.
     void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) { emit treeWillChange(); }
@@ -141,11 +150,21 @@ public:
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
     bool willPostNotifications() const { return m_shouldNotify; }
 
+public slots:
+    // Step through the patches that can be played, and through the first ones of the sets. Without another one, the
+    // current one plays on.
+    void previousPatch(QObject* sender = nullptr);
+    void nextPatch(QObject* sender = nullptr);
+    void previousSet(QObject* sender = nullptr);
+    void nextSet(QObject* sender = nullptr);
+
 signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
 
 private:
+    void playNode(const std::shared_ptr<WsNodeEngine>& node);
+
     PNDOCUMENT m_pelionDocument;
     std::atomic<bool> m_isPelionDocumentValid = false;
     std::shared_ptr<WsConcert> m_concert;

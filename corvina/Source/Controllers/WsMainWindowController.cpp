@@ -1,8 +1,138 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 
-#include <QMainWindow>
+#include <QAction>
+#include <QApplication>
+#include <QEvent>
+#include <utility>
 
-WsMainWindowController::WsMainWindowController() : WindowController(std::make_unique<QMainWindow>())
+#include "corvina/Source/Controllers/MainMenu.h"
+#include "corvina/Source/Controllers/SoundOutputLabel.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsWindow.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
+#include "frameworks/PelionPro/core/PnApplication.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/ui/ToolBar.h"
+
+namespace {
+
+enum WindowMode { Layout = 1, Edit = 2, Perform = 3, FullScreen = 4 };
+
+}  // namespace
+
+WsMainWindowController::WsMainWindowController() : WindowController(std::make_unique<WsWindow>())
 {
-    window()->resize(1280, 800);
+    m_toolBar = new ToolBar("Main", mainWindow());
+    m_toolBar->setMovable(false);
+    m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
+    m_toolBar->addWidget(new SoundOutputLabel);
+    mainWindow()->addToolBar(m_toolBar);
+    addMainMenu(*mainWindow());
+}
+
+WsMainWindowController::~WsMainWindowController() = default;
+
+WsDocument* WsMainWindowController::concertDocument() const { return static_cast<WsDocument*>(document()); }
+WsWindow* WsMainWindowController::mainWindow() const { return static_cast<WsWindow*>(window()); }
+
+void WsMainWindowController::setDocument(Document* document)
+{
+    WindowController::setDocument(document);
+    if (document)
+        windowDidLoad();
+}
+
+void WsMainWindowController::windowDidLoad()
+{
+    auto* document = concertDocument();
+    auto* workspace = new WsFocussingBox(new WorkspacePane(document));
+    m_focusController.addBox(workspace);
+    mainWindow()->setCentralWidget(workspace);
+    mainWindow()->correctWindowFrame(*document);
+    m_nodeObservation = NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
+        document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
+    connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
+    setWindowMode(Edit);
+}
+
+// ---- Modes ---------------------------------------------------------------------------------------------------------
+
+void WsMainWindowController::setWindowMode(int mode)
+{
+    if (mode == m_windowMode)
+        return;
+    m_oldWindowMode = std::exchange(m_windowMode, mode);
+    auto* document = concertDocument();
+    document->corvinaEngine()->setWindowMode(mode);
+    const bool isPlaying = mode >= Perform;
+    const auto node = document->currentNode();
+    if (isPlaying && !(node && node->isPatch()))
+        document->nextPatch(this);
+    PnApplicationSetLiveMode(isPlaying);
+    NotificationCenter::defaultCenter().post("Window Mode Changed", this);
+    Commands::validateToolBars();
+}
+
+void WsMainWindowController::setWindowViewMode(QObject* sender)
+{
+    const auto* item = qobject_cast<QAction*>(sender);
+    if (item && !QApplication::activeModalWidget())
+        setWindowMode(item->data().toInt());
+}
+
+void WsMainWindowController::layoutPatchToggle(QObject* sender)
+{
+    if (const auto* item = qobject_cast<QAction*>(sender))
+        setWindowMode(item->data().toInt() + 1);
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
+void WsMainWindowController::undo(QObject*) { document()->undoManager()->undo(); }
+void WsMainWindowController::redo(QObject*) { document()->undoManager()->redo(); }
+void WsMainWindowController::performClose(QObject*) { window()->close(); }
+
+bool WsMainWindowController::validate(const QString& command, QAction& item)
+{
+    const auto& undoManager = *document()->undoManager();
+    const int tag = item.data().toInt();
+    if (command == "undo") {
+        item.setText(tr("Undo %1").arg(undoManager.undoActionName()).trimmed());
+        return m_windowMode < Perform && undoManager.canUndo();
+    }
+    if (command == "redo") {
+        item.setText(tr("Redo %1").arg(undoManager.redoActionName()).trimmed());
+        return m_windowMode < Perform && undoManager.canRedo();
+    }
+    if (command == "setWindowViewMode" || command == "layoutPatchToggle") {
+        item.setCheckable(true);
+        item.setChecked(tag == (command == "setWindowViewMode" ? m_windowMode : m_windowMode - 1));
+    }
+    return true;
+}
+
+// ---- The window ----------------------------------------------------------------------------------------------------
+
+bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
+{
+    auto* document = concertDocument();
+    if (receiver == window() && document) {
+        switch (event->type()) {
+        case QEvent::Move:
+        case QEvent::Resize:
+            if (window()->isVisible())
+                mainWindow()->storeWindowFrame(*document);
+            break;
+        case QEvent::WindowActivate:
+            if (auto* documents = WsDocumentController::sharedDocumentController())
+                documents->setCurrentDocument(document);
+            break;
+        default:
+            break;
+        }
+    }
+    return WindowController::eventFilter(receiver, event);
 }

@@ -1,12 +1,66 @@
-// Runs the main window of a concert.
+// Runs the main window of a concert: places its panes, switches it between its modes, and carries out the commands that
+// concern the whole concert. The document makes it. Main thread only.
 #pragma once
 
+#include <memory>
+
+#include "corvina/Source/Workspace/Standard/Workspace/WsFocusController.h"
+#include "platform/model/Observation.h"
+#include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
 
-class WsMainWindowController : public WindowController {
+class ToolBar;
+class WsDocument;
+class WsWindow;
+
+class WsMainWindowController : public WindowController, public CommandValidator {
     Q_OBJECT
 public:
     WsMainWindowController();
+    ~WsMainWindowController() override;
 
+    // Builds the window's content for the document, which is a WsDocument.
+    void setDocument(Document* document) override;
     bool shouldCloseDocument() const override { return true; }
+
+    // 2 edit: patches and their sound are changed. 3 perform: a patch is played, and only what that needs is shown.
+    // -1 before the window has its content. Posts "Window Mode Changed".
+    int windowMode() const { return m_windowMode; }
+    int oldWindowMode() const { return m_oldWindowMode; }
+    void setWindowMode(int mode);
+
+    WsFocusController& focusController() { return m_focusController; }
+
+    bool validate(const QString& command, QAction& item) override;
+
+public slots:
+    void undo(QObject* sender);
+    void redo(QObject* sender);
+    void performClose(QObject* sender);
+
+    // The sender's data() is the mode, and the mode less one.
+    void setWindowViewMode(QObject* sender);
+    void layoutPatchToggle(QObject* sender);
+
+    // ---- While playing: WsMainWindowPerformance.cpp ----
+
+    // The sender's data() is 0 for the previous and 1 for the next one.
+    void switchPatch(QObject* sender);
+    void switchSet(QObject* sender);
+    // Ends all notes that hang; while Alt is held, also on external instruments.
+    void resetMIDI(QObject* sender);
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    WsDocument* concertDocument() const;
+    WsWindow* mainWindow() const;
+    void windowDidLoad();
+
+    ToolBar* m_toolBar;
+    WsFocusController m_focusController;
+    int m_windowMode = -1;
+    int m_oldWindowMode = -1;
+    Observation m_nodeObservation;
 };

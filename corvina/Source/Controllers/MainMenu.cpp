@@ -1,0 +1,75 @@
+#include "corvina/Source/Controllers/MainMenu.h"
+
+#include <QCoreApplication>
+#include <QMainWindow>
+#include <QMenuBar>
+
+#include "platform/ui/Commands.h"
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("MainMenu", text); }
+
+struct Menu {
+    QString title;
+    std::vector<MenuItem> items;
+};
+
+// The tags of the modes are their numbers; those of the steps are 0 for back and 1 for on.
+std::vector<Menu> menus()
+{
+    return {
+        {tr("&File"),
+            {
+                {tr("New…"), "newDocument", QKeySequence("Ctrl+Shift+N")},
+                {tr("Open…"), "openDocument", QKeySequence::Open},
+                {},
+                {tr("Close"), "performClose", QKeySequence::Close},
+                {tr("Save"), "saveDocument", QKeySequence::Save},
+                {tr("Save As…"), "saveDocumentAs", QKeySequence("Ctrl+Shift+S")},
+                {tr("Revert to Saved"), "revertDocumentToSaved"},
+                {},
+                {tr("Preferences…"), "showPreferences", QKeySequence("Ctrl+,")},
+                {},
+                {tr("Quit"), "terminate", QKeySequence("Ctrl+Q")},
+            }},
+        {tr("&Edit"),
+            {
+                {tr("Undo"), "undo", QKeySequence::Undo},
+                {tr("Redo"), "redo", QKeySequence("Ctrl+Shift+Z")},
+                {},
+                {tr("Cut"), "cut", QKeySequence::Cut},
+                {tr("Copy"), "copy", QKeySequence::Copy},
+                {tr("Paste"), "paste", QKeySequence::Paste},
+                {tr("Delete"), "delete_"},
+                {tr("Select All"), "selectAll", QKeySequence::SelectAll},
+            }},
+        {tr("&Concert"),
+            {
+                {tr("New Patch"), "addPatch", QKeySequence("Ctrl+N")},
+                {},
+                {tr("Previous Patch"), "switchPatch", QKeySequence("Ctrl+Up"), 0},
+                {tr("Next Patch"), "switchPatch", QKeySequence("Ctrl+Down"), 1},
+                {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0},
+                {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1},
+                {},
+                {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
+            }},
+        {tr("&View"),
+            {
+                {tr("Edit"), "setWindowViewMode", QKeySequence("Ctrl+2"), 2},
+                {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), 3},
+                {},
+                {tr("Channel Strips"), "toggleChannelStrips"},
+                {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
+            }},
+    };
+}
+
+}  // namespace
+
+void addMainMenu(QMainWindow& window)
+{
+    for (const auto& menu : menus())
+        window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
+}

@@ -1,0 +1,47 @@
+#include "corvina/Source/Controllers/SoundOutputLabel.h"
+
+#include "frameworks/PelionPro/core/PnAudio.h"
+#include "frameworks/Tessel/theme.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+// Null when there is none, or only the one that nobody hears.
+std::shared_ptr<AudioDevice> audibleDevice()
+{
+    const auto* devices = AudioDevices::current();
+    const int driver = PnAudioGetActiveDriver(AudioSide::Output).driver;
+    const auto id = driver < 0 ? 0 : PnAudioGetDeviceID(driver, AudioSide::Output);
+    return devices && id != devices->nullDevice().id() ? devices->find(id) : nullptr;
+}
+
+}  // namespace
+
+SoundOutputLabel::SoundOutputLabel(QWidget* parent)
+    : QLabel(parent)
+    , m_driverObservation(NotificationCenter::defaultCenter().addObserver(
+          "EventAudioDriverChange Notification", nullptr, [this](const auto&) { updateText(); }))
+{
+    setAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    setContentsMargins(8, 0, 8, 0);
+    setFont(theme::font(12));
+    updateText();
+}
+
+void SoundOutputLabel::updateText()
+{
+    const auto device = audibleDevice();
+    auto colors = palette();
+    colors.setColor(QPalette::WindowText, QPalette().color(device ? QPalette::WindowText : QPalette::BrightText));
+    setPalette(colors);
+    if (!device) {
+        setText(tr("No sound:\nno sound server was found"));
+        setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself."));
+        return;
+    }
+    const double rate = PnAudioGetSampleRate() / 1000;
+    setText(tr("Sound goes to\n%1, %2 kHz").arg(QString::fromStdString(device->name())).arg(rate));
+    setToolTip({});
+}

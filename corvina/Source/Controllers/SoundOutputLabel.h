@@ -1,0 +1,17 @@
+// Says where the sound goes: to which device, or that nobody can hear it. It follows the audio device. Main thread only.
+#pragma once
+
+#include <QLabel>
+
+#include "platform/model/Observation.h"
+
+class SoundOutputLabel : public QLabel {
+    Q_OBJECT
+public:
+    explicit SoundOutputLabel(QWidget* parent = nullptr);
+
+private:
+    void updateText();
+
+    Observation m_driverObservation;
+};

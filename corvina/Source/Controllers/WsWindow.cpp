@@ -1,0 +1,62 @@
+#include "corvina/Source/Controllers/WsWindow.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+
+namespace {
+
+constexpr const char* frameKey = "Corvina Window Frame";
+constexpr const char* mainScreenKey = "Corvina Window On Main Screen";
+
+QString textOf(QRect frame)
+{
+    return QString("%1 %2 %3 %4").arg(frame.x()).arg(frame.y()).arg(frame.width()).arg(frame.height());
+}
+
+// Empty when the text tells no frame.
+QRect frameOf(const QString& text)
+{
+    const auto parts = text.split(' ', Qt::SkipEmptyParts);
+    return parts.size() < 4 ? QRect() : QRect(parts[0].toInt(), parts[1].toInt(), parts[2].toInt(), parts[3].toInt());
+}
+
+QRect visibleAreaAround(QPoint origin, bool isOnMainScreen)
+{
+    const auto screens = QGuiApplication::screens();
+    const auto found = std::ranges::find_if(
+        screens, [&](const QScreen* screen) { return screen->availableGeometry().contains(origin); });
+    const auto* screen = isOnMainScreen || found == screens.end() ? QGuiApplication::primaryScreen() : *found;
+    return screen->availableGeometry();
+}
+
+}  // namespace
+
+QRect WsWindow::correctedFrame(QRect frame, QRect visible)
+{
+    const int width = std::min(frame.width(), visible.width());
+    const int height = std::min(frame.height(), visible.height());
+    const bool sticksOutRight = frame.right() > visible.right();
+    const bool sticksOut = frame.top() < visible.top() || frame.bottom() > visible.bottom();
+    const int x = sticksOutRight ? visible.left() : std::max(frame.left(), visible.left());
+    const int y = sticksOut ? visible.bottom() + 1 - height : frame.top();
+    return {x, y, width, height};
+}
+
+void WsWindow::correctWindowFrame(const WsDocument& document)
+{
+    const auto stored = frameOf(document.docValueForKey(frameKey).toString());
+    const auto visible = visibleAreaAround(stored.bottomLeft(), document.docValueForKey(mainScreenKey).toBool());
+    const auto frame = correctedFrame(stored.isEmpty() ? visible : stored, visible);
+    setGeometry(frame);
+    if (frame == visible)
+        setWindowState(windowState() | Qt::WindowMaximized);  // leaves room for the title bar
+}
+
+void WsWindow::storeWindowFrame(WsDocument& document) const
+{
+    document.setDocValueForKey(textOf(geometry()), frameKey);
+    document.setDocValueForKey(screen() == QGuiApplication::primaryScreen(), mainScreenKey);
+}

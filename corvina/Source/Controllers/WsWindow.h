@@ -1,0 +1,20 @@
+// The main window of a concert. It stands where it stood when the concert was saved, but never off the screen. Main
+// thread only.
+#pragma once
+
+#include <QMainWindow>
+
+class WsDocument;
+
+class WsWindow : public QMainWindow {
+    Q_OBJECT
+public:
+    WsWindow() = default;
+
+    // Puts the window where the concert was last shown, or fills the screen.
+    void correctWindowFrame(const WsDocument& document);
+    // Keeps its place in the concert.
+    void storeWindowFrame(WsDocument& document) const;
+    // The part of the visible area that a window with that frame gets.
+    static QRect correctedFrame(QRect frame, QRect visible);
+};

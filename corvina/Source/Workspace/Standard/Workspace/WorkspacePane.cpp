@@ -1,0 +1,57 @@
+#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
+
+#include <QLabel>
+#include <QVBoxLayout>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "frameworks/Tessel/theme.h"
+
+WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
+    : QWidget(parent)
+    , m_document(document)
+    , m_header(new SegmentedProjectHeader)
+    , m_setName(new QLabel)
+    , m_patchName(new QLabel)
+{
+    auto& center = NotificationCenter::defaultCenter();
+    m_nodeObservation = center.addObserver("Document Current Node Changed Notification", document->corvinaEngine(),
+        [this](const auto&) { currentNodeDidChange(); });
+    m_treeObservation = center.addObserver("Document Nodes Updated Notification", document->corvinaEngine(),
+        [this](const auto&) { updateNames(); });
+
+    m_header->setSegmentCount(1);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_header);
+    layout->addStretch();
+    const auto addLabel = [&](QLabel* label, int size, bool isBold) {
+        label->setFont(theme::font(size, isBold));
+        label->setAlignment(Qt::AlignCenter);
+        label->setTextFormat(Qt::PlainText);
+        label->setWordWrap(true);
+        layout->addWidget(label);
+    };
+    addLabel(m_setName, 24, false);
+    addLabel(m_patchName, 56, true);
+    layout->addStretch();
+    currentNodeDidChange();
+}
+
+void WorkspacePane::currentNodeDidChange()
+{
+    const auto node = m_document->currentNode();
+    m_nameObservation = node ? node->observe("name", [this](const auto&) { updateNames(); }) : Observation();
+    updateNames();
+}
+
+void WorkspacePane::updateNames()
+{
+    const auto node = m_document->currentNode();
+    const auto set = node && node->isPatch() ? node->parent() : nullptr;
+    m_patchName->setText(node ? node->name() : QString());
+    m_setName->setText(set && set->isSet() ? set->name() : QString());
+}

@@ -1,0 +1,30 @@
+// The middle of the main window: which patch is played, to be read from afar, and the piano. Main thread only.
+#pragma once
+
+#include <QWidget>
+
+#include "platform/model/Observation.h"
+
+class QLabel;
+class SegmentedProjectHeader;
+class WsDocument;
+
+class WorkspacePane : public QWidget {
+    Q_OBJECT
+public:
+    explicit WorkspacePane(WsDocument* document, QWidget* parent = nullptr);
+
+    SegmentedProjectHeader& header() { return *m_header; }
+
+private:
+    void currentNodeDidChange();
+    void updateNames();
+
+    WsDocument* m_document;
+    SegmentedProjectHeader* m_header;
+    QLabel* m_setName;
+    QLabel* m_patchName;
+    Observation m_nodeObservation;
+    Observation m_nameObservation;
+    Observation m_treeObservation;
+};

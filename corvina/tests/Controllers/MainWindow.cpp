@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <QAction>
+#include <QMainWindow>
+#include <QMenuBar>
+
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsWindow.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct MainWindow : testing::Test {
+    MainWindow()
+    {
+        concert.document.showWindows();
+        controller = concert.document.mainWindowController();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(controller->window()));
+    }
+
+    QString playing() const { return concert.document.currentNode()->name(); }
+    void send(const QString& command, int tag = 0)
+    {
+        QAction item;
+        item.setData(tag);
+        EXPECT_TRUE(Commands::send(command, &item)) << command.toStdString();
+    }
+
+    OpenConcert concert;
+    WsMainWindowController* controller = nullptr;
+};
+
+TEST_F(MainWindow, stepsThroughPatchesAndSets)
+{
+    const auto set = make<WsSet>(&concert.document);
+    concert.document.concert()->addSet(set);
+    set->addPatch(WsPatch::patchWithNameAndDocument("Organ", &concert.document));
+    set->addPatch(WsPatch::patchWithNameAndDocument("Strings", &concert.document));
+    for (const char* next : {"Organ", "Strings", "Piano"}) {
+        send("switchPatch", 1);
+        EXPECT_EQ(playing(), next);
+    }
+    send("switchPatch", 0);
+    EXPECT_EQ(playing(), "Strings");
+    send("switchPatch", 1);
+    send("switchSet", 1);
+    EXPECT_EQ(playing(), "Organ");
+
+    for (const auto& patch : concert.document.concert()->patches())
+        patch->setDisabled(true);
+    send("switchPatch", 1);
+    EXPECT_EQ(playing(), "Organ") << "without another patch, this one plays on";
+}
+
+TEST_F(MainWindow, playsAPatchInPerformMode)
+{
+    concert.select(concert.document.concert());
+    EXPECT_EQ(controller->windowMode(), 2);
+    send("setWindowViewMode", 3);
+    EXPECT_EQ(controller->windowMode(), 3);
+    EXPECT_EQ(playing(), "Piano");
+    EXPECT_EQ(concert.document.corvinaEngine()->windowMode(), 3);
+    concert.addPatch("Organ");
+    EXPECT_EQ(controller->windowMode(), 2) << "a changed tree is shown for editing";
+}
+
+TEST_F(MainWindow, undoesOnlyWhileEditing)
+{
+    QAction undo;
+    concert.undo.removeAllActions();
+    EXPECT_FALSE(controller->validate("undo", undo));
+    concert.patch->setName("Organ");
+    EXPECT_TRUE(controller->validate("undo", undo));
+    EXPECT_TRUE(undo.text().startsWith("Undo ") && undo.text().size() > 5) << undo.text().toStdString();
+    controller->setWindowMode(3);
+    EXPECT_FALSE(controller->validate("undo", undo));
+    controller->setWindowMode(2);
+    send("undo");
+    EXPECT_EQ(playing(), "Piano");
+}
+
+TEST(WindowFrames, stayOnTheScreen)
+{
+    const QRect screen(0, 20, 1024, 748);
+    EXPECT_EQ(WsWindow::correctedFrame({100, 100, 800, 600}, screen), QRect(100, 100, 800, 600));
+    EXPECT_EQ(WsWindow::correctedFrame({-50, 100, 800, 600}, screen), QRect(0, 100, 800, 600));
+    EXPECT_EQ(WsWindow::correctedFrame({300, 100, 1200, 600}, screen), QRect(0, 100, 1024, 600));
+    EXPECT_EQ(WsWindow::correctedFrame({0, 300, 800, 600}, screen), QRect(0, 168, 800, 600));
+    EXPECT_EQ(WsWindow::correctedFrame({5000, -3000, 2000, 2000}, screen), screen);
+}
+
+}  // namespace
