@@ -36,6 +36,8 @@ public:
     const std::vector<std::unique_ptr<WindowController>>& windowControllers() const { return m_windowControllers; }
     void showWindows();
 
+    // Asked before the user closes the document, who may be asked in turn whether to save it first.
+    virtual bool canClose() { return true; }
     // Closes the windows without asking. The document is of no use afterwards; its owner deletes it after closed().
     virtual void close();
 

@@ -55,7 +55,12 @@ void WindowController::closeAndDelete()
 
 bool WindowController::eventFilter(QObject* receiver, QEvent* event)
 {
-    if (receiver == m_window.get() && event->type() == QEvent::Close && m_document && shouldCloseDocument())
+    if (receiver != m_window.get() || event->type() != QEvent::Close || !m_document || !shouldCloseDocument())
+        return false;
+    if (m_document->canClose()) {
         m_document->close();
-    return false;
+        return false;
+    }
+    event->ignore();
+    return true;
 }

@@ -59,9 +59,8 @@ private:
 
     void answer(const QString& path)
     {
-        const auto take = m_take;
-        accept();
-        take(path);
+        m_take(path);
+        accept();  // only now: the program ends with its last window
     }
 
     std::function<void(const QString&)> m_take;

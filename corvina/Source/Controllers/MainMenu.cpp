@@ -1,9 +1,12 @@
 #include "corvina/Source/Controllers/MainMenu.h"
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QMainWindow>
 #include <QMenuBar>
 
+#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/UI/MenuItems.h"
 #include "platform/ui/Commands.h"
 
 namespace {
@@ -66,10 +69,26 @@ std::vector<Menu> menus()
     };
 }
 
+void fillWithRecentConcerts(QMenu& menu)
+{
+    menu.clear();
+    for (const auto& path : recentConcerts()) {
+        auto* item = addMenuItem(menu, QFileInfo(path).completeBaseName());
+        item->setData(path);
+        Commands::connect(item, "openRecentDocument");
+    }
+    menu.addSeparator();
+    Commands::connect(menu.addAction(tr("Clear Menu")), "clearRecentDocuments");
+}
+
 }  // namespace
 
 void addMainMenu(QMainWindow& window)
 {
     for (const auto& menu : menus())
         window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
+    auto* file = window.menuBar()->actions().first()->menu();
+    auto* recent = new QMenu(tr("Open Recent"), file);
+    QObject::connect(recent, &QMenu::aboutToShow, recent, [recent] { fillWithRecentConcerts(*recent); });
+    file->insertMenu(file->actions().at(2), recent);
 }

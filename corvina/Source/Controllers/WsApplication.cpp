@@ -15,11 +15,20 @@ int currentWindowMode()
     return controller ? controller->windowMode() : 0;
 }
 
+bool opensConcert(const QString& command)
+{
+    return command == "newDocument" || command == "openDocument" || command == "openRecentDocument";
+}
+
 }  // namespace
 
 WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
 {
-    Commands::setGate([](const QString& command, QObject*) { return hasCommandInMode(command, currentWindowMode()); });
+    Commands::setGate([](const QString& command, QObject*) {
+        return hasCommandInMode(command, currentWindowMode())
+            && (!opensConcert(command)
+                || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument());
+    });
 }
 
 WsDocument* WsApplication::currentDocument()
@@ -48,7 +57,8 @@ bool WsApplication::hasCommandInMode(const QString& command, int windowMode)
 
 bool WsApplication::validate(const QString& command, QAction&)
 {
-    return hasCommandInMode(command, currentWindowMode());
+    return hasCommandInMode(command, currentWindowMode())
+        && !WsDocumentController::sharedDocumentController()->isLoading();
 }
 
 void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previousPatch(this); }

@@ -1,10 +1,12 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 
+#include <QApplication>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -13,6 +15,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
+#include "platform/ui/Commands.h"
 
 namespace {
 
@@ -29,7 +32,11 @@ QByteArray emptyProject()
 
 }  // namespace
 
-WsDocumentController::WsDocumentController() { g_shared = this; }
+WsDocumentController::WsDocumentController()
+{
+    g_shared = this;
+    Commands::setOwner(qApp, this);
+}
 
 WsDocumentController::~WsDocumentController()
 {
@@ -51,6 +58,8 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
 {
     auto* document = m_documents.emplace_back(std::move(made)).get();
     connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
+    connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
+    noteRecentConcert(document->filePath());
     if (display)
         document->showWindows();
     return document;
@@ -65,6 +74,8 @@ void WsDocumentController::removeDocument(WsDocument* document)
         return;
     found->release()->deleteLater();  // it is closing just now
     m_documents.erase(found);
+    if (m_documents.empty())
+        lastDocumentDidClose();
 }
 
 void WsDocumentController::setCurrentDocument(WsDocument* document)
@@ -116,13 +127,6 @@ void WsDocumentController::revertDocument(WsDocument* document)
     });
 }
 
-void WsDocumentController::newDocument(QObject*)
-{
-    DocumentError error;
-    if (!openUntitledDocumentAndDisplay(true, &error))
-        error.present();
-}
-
 void WsDocumentController::openDocument(QObject*)
 {
     const auto path = QFileDialog::getExistingDirectory(
@@ -130,10 +134,4 @@ void WsDocumentController::openDocument(QObject*)
     DocumentError error;
     if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
         error.present();
-}
-
-void WsDocumentController::applicationDidFinishLaunching()
-{
-    if (m_documents.empty())
-        newDocument();
 }

@@ -51,17 +51,29 @@ public:
     bool isLoading() const { return m_isLoading; }
     void setIsLoading(bool isLoading) { m_isLoading = isLoading; }
 
-    // What is open when nothing was handed to the program at its start.
+    // What is open when nothing was handed to the program at its start, by the preference "StartupAction".
     void applicationDidFinishLaunching();
 
+    // Before another concert opens, asks whether to close those that are open, and closes them. False when the user
+    // wants no other one.
+    bool checkToCloseCurrentDocument();
+
 public slots:
+    // Makes a concert from a template, which the user chooses when there are several.
     void newDocument(QObject* sender = nullptr);
     // Asks which concert.
     void openDocument(QObject* sender = nullptr);
+    // The sender's data() is the path.
+    void openRecentDocument(QObject* sender);
+    void clearRecentDocuments(QObject* sender = nullptr);
 
 private:
     WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
     void removeDocument(WsDocument* document);
+    void lastDocumentDidClose();
+    void reopenLastConcert();
+    void showTemplates();
+    void newDocumentFromTemplate(const QString& path);
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
     WsDocument* m_currentDocument = nullptr;

@@ -1,0 +1,34 @@
+#include "corvina/Source/Controllers/RecentConcerts.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr const char* key = "RecentConcerts";
+constexpr int capacity = 10;
+
+// Each disk has a folder of the kind .Trash-1000; that of the home folder has another name.
+bool isInTrash(const QString& path) { return path.contains("/Trash/files/") || path.contains("/.Trash"); }
+
+}  // namespace
+
+QStringList recentConcerts()
+{
+    auto paths = UserSettings::standard().value(key).toStringList();
+    paths.removeIf([](const QString& path) { return isInTrash(path) || !QFileInfo::exists(path); });
+    return paths;
+}
+
+void noteRecentConcert(const QString& path)
+{
+    if (path.isEmpty())
+        return;
+    auto paths = UserSettings::standard().value(key).toStringList();
+    WsPreferences::addRecentObjectInArrayWithCapacity(path, paths, capacity);
+    UserSettings::standard().setValue(paths, key);
+}
+
+void clearRecentConcerts() { UserSettings::standard().remove(key); }

@@ -1,0 +1,140 @@
+// What is open at the start of the program and after the last concert has closed, and what becomes of the open concerts
+// before another one opens.
+#include <QAction>
+#include <QApplication>
+#include <QEventLoopLocker>
+
+#include "corvina/Source/Controllers/ConcertTemplates.h"
+#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// The preference "StartupAction". 2 and 3 reopen the concert, too, to perform.
+enum StartupAction { ShowTemplates = 0, ReopenConcert = 1, ReopenToPerform = 2, ReopenFullScreen = 3 };
+
+// Set while the last concert is reopened: when that ends the program, the next start does without.
+constexpr const char* recoveringKey = "RecoveringFromCrash";
+constexpr const char* closeBehaviorKey = "DefaultCloseDocumentBehavior";
+
+UserSettings& settings() { return UserSettings::standard(); }
+int startupAction() { return settings().intForKey("StartupAction"); }
+
+}  // namespace
+
+// ---- Start ---------------------------------------------------------------------------------------------------------
+
+void WsDocumentController::applicationDidFinishLaunching()
+{
+    if (WsModifierKeysAreDown(Qt::AltModifier))
+        return showTemplates();
+    const int action = startupAction();
+    const bool isRecovering = settings().boolForKey(recoveringKey);
+    if (m_documents.empty() && !isRecovering && action >= ReopenConcert && action <= ReopenFullScreen)
+        reopenLastConcert();
+    if (!m_documents.empty())
+        return;
+    if (isRecovering)
+        settings().setValue(false, recoveringKey);
+    if (action == ShowTemplates)
+        newDocument();
+    else
+        showTemplates();  // there is no menu without a window
+}
+
+void WsDocumentController::reopenLastConcert()
+{
+    const auto recent = recentConcerts();
+    if (recent.isEmpty())
+        return;
+    settings().setValue(true, recoveringKey);
+    settings().synchronize();
+    DocumentError error;
+    auto* document = openDocumentWithContentsOfURLDisplay(recent.first(), true, &error);
+    if (!document)
+        return error.present();
+    settings().setValue(false, recoveringKey);
+    if (startupAction() != ReopenConcert)
+        document->mainWindowController()->setWindowMode(3);
+}
+
+void WsDocumentController::lastDocumentDidClose()
+{
+    // The program goes on while it has no window: a concert can be about to open again.
+    const auto keepsRunning = std::make_shared<QEventLoopLocker>();
+    m_delayed.perform("lastDocumentDidClose", 0.5, [this, keepsRunning] {
+        if (QApplication::activeModalWidget())
+            lastDocumentDidClose();  // the user is choosing a concert
+        else if (m_documents.empty() && startupAction() >= ShowTemplates)
+            showTemplates();
+    });
+}
+
+// ---- New concerts --------------------------------------------------------------------------------------------------
+
+void WsDocumentController::newDocument(QObject*)
+{
+    if (concertTemplates().size() > 1)
+        showTemplates();
+    else
+        newDocumentFromTemplate({});
+}
+
+void WsDocumentController::showTemplates()
+{
+    chooseConcertTemplate([this](const QString& path) {
+        if (path.isEmpty())
+            openDocument();
+        else
+            newDocumentFromTemplate(path);
+    });
+}
+
+void WsDocumentController::newDocumentFromTemplate(const QString& path)
+{
+    setTemplatePath(path);
+    DocumentError error;
+    if (!openUntitledDocumentAndDisplay(true, &error))
+        error.present();
+}
+
+void WsDocumentController::openRecentDocument(QObject* sender)
+{
+    const auto* item = qobject_cast<QAction*>(sender);
+    DocumentError error;
+    if (item && !openDocumentWithContentsOfURLDisplay(item->data().toString(), true, &error))
+        error.present();
+}
+
+void WsDocumentController::clearRecentDocuments(QObject*) { clearRecentConcerts(); }
+
+// ---- Before another concert opens ----------------------------------------------------------------------------------
+
+bool WsDocumentController::checkToCloseCurrentDocument()
+{
+    if (m_documents.empty())
+        return true;
+    const bool isOne = m_documents.size() == 1;
+    Alert alert(Alert::Warning,
+        isOne ? tr("Do you want to close the current concert before opening a new concert?")
+              : tr("Do you want to close the current concerts before opening a new concert?"),
+        tr("Closing it is recommended, unless you wish to copy data between concerts."));
+    alert.setButtons(tr("Close"), tr("Don't Close"), tr("Cancel"));
+    alert.setDontWarnDefaultsKey(
+        "dontWarnAgain_closeDocumentBeforeOpen", Alert::Answer(settings().intForKey(closeBehaviorKey)));
+    const auto answer = alert.runModal();
+    if (answer != Alert::Other)
+        settings().setValue(int(answer), closeBehaviorKey);
+    if (answer == Alert::Default) {
+        for (auto* document : documents()) {
+            if (document->canClose())
+                document->close();
+        }
+    }
+    return answer != Alert::Other;
+}
