@@ -33,9 +33,7 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
 void SoundOutputLabel::updateText()
 {
     const auto device = audibleDevice();
-    auto colors = palette();
-    colors.setColor(QPalette::WindowText, QPalette().color(device ? QPalette::WindowText : QPalette::BrightText));
-    setPalette(colors);
+    setForegroundRole(device ? QPalette::WindowText : QPalette::BrightText);
     if (!device) {
         setText(tr("No sound:\nno sound server was found"));
         setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself."));

@@ -1,10 +1,12 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QScreen>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "platform/ui/Commands.h"
 
 namespace {
 
@@ -53,6 +55,24 @@ void WsWindow::correctWindowFrame(const WsDocument& document)
     setGeometry(frame);
     if (frame == visible)
         setWindowState(windowState() | Qt::WindowMaximized);  // leaves room for the title bar
+}
+
+void WsWindow::keyPressEvent(QKeyEvent* event)
+{
+    switch (event->key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Up:
+    case Qt::Key_PageUp:
+        Commands::send("performPreviousPatch", this);
+        break;
+    case Qt::Key_Right:
+    case Qt::Key_Down:
+    case Qt::Key_PageDown:
+        Commands::send("performNextPatch", this);
+        break;
+    default:
+        QMainWindow::keyPressEvent(event);
+    }
 }
 
 void WsWindow::storeWindowFrame(WsDocument& document) const

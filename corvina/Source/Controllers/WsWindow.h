@@ -17,4 +17,9 @@ public:
     void storeWindowFrame(WsDocument& document) const;
     // The part of the visible area that a window with that frame gets.
     static QRect correctedFrame(QRect frame, QRect visible);
+
+protected:
+    // What no pane has taken. While a concert is performed, the keys that pedals and page turners send step through the
+    // patches.
+    void keyPressEvent(QKeyEvent* event) override;
 };

@@ -241,6 +241,19 @@ TEST_F(CommandRouting, validatesToolBarsAfterWhatTheUserDoes)
     EXPECT_EQ(take(), QStringList {"document addPatch"});
 }
 
+TEST_F(CommandRouting, tellsTheSegmentsOfAToolBarApart)
+{
+    const QVariantMap back {{"label", "Back"}}, end {{"label", "End"}, {"tag", 7}};
+    const QVariantMap steps {{"identifier", "addPatch"}, {"segments", QVariantList {back, back, end}}};
+    const ToolBar toolBar("Main", {{"default set", QVariantList {"addPatch"}}, {"toolbar array", QVariantList {steps}}});
+    QVariantList tags;
+    for (const auto* item : toolBar.actions())
+        tags.append(item->data());
+    EXPECT_EQ(tags, (QVariantList {0, 1, 7}));
+    toolBar.actions()[2]->trigger();
+    EXPECT_EQ(take().value(0), "list addPatch");
+}
+
 }  // namespace
 
 #include "CommandRouting.moc"
