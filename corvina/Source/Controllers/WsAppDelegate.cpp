@@ -240,6 +240,8 @@ void WsAppDelegate::stopIdleTimer() { m_pelionIdleTimer.stop(); }
 
 void WsAppDelegate::timerIdle()
 {
+    if (!m_pelionIdleTimer.isActive())
+        return;
     const uint64_t timeAsleep = microsecondsAsleep();
     if (timeAsleep > std::exchange(m_timeAsleep, timeAsleep) + kShortestSleep)
         didAwakeFromSleep();

@@ -86,7 +86,10 @@ private:
     bool m_isLoaded = false;
     bool m_isOpeningFiles = false;
 
-    JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40), [this] { timerIdle(); }};
+    // A timer does not fire again before its call has returned, which can take as long as a dialog is open. So the call
+    // comes after it.
+    JxTimer m_pelionIdleTimer {std::chrono::milliseconds(40),
+        [this] { QMetaObject::invokeMethod(this, &WsAppDelegate::timerIdle, Qt::QueuedConnection); }};
     uint64_t m_timeAsleep;  // when last looked at
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;

@@ -66,6 +66,14 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
     ASSERT_TRUE(document && document->isActive());
     EXPECT_FALSE(document->isDirty());
     EXPECT_GT(count("Idle Call Notification", 300), 3);
+    int withDialog = 0;
+    auto observation = NotificationCenter::defaultCenter().addObserver("Idle Call Notification", [&](const auto&) {
+        if (++withDialog == 1)
+            QTest::qWait(300);
+    });
+    QTest::qWait(100);
+    EXPECT_GT(withDialog, 5) << "time goes on while something that came with a tick waits for the user";
+    observation = {};
 
     QMenu menu;
     menu.addAction("Patch");
