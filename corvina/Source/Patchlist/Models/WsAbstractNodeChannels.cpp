@@ -302,9 +302,10 @@ void WsAbstractNode::addChannelInteractively(const std::shared_ptr<WsAbstractCha
 
 void WsAbstractNode::addChannelsInteractively(const WsChannels& channels, bool interactively)
 {
-    auto sorted = channels;
     const auto place = [this](const auto& channel) { return insertionIndexForChannel(*channel); };
-    std::ranges::stable_sort(sorted, {}, place);
+    WsChannels sorted;
+    for (const auto& channel : channels)
+        sorted.insert(std::ranges::upper_bound(sorted, place(channel), {}, place), channel);
     WsChannelList::Indexes indexes;
     for (const auto& channel : std::as_const(sorted))
         indexes.append(place(channel) + indexes.size());
