@@ -235,6 +235,8 @@ public:
     // the slot refuses it.
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
     bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot);
+    // Gives the plug-in in the slot another setting or instrument. False when it cannot take the file.
+    bool loadSettingFromFileForSlot(const QString& path, int slot);
     // True while the channel itself changes its plug-ins: what they tell meanwhile is nothing that the user did.
     bool shouldInhibitExternalUpdates() const { return m_shared->isChangingPlugIns; }
     // A plug-in has got another setting or instrument.

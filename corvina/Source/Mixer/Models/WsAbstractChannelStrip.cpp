@@ -429,6 +429,18 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot)
     return true;
 }
 
+bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot)
+{
+    const auto plugIn = currentPlugInForSlot(slot);
+    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    const bool wasBypassed = parameter(kPnBypass + slot);
+    if (!plugIn || plugIn->loadSettingFromFile(path) != 0)
+        return false;
+    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+        tr("Load Setting"));
+    return true;
+}
+
 void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed)
 {
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);

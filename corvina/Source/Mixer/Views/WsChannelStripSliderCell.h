@@ -1,0 +1,65 @@
+// The volume fader and the pan knob of a channel strip, which show their value as text. A drag moves the value from where
+// it is, upwards for more; a click with Alt or Shift sets the alternate value, and a double click lets the user type one.
+// Main thread only.
+//
+//     m_pan = add(std::make_shared<WsChannelStripSliderCell>(
+//         WsChannelStripSliderCell::Knob, -64, 63, WsPanFormatter::sharedFormatter()));
+//     m_pan->valueChanged = [this](double value) { editor().setPan(int(value)); };
+//     m_pan->setValue(channel().intPan());
+#pragma once
+
+#include <functional>
+
+#include "platform/ui/Cell.h"
+
+class Formatter;
+
+class WsChannelStripSliderCell : public Cell {
+public:
+    enum Kind { Fader, Knob };
+    WsChannelStripSliderCell(Kind kind, double minValue, double maxValue, const Formatter& formatter);
+
+    // Called whenever the user has set a value.
+    std::function<void(double value)> valueChanged;
+    // Called when the user begins and has ended to drag.
+    std::function<void(bool isTracking)> trackingChanged;
+
+    double alternateValue = 0;
+    // How many pixels make a step.
+    double trackingDivisor = 1;
+    // The value that lies so many steps away from another one. Without it a step is 1.
+    std::function<double(double value, int steps)> valueAfterSteps;
+
+    QSize size() const;
+    double value() const { return m_value; }
+    // Does nothing while the user drags.
+    void setValue(double value);
+
+    bool isClickable() const override { return true; }
+    // Without a mouse, too, a click lets the user type.
+    void click(Click click = Click::Single) override;
+    QString accessibleValue() const override;
+
+protected:
+    void draw(QPainter& painter) override;
+    bool startTracking(QPointF point, Click click) override;
+    void continueTracking(QPointF point) override;
+    void stopTracking(bool mouseIsUp) override;
+
+private:
+    void take(double value);
+    void drawFader(QPainter& painter) const;
+    void drawKnob(QPainter& painter) const;
+    // The knob of the fader.
+    QRectF knobRect() const;
+    QRectF textRect() const;
+
+    const Kind m_kind;
+    const double m_minValue;
+    const double m_maxValue;
+    const Formatter& m_formatter;
+    double m_value = 0;
+    bool m_isTracking = false;
+    double m_trackingValue = 0;  // what it was where the drag began, or for a knob after the last step
+    double m_trackingY = 0;
+};
