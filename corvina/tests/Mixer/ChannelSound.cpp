@@ -1,43 +1,11 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
-#include "corvina/tests/Mixer/OpenConcert.h"
-#include "frameworks/PelionPro/core/tests/Stage.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
 
-class ChannelSound : public testing::Test, protected Stage, protected OpenConcert {
-protected:
-    using OpenConcert::document;
-
-    ChannelSound()
-    {
-        PnDocumentDelete(std::exchange(Stage::document, document.pelionDocument()));
-        PnDocumentSetActiveDocument(document.pelionDocument());
-    }
-    ~ChannelSound() override { Stage::document = nullptr; }
-
-    std::shared_ptr<WsAbstractChannel> addSampler(const std::shared_ptr<WsAbstractNode>& node)
-    {
-        const auto channel = add(WsChannelType::Instrument, node);
-        EXPECT_TRUE(channel->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
-        return channel;
-    }
-    void press(const std::shared_ptr<WsAbstractChannel>& channel) { Stage::press(channel->instID(), 69); }
-    void release(const std::shared_ptr<WsAbstractChannel>& channel)
-    {
-        Stage::release(channel->instID(), 69);
-        play(0.5);
-    }
-    // How loud the last second was, from its middle on.
-    double peakAfter(const std::function<void()>& change, int side = 1)
-    {
-        change();
-        play(1);
-        return measure(0.5, 0.4, side).peak;
-    }
-};
+using ChannelSound = PlayedConcert;
 
 TEST_F(ChannelSound, followsTheFaderWhileANoteIsHeld)
 {

@@ -1,13 +1,14 @@
 #include "corvina/Source/Mixer/Views/WsChannelStripEditor.h"
 
+#include <QApplication>
 #include <QFileDialog>
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/UI/WsRadioMenu.h"
 #include "corvina/Source/UI/MenuItems.h"
+#include "corvina/Source/UI/WsRadioMenu.h"
 #include "platform/ui/Alert.h"
 
 void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)
@@ -43,8 +44,9 @@ std::unique_ptr<QMenu> WsChannelStripEditor::settingMenuForSlot(int slot) const
     if (!plugIn)
         return menu;
     const auto load = [channel = m_channel, slot](const QString& path) {
+        const auto name = QFileInfo(path).completeBaseName();
         if (!channel->loadSettingFromFileForSlot(path, slot))
-            Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(QFileInfo(path).completeBaseName())).runModal();
+            Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(name)).runModal();
     };
     for (const auto& path : plugIn->settingPaths()) {
         auto* item = addMenuItem(
@@ -54,7 +56,8 @@ std::unique_ptr<QMenu> WsChannelStripEditor::settingMenuForSlot(int slot) const
     }
     menu->addSeparator();
     addMenuItem(*menu, tr("Load…"), 0, [load, plugIn](QAction*) {
-        const auto path = QFileDialog::getOpenFileName(nullptr, tr("Load"), plugIn->fullSettingPath());
+        const auto path = QFileDialog::getOpenFileName(
+            QApplication::activeWindow(), tr("Load"), plugIn->fullSettingPath());
         if (!path.isEmpty())
             load(path);
     });

@@ -1,6 +1,6 @@
-// The volume fader and the pan knob of a channel strip, which show their value as text. A drag moves the value from where
-// it is, upwards for more; a click with Alt or Shift sets the alternate value, and a double click lets the user type one.
-// Main thread only.
+// The volume fader and the pan knob of a channel strip, which show their value as text. A drag moves the value from
+// where it is, upwards for more; a click with Alt or Shift sets the alternate value, and a double click lets the user
+// type one. Main thread only.
 //
 //     m_pan = add(std::make_shared<WsChannelStripSliderCell>(
 //         WsChannelStripSliderCell::Knob, -64, 63, WsPanFormatter::sharedFormatter()));

@@ -21,7 +21,8 @@ namespace {
 constexpr double stripWidth = 68;
 constexpr double partWidth = 60;
 constexpr double partX = (stripWidth - partWidth) / 2;
-constexpr double nameHeight = 30;
+constexpr double nameHeight = 43;
+constexpr double numberHeight = 13;  // its part of that
 
 // What lies in a slot, as the states of its picture.
 enum SlotState { Empty = 0, Active = 1, Set = 4 };
@@ -58,15 +59,14 @@ protected:
 
         const double luminance = 0.3 * m_color.redF() + 0.59 * m_color.greenF() + 0.11 * m_color.blueF();
         painter.setPen(luminance < 0.53 ? Qt::white : Qt::black);
-        const auto line = [&](const QString& text, int size, const QRectF& rect) {
-            painter.setFont(theme::font(size, true));
-            const int width = int(rect.width());
-            painter.drawText(rect, Qt::AlignCenter, painter.fontMetrics().elidedText(text, Qt::ElideRight, width));
-        };
-        const auto lines = frame().adjusted(2, 2, -2, -2);
-        const double nameLine = m_number.isEmpty() ? lines.height() : 15;
-        line(m_name, 11, {lines.topLeft(), QSizeF(lines.width(), nameLine)});
-        line(m_number, 9, lines.adjusted(0, nameLine, 0, 0));
+        // A long name takes two lines.
+        const auto lines = frame().adjusted(2, 1, -2, m_number.isEmpty() ? -1 : -numberHeight);
+        painter.setFont(theme::font(11, true));
+        const bool isLong = painter.fontMetrics().horizontalAdvance(m_name) > lines.width();
+        const auto place = isLong ? Qt::AlignHCenter | Qt::AlignTop : Qt::AlignCenter;
+        painter.drawText(lines, int(place) | Qt::TextWordWrap, m_name);
+        painter.setFont(theme::font(9, true));
+        painter.drawText(frame().adjusted(0, 0, 0, -2), Qt::AlignHCenter | Qt::AlignBottom, m_number);
     }
 
     // A single click selects the strip.
@@ -156,8 +156,8 @@ void WsChannelStripView::addSwitches()
 
 void WsChannelStripView::editName()
 {
-    auto* field = editText(
-        m_name->frame().adjusted(0, 0, 0, -12), channel()->name(), [this](const QString& name) { editor().setName(name); });
+    auto* field = editText(m_name->frame().adjusted(0, 4, 0, -numberHeight - 4), channel()->name(),
+        [this](const QString& name) { editor().setName(name); });
     field->setFont(theme::font(11, true));
 }
 
@@ -199,7 +199,7 @@ void WsChannelStripView::updateLevels()
 
 // ---- Where it shows it ----
 
-QSize WsChannelStripView::sizeHint() const { return {int(stripWidth), 247}; }
+QSize WsChannelStripView::sizeHint() const { return {int(stripWidth), 260}; }
 
 // Room that is left over stays above, so that the parts of all strips stand side by side.
 void WsChannelStripView::layoutCells()

@@ -1,5 +1,5 @@
-// A button of a channel strip. Its picture holds one part for each state, one below the other; a title can lie on it. It
-// acts as soon as it is pressed. Main thread only.
+// A button of a channel strip. Its picture holds a part for each state, one below the other; a title can lie on it. It acts
+// as soon as it is pressed. Main thread only.
 //
 //     m_mute = add(std::make_shared<WsMixerButtonCell>("MixerSwitchMuteTransp", std::vector {1, 0, 2}));
 //     m_mute->action = [this](Click) { editor().setMuted(!channel().isMuted()); };

@@ -49,7 +49,7 @@ WsChannelStripView* WsMixerView::channelStripViewForChannel(const std::shared_pt
 
 QSize WsMixerView::sizeHint() const
 {
-    QSize size;
+    QSize size(0, 0);
     for (const auto* strip : m_strips)
         size = {size.width() + strip->sizeHint().width(), strip->sizeHint().height()};
     return size;

@@ -1,5 +1,5 @@
-// The channel strips of a node, side by side. The user selects them by click, with Shift or Ctrl several of them, and with
-// the arrow keys. Main thread only.
+// The channel strips of a node, side by side. The user selects them by click, with Shift or Ctrl several of them, and
+// with the arrow keys. Main thread only.
 #pragma once
 
 #include <QTimer>
@@ -44,6 +44,6 @@ private:
     void moveSelection(int direction, bool extends);
 
     std::vector<WsChannelStripView*> m_strips;
-    // Not the idle notification: that is silent while the mouse is down, and meters are needed most while a fader moves.
+    // The idle notification is silent while the mouse is down, and meters are needed most while a fader moves.
     QTimer m_levelTimer;
 };

@@ -95,7 +95,6 @@ void WsMixerViewController::nodeChannelsChanged(const Notification& notification
     if (!m_selectedNode || notification.sender.as<WsAbstractNode>() != m_selectedNode.get())
         return;
     const auto former = m_view->selectedChannels();
-    const auto shown = m_view->channelStripViews();
     m_view->setChannels(m_selectedNode->channels());
     const auto* undo = m_document->undoManager();
     if (undo->isUndoing() || undo->isRedoing() || !notification.userInfo["AbstractNodeIsInteractive"].toBool())
@@ -125,7 +124,8 @@ bool WsMixerViewController::validate(const QString& command, QAction& /*item*/)
 {
     const auto selected = m_view->selectedChannels();
     if (command == "addInstrumentChannelStrip")
-        return m_selectedNode && m_document->mixerModel()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0;
+        return m_selectedNode
+            && m_document->mixerModel()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0;
     if (command == "delete_")
         return !selected.isEmpty() && std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed);
     return true;
@@ -192,8 +192,8 @@ void WsMixerViewController::deleteChannels(const WsChannels& channels)
         }
         const auto mappings = m_selectedNode->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
-        const auto isConfirmed = [&](Confirmation& confirmation, qsizetype count, const QString& one, const QString& many) {
-            return count == 0 || confirmation.ask((count == 1 ? one : many).arg(channel->name()).arg(count));
+        const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
+            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name()).arg(count));
         };
         if (isConfirmed(mappingsMayGo, mappings,
                 tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),

@@ -1,5 +1,5 @@
-// The mixer pane of the main window: the channel strips of the node that is played, and the commands for them. Main thread
-// only.
+// The mixer pane of the main window: the channel strips of the node that is played, and the commands for them. Main
+// thread only.
 #pragma once
 
 #include <QPointer>

@@ -1,0 +1,224 @@
+// Channel strips as a musician uses them: with the mouse, while a note sounds.
+#include <QLineEdit>
+
+#include "corvina/Source/Mixer/Views/WsChannelStripView.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+class ChannelStrips : public PlayedConcert {
+protected:
+    void SetUp() override
+    {
+        pane.resize(500, 300);
+        showOnScreen(pane);
+        undo.removeAllActions();
+    }
+
+    WsChannelStripView& strip(size_t index = 0) { return *pane.view()->channelStripViews().at(index); }
+    std::shared_ptr<Cell> part(const QString& name, size_t index = 0)
+    {
+        for (const auto& cell : strip(index).cells())
+            if (cell->toolTip == name || cell->accessibleName == name)
+                return cell;
+        ADD_FAILURE() << "The strip has no " << name.toStdString();
+        return nullptr;
+    }
+    QPoint middleOf(const QString& name) { return part(name)->frame().center().toPoint(); }
+    void drag(const QString& name, int up)
+    {
+        Mouse mouse {strip()};
+        const auto start = middleOf(name);
+        mouse.press(start);
+        for (int i = 1; i <= std::abs(up); ++i) {
+            mouse.move(start - QPoint(0, up > 0 ? i : -i));
+            QTest::qWait(1);  // the event loop turns while the mouse is held
+        }
+        mouse.release(start - QPoint(0, up));
+        QTest::qWait(1);
+    }
+    void click(const QString& name, Qt::KeyboardModifiers modifiers = {})
+    {
+        Mouse {strip()}.click(middleOf(name), modifiers);
+        QTest::qWait(1);
+    }
+    // Double-clicks the part, and types into the field that opens.
+    void type(const QString& name, const QString& text)
+    {
+        Mouse {strip()}.doubleClick(middleOf(name));
+        auto* field = strip().findChild<QLineEdit*>();
+        ASSERT_TRUE(field);
+        field->setText(text.isNull() ? field->text() : text);
+        QTest::keyClick(field, Qt::Key_Return);
+        QTest::qWait(1);
+    }
+    QStringList names()
+    {
+        QStringList names;
+        for (const auto* strip : pane.view()->channelStripViews())
+            names.append(strip->accessibleName());
+        return names;
+    }
+
+    std::shared_ptr<WsAbstractChannel> piano = addSampler(patch);
+    WsMixerViewController pane {&document};
+};
+
+TEST_F(ChannelStrips, moveTheSoundInOneStepOfUndoEach)
+{
+    press(piano);
+    const double full = peakAfter([] {});
+    ASSERT_GT(full, 0.05);
+    struct Case {
+        const char* what;
+        std::function<void()> change;
+        double left;
+        double right;
+    };
+    const Case cases[] = {
+        {"fader", [&] { drag("Volume", -60); }, 0.405, 0.405},
+        {"pan", [&] { drag("Pan", 130); }, 0, 1},
+        {"mute", [&] { click("Mute"); }, 0, 0},
+    };
+    for (const auto& [what, change, left, right] : cases) {
+        const double heard = peakAfter(change) / full;
+        const double heardRight = measure(0.5, 0.4, 2).peak / full;
+        EXPECT_NEAR(heard, left, 0.02) << what;
+        EXPECT_NEAR(heardRight, right, 0.02) << what;
+        EXPECT_TRUE(isUpToDate(pane)) << what;
+        EXPECT_NEAR(peakAfter([&] { undo.undo(); }) / full, 1, 0.02) << what;
+        EXPECT_FALSE(undo.canUndo()) << what;
+        EXPECT_TRUE(isUpToDate(pane)) << what;
+    }
+}
+
+TEST_F(ChannelStrips, metersFollowTheNoteAlsoWhileAFaderIsHeld)
+{
+    const auto level = part("Level");
+    QTest::qWait(100);
+    EXPECT_EQ(level->accessibleValue(), "");
+    Mouse mouse {strip()};
+    mouse.press(middleOf("Volume"));
+    press(piano);
+    play(0.3);
+    QTest::qWait(100);
+    const auto sounding = level->accessibleValue();
+    EXPECT_NE(sounding, "");
+    mouse.release(middleOf("Volume"));
+    release(piano);
+    play(2);
+    QTest::qWait(100);
+    EXPECT_LT(level->accessibleValue().toDouble(), sounding.toDouble()) << "it falls in its own time";
+    EXPECT_NE(part("Clipping")->accessibleValue(), "");
+    click("Clipping");
+    EXPECT_EQ(part("Clipping")->accessibleValue(), "");
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(ChannelStrips, takeTypedValues)
+{
+    piano->setLongVolume(PnEvent_AutomationDbToVolume(-12.3F));
+    const auto volume = piano->longVolume();
+    undo.removeAllActions();
+    EXPECT_FALSE(part("Volume")->accessibleValue().startsWith('-')) << "the fader's knob has no room for the sign";
+    type("Volume", {});
+    EXPECT_EQ(piano->longVolume(), volume) << "the text was left as it was";
+    EXPECT_FALSE(undo.canUndo());
+    type("Volume", "-20");
+    EXPECT_NEAR(PnEvent_AutomationVolumeToDb(piano->longVolume()), -20, 0.1);
+    type("Pan", "12");
+    EXPECT_EQ(piano->intPan(), 12);
+    type(piano->name(), "Grand");
+    EXPECT_EQ(piano->name(), "Grand");
+    EXPECT_TRUE(isUpToDate(pane));
+    for (int i = 0; i < 3; ++i)
+        undo.undo();
+    EXPECT_EQ(piano->longVolume(), volume);
+    EXPECT_FALSE(undo.canUndo());
+
+    click("Volume", Qt::AltModifier);
+    EXPECT_EQ(piano->longVolume(), kPnVolumeUnity);
+}
+
+TEST_F(ChannelStrips, soloOneAmongOthers)
+{
+    const auto organ = addSampler(patch);
+    organ->setSoloed(true);
+    click("Solo");
+    EXPECT_TRUE(piano->isSoloed() && organ->isSoloed());
+    click("Solo");
+    click("Solo", Qt::AltModifier);
+    EXPECT_TRUE(piano->isSoloed() && !organ->isSoloed());
+}
+
+TEST_F(ChannelStrips, followThePatchThatIsPlayed)
+{
+    const auto organPatch = addPatch("Organ");
+    for (const auto* name : {"Drawbars", "Rotor"})
+        addSampler(organPatch)->setName(name);
+    piano->setName("Grand");
+    EXPECT_EQ(names(), QStringList("Grand"));
+    select(organPatch);
+    QTest::qWait(20);
+    EXPECT_EQ(names(), QStringList({"Drawbars", "Rotor"}));
+    Mouse {strip(1)}.click({30, 4});
+    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
+    EXPECT_TRUE(isUpToDate(pane));
+    select(patch);
+    QTest::qWait(20);
+    EXPECT_EQ(names(), QStringList("Grand"));
+    select(organPatch);
+    QTest::qWait(20);
+    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
+}
+
+TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
+{
+    piano->setName("Grand");
+    QTest::qWait(1);
+    undo.removeAllActions();
+    ASSERT_TRUE(Commands::send("addInstrumentChannelStrip"));
+    QTest::qWait(1);
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    const auto added = patch->channels().last();
+    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {added});
+    press(added);
+    EXPECT_GT(peakAfter([] {}), 0.05);
+    release(added);
+
+    pane.view()->setFocus();
+    QTest::keyClick(pane.view(), Qt::Key_Delete);
+    QTest::qWait(1);
+    EXPECT_EQ(names(), QStringList("Grand"));
+    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {piano});
+    undo.undo();
+    EXPECT_EQ(names().size(), 2);
+    undo.undo();
+    EXPECT_EQ(names(), QStringList("Grand"));
+    EXPECT_FALSE(undo.canUndo()) << "adding an instrument is one step";
+    undo.redo();
+    EXPECT_EQ(names().size(), 2);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(ChannelStrips, askBeforeAliasesAreDeletedWithTheirChannel)
+{
+    const auto organPatch = addPatch("Organ");
+    organPatch->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    pane.selectAll();
+    {
+        const AlertAnswer answer("No");
+        pane.delete_();
+        EXPECT_EQ(answer.messages(), QStringList("Confirm Channel Delete"));
+        EXPECT_EQ(patch->countOfChannels(), 1);
+    }
+    const AlertAnswer answer("Yes");
+    pane.delete_();
+    EXPECT_EQ(patch->countOfChannels(), 0);
+}
+
+}  // namespace
