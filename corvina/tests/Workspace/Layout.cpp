@@ -111,6 +111,8 @@ TEST_F(Layout, comesBackAsItWasSaved)
     const auto xml = outputOf("plistutil -i '" + path.string() + "/setup.layout'");
     for (const char* part : {"HardwareVersion", "WsPKBModel", "RenderLocation", "{20, 1}", "Piano"})
         EXPECT_NE(xml.find(part), std::string::npos) << part;
+    EXPECT_TRUE(reopened.manager.loadData());
+    EXPECT_TRUE(reopened.manager.hardwareSetup()->keyboardIdentities().isEmpty());
     EXPECT_TRUE(reopened.manager.openLayoutWithFileWrapper(*layout));
     EXPECT_EQ(reopened.document.currentNode(), reopened.document.layoutProxyNode());
 }

@@ -98,6 +98,9 @@ bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString
 {
     Layout layout {hardwareSetup(), proxyEngineNode(), viewState(), nullptr};
     if (!data) {
+        // The hardware setup stays, and must not count keyboards that are gone.
+        if (m_standardWorkspace)
+            m_standardWorkspace->removeViewItems(m_standardWorkspace->viewObjects());
         layout.workspace = make<WsStandardWorkspace>(*this);
     } else if (!readLayout(*data, layout, error)) {
         if (!didLoadWorkspace())
