@@ -1,11 +1,11 @@
-// The base of all screen controls: what the stage knows of each. A control stands on a shelf, has a model that is stored
-// with the layout, and a controller that shows it in the inspectors.
+// The base of all screen controls: what the stage knows of each. A control stands on a shelf, has a model that is
+// stored with the layout, and a controller that shows it in the inspectors.
 //
-//     const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(rect, shelf, workspace);
-//     workspace.addViewItems({keyboard});
+//     const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(rect, shelf, stage);
+//     stage.addViewItems({keyboard});
 //
-// Places and sizes are in blocks; y grows upwards, so the rectangle's top is the lower edge of the control. Main thread,
-// but for what the stage's own thread calls.
+// Places and sizes are in blocks; y grows upwards, so the rectangle's top is the lower edge of the control. Main
+// thread, but for what the stage's own thread calls.
 #pragma once
 
 #include <QVariantMap>
@@ -82,7 +82,8 @@ public:
     // Reading order: below 0 when this control comes before the other, the upper one first, then the left one.
     int sortByRenderLocation(const WsPluginFactory& other) const;
 
-    // What the control says of itself to the inspectors and to the assignment of controllers; the second adds who it is.
+    // What the control says of itself to the inspectors and to the assignment of controllers; the second adds its
+    // identity and its inspector.
     virtual QVariantMap objectType() const;
     QVariantMap extendedObjectType() const;
 

@@ -1,5 +1,5 @@
-// What the reader of a layout tells the objects in it: the stage and the concert that they come to. None of them is kept
-// alive.
+// What the reader of a layout tells the objects in it: the stage and the concert that they come to. It keeps none of
+// them alive.
 #pragma once
 
 #include <memory>

@@ -53,7 +53,8 @@ void WsStandardWorkspace::startDrawing()
 {
     if (m_endThreadedCalculate || m_calculateThread.joinable())
         return;
-    m_calculateThread = std::thread([this, engine = m_workspaceManager->corvinaEngine()] { threadedCalculate(*engine); });
+    const auto engine = m_workspaceManager->corvinaEngine();
+    m_calculateThread = std::thread([this, engine] { threadedCalculate(*engine); });
 }
 
 void WsStandardWorkspace::stopDrawing()

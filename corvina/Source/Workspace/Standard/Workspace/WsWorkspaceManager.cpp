@@ -150,8 +150,8 @@ void WsWorkspaceManager::install(const Layout& layout)
     }
     m_standardWorkspace = layout.workspace;
 
-    const auto mappings =
-        std::static_pointer_cast<WsReversingHierarchicalDictionary>(layout.proxyEngineNode->parameterMappingMap()->copy());
+    const auto mappings = std::static_pointer_cast<WsReversingHierarchicalDictionary>(
+        layout.proxyEngineNode->parameterMappingMap()->copy());
     removeActionMappings(*mappings);
 
     // Controls look at the engine as soon as they come alive.
