@@ -108,8 +108,11 @@ void ProjectSound::add(Strip& strip)
     strip.live.applyLevels(m_engine);
     if (place.kind != kOutputStream && place.kind != kMasterStream)
         m_engine.EnableStream(place.kind, place.index, 1);
-    if (strip.isActive)
+    // An instrument that is not active yet may be played before the main thread knows.
+    if (strip.isActive || strip.isInstrument())
         wake(strip);
+    if (!strip.isActive)
+        strip.fallsAsleepAt = microsecondsNow();
 }
 
 void ProjectSound::remove(Strip& strip)
@@ -250,7 +253,6 @@ void ProjectSound::wake(Strip& strip)
     const Place* place = placeOf(strip);
     if (!place || !strip.isSource())
         return;
-    strip.fallsAsleepAt = 0;
     if (m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep)) {
         m_engine.StreamSetInfo(place->kind, place->index, kStreamSleep, -1);
         strip.mustResume = strip.isInstrument();
@@ -284,7 +286,7 @@ void ProjectSound::idle()
             continue;
         if (strip.fallsAsleepAt != 0 && now >= strip.fallsAsleepAt && (isBusy || !strip.isInstrument()))
             sleep(strip);
-        if (strip.isActive && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
+        if (strip.live.isAwake && strip.isSource() && m_engine.StreamGetInfo(place->kind, place->index, kStreamSleep))
             wake(strip);
         if (strip.mustResume)
             strip.mustResume = !strip.live.resume(m_engine);
