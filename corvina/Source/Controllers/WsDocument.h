@@ -164,6 +164,7 @@ signals:
 
 private:
     void playNode(const std::shared_ptr<WsNodeEngine>& node);
+    void setFlag(int flag, bool value, std::initializer_list<const char*> keys);
 
     PNDOCUMENT m_pelionDocument;
     std::atomic<bool> m_isPelionDocumentValid = false;

@@ -106,7 +106,8 @@ TEST_F(ChannelArchives, copiesGetStripsOfTheirOwn)
     patch->addChannelInteractively(alias, false);
 
     WsArchiverDelegate writing(&document, WsArchiverDelegate::CopyChannels);
-    const auto data = WsKeyedArchiver::archivedData(listOf(WsChannels {piano, alias}), PropertyListFormat::Binary, &writing);
+    const auto data =
+        WsKeyedArchiver::archivedData(listOf(WsChannels {piano, alias}), PropertyListFormat::Binary, &writing);
     WsUnarchiverDelegate reading(&document, WsUnarchiverDelegate::CopyChannels);
     const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading));
     ASSERT_EQ(copies.size(), 2);

@@ -80,6 +80,52 @@ TEST_F(ChannelSound, aSamplerPlaysAnInstrumentFile)
     EXPECT_EQ(channel->name(), "Lead");
 }
 
+TEST_F(ChannelSound, slotsKeepTheirPlugInsAndTheirSettings)
+{
+    constexpr int voices = 9;
+    const auto channel = addSampler(patch);
+    const auto sampler = channel->currentPlugInForSlot(0);
+    PnStripSetParam(document.pelionDocument(), channel->instID(), 0, voices, 3);
+    EXPECT_EQ(sampler->paramName(voices), "Voices");
+    EXPECT_EQ(sampler->paramPath(voices), "Global");
+    EXPECT_EQ(sampler->stringValueOfParam(voices), "4");
+    EXPECT_EQ(sampler->longValueOfParamForString(voices, "8"), 7);
+    EXPECT_NEAR(sampler->floatValueOfParam(voices), 3.0 / 63, 1e-6);
+    EXPECT_TRUE(sampler->paramName(9999).isNull());
+
+    int inserts = 0;
+    const auto hearing = NotificationCenter::defaultCenter().addObserver(
+        "Channel Insert Changed Notification", channel, [&](const Notification& change) {
+            if (change.userInfo["Channel Slot Key"].toInt() != 1)
+                return;
+            ++inserts;
+            EXPECT_TRUE(channel->shouldInhibitExternalUpdates()) << "the user has moved no parameter";
+        });
+    const auto effects = channel->sortedPlugInsFromSlot(1);
+    ASSERT_FALSE(effects.isEmpty());
+    EXPECT_TRUE(channel->setCurrentPlugInForSlot(effects.first(), 1));
+    EXPECT_FALSE(channel->setCurrentPlugInForSlot(effects.first(), 0)) << "an instrument belongs there";
+    EXPECT_FALSE(channel->setCurrentPlugInForSlot(sampler, 1));
+    EXPECT_FALSE(channel->setCurrentPlugInForSlot(effects.first(), channel->numberOfSlots()));
+    EXPECT_EQ(inserts, 1);
+    EXPECT_EQ(channel->numUsedPlugInSlots(), 2);
+    const auto effect = channel->currentPlugInForSlot(1);
+    EXPECT_EQ(effect->menuName(), effects.first()->menuName());
+    EXPECT_FALSE(channel->shouldInhibitExternalUpdates());
+
+    sampler->setBypass(true);
+    undo.removeAllActions();
+    EXPECT_TRUE(channel->setCurrentPlugInForSlot(channel->sortedPlugInsFromSlot(0).first(), 0));
+    EXPECT_NE(channel->currentPlugInForSlot(0), sampler);
+    EXPECT_EQ(channel->currentPlugInForSlot(1), effect);
+    EXPECT_FALSE(channel->currentPlugInForSlot(0)->isBypass());
+    undo.undo();
+    EXPECT_EQ(channel->currentPlugInForSlot(0)->longValueOfParam(voices), 3);
+    EXPECT_TRUE(channel->currentPlugInForSlot(0)->isBypass());
+    EXPECT_TRUE(channel->setCurrentPlugInForSlot(nullptr, 1));
+    EXPECT_EQ(channel->numUsedPlugInSlots(), 1);
+}
+
 // ---- Patches ----
 
 TEST_F(ChannelSound, aHeldNoteRingsOnWithoutAGapWhenThePatchChanges)
@@ -116,6 +162,20 @@ TEST_F(ChannelSound, theNewPatchAnswersAtOnceAlsoThroughAuxesThatWereAsleep)
     play(0.2);
     EXPECT_GT(measure(0, 0.01).peak, 0.01);
     UserSettings::standard().remove("fadeOutInactivePatches");
+}
+
+// As when a program change and a note come from one keyboard.
+TEST_F(ChannelSound, noNoteIsLostBeforeTheMainThreadKnowsOfThePatch)
+{
+    const auto organPatch = addPatch("Organ");
+    const auto organ = addSampler(organPatch);
+    PnDocumentSetActiveDocument(nullptr);
+    PnDocumentSetActiveDocument(document.pelionDocument());
+    play(0.2);
+    EXPECT_FALSE(organ->isActive());
+    press(organ);
+    select(organPatch);
+    EXPECT_GT(peakAfter([] {}), 0.05);
 }
 
 TEST_F(ChannelSound, muteAndSoloHoldWhileTheirPatchIsPlayed)

@@ -10,6 +10,8 @@ protected:
     {
         return mixer()->channelForChannelID(WsChannelID(type, index));
     }
+
+    NotificationCenter& center = NotificationCenter::defaultCenter();
 };
 
 TEST_F(Channels, aNewChannelLeadsToTheFirstOutputs)
@@ -85,11 +87,11 @@ TEST_F(Channels, inputsAndOutputsComeToLifeWhenTheyAreChosen)
     const auto voice = add(WsChannelType::Audio);
     EXPECT_FALSE(voice->getInputIndex()) << "no microphone is heard before it is asked for";
     QStringList inputs;
-    const auto observation
-        = NotificationCenter::defaultCenter().addObserver("Channel Input Changed Notification", voice, [&](const auto& change) {
-              for (const auto& channel : objectsIn<WsAbstractChannel>(change.userInfo["Channel Input Changed: New Channels"]))
-                  inputs << channel->name();
-          });
+    const auto observation = center.addObserver("Channel Input Changed Notification", voice, [&](const auto& change) {
+        const auto channels = change.userInfo["Channel Input Changed: New Channels"];
+        for (const auto& channel : objectsIn<WsAbstractChannel>(channels))
+            inputs << channel->name();
+    });
     voice->setInputIndexIsBus(1, false);
     voice->setNumChannels(1);
     EXPECT_EQ(voice->inputChannels(), WsChannels {channel(WsChannelType::Input, 0)}) << "the device's second input";
@@ -171,9 +173,10 @@ TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
     EXPECT_EQ(mixer()->channelForChannelID(*alias->channelID()), alias);
 
     QVariantList names;
-    const auto observation = alias->observe("name", [&](const auto& change) { names << change.oldValue << change.newValue; });
+    const auto observation =
+        alias->observe("name", [&](const auto& change) { names << change.oldValue << change.newValue; });
     int posted = 0;
-    const auto hearing = NotificationCenter::defaultCenter().addObserver(
+    const auto hearing = center.addObserver(
         "Channel Keyboard Layer Changed Notification", alias, [&](const auto&) { ++posted; });
     piano->setName("Grand");
     alias->setLongVolume(0);
@@ -189,6 +192,33 @@ TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
     EXPECT_EQ(other->channels(), WsChannels {alias});
     EXPECT_EQ(alias->originalChannel(), piano);
     EXPECT_EQ(alias->instID(), piano->instID());
+}
+
+TEST_F(Channels, aPanicLeavesTheMasterAsItWas)
+{
+    const auto project = document.pelionDocument();
+    int panics = 0;
+    const auto hearing = center.addObserver("Panic Notification", &document, [&](const auto&) { ++panics; });
+    for (const bool isMuted : {false, true}) {
+        mixer()->masterChannel()->setMuted(isMuted);
+        document.panicWithExternalInstrumentsAllNotesOff(true, false);
+        EXPECT_EQ(PnStripGetParam(project, mixer()->masterChannel()->instID(), -1, kPnMute), isMuted);
+    }
+    EXPECT_EQ(panics, 2);
+    WsDocument().panicWithExternalInstrumentsAllNotesOff(false, false);  // logs that it has no project
+}
+
+TEST_F(Channels, theFlagsOfAProjectAreThoseOfTheEngineFramework)
+{
+    QStringList announced;
+    const auto observation = document.observeKeys([&](const QString& key) { announced << key; });
+    document.setProject(true);
+    EXPECT_EQ(announced.size(), 5);
+    document.setShouldCopyHalvernFiles(true);
+    for (int flag = kPnIsProject; flag <= kPnCopiesLoops; ++flag)
+        EXPECT_EQ(PnDocumentGetFlag(document.pelionDocument(), PnDocumentFlag(flag)), flag == 0 || flag == 3) << flag;
+    EXPECT_TRUE(document.isProject() && document.shouldCopyHalvernFiles());
+    EXPECT_FALSE(document.shouldCopyDrumwellFiles());
 }
 
 TEST_F(Channels, busesOfOldConcertsBecomeAuxes)

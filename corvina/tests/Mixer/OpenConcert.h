@@ -22,7 +22,8 @@ struct OpenConcert {
         const auto project = PnDocumentCreate();
         const auto empty = PnDocumentGetData(project);
         PnDocumentDelete(project);
-        EXPECT_TRUE(document.openPelionDocument({reinterpret_cast<const char*>(empty.data()), qsizetype(empty.size())}, {}));
+        const QByteArray data(reinterpret_cast<const char*>(empty.data()), qsizetype(empty.size()));
+        EXPECT_TRUE(document.openPelionDocument(data, {}));
         mixer()->concertDidChange();
         select(patch);
     }
@@ -34,7 +35,10 @@ struct OpenConcert {
         document.concert()->addPatch(patch);
         return patch;
     }
-    void select(const std::shared_ptr<WsAbstractNode>& node) { document.corvinaEngine()->setCurrentNode(node->engineNode()); }
+    void select(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        document.corvinaEngine()->setCurrentNode(node->engineNode());
+    }
     std::shared_ptr<WsAbstractChannel> add(WsChannelType type, const std::shared_ptr<WsAbstractNode>& node) const
     {
         const auto channel = mixer()->createChannelWithType(type);

@@ -64,7 +64,8 @@ bool DfPlugIn::isBypass() const
 
 void DfPlugIn::setBypass(bool bypasses)
 {
-    PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + m_slot, bypasses);
+    if (PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + m_slot, bypasses))
+        channel()->parameterDidChange(kPnBypass + m_slot);
 }
 
 // ---- Parameters ----
@@ -82,8 +83,17 @@ const PnParamRecord* DfPlugIn::param(int index) const
 }
 
 int DfPlugIn::numberOfParams() const { return PnPlugInParamCount(pelionDocument(), instID(), m_slot); }
-QString DfPlugIn::paramName(int index) const { return param(index) ? QString::fromStdString(param(index)->name) : QString(); }
-QString DfPlugIn::paramPath(int index) const { return param(index) ? QString::fromStdString(param(index)->path) : QString(); }
+
+QString DfPlugIn::paramName(int index) const
+{
+    return param(index) ? QString::fromStdString(param(index)->name) : QString();
+}
+
+QString DfPlugIn::paramPath(int index) const
+{
+    return param(index) ? QString::fromStdString(param(index)->path) : QString();
+}
+
 qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index) ? param(index)->limit : 0; }
 qint32 DfPlugIn::defaultLongValueOfParam(int index) const { return param(index) ? param(index)->defaultValue : 0; }
 quint32 DfPlugIn::controlFlags(int index) const { return param(index) ? quint32(param(index)->flags) : 0; }
@@ -91,7 +101,10 @@ bool DfPlugIn::isParamReadOnly(int index) const { return controlFlags(index) & k
 bool DfPlugIn::isParamHidden(int index) const { return controlFlags(index) & kPnParamHidden; }
 bool DfPlugIn::isParamAutomatable(int index) const { return !(controlFlags(index) & kPnParamNotAutomatable); }
 
-qint32 DfPlugIn::longValueOfParam(int index) const { return PnStripGetParam(pelionDocument(), instID(), m_slot, index); }
+qint32 DfPlugIn::longValueOfParam(int index) const
+{
+    return PnStripGetParam(pelionDocument(), instID(), m_slot, index);
+}
 
 float DfPlugIn::floatValueOfParam(int index) const
 {

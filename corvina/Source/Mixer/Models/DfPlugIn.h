@@ -1,5 +1,5 @@
-// A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. The same object stands for the plug-in
-// for as long as the slot holds it, so its identity can be compared. Main thread only, except for what says otherwise.
+// A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. One object stands for it for as long as
+// the slot holds it, so its identity can be compared. Main thread only, except for what says otherwise.
 //
 // One of the catalogue has no channel, slot -1, and no parameters or settings.
 #pragma once

@@ -122,7 +122,7 @@ public:
     bool hasChannelStripSetting() const { return ::hasChannelStripSetting(type()); }
     // Whether the instrument in the first slot does without MIDI, or follows the concert's tuning.
     bool ignoresMIDIInput() const { return false; }
-    bool hasTuning() const { return false; }
+    bool hasTuning() const { return isSoftware() && currentPlugInForSlot(0); }
 
     // ---- Where it is -----------------------------------------------------------------------------------------------
     //
@@ -251,9 +251,9 @@ public:
     void setCompareActive(bool /*active*/) {}
     bool compareEnabled() const { return false; }
 
-    // Makes the strip as new, without undo.
+    // Makes the strip as new. Without undo, like the next one.
     void reset();
-    // Takes over the settings of another channel, but its input. Without undo.
+    // Takes over the settings of another channel, but not where its sound comes from.
     void configureFromChannel(const WsAbstractChannel& channel);
 
     // ---- How MIDI reaches it ---------------------------------------------------------------------------------------
@@ -357,11 +357,13 @@ private:
     void makeConnectedChannels();
     WsChannels connectedChannels(const PnStripInput& input, bool createIfMissing) const;
     WsChannels connectedChannels(const PnStripOutput& output, bool createIfMissing) const;
+    void postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels);
     void postStateChange(const char* reason);
     void updatePlugIns();
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
     void plugInReplaced(int slot);
     void followPlugInWithName();
+    void stripReplaced();
 
     std::shared_ptr<WsChannelID> m_channelID;
     std::shared_ptr<WsChannelEngine> m_channelEngine;

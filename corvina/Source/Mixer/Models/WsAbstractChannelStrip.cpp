@@ -28,7 +28,8 @@ struct Parameter {
 
 const Parameter* parameterWithIndex(qint32 index)
 {
-    static constexpr Parameter volume {"longVolume", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Volume"), kPnVolumeMax};
+    static constexpr Parameter volume {
+        "longVolume", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Volume"), kPnVolumeMax};
     static constexpr Parameter pan {"intPan", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Pan"), 127};
     static constexpr Parameter expression {
         "expression", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Expression"), 127};
@@ -72,7 +73,10 @@ void WsAbstractChannel::setStrip(qint32 instID)
 
 // ---- Values ----
 
-qint32 WsAbstractChannel::parameter(qint32 index) const { return PnStripGetParam(pelionDocument(), instID(), -1, index); }
+qint32 WsAbstractChannel::parameter(qint32 index) const
+{
+    return PnStripGetParam(pelionDocument(), instID(), -1, index);
+}
 
 void WsAbstractChannel::setParameter(qint32 index, qint32 value)
 {
@@ -91,6 +95,8 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
 {
     if (const auto* changed = parameterWithIndex(index))
         return didChangeEverywhere(changed->key);
+    if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
+        return post("Channel Insert Changed Notification", {{"Channel Slot Key", index - BaseplateParameter::Bypass}});
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
         return;
     if (!isActive())
@@ -106,7 +112,12 @@ void WsAbstractChannel::setLongVolume(qint32 volume) { setParameter(BaseplatePar
 float WsAbstractChannel::floatVolume() const { return float(longVolume()) / float(kPnVolumeMax); }
 
 int WsAbstractChannel::intPan() const { return instID() < 0 ? 0 : parameter(BaseplateParameter::Pan) - panCenter; }
-void WsAbstractChannel::setIntPan(int pan) { setParameter(BaseplateParameter::Pan, pan + panCenter); }
+
+void WsAbstractChannel::setIntPan(int pan)
+{
+    setParameter(BaseplateParameter::Pan, std::clamp(pan, -panCenter, panCenter - 1) + panCenter);
+}
+
 float WsAbstractChannel::floatPan() const { return float(intPan()) / (intPan() < 0 ? panCenter : panCenter - 1); }
 
 int WsAbstractChannel::expression() const { return parameter(BaseplateParameter::Expression); }
@@ -137,6 +148,7 @@ int WsAbstractChannel::numChannels() const { return PnStripGetNumChannels(pelion
 void WsAbstractChannel::setNumChannels(int count)
 {
     const int old = numChannels();
+    const auto oldInputs = inputChannels();
     if (count == old)
         return;
     willChangeEverywhere("numChannels");
@@ -146,6 +158,7 @@ void WsAbstractChannel::setNumChannels(int count)
         return;
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
     makeConnectedChannels();
+    postSignalFlowChange(oldInputs, inputChannels());
     postStateChange("DfChannelStateReasonNumChaChanged");
     post("Channel Num Levels Changed Notification");
 }
@@ -154,10 +167,11 @@ void WsAbstractChannel::setNumChannels(int count)
 
 void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
 {
-    if (isActive == this->isActive() || !isActivatedByNode())
+    const bool isSilenced = !isActive && (silencesAtOnce || m_shared->isSilenced);
+    if (!isActivatedByNode() || (isActive == this->isActive() && isSilenced == m_shared->isSilenced))
         return;
     m_shared->isActive = isActive;
-    m_shared->isSilenced = !isActive && silencesAtOnce;
+    m_shared->isSilenced = isSilenced;
     PnStripSetActive(pelionDocument(), instID(), isActive, isActive || silencesAtOnce ? 0 : fadeOutMilliseconds());
     applyMuteAndSolo();
     applyInputBypass();
@@ -166,8 +180,8 @@ void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
 // What is played into an audio channel belongs to the new patch at once. External instruments still end their notes.
 void WsAbstractChannel::applyInputBypass()
 {
-    const bool hearsPlayer =
-        type() == WsChannelType::Audio && PnStripGetInput(pelionDocument(), instID()).kind == PnStripInput::DeviceInputs;
+    const auto input = PnStripGetInput(pelionDocument(), instID());
+    const bool hearsPlayer = type() == WsChannelType::Audio && input.kind == PnStripInput::DeviceInputs;
     PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput() || (!isActive() && hearsPlayer));
 }
 
@@ -245,8 +259,7 @@ void WsAbstractChannel::setInput(const PnStripInput& input)
     post("Channel Input Changed Notification",
         {{"Channel Input Changed: Old Channels", listOf(oldChannels)},
             {"Channel Input Changed: New Channels", listOf(newChannels)}});
-    post("ChannelSignalFlowChangedNotification",
-        {{"WsChannelOldChannelsKey", listOf(oldChannels)}, {"WsChannelNewChannelsKey", listOf(newChannels)}});
+    postSignalFlowChange(oldChannels, newChannels);
     post("Channel Source Changed Notification");
 }
 
@@ -280,9 +293,7 @@ void WsAbstractChannel::setOutput(const PnStripOutput& output)
         return;
     registerUndo([channel = self(this), old] { channel->setOutput(old); }, tr("Change Output"));
     makeConnectedChannels();
-    post("ChannelSignalFlowChangedNotification",
-        {{"WsChannelOldChannelsKey", listOf(connectedChannels(old, false))},
-            {"WsChannelNewChannelsKey", listOf(connectedChannels(output, false))}});
+    postSignalFlowChange(connectedChannels(old, false), connectedChannels(output, false));
     postStateChange("DfChannelStateReasonOutputChanged");
 }
 
@@ -353,6 +364,12 @@ void WsAbstractChannel::signalFlowAuxesChangedForBus(
     const WsAbstractChannel& bus, const WsChannels& oldChannels, const WsChannels& newChannels)
 {
     if (const auto output = getOutputIndex(); output && output->isBus && output->index == bus.index())
+        postSignalFlowChange(oldChannels, newChannels);
+}
+
+void WsAbstractChannel::postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels)
+{
+    if (newChannels != oldChannels)
         post("ChannelSignalFlowChangedNotification",
             {{"WsChannelOldChannelsKey", listOf(oldChannels)}, {"WsChannelNewChannelsKey", listOf(newChannels)}});
 }
@@ -362,9 +379,9 @@ int WsAbstractChannel::signalFlowUseCount() const
     const auto mixer = mixerModel();
     if (!mixer)
         return 0;
-    return int(std::ranges::count_if(mixer->channels(), [this](const auto& channel) {
-        return std::ranges::any_of(channel->signalFlowChannels(), [this](const auto& used) { return used.get() == this; });
-    }));
+    const auto isThis = [this](const auto& channel) { return channel.get() == this; };
+    return int(std::ranges::count_if(mixer->channels(),
+        [&](const auto& channel) { return std::ranges::any_of(channel->signalFlowChannels(), isThis); }));
 }
 
 bool WsAbstractChannel::isUnused() const
@@ -391,7 +408,10 @@ int WsAbstractChannel::numUsedPlugInSlots() const
     return m_shared->plugIns.isEmpty() ? 0 : m_shared->plugIns.lastKey() + 1;
 }
 
-std::shared_ptr<DfPlugIn> WsAbstractChannel::currentPlugInForSlot(int slot) const { return m_shared->plugIns.value(slot); }
+std::shared_ptr<DfPlugIn> WsAbstractChannel::currentPlugInForSlot(int slot) const
+{
+    return m_shared->plugIns.value(slot);
+}
 
 QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int slot) const
 {
@@ -414,13 +434,17 @@ bool WsAbstractChannel::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>&
 
 bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot)
 {
-    if (slot < 0 || slot >= numberOfSlots())
+    const bool isForInstrument = slot < plugInSlotBase();
+    if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
         return false;
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    if (plugIn < 0 && old.empty())
+        return true;
     const bool wasBypassed = parameter(kPnBypass + slot);
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn)) {
         PnInsertSetData(pelionDocument(), instID(), slot, old);
+        PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
         return false;
     }
     registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
@@ -497,15 +521,11 @@ void WsAbstractChannel::followPlugInWithName()
 
 void WsAbstractChannel::reset()
 {
-    const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-    setLongVolume(kPnVolumeUnity);
-    setIntPan(0);
-    setMuted(false);
-    setSoloed(false);
-    for (int slot = 0; slot < numberOfSlots(); ++slot) {
-        if (currentPlugInForSlot(slot))
-            setCurrentPlugInIndexForSlot(-1, slot);
-    }
+    m_shared->isMuted = false;
+    m_shared->isSoloed = false;
+    PnStripDelete(pelionDocument(), instID());
+    PnStripCreate(pelionDocument(), qint32(type()), index());
+    stripReplaced();
 }
 
 void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
@@ -513,18 +533,23 @@ void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
     const auto input = PnStripGetInput(pelionDocument(), instID());
     const auto output = PnStripGetOutput(pelionDocument(), instID());
-    if (PnStripSetData(pelionDocument(), instID(), PnStripGetData(pelionDocument(), channel.instID()), true)) {
-        PnStripSetInput(pelionDocument(), instID(), input);
-        if (PnStripGetOutput(pelionDocument(), instID()).kind == PnStripOutput::None)
-            PnStripSetOutput(pelionDocument(), instID(), output);
-        m_shared->plugIns.clear();
-        updatePlugIns();
-        makeConnectedChannels();
-    }
+    PnStripSetData(pelionDocument(), instID(), PnStripGetData(pelionDocument(), channel.instID()), true);
+    PnStripSetInput(pelionDocument(), instID(), input);
+    if (PnStripGetOutput(pelionDocument(), instID()).kind == PnStripOutput::None)
+        PnStripSetOutput(pelionDocument(), instID(), output);
     setNameIsCustom(channel.name(), channel.isNameCustom());
     setColor(channel.color());
     setIconID(channel.iconID());
-    setMuted(channel.isMuted());
-    setSoloed(channel.isSoloed());
-    applyMuteAndSolo();
+    m_shared->isMuted = channel.isMuted();
+    m_shared->isSoloed = channel.isSoloed();
+    stripReplaced();
+}
+
+void WsAbstractChannel::stripReplaced()
+{
+    m_shared->plugIns.clear();
+    setStrip(instID());
+    makeConnectedChannels();
+    for (const char* key : {"longVolume", "intPan", "expression", "muted", "soloed", "numChannels"})
+        didChangeEverywhere(key);
 }

@@ -71,7 +71,8 @@ void WsConcreteChannel::encodeWithCoder(Coder& coder) const
     if (!parent() || !hasChannelStripSetting() || instID() < 0)
         return;
     // The archive names its file, since the channel may move before anybody reads it.
-    const auto file = QStringLiteral("%1 %2").arg(indexInParent(), 3, 10, QLatin1Char('0')).arg(name()).replace('/', ':');
+    const auto position = QString::number(indexInParent()).rightJustified(3, '0');
+    const auto file = position + ' ' + QString(name()).replace('/', ':');
     const auto data = PnStripGetData(pelionDocument(), instID());
     coder.encodeObjectForKey(file, stripKey);
     coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},
@@ -107,7 +108,8 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, const WsUnarchiverDelegat
     if (delegate.isCopying() || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());
-    const auto data = coder.decodeAuxiliaryDataForKeyOfType(coder.decodeObjectForKey(stripKey).toString(), stripDataType);
+    const auto file = coder.decodeObjectForKey(stripKey).toString();
+    const auto data = coder.decodeAuxiliaryDataForKeyOfType(file, stripDataType);
     m_stripData.assign(data.begin(), data.end());
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));

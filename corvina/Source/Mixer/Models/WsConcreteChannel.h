@@ -22,8 +22,8 @@ public:
     bool createStrip();
     void deleteStrip();
 
-    // Channels of a concert take the strips that the concert's project holds for them. Those that are copied or imported
-    // get new strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
+    // Channels of a concert take the strips that the concert's project holds for them. Copied and imported ones get new
+    // strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 

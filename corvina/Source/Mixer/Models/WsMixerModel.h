@@ -1,9 +1,9 @@
 // All channels of a concert: those of its nodes, without aliases, and the buses and inputs that no node holds. Main
 // thread only.
 //
-// New channels and deleted ones are announced under the key "channels", and by "Mixer Model Channel Added Notification"
-// and "Mixer Model Channel Removed Notification" with the channel under "Mixer Model Channel Key". When they are outputs
-// or buses, "Outputs Changed Notification" follows.
+// New and deleted channels are announced under the key "channels", and by "Mixer Model Channel Added Notification" and
+// "Mixer Model Channel Removed Notification" with the channel under "Mixer Model Channel Key". After an output or a bus,
+// "Outputs Changed Notification" follows.
 #pragma once
 
 #include <QHash>
@@ -36,13 +36,13 @@ public:
     // Null when there is none; all of these need the same time, however many channels there are.
     std::shared_ptr<WsAbstractChannel> masterChannel() const;
     std::shared_ptr<WsAbstractChannel> channelForChannelID(const WsChannelID& id) const;
-    std::shared_ptr<WsAbstractChannel> channelForInstID(qint32 instID) const { return m_channelsByInstID.value(instID); }
-    std::shared_ptr<WsAbstractChannel> channelForUUID(const QString& uuid) const { return m_channelsByUUID.value(uuid); }
+    std::shared_ptr<WsAbstractChannel> channelForInstID(qint32 id) const { return m_channelsByInstID.value(id); }
+    std::shared_ptr<WsAbstractChannel> channelForUUID(const QString& id) const { return m_channelsByUUID.value(id); }
 
     // A new channel that is in no node yet. Null when there can be no more; `error` then says why to the user.
     //
-    // In any case undo() takes back no more than the action that this is part of, and undoNestedGroup() right afterwards
-    // just this.
+    // Whoever does not keep it, or got none, may take back the action with one undo(). That never reaches what the user
+    // did before; undoNestedGroup(), right after this call, takes back no more than this.
     virtual std::shared_ptr<WsAbstractChannel> createChannelWithType(WsChannelType type, QString* error = nullptr);
     // How many more of the type there can be.
     int countOfAvailableChannelsOfType(WsChannelType type) const;

@@ -9,8 +9,9 @@
 
 WsMixerModelController::WsMixerModelController(WsDocument& document) : m_document(&document)
 {
-    m_currentNodeObservation = NotificationCenter::defaultCenter().addObserver(
-        "Document Current Node Changed Notification", document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
+    m_currentNodeObservation =
+        NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
+            document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
 }
 
 void WsMixerModelController::updateActiveChannels()

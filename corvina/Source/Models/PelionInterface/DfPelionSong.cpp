@@ -41,46 +41,48 @@ QString WsDocument::makeUniquePath(const QString& path)
 
 // ---- Which files a project copies ----
 
-bool WsDocument::isProject() const { return PnDocumentGetFlag(pelionDocument(), kPnIsProject); }
-
-void WsDocument::setProject(bool isProject)
+void WsDocument::setFlag(int flag, bool value, std::initializer_list<const char*> keys)
 {
-    constexpr const char* keys[] = {"shouldCopyOVTFiles", "shouldCopyOVTSamples", "shouldCopyHalvernFiles",
-        "shouldCopyDrumwellFiles", "shouldCopyLoopPlaybackFiles"};
     for (const char* key : keys)
         willChange(key);
-    PnDocumentSetFlag(pelionDocument(), kPnIsProject, isProject);
+    PnDocumentSetFlag(pelionDocument(), PnDocumentFlag(flag), value);
     for (const char* key : keys)
         didChange(key);
 }
 
+bool WsDocument::isProject() const { return PnDocumentGetFlag(pelionDocument(), kPnIsProject); }
 bool WsDocument::shouldCopyOVTFiles() const { return PnDocumentGetFlag(pelionDocument(), kPnCopiesInstruments); }
 bool WsDocument::shouldCopyOVTSamples() const { return PnDocumentGetFlag(pelionDocument(), kPnCopiesSamples); }
-bool WsDocument::shouldCopyHalvernFiles() const { return PnDocumentGetFlag(pelionDocument(), kPnCopiesImpulseResponses); }
 bool WsDocument::shouldCopyDrumwellFiles() const { return PnDocumentGetFlag(pelionDocument(), kPnCopiesDrumSamples); }
 bool WsDocument::shouldCopyLoopPlaybackFiles() const { return PnDocumentGetFlag(pelionDocument(), kPnCopiesLoops); }
 
-void WsDocument::setShouldCopyOVTFiles(bool copies)
+bool WsDocument::shouldCopyHalvernFiles() const
 {
-    PnDocumentSetFlag(pelionDocument(), kPnCopiesInstruments, copies);
+    return PnDocumentGetFlag(pelionDocument(), kPnCopiesImpulseResponses);
 }
 
-void WsDocument::setShouldCopyOVTSamples(bool copies)
+// Whether the others count depends on this one.
+void WsDocument::setProject(bool isProject)
 {
-    PnDocumentSetFlag(pelionDocument(), kPnCopiesSamples, copies);
+    setFlag(kPnIsProject, isProject,
+        {"shouldCopyOVTFiles", "shouldCopyOVTSamples", "shouldCopyHalvernFiles", "shouldCopyDrumwellFiles",
+            "shouldCopyLoopPlaybackFiles"});
 }
+
+void WsDocument::setShouldCopyOVTFiles(bool copies) { setFlag(kPnCopiesInstruments, copies, {"shouldCopyOVTFiles"}); }
+void WsDocument::setShouldCopyOVTSamples(bool copies) { setFlag(kPnCopiesSamples, copies, {"shouldCopyOVTSamples"}); }
 
 void WsDocument::setShouldCopyHalvernFiles(bool copies)
 {
-    PnDocumentSetFlag(pelionDocument(), kPnCopiesImpulseResponses, copies);
+    setFlag(kPnCopiesImpulseResponses, copies, {"shouldCopyHalvernFiles"});
 }
 
 void WsDocument::setShouldCopyDrumwellFiles(bool copies)
 {
-    PnDocumentSetFlag(pelionDocument(), kPnCopiesDrumSamples, copies);
+    setFlag(kPnCopiesDrumSamples, copies, {"shouldCopyDrumwellFiles"});
 }
 
 void WsDocument::setShouldCopyLoopPlaybackFiles(bool copies)
 {
-    PnDocumentSetFlag(pelionDocument(), kPnCopiesLoops, copies);
+    setFlag(kPnCopiesLoops, copies, {"shouldCopyLoopPlaybackFiles"});
 }
