@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QSplitter>
 #include <utility>
 
 #include "corvina/Source/Controllers/MainMenu.h"
@@ -11,15 +12,22 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"
 
 namespace {
 
 enum WindowMode { Layout = 1, Edit = 2, Perform = 3, FullScreen = 4 };
+
+constexpr const char* hidesChannelStripsKey = "Hide Channel Strips";
+
+UserSettings& settings() { return UserSettings::standard(); }
 
 }  // namespace
 
@@ -31,6 +39,10 @@ WsMainWindowController::WsMainWindowController() : WindowController(std::make_un
     m_toolBar->addWidget(new SoundOutputLabel);
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
+    m_panes = new QSplitter;
+    m_panes->setChildrenCollapsible(false);
+    m_panes->setHandleWidth(6);
+    mainWindow()->setCentralWidget(m_panes);
 }
 
 WsMainWindowController::~WsMainWindowController() = default;
@@ -48,14 +60,31 @@ void WsMainWindowController::setDocument(Document* document)
 void WsMainWindowController::windowDidLoad()
 {
     auto* document = concertDocument();
-    auto* workspace = new WsFocussingBox(new WorkspacePane(document));
-    m_focusController.addBox(workspace);
-    mainWindow()->setCentralWidget(workspace);
+    m_workspacePane = new WorkspacePane(document);
+    m_mixerViewController = new WsMixerViewController(document);
+    addPane(m_workspacePane, 610);
+    m_channelStripsBox = addPane(m_mixerViewController, 224);
+    m_panes->setStretchFactor(m_panes->indexOf(m_channelStripsBox) - 1, 1);
     mainWindow()->correctWindowFrame(*document);
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
         document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
+}
+
+WsFocussingBox* WsMainWindowController::addPane(QWidget* pane, int width)
+{
+    auto* box = new WsFocussingBox(pane);
+    box->setMinimumWidth(width);
+    m_focusController.addBox(box);
+    m_panes->addWidget(box);
+    return box;
+}
+
+void WsMainWindowController::showPanes()
+{
+    m_workspacePane->header().segment(0).setLabel(m_windowMode < Perform ? tr("Workspace") : tr("Perform"));
+    m_channelStripsBox->setVisible(m_windowMode < Perform && !settings().boolForKey(hidesChannelStripsKey));
 }
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
@@ -72,6 +101,7 @@ void WsMainWindowController::setWindowMode(int mode)
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     PnApplicationSetLiveMode(isPlaying);
+    showPanes();
     NotificationCenter::defaultCenter().post("Window Mode Changed", this);
     Commands::validateToolBars();
 }
@@ -87,6 +117,12 @@ void WsMainWindowController::layoutPatchToggle(QObject* sender)
 {
     if (const auto* item = qobject_cast<QAction*>(sender))
         setWindowMode(item->data().toInt() + 1);
+}
+
+void WsMainWindowController::toggleChannelStrips(QObject*)
+{
+    settings().setValue(!settings().boolForKey(hidesChannelStripsKey), hidesChannelStripsKey);
+    showPanes();
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -110,6 +146,11 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     if (command == "setWindowViewMode" || command == "layoutPatchToggle") {
         item.setCheckable(true);
         item.setChecked(tag == (command == "setWindowViewMode" ? m_windowMode : m_windowMode - 1));
+    }
+    if (command == "toggleChannelStrips") {
+        item.setCheckable(true);
+        item.setChecked(m_channelStripsBox->isVisible());
+        return m_windowMode == Edit;
     }
     return true;
 }

@@ -9,8 +9,11 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
 
+class QSplitter;
 class ToolBar;
+class WorkspacePane;
 class WsDocument;
+class WsMixerViewController;
 class WsWindow;
 
 class WsMainWindowController : public WindowController, public CommandValidator {
@@ -30,6 +33,7 @@ public:
     void setWindowMode(int mode);
 
     WsFocusController& focusController() { return m_focusController; }
+    WsMixerViewController* mixerViewController() const { return m_mixerViewController; }
 
     bool validate(const QString& command, QAction& item) override;
 
@@ -41,6 +45,7 @@ public slots:
     // The sender's data() is the mode, and the mode less one.
     void setWindowViewMode(QObject* sender);
     void layoutPatchToggle(QObject* sender);
+    void toggleChannelStrips(QObject* sender);
 
     // ---- While playing: WsMainWindowPerformance.cpp ----
 
@@ -57,8 +62,14 @@ private:
     WsDocument* concertDocument() const;
     WsWindow* mainWindow() const;
     void windowDidLoad();
+    WsFocussingBox* addPane(QWidget* pane, int width);
+    void showPanes();
 
     ToolBar* m_toolBar;
+    QSplitter* m_panes;
+    WorkspacePane* m_workspacePane = nullptr;
+    WsMixerViewController* m_mixerViewController = nullptr;
+    WsFocussingBox* m_channelStripsBox = nullptr;
     WsFocusController m_focusController;
     int m_windowMode = -1;
     int m_oldWindowMode = -1;
