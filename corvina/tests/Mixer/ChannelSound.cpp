@@ -66,8 +66,9 @@ TEST_F(ChannelSound, aSamplerPlaysAnInstrumentFile)
     const CFileRef file((folder.path() / "Square.ovt").c_str());
     ASSERT_EQ(instrument.Save(&file), 0);
 
-    EXPECT_NE(sampler->loadSettingFromFile("/nowhere.ovt"), 0);
-    ASSERT_EQ(sampler->loadSettingFromFile(QString::fromStdString(std::string(file))), 0);
+    undo.removeAllActions();
+    EXPECT_FALSE(channel->loadSettingFromFileForSlot("/nowhere.ovt", 0));
+    ASSERT_TRUE(channel->loadSettingFromFileForSlot(QString::fromStdString(std::string(file)), 0));
     while (sampler->settingName().isEmpty())
         play(0.05);
     sampler->OVTInstrumentChanged();
@@ -78,6 +79,12 @@ TEST_F(ChannelSound, aSamplerPlaysAnInstrumentFile)
     channel->setName("Lead");
     sampler->OVTInstrumentChanged();
     EXPECT_EQ(channel->name(), "Lead");
+    release(channel);
+
+    undo.undo();
+    press(channel);
+    EXPECT_GT(peakAfter([] {}), 0.01);
+    EXPECT_NEAR(measure(0.5, 0.4).frequency, 440, 1) << "the sine from before";
 }
 
 TEST_F(ChannelSound, slotsKeepTheirPlugInsAndTheirSettings)

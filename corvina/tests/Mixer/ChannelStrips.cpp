@@ -1,5 +1,6 @@
 // Channel strips as a musician uses them: with the mouse, while a note sounds.
 #include <QLineEdit>
+#include <QProcess>
 
 #include "corvina/Source/Mixer/Views/WsChannelStripView.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
@@ -94,6 +95,24 @@ TEST_F(ChannelStrips, moveTheSoundInOneStepOfUndoEach)
         EXPECT_FALSE(undo.canUndo()) << what;
         EXPECT_TRUE(isUpToDate(pane)) << what;
     }
+}
+
+// With the real pointer: the window system has a say in what happens outside of a widget.
+TEST_F(ChannelStrips, aDragGoesOnBesideItsStrip)
+{
+    addSampler(patch);
+    QTest::qWait(20);
+    const auto start = strip().mapToGlobal(middleOf("Volume"));
+    const auto point = [&](int x, int y) { return QStringList {"mousemove", QString::number(x), QString::number(y)}; };
+    QProcess pointer;
+    pointer.start("xdotool", point(start.x(), start.y()) + QStringList {"mousedown", "1", "sleep", "0.1"}
+            + point(start.x() + 80, start.y() + 20) + QStringList {"sleep", "0.1"}
+            + point(start.x() + 800, start.y() + 30) + QStringList {"sleep", "0.1", "mouseup", "1"});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return pointer.state() == QProcess::NotRunning; }));
+    QTest::qWait(50);
+    EXPECT_EQ(PnEvent_AutomationToVolume233(piano->longVolume()), PnEvent_AutomationToVolume233(kPnVolumeUnity) - 30);
+    undo.undo();
+    EXPECT_EQ(piano->longVolume(), kPnVolumeUnity);
 }
 
 TEST_F(ChannelStrips, metersFollowTheNoteAlsoWhileAFaderIsHeld)

@@ -92,7 +92,7 @@ void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode
 
 void WsMixerViewController::nodeChannelsChanged(const Notification& notification)
 {
-    if (!m_selectedNode || notification.sender.as<WsAbstractNode>() != m_selectedNode.get())
+    if (!m_document || !m_selectedNode || notification.sender.as<WsAbstractNode>() != m_selectedNode.get())
         return;
     const auto former = m_view->selectedChannels();
     m_view->setChannels(m_selectedNode->channels());
