@@ -85,7 +85,7 @@ std::vector<uint8_t> makeSoundFont(const std::vector<float>& sound)
     const auto low = [](Long value) { return value & 0xFFFF; };
 
     enum Generator { kFilterCutoff = 8, kInstrument = 41, kSample = 53, kSampleModes = 54 };
-    constexpr int kEightKilohertz = 11900;  // cents above 8.176 Hz
+    constexpr int kEightKilohertz = 11900;  // in cents above key 0
     const auto info = join("INFO", { chunk("ifil", record(nullptr, { 2, 1 })), chunk("isng", record("EMU8000", {})),
                                      chunk("INAM", record("Speed", {})) });
     const auto sampleHead = record(

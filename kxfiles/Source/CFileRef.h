@@ -115,7 +115,7 @@ public:
     // Also for items that do not exist; their names are cut to 63 bytes.
     bool GetFSSpec(FSSpec* spec) const;
     explicit operator FSSpec() const;
-    // True when the specification names an item that exists, on its own volume or, with the flag, on another.
+    // True when `spec` names an item that exists, on its own volume or, with the flag, on another.
     static bool CheckVRefNum(const FSSpec& spec, bool searchOtherVolumes);
 
     // Each edits the path, then follows a symbolic link there. All answer whether the reference is valid now.

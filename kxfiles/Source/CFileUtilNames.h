@@ -79,7 +79,7 @@ std::string CFileUtilCreateUniqueFileName(const std::string& path);
 // number. A name that ends in a separator and a number counts on from there.
 CFileRef CFileUtilCreateUniqueFileName(
     const CFileRef& file, std::string_view separators, std::string_view suffix, size_t maxLength);
-// A free name of at most 31 bytes: the specification's own, then "Take#1.aif" and so on. Half a split-stereo pair is only
+// A free name of at most 31 bytes: that of `spec`, then "Take#1.aif" and so on. Half a split-stereo pair is only
 // free when its partner is, too; `exclude` (or null) does not count as a partner.
 FSSpec CFileUtilCreateUniqueFileName(const FSSpec& spec, const FSSpec* exclude);
 
