@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
 
 namespace {
@@ -30,6 +31,8 @@ WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
                 || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument());
     });
 }
+
+WsApplication::~WsApplication() = default;
 
 WsDocument* WsApplication::currentDocument()
 {
@@ -57,6 +60,8 @@ bool WsApplication::hasCommandInMode(const QString& command, int windowMode)
 
 bool WsApplication::validate(const QString& command, QAction&)
 {
+    if (command == "openKeyboardPanel" && currentWindowMode() < 2)
+        return false;
     return hasCommandInMode(command, currentWindowMode())
         && !WsDocumentController::sharedDocumentController()->isLoading();
 }
@@ -65,6 +70,16 @@ void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previous
 void WsApplication::performNextPatch(QObject*) { currentDocument()->nextPatch(this); }
 void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSet(this); }
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
+
+void WsApplication::openKeyboardPanel(QObject*)
+{
+    if (!m_combinedKeyboardController)
+        m_combinedKeyboardController = std::make_unique<WsNewKeyboardWindowController>();
+    if (m_combinedKeyboardController->isKeyboardOpen())
+        m_combinedKeyboardController->closeKeyboard();
+    else if (const auto* controller = mainWindowController())
+        m_combinedKeyboardController->openKeyboard(controller->window());
+}
 
 void WsApplication::terminate(QObject*) { quit(); }
 

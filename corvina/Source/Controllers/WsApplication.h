@@ -3,16 +3,19 @@
 #pragma once
 
 #include <QApplication>
+#include <memory>
 
 #include "platform/ui/Commands.h"
 
 class WsDocument;
 class WsMainWindowController;
+class WsNewKeyboardWindowController;
 
 class WsApplication : public QApplication, public CommandValidator {
     Q_OBJECT
 public:
     WsApplication(int& argc, char** argv);
+    ~WsApplication() override;
 
     // Those of the concert that is played; null when none is open.
     static WsDocument* currentDocument();
@@ -30,12 +33,18 @@ public slots:
     void performPreviousSet(QObject* sender);
     void performNextSet(QObject* sender);
 
+    // Shows the piano for the mouse, or takes it away.
+    void openKeyboardPanel(QObject* sender);
+
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
     void terminate(QObject* sender);
 
 protected:
     bool event(QEvent* event) override;
+
+private:
+    std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // made when it is first wanted
 };
 
 // Whether all these keys are held just now.
