@@ -1,0 +1,188 @@
+// The patch list on the screen, worked with mouse and keys.
+#include <QAbstractItemModelTester>
+#include <QLineEdit>
+
+#include "corvina/Source/Patchlist/PatchListPane.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "frameworks/Tessel/theme.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct PatchList : ConcertForTests {
+    PatchList()
+    {
+        theme::apply();
+        pane.resize(240, 400);
+        showOnScreen(pane);
+        list.setFocus();
+    }
+
+    // Lets the program do what it does between two actions of the user.
+    void turn()
+    {
+        document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+        QTest::qWait(20);
+    }
+    QModelIndex rowOf(const std::shared_ptr<WsAbstractNode>& node) const
+    {
+        return static_cast<ObjectModel*>(list.model())->indexOf(variantOf(node));
+    }
+    void click(const std::shared_ptr<WsAbstractNode>& node, Qt::KeyboardModifiers modifiers = {})
+    {
+        Mouse {*list.viewport()}.click(list.visualRect(rowOf(node)).center(), modifiers);
+    }
+    QString selected() { return names(pane.controller().selectedNodes()); }
+    QString playing() const { return document.currentNode()->name(); }
+    QString shown() const
+    {
+        QStringList rows;
+        for (auto row = list.model()->index(0, 0); row.isValid(); row = list.indexBelow(row))
+            rows << row.data().toString();
+        return rows.mid(1).join(' ');
+    }
+    void typeName(const QString& name)
+    {
+        auto* editor = list.findChild<QLineEdit*>();
+        ASSERT_TRUE(editor);
+        editor->selectAll();
+        QTest::keyClicks(editor, name);
+        QTest::keyClick(editor, Qt::Key_Return);
+        turn();
+    }
+
+    std::shared_ptr<WsPatch> piano = addPatch("Piano", *concert);
+    std::shared_ptr<WsSet> set = addSet("Set");
+    std::shared_ptr<WsPatch> organ = addPatch("Organ", *set);
+    std::shared_ptr<WsPatch> strings = addPatch("Strings", *set);
+    PatchListPane pane {&document};
+    WsPatchListOutlineView& list = pane.outlineView();
+    QAbstractItemModelTester tester {list.model(), QAbstractItemModelTester::FailureReportingMode::Fatal};
+};
+
+TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
+{
+    EXPECT_EQ(shown(), "Piano Set");
+    click(piano);
+    EXPECT_EQ(playing(), "Piano");
+    document.setCurrentNode(strings);  // a program change, or a key of the main window
+    turn();
+    EXPECT_EQ(shown(), "Piano Set Organ Strings");
+    EXPECT_EQ(selected(), "Strings");
+    EXPECT_TRUE(isUpToDate(pane));
+
+    click(piano, Qt::ControlModifier);
+    EXPECT_EQ(selected(), "Piano Strings");
+    EXPECT_EQ(playing(), "Piano") << "the first selected one";
+    QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(selected(), "Piano Set Organ Strings");
+    click(piano);
+    QTest::keyClick(&list, Qt::Key_Down);
+    EXPECT_EQ(playing(), "Set");
+
+    click(organ);
+    list.collapse(rowOf(set));
+    EXPECT_EQ(selected(), "Set") << "the set stands for what it hides";
+    list.collapse(rowOf(concert));
+    EXPECT_EQ(shown(), "Piano Set") << "the concert never folds up";
+    turn();
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(PatchList, renamesInPlace)
+{
+    click(piano);
+    Mouse {*list.viewport()}.doubleClick(list.visualRect(rowOf(piano)).center());
+    typeName("Grand");
+    EXPECT_EQ(piano->name(), "Grand");
+    EXPECT_TRUE(list.hasFocus() && selected() == "Grand");
+    undo.undo();
+    turn();
+    EXPECT_EQ(shown(), "Piano Set");
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(PatchList, addsPatchesAndSets)
+{
+    list.expand(rowOf(set));
+    click(organ);
+    undo.removeAllActions();
+    Commands::send("addPatch");
+    turn();
+    EXPECT_EQ(shown(), "Piano Set Organ Untitled Patch Strings");
+    const auto added = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
+    ASSERT_TRUE(added);
+    EXPECT_EQ(added->patchChangeNumber(), 3);
+    typeName("Brass");
+    EXPECT_EQ(shown(), "Piano Set Organ Brass Strings");
+    undo.undo();
+    undo.undo();
+    turn();
+    EXPECT_EQ(shown(), "Piano Set Organ Strings");
+    EXPECT_EQ(playing(), "Organ");
+    EXPECT_FALSE(undo.canUndo());
+    undo.redo();
+    undo.redo();
+    turn();
+    EXPECT_EQ(shown(), "Piano Set Organ Brass Strings");
+    EXPECT_EQ(playing(), "Brass");
+
+    Commands::send("addSet");
+    turn();
+    EXPECT_EQ(shown(), "Piano Untitled Set Set Organ Brass Strings");
+    EXPECT_EQ(undo.undoActionName(), "Create New Set");
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(PatchList, deletesWithAllThatIsBelow)
+{
+    addStrip(*organ);
+    endAction();
+    list.expand(rowOf(set));
+    click(set);
+    click(organ, Qt::ControlModifier);
+    undo.removeAllActions();
+    QTest::keyClick(&list, Qt::Key_Delete);
+    turn();
+    EXPECT_EQ(shown(), "Piano");
+    EXPECT_EQ(playing(), "Piano");
+    EXPECT_TRUE(isUpToDate(pane));
+    for (int round = 0; round < 2; ++round) {
+        undo.undo();
+        turn();
+        EXPECT_EQ(shown(), "Piano Set Organ Strings");
+        EXPECT_EQ(organ->countOfChannels(), 1);
+        EXPECT_FALSE(undo.canUndo()) << "one step";
+        undo.redo();
+        turn();
+        EXPECT_EQ(shown(), "Piano");
+    }
+    click(concert);
+    QTest::keyClick(&list, Qt::Key_Delete);
+    EXPECT_EQ(shown(), "Piano") << "the concert stays, and so does what is in it";
+}
+
+TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)
+{
+    EXPECT_EQ(list.cellHeight(), 46);
+    for (int i = 0; i < 30; ++i)
+        addPatch("Patch", *concert);
+    turn();
+    EXPECT_EQ(list.cellHeight(), 22);
+    list.expand(rowOf(set));
+    set->setDisabled(true);
+    piano->setDisabled(true);
+    turn();
+    EXPECT_EQ(list.visualRect(rowOf(piano)).height(), 12);
+    EXPECT_FALSE(list.model()->hasChildren(rowOf(set)));
+    EXPECT_TRUE(isUpToDate(pane));
+    if (const char* folder = std::getenv("SCREENSHOTS"))
+        screenOf(pane).save(QString(folder) + "/patchlist.png");
+    set->setDisabled(false);
+    turn();
+    EXPECT_TRUE(list.model()->hasChildren(rowOf(set)));
+}
+
+}  // namespace
