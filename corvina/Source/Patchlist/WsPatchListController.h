@@ -65,7 +65,7 @@ private:
     qsizetype concertInsertIndex() const;
     void addNodes(const WsNodes& nodes, const Places& places, const QString& undoName);
     void removeNodes(const WsNodes& nodes, const QString& undoName);
-    void removeNodesDeleteChannels(const WsNodes& nodes, bool deleteChannels, const QString& undoName);
+    void removeNodesDeleteChannels(WsNodes nodes, bool deleteChannels, const QString& undoName);
     void deleteNodes(const WsNodes& nodes, const QString& undoName);
 
     WsDocument* m_document;

@@ -109,7 +109,7 @@ void WsPatchListController::removeNodes(const WsNodes& nodes, const QString& und
 }
 
 void WsPatchListController::removeNodesDeleteChannels(
-    const WsNodes& nodes, bool deleteChannels, const QString& undoName)
+    WsNodes nodes, bool deleteChannels, const QString& undoName)
 {
     Places places;
     for (const auto& node : nodes)

@@ -76,6 +76,8 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     click(piano, Qt::ControlModifier);
     EXPECT_EQ(selected(), "Piano Strings");
     EXPECT_EQ(playing(), "Piano") << "the first selected one";
+    if (const char* folder = std::getenv("SCREENSHOTS"))
+        screenOf(pane).save(QString(folder) + "/few.png");
     QTest::keyClick(&list, Qt::Key_A, Qt::ControlModifier);
     EXPECT_EQ(selected(), "Piano Set Organ Strings");
     click(piano);
@@ -95,6 +97,8 @@ TEST_F(PatchList, renamesInPlace)
 {
     click(piano);
     Mouse {*list.viewport()}.doubleClick(list.visualRect(rowOf(piano)).center());
+    if (const char* folder = std::getenv("SCREENSHOTS"))
+        screenOf(pane).save(QString(folder) + "/edit.png");
     typeName("Grand");
     EXPECT_EQ(piano->name(), "Grand");
     EXPECT_TRUE(list.hasFocus() && selected() == "Grand");
