@@ -107,9 +107,12 @@ WsKeyboardLayers effectiveLayers(const QList<WsKeyboardLayers>& levels)
         }
         std::ranges::stable_sort(
             own, [](const Zone& a, const Zone& b) { return a.layer->compareUsingNoteRange(*b.layer) < 0; });
-        for (const auto& zone : own)
+        for (const auto& zone : own) {
             if (zone.layer->overridesParentsKeyZone())
                 cutOut(zones, zone.low, zone.high);
+            if (const auto channel = zone.layer->channelEngine())
+                std::erase_if(zones, [&](const Zone& other) { return other.layer->channelEngine() == channel; });
+        }
         zones.insert(zones.end(), own.begin(), own.end());
     }
     grow(zones);

@@ -42,7 +42,7 @@ CEv toChannel(CEv event, int32_t channel)
 }
 
 // Pedals, wheels and pressure, which come to rest when they are let go.
-bool comesToRest(const CEv& event)
+bool canBeHeld(const CEv& event)
 {
     const uint8_t message = messageOf(event);
     return message == PitchBend || message == ChannelPressure
@@ -59,7 +59,6 @@ bool isSustainDown(const CEv& event)
 bool isFiltered(const WsChannelEngine& channel, const CEv& event)
 {
     switch (messageOf(event)) {
-    case KeyPressure:
     case ChannelPressure: return channel.shouldFilterAftertouch;
     case PitchBend: return channel.shouldFilterPitchBend;
     case ControlChange:
@@ -157,7 +156,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         // A note that cannot be remembered would never end.
         if (velocity == 0 || key < 0 || key > 127 || !destination.exists() || m_notes.size() == mostNotes)
             continue;
-        m_notes.push_back({input, event.data1, destination, key});
+        m_notes.push_back({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch});
         auto note = event;
         note.data1 = key;
         note.value = velocity << 24;
@@ -180,7 +179,7 @@ void PartPlayer::release(const MIDIInput& input, const CEv& event)
 void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
 {
     for (const auto& note : m_notes) {
-        if (note.key != event.data1 || note.input != input)
+        if (note.key != event.data1 || note.input != input || !note.takesPressure)
             continue;
         auto pressure = event;
         pressure.data1 = note.soundingKey;
@@ -190,7 +189,7 @@ void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::control(const MIDIInput& input, const CEv& event)
 {
-    const bool rests = comesToRest(event);
+    const bool isHeld = canBeHeld(event);
     const auto* performance = m_performance.get();
     for (size_t i = 0; performance && i < performance->parts.size(); ++i) {
         const auto& part = performance->parts[i];
@@ -205,11 +204,11 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
             };
             m_outputs.transformed(controller(event), controller(output));
         }
-        if (rests)
+        if (isHeld)
             hold({input, messageOf(event), event.data1, destination, output.data1, isSustainDown(event), true});
         send(destination, output);
     }
-    if (!rests)
+    if (!isHeld)
         return;
     const auto isHere = [&](const HeldControl& held) {
         const bool isMessage = held.message == messageOf(event);

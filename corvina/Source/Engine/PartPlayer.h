@@ -59,6 +59,7 @@ private:
         int32_t key = 0;
         PartDestination destination;
         int32_t soundingKey = 0;
+        bool takesPressure = true;
     };
     struct HeldControl {
         MIDIInput input;
@@ -77,7 +78,6 @@ private:
     void hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event) const;
-    void endNote(const HeldNote& note) const;
     template <typename Which>
     void endNotesWhere(Which which);
     template <typename Which>

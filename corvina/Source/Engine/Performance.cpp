@@ -36,6 +36,8 @@ std::vector<Keyboard> keyboardsOf(const WsHardwareSetup* setup)
 // Above the default soft touches become louder, below it softer.
 int feltVelocity(int velocity, int sensitivity)
 {
+    if (sensitivity == defaultSensitivity)
+        return velocity;
     const double exponent = std::exp2((defaultSensitivity - sensitivity) / 32.0);
     return std::max(1, int(std::lround(127 * std::pow(velocity / 127.0, exponent))));
 }

@@ -15,6 +15,7 @@
 
 namespace {
 
+constexpr auto willChangeNode = "Document Current Node Changing Notification";
 constexpr int layoutMode = 1;
 // Below all that plays: a patch change must not wait for windows, nor hold up sound.
 constexpr int processPriority = 1;
@@ -175,13 +176,24 @@ void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
     {
         const std::lock_guard lock(m_nodeLock);
-        m_waitingNode = mustWait(node) ? node : nullptr;
-        if (m_waitingNode) {
+        if (mustWait(node)) {
+            m_waitingNode = node;
             m_processSemaphore.post();  // the last key may just have come up
             return;
         }
     }
     replaceCurrentNode(node);
+}
+
+void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
+{
+    postNotificationOnMainThread(willChangeNode);
+    {
+        const std::lock_guard lock(m_nodeLock);
+        m_waitingNode = nullptr;
+        m_currentNode = node;
+    }
+    announceNewNode();
 }
 
 bool WsCorvinaEngine::mustWait(const std::shared_ptr<WsNodeEngine>& next) const
@@ -208,23 +220,18 @@ void WsCorvinaEngine::letWait(const std::shared_ptr<WsNodeEngine>& next)
 
 void WsCorvinaEngine::changeToWaitingNode()
 {
-    std::shared_ptr<WsNodeEngine> next;
     {
         const std::lock_guard lock(m_nodeLock);
-        if (!mustWait(m_waitingNode))
-            next = std::exchange(m_waitingNode, nullptr);
+        if (!m_waitingNode || mustWait(m_waitingNode))
+            return;
+        m_currentNode = std::exchange(m_waitingNode, nullptr);
     }
-    if (next)
-        replaceCurrentNode(next);
+    postNotificationOnMainThread(willChangeNode);
+    announceNewNode();
 }
 
-void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
+void WsCorvinaEngine::announceNewNode()
 {
-    postNotificationOnMainThread("Document Current Node Changing Notification");
-    {
-        const std::lock_guard lock(m_nodeLock);
-        m_currentNode = node;
-    }
     updatePelionConfiguration(WsCorvinaConfiguration::PatchChange);
     postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadCurrentNodeChanged");
     m_workspaceHearsOfNewNode = true;
@@ -249,8 +256,7 @@ void WsCorvinaEngine::selectPatchWithProgramChange(int program)
         return;
     const auto patches = concert->enabledChildren();
     const auto patch = std::ranges::find_if(patches, hasProgram);
-    if (patch != patches.end())
-        letWait(*patch);
+    letWait(patch == patches.end() ? nullptr : *patch);
 }
 
 void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, bool flipped)
@@ -258,45 +264,29 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
     enum { PreviousPatch, CurrentPatch, NextPatch, PreviousSet, CurrentSet, NextSet };
     enum { TenPatchesOn = 12, TenPatchesBack = 13, CurrentPatchNumber = 15, CurrentProgramNumber = 18 };
     const auto concert = concertNode();
-    const auto chosen = chosenNode();
-    if (!concert || !chosen || m_windowMode == layoutMode)
+    if (!concert || m_windowMode == layoutMode)
         return;
-    const auto step = [&](auto neighbour, int count) {
-        auto node = chosen;
+    const auto step = [&](auto neighbour, int count = 1) {
+        auto node = flipped ? chosenNode() : nullptr;
         for (int i = 0; i < count && node; ++i)
             node = (this->*neighbour)(node);
         return node;
     };
-    const auto stepIfFlipped = [&](auto neighbour, int count = 1) {
-        if (flipped)
-            letWait(step(neighbour, count));
-    };
     switch (actionIndex) {
-    case PreviousPatch: return stepIfFlipped(&WsCorvinaEngine::previousPatchAfterNode);
-    case NextPatch: return stepIfFlipped(&WsCorvinaEngine::nextPatchAfterNode);
-    case TenPatchesBack: return stepIfFlipped(&WsCorvinaEngine::previousPatchAfterNode, 10);
-    case TenPatchesOn: return stepIfFlipped(&WsCorvinaEngine::nextPatchAfterNode, 10);
-    case PreviousSet:
-        if (flipped)
-            letWait(nextPatchAfterNode(previousSetAfterNode(chosen)));
-        return;
-    case NextSet:
-        if (flipped)
-            letWait(nextPatchAfterNode(nextSetAfterNode(chosen)));
-        return;
+    case PreviousPatch: return letWait(step(&WsCorvinaEngine::previousPatchAfterNode));
+    case NextPatch: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode));
+    case TenPatchesOn: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode, 10));
+    case TenPatchesBack: return letWait(step(&WsCorvinaEngine::previousPatchAfterNode, 10));
+    case PreviousSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::previousSetAfterNode)));
+    case NextSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::nextSetAfterNode)));
+    case CurrentSet: return letWait(nextPatchAfterNode(concert->enabledChildFolders().value(value - 1)));
+    case CurrentProgramNumber: return selectPatchWithProgramChange(value);
     case CurrentPatch:
     case CurrentPatchNumber: {
         const auto patches = concert->enabledChildren();
         const auto patch = std::ranges::find(patches, value, &WsNodeEngine::patchNumber);
-        if (patch != patches.end())
-            letWait(*patch);
-        return;
+        return letWait(patch == patches.end() ? nullptr : *patch);
     }
-    case CurrentSet:
-        if (const auto sets = concert->enabledChildFolders(); value > 0 && value <= sets.size())
-            letWait(nextPatchAfterNode(sets[value - 1]));
-        return;
-    case CurrentProgramNumber: return selectPatchWithProgramChange(value);
     default: return;
     }
 }

@@ -116,13 +116,13 @@ private:
     void process();
     void selectPatchWithProgramChange(int program);
     void changeToWaitingNode();
+    void announceNewNode();
     void updateConfiguration();
+    void letWait(const std::shared_ptr<WsNodeEngine>& next);
+    void deliverNotifications();
     // With m_nodeLock.
     bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
     bool isInConcert(std::shared_ptr<WsNodeEngine> node) const;
-
-    void letWait(const std::shared_ptr<WsNodeEngine>& next);
-    void deliverNotifications();
 
     mutable std::mutex m_nodeLock;
     std::shared_ptr<WsFolderEngine> m_concertNode;
@@ -131,7 +131,7 @@ private:
     std::shared_ptr<WsNodeEngine> m_waitingNode;
 
     PartPlayer m_partPlayer;
-    WsNonBlockingQueue<int> m_programChanges {128};                      // for the process thread
+    WsNonBlockingQueue<int> m_programChanges {128};                 // for the process thread
     WsNonBlockingQueue<TransformedController> m_transformed {256};  // for the main thread
     WsCorvinaConfiguration m_configuration;
     std::atomic<int> m_windowMode = -1;

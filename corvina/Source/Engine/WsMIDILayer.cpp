@@ -361,8 +361,10 @@ void WsMIDISetActiveDocument(WsDocument* document)
 {
     if (document != g_documentOfHandler)
         WsMIDIRegisterInputActivityHandler(document, nullptr);
+    if (!g_layer)
+        return;
     const auto before = std::exchange(g_engine, document ? document->corvinaEngine() : nullptr);
-    if (before == g_engine || !g_layer)
+    if (before == g_engine)
         return;
     // The engine lives as long as the layer plays through it.
     g_layer->setPlayer(g_engine ? std::shared_ptr<PartPlayer>(g_engine, &g_engine->partPlayer()) : nullptr);

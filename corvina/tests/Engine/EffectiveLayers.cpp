@@ -106,6 +106,9 @@ TEST(EffectiveLayers, nodesInheritThem)
     EXPECT_EQ(patch->keyboardLayersForIndexNumber(1), WsKeyboardLayers {drums});
     EXPECT_EQ(patch->allKeyboardLayersForIndex(0), (WsKeyboardLayers {pad, piano}));
     EXPECT_EQ(patch->effectiveKeyboardLayersMap().keys().size(), 2);
+    patch->insertLayerAtIndexOnKeyboardNumber(pad, 0, 0);
+    EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0).size(), 2) << "an alias does not sound twice";
+    patch->removeLayerOnKeyboardNumber(pad, 0);
     piano->setOverridesParentsKeyZone(true);
     EXPECT_EQ(patch->effectiveKeyboardLayersForIndex(0).size(), 1);
     EXPECT_TRUE(concert->containsKeyboardLayersForIndex(0));

@@ -8,9 +8,9 @@
 #include <thread>
 #include <vector>
 
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/Clock.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/MainThread.h"
@@ -224,6 +224,39 @@ TEST(MIDILayer, passesEveryKindOfMessageOn)
     EXPECT_THAT(dump, HasSubstr(": ef 02 41"));
     EXPECT_EQ(controllers.back()->port(), source);
     EXPECT_THAT(dump, HasSubstr(": bf 7b 00")) << "silence at last";
+}
+
+// A layer with a velocity curve plays an external instrument, as that one hears it.
+TEST(MIDILayer, playsLayersThroughTheirGraphs)
+{
+    const JackServer server;
+    ManualMainThread mainThread;
+    const Layer layer(server.name());
+    OpenConcert concert;
+    std::string dump;
+    std::thread tool([&] { dump = server.run("timeout -k 1 2 stdbuf -oL jack_midi_dump Monitor"); });
+    EXPECT_TRUE(becomes(mainThread, [] { return findPort("Monitor input") != WsMIDIPortReference::unknown(); }));
+
+    const auto synth = concert.add(WsChannelType::ExternalInstrument, concert.patch);
+    synth->setMIDIOutputPort(findPort("Monitor input"));
+    synth->setMIDIOutputChannel(5);
+    synth->keyboardLayer()->setTransposition(12);
+    synth->keyboardLayer()->setVelocityResponseGraph({{0, 1}, {0.5, 0.5}, {1, 0.5}});
+    WsMIDISetActiveDocument(&concert.document);
+    concert.document.corvinaEngine()->beginProcessing();
+    sleepMicroseconds(100'000);
+    for (const uint8_t velocity : {1, 32, 64, 127}) {
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 48, velocity);
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x80, 48, 0);
+    }
+    WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 50, 64);
+    sleepMicroseconds(100'000);
+    WsMIDISetPortInputSuspended(WsMIDIPortReference::all(), false);
+    tool.join();
+    for (const char* note : {": 94 3c 7f", ": 94 3c 60", ": 94 3c 40", ": 84 3c 00", ": 94 3e 40"})
+        EXPECT_THAT(dump, HasSubstr(note));
+    EXPECT_THAT(dump, HasSubstr(": 84 3e 40")) << "a port that is silenced holds nothing";
+    WsMIDISetActiveDocument(nullptr);
 }
 
 TEST(MIDILayer, suspendsAPortThatSendsTooMuch)

@@ -289,6 +289,9 @@ TEST_F(Parts, controllersAreFilteredAndTransformed)
         EXPECT_NE(play(message), "");
         EXPECT_NE(play(rest), "");
     }
+    channel->shouldFilterAftertouch = true;
+    play({0x90, 60, 100});
+    EXPECT_EQ(play({0xA0, 60, 100}), "");
     transformed.clear();
     channel->controllerTransformIn = 4;
     channel->controllerTransformOut = 74;
@@ -316,12 +319,17 @@ TEST_F(Parts, programChangesSelectPatchesOnTheirPort)
 
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
 {
-    for (int strip = 0; strip < 64; ++strip)
-        add(*first, strip)->keyboardLayer()->setVelocityResponseGraph(defaultTransformGraph());
+    for (int strip = 0; strip < 64; ++strip) {
+        const auto layer = add(*first, strip)->keyboardLayer();
+        layer->setVelocityResponseGraph(defaultTransformGraph());
+        layer->setKeyScalingGraph({{0, 0.5}, {1, 0.5}});
+    }
     size_t count = 0;
     PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](int) {}, [] {},
         [](const WsController&, const WsController&) {}, [] {}}};
+    const uint64_t begin = nanosecondsNow();
     fast.perform(makePerformance(first.get(), nullptr, nullptr));
+    RecordProperty("microsecondsToMake", int((nanosecondsNow() - begin) / 1000));
     uint64_t best = ~0ULL;
     const size_t allocations = g_allocations;
     for (int round = 0; round < 50; ++round) {

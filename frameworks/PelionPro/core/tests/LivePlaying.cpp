@@ -180,6 +180,20 @@ TEST(LivePlaying, everythingChangesWhileSomebodyPlays)
     EXPECT_NEAR(stage.measure(0.1).frequency, 440, 5);
 }
 
+TEST(LivePlaying, aNoteThatComesJustBeforeItsStripWakesSounds)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    PnDocumentSetActiveDocument(nullptr);
+    stage.press(piano, 69);
+    PnDocumentSetActiveDocument(stage.document);
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
+    stage.send(piano, 0xB0, 120, 0);
+    stage.play(0.1);
+    EXPECT_EQ(stage.measure(0.05).peak, 0) << "all sound off";
+}
+
 TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
 {
     Stage stage;
