@@ -85,6 +85,8 @@ std::atomic<size_t> g_allocations = 0;
 
 }  // namespace
 
+// The sanitizers count in their own way.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 void* operator new(size_t size)
 {
     ++g_allocations;
@@ -94,6 +96,7 @@ void* operator new(size_t size)
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
+#endif
 
 TEST_F(Parts, aSplitAndAConcertWideLayerPlayInEveryPatch)
 {
