@@ -1,0 +1,76 @@
+// The instruments that come with the program, as a sampler plays them.
+#include <gtest/gtest.h>
+
+#include "kxaudioengine/tests/Sampler/PlayedSampler.h"
+#include "platform/base/Folders.h"
+
+namespace {
+
+struct Instrument : testing::TestWithParam<const char*> {
+    Instrument()
+    {
+        const auto file = resourceFolder() / "Sampler/Sampler Instruments" / (std::string(GetParam()) + ".ovt");
+        EXPECT_EQ(instrument.Load(CFileRef(file.c_str())), 0);
+        played.sampler.GetControlValueLimit(kControlInstrument);
+        EXPECT_EQ(played.sampler.SetControlValue(kControlInstrument, 1), 0);
+        EXPECT_TRUE(host.messages.empty());
+    }
+    ~Instrument() override { played.sampler.SetControlValue(kControlInstrument, 0); }
+
+    SamplerHost host;
+    CSamplerInst instrument {true};
+    PlayedSampler played;
+};
+
+TEST_P(Instrument, isInTuneOnEveryKeyAndEndsWithoutAClick)
+{
+    for (int key = 60; key <= 100; ++key) {
+        played.press(key, 100);
+        played.play(1);
+        const double frequency = 440 * std::exp2((key - 69) / 12.0);
+        EXPECT_NEAR(played.frequency(0.3, 0.9) / frequency, 1, 0.002) << key;
+        EXPECT_GT(played.peak(), 0.03) << key;
+        const double step = played.largestStep();
+        played.release(key);
+        played.play(3);
+        EXPECT_LE(played.largestStep(), step) << key;
+        EXPECT_LT(played.peak(2.5), 0.001) << key;
+    }
+}
+
+TEST_P(Instrument, soundsOnAllKeysAndGetsLouderWithoutAJump)
+{
+    for (const int key : {0, 21, 108, 127}) {
+        played.press(key);
+        played.play(0.5);
+        EXPECT_GT(played.peak(), 0.02) << key;
+        played.release(key);
+    }
+    played.play(3);
+    double before = 0;
+    for (int velocity = 1; velocity <= 127; ++velocity) {
+        played.press(60, velocity);
+        played.play(0.5);
+        const double peak = played.peak();
+        if (before > 0) {
+            EXPECT_GT(peak, 0.97 * before) << velocity;
+            EXPECT_LT(peak, 1.08 * before) << velocity;
+        }
+        before = peak;
+        played.release(60);
+        played.play(3);
+    }
+}
+
+TEST_P(Instrument, playsFullChordsWithinTheRange)
+{
+    for (const int key : {36, 43, 48, 52, 55, 60, 64, 67})
+        played.press(key, 120);
+    played.play(8);
+    EXPECT_LT(played.peak(), 1);
+    EXPECT_LT(played.largestStep(4), 1.2 * played.largestStep(1, 3));  // where the samples are repeated
+}
+
+INSTANTIATE_TEST_SUITE_P(All, Instrument, testing::Values("Electric Piano", "Warm Pad"));
+
+}  // namespace
