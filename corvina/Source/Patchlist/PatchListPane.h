@@ -1,8 +1,8 @@
 // The pane of the main window that shows the concert's sets and patches: a header with the buttons to add and to change
 // them, and below it the patch list. Main thread only.
 //
-//     auto* patchList = new PatchListPane(document);
-//     Commands::setOwner(window, &patchList->controller());  // its commands work wherever the focus is
+// The controller's commands come to it while the pane has the focus. The window hands on those that work everywhere:
+//     void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->controller().addPatch(sender); }
 #pragma once
 
 #include <QWidget>

@@ -39,7 +39,6 @@ WsPatchListOutlineView::WsPatchListOutlineView(QWidget* parent) : QTreeView(pare
     setExpandsOnDoubleClick(false);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
-    setFont(theme::font(10));
     connect(this, &QTreeView::expanded, this, [this] { scheduleDelayedItemsLayout(); });
     connect(this, &QTreeView::collapsed, this, [this] { scheduleDelayedItemsLayout(); });
 }
@@ -79,8 +78,11 @@ void WsPatchListOutlineView::selectAll()
 
 void WsPatchListOutlineView::doItemsLayout()
 {
-    if (const int rows = model() ? countShownRows(*this, {}) : 0)
+    if (const int rows = model() ? countShownRows(*this, {}) : 0) {
         m_cellHeight = std::clamp(height() / rows - 2, 22, 46);
+        // High rows can be read from further away.
+        setFont(theme::font(10 + (m_cellHeight - 22) / 6));
+    }
     QTreeView::doItemsLayout();
 }
 

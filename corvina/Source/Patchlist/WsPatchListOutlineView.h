@@ -17,6 +17,8 @@ public:
     QModelIndex indexOfShownRow(int row) const;
     // All but the concert.
     void selectAll() override;
+    // Typing does nothing: a letter must not change the patch.
+    void keyboardSearch(const QString& /*text*/) override {}
 
 signals:
     void becameFirstResponder();

@@ -93,6 +93,16 @@ TEST_F(PatchList, playsWhatIsSelectedAndFollowsWhatIsPlayed)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(PatchList, letsGoOfAClosedConcert)
+{
+    click(piano);
+    document.close();
+    EXPECT_EQ(list.model()->rowCount(), 0);
+    QTest::keyClick(&list, Qt::Key_Down);
+    QTest::qWait(20);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
 TEST_F(PatchList, renamesInPlace)
 {
     click(piano);
