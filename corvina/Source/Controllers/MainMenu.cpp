@@ -50,6 +50,7 @@ std::vector<Menu> menus()
         {tr("&Concert"),
             {
                 {tr("New Patch"), "addPatch", QKeySequence("Ctrl+N")},
+                {tr("New Set"), "addSet", QKeySequence("Ctrl+Alt+N")},
                 {},
                 {tr("Previous Patch"), "switchPatch", QKeySequence("Ctrl+Up"), 0},
                 {tr("Next Patch"), "switchPatch", QKeySequence("Ctrl+Down"), 1},

@@ -14,6 +14,8 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/PatchListPane.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
@@ -60,16 +62,19 @@ void WsMainWindowController::setDocument(Document* document)
 void WsMainWindowController::windowDidLoad()
 {
     auto* document = concertDocument();
+    m_patchListPane = new PatchListPane(document);
     m_workspacePane = new WorkspacePane(document);
     m_mixerViewController = new WsMixerViewController(document);
-    addPane(m_workspacePane, 610);
+    m_patchListBox = addPane(m_patchListPane, 277);
+    auto* workspaceBox = addPane(m_workspacePane, 610);
     m_channelStripsBox = addPane(m_mixerViewController, 224);
-    m_panes->setStretchFactor(m_panes->indexOf(m_channelStripsBox) - 1, 1);
+    m_panes->setStretchFactor(m_panes->indexOf(workspaceBox), 1);
     mainWindow()->correctWindowFrame(*document);
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
         document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
+    m_focusController.setCurrentBox(m_patchListBox);
 }
 
 WsFocussingBox* WsMainWindowController::addPane(QWidget* pane, int width)
@@ -84,6 +89,7 @@ WsFocussingBox* WsMainWindowController::addPane(QWidget* pane, int width)
 void WsMainWindowController::showPanes()
 {
     m_workspacePane->header().segment(0).setLabel(m_windowMode < Perform ? tr("Workspace") : tr("Perform"));
+    m_patchListBox->setVisible(m_windowMode < Perform);
     m_channelStripsBox->setVisible(m_windowMode < Perform && !settings().boolForKey(hidesChannelStripsKey));
 }
 
@@ -130,6 +136,8 @@ void WsMainWindowController::toggleChannelStrips(QObject*)
 void WsMainWindowController::undo(QObject*) { document()->undoManager()->undo(); }
 void WsMainWindowController::redo(QObject*) { document()->undoManager()->redo(); }
 void WsMainWindowController::performClose(QObject*) { window()->close(); }
+void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->controller().addPatch(sender); }
+void WsMainWindowController::addSet(QObject* sender) { m_patchListPane->controller().addSet(sender); }
 
 bool WsMainWindowController::validate(const QString& command, QAction& item)
 {

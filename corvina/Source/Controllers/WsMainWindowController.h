@@ -9,6 +9,7 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
 
+class PatchListPane;
 class QSplitter;
 class ToolBar;
 class WorkspacePane;
@@ -33,6 +34,7 @@ public:
     void setWindowMode(int mode);
 
     WsFocusController& focusController() { return m_focusController; }
+    PatchListPane* patchListPane() const { return m_patchListPane; }
     WsMixerViewController* mixerViewController() const { return m_mixerViewController; }
 
     bool validate(const QString& command, QAction& item) override;
@@ -46,6 +48,10 @@ public slots:
     void setWindowViewMode(QObject* sender);
     void layoutPatchToggle(QObject* sender);
     void toggleChannelStrips(QObject* sender);
+
+    // Change the patch list, wherever the keyboard is.
+    void addPatch(QObject* sender);
+    void addSet(QObject* sender);
 
     // ---- While playing: WsMainWindowPerformance.cpp ----
 
@@ -67,8 +73,10 @@ private:
 
     ToolBar* m_toolBar;
     QSplitter* m_panes;
+    PatchListPane* m_patchListPane = nullptr;
     WorkspacePane* m_workspacePane = nullptr;
     WsMixerViewController* m_mixerViewController = nullptr;
+    WsFocussingBox* m_patchListBox = nullptr;
     WsFocussingBox* m_channelStripsBox = nullptr;
     WsFocusController m_focusController;
     int m_windowMode = -1;

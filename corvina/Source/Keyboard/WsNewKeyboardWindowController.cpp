@@ -2,18 +2,15 @@
 
 #include <QEvent>
 #include <QScreen>
-#include <QScrollArea>
-#include <QScrollBar>
 #include <QVBoxLayout>
 #include <QWindow>
 
+#include "corvina/Source/Keyboard/KeyboardScrollArea.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardView.h"
 
 namespace {
 
-constexpr int octave = 7;  // white keys
-constexpr int leastNumKeys = 5 * octave;
-constexpr int firstKey = 4 * octave;  // C2
+constexpr int leastNumKeys = 5 * 7;  // white ones, of five octaves
 
 }  // namespace
 
@@ -22,23 +19,13 @@ WsNewKeyboardWindowController::WsNewKeyboardWindowController()
       m_keyboardView(new WsNewKeyboardView)
 {
     window()->setWindowTitle(tr("Keyboard"));
-    auto* scroller = new QScrollArea;
-    scroller->setFrameShape(QFrame::NoFrame);
-    scroller->setWidget(m_keyboardView);
-    scroller->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    scroller->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
-    const int keyWidth = m_keyboardView->whiteKeyWidth();
-    scroller->horizontalScrollBar()->setSingleStep(octave * keyWidth);
-    scroller->setFixedHeight(m_keyboardView->height() + scroller->horizontalScrollBar()->sizeHint().height());
-    scroller->setMinimumWidth(leastNumKeys * keyWidth);
-    scroller->setMaximumWidth(m_keyboardView->width());
+    auto* scroller = new KeyboardScrollArea(m_keyboardView);
+    scroller->setMinimumWidth(leastNumKeys * m_keyboardView->whiteKeyWidth());
 
     auto* layout = new QVBoxLayout(window());
     layout->setContentsMargins(15, 12, 16, 8);
     layout->addWidget(scroller);
     window()->resize(window()->minimumSizeHint());
-    layout->activate();
-    scroller->horizontalScrollBar()->setValue(firstKey * keyWidth);
 }
 
 void WsNewKeyboardWindowController::openKeyboard(QWidget* mainWindow)

@@ -11,18 +11,13 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/WsOutlineViewAdditions.h"
 
-namespace {
-
-// A patch that nobody has named goes by its sound.
-QString titleOf(const WsAbstractNode& node)
+QString WsPatchListController::titleOf(const WsAbstractNode& node)
 {
     if (!node.isPatch() || !node.name().isEmpty())
         return node.name();
     const auto channelName = node.engineNode()->channelName();
-    return channelName.isEmpty() ? WsPatchListController::tr("Untitled Patch") : channelName;
+    return channelName.isEmpty() ? tr("Untitled Patch") : channelName;
 }
-
-}  // namespace
 
 WsPatchListController::WsPatchListController(
     WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent)

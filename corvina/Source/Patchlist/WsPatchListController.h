@@ -19,6 +19,10 @@ public:
     // The view must live as long as the controller does anything.
     WsPatchListController(WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent = nullptr);
 
+    // What a node is called on the screen: a patch that nobody has named goes by its sound. It changes with the node's
+    // key "name".
+    static QString titleOf(const WsAbstractNode& node);
+
     // From top to bottom; patches of a set that is folded up are not selected.
     WsNodes selectedNodes() const;
     bool isTheConcertSelected() const;

@@ -5,7 +5,10 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Keyboard/KeyboardScrollArea.h"
+#include "corvina/Source/Keyboard/WsNewKeyboardView.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
 
@@ -38,6 +41,7 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
     addLabel(m_setName, 24, false);
     addLabel(m_patchName, 56, true);
     layout->addStretch();
+    layout->addWidget(new KeyboardScrollArea(new WsNewKeyboardView));
     currentNodeDidChange();
 }
 
@@ -52,6 +56,6 @@ void WorkspacePane::updateNames()
 {
     const auto node = m_document->currentNode();
     const auto set = node && node->isPatch() ? node->parent() : nullptr;
-    m_patchName->setText(node ? node->name() : QString());
+    m_patchName->setText(node ? WsPatchListController::titleOf(*node) : QString());
     m_setName->setText(set && set->isSet() ? set->name() : QString());
 }
