@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
@@ -26,6 +27,7 @@ WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
     });
+    m_corvinaController = std::make_shared<WsCorvinaController>(m_corvinaEngine);
     m_workspaceManager = std::make_shared<WsWorkspaceManager>(this);
     m_corvinaEngine->setDefaultsNode(m_workspaceManager->proxyEngineNode());
     m_layoutProxyNode = make<WsLayoutProxy>(this);
@@ -82,6 +84,7 @@ void WsDocument::close()
     if (!m_corvinaEngine)
         return;
     m_corvinaEngine->exit();
+    m_corvinaController.reset();
     m_workspaceManager->teardown();
     m_mixerModelController.reset();
     setMixerModel(nullptr);

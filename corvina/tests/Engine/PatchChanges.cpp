@@ -173,6 +173,21 @@ TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
     EXPECT_EQ(engine->currentNode(), nullptr);
 }
 
+TEST_F(PatchChanges, editsOfThePlayedPatchAreHeard)
+{
+    engine->beginProcessing();
+    EXPECT_TRUE(changesTo(1));
+    const auto edit = [&](const std::function<void()>& change, int heard) {
+        change();
+        engine->mainThreadDeliverInDocument(&document);
+        for (int i = 0; i < 200 && playedPatch() != heard; ++i)
+            sleepMicroseconds(1000);
+        return playedPatch() == heard;
+    };
+    EXPECT_TRUE(edit([&] { instruments[0]->keyboardLayer()->setKeyboardIndex(7); }, 0)) << "no such keyboard";
+    EXPECT_TRUE(edit([&] { instruments[0]->keyboardLayer()->setKeyboardIndex(0); }, 1));
+}
+
 TEST_F(PatchChanges, theNewPartsAreThereWithinMilliseconds)
 {
     engine->beginProcessing();
