@@ -14,11 +14,13 @@
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "frameworks/PelionPro/core/PnEvent.h"
 #include "frameworks/PelionPro/core/PnStrip.h"
+#include "platform/model/UserSettings.h"
 
 struct OpenConcert {
     OpenConcert()
     {
         registerClasses();
+        UserSettings::standard().registerDefaults({{"fadeOutInactivePatches", 5}});
         const auto project = PnDocumentCreate();
         const auto empty = PnDocumentGetData(project);
         PnDocumentDelete(project);

@@ -43,9 +43,7 @@ const Parameter* parameterWithIndex(qint32 index)
 
 int fadeOutMilliseconds()
 {
-    constexpr double defaultSeconds = 5;
-    const auto seconds = UserSettings::standard().value("fadeOutInactivePatches");
-    return int(1000 * std::clamp(seconds.isValid() ? seconds.toDouble() : defaultSeconds, 0.0, 3600.0));
+    return int(1000 * std::clamp(UserSettings::standard().doubleForKey("fadeOutInactivePatches"), 0.0, 3600.0));
 }
 
 }  // namespace

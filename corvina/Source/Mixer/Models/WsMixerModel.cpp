@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -17,12 +16,8 @@ namespace {
 
 qint32 instanceOf(const WsChannelID& id) { return PnInstance(qint32(id.type()), id.index()); }
 
-// Audio, tuner, aux and external-instrument channels take their strips from one store.
-bool shareLimit(WsChannelType a, WsChannelType b)
-{
-    return a == b || ((hasSends(a) || a == WsChannelType::Tuner) && a != WsChannelType::Instrument
-        && (hasSends(b) || b == WsChannelType::Tuner) && b != WsChannelType::Instrument);
-}
+// Channels that play a signal from elsewhere take their strips from one store.
+bool shareLimit(WsChannelType a, WsChannelType b) { return a == b || (hasInputStream(a) && hasInputStream(b)); }
 
 }  // namespace
 
