@@ -152,7 +152,9 @@ QString FileWrapper::fileName(const QString& name)
 std::shared_ptr<FileWrapper> FileWrapper::read(const QString& path, std::error_code& error)
 {
     error.clear();
-    const auto place = fs::absolute(path.toStdString());
+    const auto place = fs::absolute(path.toStdString(), error);
+    if (error)
+        return nullptr;
     if (!fs::exists(place, error))
         recoverReplacedFolders(place.parent_path());
     return readTree(place, 0, error);

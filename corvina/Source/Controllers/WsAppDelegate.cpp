@@ -13,10 +13,10 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "frameworks/PelionPro/core/PnAlert.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
 #include "frameworks/PelionPro/core/PnAudio.h"
 #include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "frameworks/PelionPro/ui/PnAlertCollector.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
@@ -84,7 +84,7 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
         [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
-    PnApplicationSetAlertHandler([this](const PnAlert& alert) { return showEngineAlert(alert); });
+    PnAlertCollector::sharedInstance();
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
 
@@ -135,18 +135,6 @@ bool WsAppDelegate::startAudio()
     return true;
 }
 
-// A message that leaves no choice does not hold up the engine, which shows it from within its work.
-bool WsAppDelegate::showEngineAlert(const PnAlert& alert)
-{
-    Alert question(Alert::Warning, QString::fromStdString(alert.text));
-    question.setButtons(
-        QString::fromStdString(alert.defaultButton), {}, QString::fromStdString(alert.otherButton));
-    if (!alert.otherButton.empty())
-        return question.runModal() == Alert::Other;
-    m_delayed.perform("showEngineAlert", 0, [question]() mutable { question.runModal(); });
-    return false;
-}
-
 void WsAppDelegate::forgetVelvoManager()
 {
     for (const char* prefix : {"VLMDatabase", "VLMNumKnownReceipts", "VLMKnownReceipts", "VLMVersion"}) {
@@ -185,7 +173,7 @@ void WsAppDelegate::applicationWillTerminate()
     m_observations.clear();
     m_delayed.cancelAll();
     PnApplicationExit();
-    PnApplicationSetAlertHandler(nullptr);
+    PnAlertCollector::releaseSharedInstance();
     WsMIDIShutdown();
     m_isLoaded = false;
     m_devices.reset();
@@ -219,10 +207,11 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
     m_isOpeningFiles = false;
 }
 
-// Concerts cannot be read yet.
-void WsAppDelegate::openFile(const QString& path, FileKind)
+void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
-    Alert(Alert::Critical, tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName())).runModal();
+    DocumentError error {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    if (kind != FileKind::Document || !m_documents.openDocumentWithContentsOfURLDisplay(path, true, &error))
+        error.present();
 }
 
 void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)

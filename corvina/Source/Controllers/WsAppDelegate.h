@@ -19,7 +19,6 @@
 class AudioDevices;
 class JackClient;
 class WsDocumentController;
-struct PnAlert;
 
 class WsAppDelegate : public QObject {
     Q_OBJECT
@@ -70,7 +69,6 @@ protected:
 
 private:
     bool startAudio();
-    bool showEngineAlert(const PnAlert& alert);
     void registerObservers();
     void timerIdle();
     void midiObjectRemoved();

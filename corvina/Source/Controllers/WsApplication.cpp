@@ -81,7 +81,12 @@ void WsApplication::openKeyboardPanel(QObject*)
         m_combinedKeyboardController->openKeyboard(controller->window());
 }
 
-void WsApplication::terminate(QObject*) { quit(); }
+void WsApplication::terminate(QObject*)
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (!documents || documents->canCloseAllDocuments())
+        quit();
+}
 
 // Every request to quit comes by here, also that of a signal or of the last window that closes.
 bool WsApplication::event(QEvent* event)

@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 
+#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
@@ -16,17 +17,19 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/PelionPro/core/PnCallbacks.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
+#include "frameworks/PelionPro/ui/CPnPluginManager.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 
-WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine(make<WsCorvinaEngine>())
+WsDocument::WsDocument()
+    : m_pelionDocument(PnDocumentCreate()),
+      m_pluginManager(CPnPluginManager::pluginManagerWithDocument(m_pelionDocument)),
+      m_corvinaEngine(make<WsCorvinaEngine>())
 {
     WsLoadInfo::sharedInstance();
     PnApplicationRegisterMIDILocks(WsMIDILock, WsMIDIUnlock);
-    PnApplicationRegisterStripChangeCallback(m_pelionDocument, [this](std::span<const PnStripChange> changes) {
-        if (m_mixerModel)
-            m_mixerModel->stripsDidChange(changes);
-    });
+    registerPelionCallbacks();
     m_corvinaController = std::make_shared<WsCorvinaController>(m_corvinaEngine);
     m_workspaceManager = std::make_shared<WsWorkspaceManager>(this);
     m_corvinaEngine->setDefaultsNode(m_workspaceManager->proxyEngineNode());
@@ -34,6 +37,7 @@ WsDocument::WsDocument() : m_pelionDocument(PnDocumentCreate()), m_corvinaEngine
     setMixerModel(make<WsMixerModel>());
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
     setConcert(make<WsConcert>(this));
+    observeNotifications();
 }
 
 WsDocument::~WsDocument()
@@ -59,9 +63,13 @@ void WsDocument::documentDidBecomeMain()
         return;
     WsMIDILock();
     PnDocumentSetActiveDocument(pelionDocument());
-    compile();
+    // What is being read is taken over when it is whole.
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (!documents || !documents->isLoading())
+        compile();
     WsMIDISetActiveDocument(this);
     WsMIDIUnlock();
+    observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     NotificationCenter::defaultCenter().post("Document Did Become Main Notification", this);
 }
@@ -70,6 +78,8 @@ void WsDocument::documentDidResignMain()
 {
     if (!std::exchange(m_isActive, false))
         return;
+    m_observationsWhileActive.clear();
+    m_pluginManager->closeAllPlugins();
     WsMIDILock();
     WsMIDISetActiveDocument(nullptr);
     WsMIDIUnlock();
@@ -78,13 +88,16 @@ void WsDocument::documentDidResignMain()
 
 void WsDocument::close()
 {
+    m_observations.clear();
+    m_delayed.cancelAll();
     Document::close();
     documentDidResignMain();
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)
         return;
-    m_corvinaEngine->exit();
+    UserSettings::standard().remove("metronomeEnabled");
     m_corvinaController.reset();
+    m_corvinaEngine->exit();
     m_workspaceManager->teardown();
     m_mixerModelController.reset();
     setMixerModel(nullptr);
@@ -96,6 +109,8 @@ void WsDocument::close()
     m_workspaceManager.reset();
     m_corvinaEngine.reset();
     m_isPelionDocumentValid = false;
+    clearPelionCallbacks();
+    m_pluginManager.reset();
     PnDocumentClose(m_pelionDocument);
     PnDocumentDelete(std::exchange(m_pelionDocument, nullptr));
 }
@@ -105,6 +120,7 @@ void WsDocument::setConcert(const std::shared_ptr<WsConcert>& concert)
     if (concert == m_concert)
         return;
     const auto old = std::exchange(m_concert, concert);
+    m_savedNode.reset();
     if (concert) {
         concert->setDocument(this);
         if (m_mixerModel)
@@ -152,21 +168,6 @@ void WsDocument::setMixerModel(const std::shared_ptr<WsMixerModel>& mixerModel)
     m_mixerModel = mixerModel;
     if (mixerModel)
         mixerModel->setDocument(this);
-}
-
-void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
-{
-    emit treeWillChange();
-    const auto goes = [&](const auto& node) { return nodes.contains(node) || node->isDescendantOfNodeInArray(nodes); };
-    const auto current = currentNode();
-    if (!current || !goes(current))
-        return;
-    auto next = current;
-    do
-        next = next->nextNodeOfClass(typeid(WsPatch));
-    while (next && next != current && goes(next));
-    const auto& survivor = next && next != current ? next : std::static_pointer_cast<WsAbstractNode>(m_concert);
-    m_corvinaEngine->replaceCurrentNode(survivor->engineNode());
 }
 
 void WsDocument::setNodeForEngineNode(

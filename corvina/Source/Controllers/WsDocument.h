@@ -8,10 +8,19 @@
 #include <optional>
 #include <unordered_map>
 
+#include "corvina/Source/Controllers/DocumentError.h"
 #include "frameworks/PelionPro/core/PnTypes.h"
+#include "platform/model/DelayedCalls.h"
 #include "platform/model/Observable.h"
+#include "platform/model/Observation.h"
+#include "platform/ui/Commands.h"
 #include "platform/ui/Document.h"
 
+class FileWrapper;
+struct PnProgress;
+
+class CPnPluginManager;
+class Coder;
 class WsAbstractNode;
 class WsConcert;
 class WsControllerEventManager;
@@ -25,7 +34,7 @@ class WsMixerModelController;
 class WsNodeEngine;
 class WsWorkspaceManager;
 
-class WsDocument : public Document, public Observable {
+class WsDocument : public Document, public Observable, public CommandValidator {
     Q_OBJECT
     Q_PROPERTY(QVariantList keyboardIdentities READ keyboardIdentities)
     Q_PROPERTY(bool shouldCopyOVTFiles READ shouldCopyOVTFiles WRITE setShouldCopyOVTFiles)
@@ -40,7 +49,30 @@ public:
 
     QString displayName() const override;
     void makeWindowControllers() override;
+    // Asks whether to save what has changed, and saves it. False when the user goes on with the concert.
+    bool canClose() override;
+    // Ends everything in order. The destructor calls it, too.
     void close() override;
+
+    // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
+
+    // Makes the new document the concert at that path, and the document controller's current one. Playing stops
+    // meanwhile. False with the error when that fails, or without one when the user changes his mind; the document is
+    // of no use then, and its owner deletes it.
+    bool readFromURL(const QString& path, DocumentError* error = nullptr);
+
+    // Autosave writes a copy that must be quick to write, in case of a crash.
+    enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2, Autosave = 3 };
+    // Writes the concert. After Save and SaveAs it lies at that path. When it fails, all stays as it was, on the disk
+    // as here.
+    bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
+    bool autosaving() const { return m_isAutosaving; }
+
+    // Where the patches lie that match the template of this concert.
+    QString templatePatchesPath() const { return m_templatePatchesPath; }
+    void setTemplatePatchesPath(const QString& path) { m_templatePatchesPath = path; }
+
+    // ---- Playing ---------------------------------------------------------------------------------------------------
 
     // The active document is the one that sounds and hears MIDI. The document controller sees to it that there is at
     // most one.
@@ -59,6 +91,7 @@ public:
     const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
     const std::shared_ptr<WsCorvinaController>& corvinaController() const { return m_corvinaController; }
     WsMainWindowController* mainWindowController() const { return m_mainWindowController; }
+    CPnPluginManager* pluginManager() const { return m_pluginManager.get(); }
 
     // Which controllers drive the layout's screen controls; null without a layout.
     const std::shared_ptr<WsHardwareSetup>& hardwareSetup() const { return m_hardwareSetup; }
@@ -73,13 +106,34 @@ public:
 
     // The node that is played, or null.
     std::shared_ptr<WsAbstractNode> currentNode() const;
-    // Has the node played. A patch may wait until the keys are up; null changes nothing.
+    // Has a node played. Null changes nothing.
     void setCurrentNode(const std::shared_ptr<WsAbstractNode>& node);
-    // By the place among the patches that can be played, where the first follows the last.
-    void selectPatchWithIndex(int index);
-    // The name of the set that the current patch is in; "---" outside of sets.
-    QString currentSetName() const;
+    // The patch list tells whether more than one node is selected there. Choosing the current node again when that has
+    // changed announces the node again.
+    void setPatchlistHasMultipleSelection(bool hasMultiple) { m_patchlistHasMultipleSelection = hasMultiple; }
+    bool patchlistHasMultipleSelection() const { return m_patchlistHasMultipleSelection; }
 
+    // By the position among the enabled patches; what lies past one end goes on at the other.
+    void selectPatchWithIndex(qsizetype index);
+    // The first enabled patch that has the program change. Numbers past 127 count as 127.
+    void selectPatchWithProgramChange(int program);
+    void next10Patch();
+    void prev10Patch();
+    // The neighbours of the current node's set; null when the concert has no sets.
+    std::shared_ptr<WsAbstractNode> findNextSet() const;
+    std::shared_ptr<WsAbstractNode> findPreviousSet() const;
+    // "---" outside sets.
+    QString currentSetName() const;
+    // The file that the current patch was loaded from or, when it has none, the last one that had.
+    QString currentPatchPath() const { return m_currentPatchPath; }
+
+    // While the layout is edited, its own node is the current one.
+    void switchToLayoutProxyNode();
+    void restoreNode();
+
+    // On stage nothing may wait for an answer, and nothing is saved by itself.
+    bool liveMode() const { return m_isLive; }
+    void setLiveMode(bool isLive);
     // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
     // goes.
     void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) { emit treeWillChange(); }
@@ -111,6 +165,8 @@ public:
     PNDOCUMENT pelionDocument() const { return m_isPelionDocumentValid ? m_pelionDocument : nullptr; }
     // Opens what pelionSongData() has given, for a concert at that path. False when it is damaged; all stays as it was.
     bool openPelionDocument(const QByteArray& data, const QString& path);
+    // Begins a concert that has nothing but a master and an output. Others are copies of a template.
+    void openEmptyPelionDocument();
     // None when it cannot be had, which the error tells: such a concert must not be saved.
     std::optional<QByteArray> pelionSongData(QString* error = nullptr) const;
     // Lets the engine framework take over what has changed.
@@ -141,33 +197,71 @@ public:
     bool shouldCopyLoopPlaybackFiles() const;
     void setShouldCopyLoopPlaybackFiles(bool copies);
 
+    // Sets all of these as in the project that was saved last. For new concerts.
+    void setupProjectFlags();
+
     // The concert has no file any more, like one that was made from a template.
     void resetFileReference();
     // The path, or one like it where nothing is yet.
     static QString makeUniquePath(const QString& path);
+
+    bool validate(const QString& command, QAction& item) override;
 
     // Channels ask this before they announce changes.
     void setShouldPostNotifications(bool shouldPost) { m_shouldNotify = shouldPost; }
     bool willPostNotifications() const { return m_shouldNotify; }
 
 public slots:
-    // Step through the patches that can be played, and through the first ones of the sets. Without another one, the
-    // current one plays on.
-    void previousPatch(QObject* sender = nullptr);
+    void saveDocument(QObject* sender = nullptr);
+    // Asks where.
+    void saveDocumentAs(QObject* sender = nullptr);
+    // Closes the concert and opens it again as it is on the disk.
+    void revertDocumentToSaved(QObject* sender = nullptr);
+
+    // The next enabled patch, and the first one of the next enabled set. After the last one comes the first.
     void nextPatch(QObject* sender = nullptr);
-    void previousSet(QObject* sender = nullptr);
+    void previousPatch(QObject* sender = nullptr);
     void nextSet(QObject* sender = nullptr);
+    void previousSet(QObject* sender = nullptr);
 
 signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
 
 private:
-    void playNode(const std::shared_ptr<WsNodeEngine>& node);
+    // Reading.
+    class Loading;
+    bool readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error);
+    void readContents(Coder& coder, const FileWrapper& package);
+    void warnOfSilence() const;
+
+    // Writing.
+    std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
+    bool write(const QString& path, DocumentError* error) const;
+    void storeCurrentValues() const;
+    void rememberProjectFlags() const;
+    bool save();
+    bool saveAs();
+    bool saveAndTell(const QString& path, SaveOperation operation);
+
+    // What others tell the document.
+    void registerPelionCallbacks();
+    void clearPelionCallbacks();
+    void observeNotifications();
+    void observePlugIns();
+    std::string pluginWindowTitle(qint32 instID) const;
+    std::string channelStripName(qint32 instID) const;
+    void documentStartupText(const PnProgress& progress) const;
+    void audioDeviceAdded() const;
+    void currentNodeDidChange();
+    void plugInPresetChanged(qint32 instID, int slot, bool isInstrument);
+
+    void playNode(const std::shared_ptr<WsNodeEngine>& twin);
     void setFlag(int flag, bool value, std::initializer_list<const char*> keys);
 
     PNDOCUMENT m_pelionDocument;
     std::atomic<bool> m_isPelionDocumentValid = false;
+    std::unique_ptr<CPnPluginManager> m_pluginManager;
     std::shared_ptr<WsConcert> m_concert;
     std::shared_ptr<WsMixerModel> m_mixerModel;
     std::unique_ptr<WsMixerModelController> m_mixerModelController;
@@ -181,6 +275,17 @@ private:
 
     std::unordered_map<std::shared_ptr<WsNodeEngine>, std::shared_ptr<WsAbstractNode>> m_nodeEngineTranslator;
     QVariantMap m_windowProperties;
+    QString m_templatePatchesPath;
+    QString m_currentPatchPath;
+    std::weak_ptr<WsAbstractNode> m_savedNode;  // while the layout is edited
+    uint32_t m_loadingProgressBar = 0;
+    std::vector<Observation> m_observations;
+    std::vector<Observation> m_observationsWhileActive;
+    DelayedCalls m_delayed;
+    bool m_isAutosaving = false;
+    bool m_isLive = false;
+    bool m_patchlistHasMultipleSelection = false;
+    bool m_patchlistHadMultipleSelection = false;  // at the last choice
     bool m_isActive = false;
     bool m_isHalfDirty = false;
     bool m_shouldNotify = true;

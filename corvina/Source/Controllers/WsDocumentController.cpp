@@ -1,34 +1,21 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 
 #include <QApplication>
-#include <QFileDialog>
 #include <QFileInfo>
+#include <QPointer>
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Engine/WsFolderEngine.h"
-#include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "frameworks/PelionPro/core/PnDocument.h"
 #include "platform/ui/Commands.h"
+#include "platform/ui/PackagePanel.h"
 
 namespace {
 
 WsDocumentController* g_shared = nullptr;
-
-QByteArray emptyProject()
-{
-    const auto project = PnDocumentCreate();
-    const auto data = PnDocumentGetData(project);
-    PnDocumentClose(project);
-    PnDocumentDelete(project);
-    return {reinterpret_cast<const char*>(data.data()), qsizetype(data.size())};
-}
 
 }  // namespace
 
@@ -88,49 +75,74 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
         document->documentDidBecomeMain();
 }
 
-// Concerts cannot be read yet; new ones have no channels.
 WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
-    const QString& path, bool /*display*/, DocumentError* error)
+    const QString& path, bool display, DocumentError* error)
 {
-    if (error)
-        *error = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
-    return nullptr;
+    const auto canonical = QFileInfo(path).canonicalFilePath();
+    const auto isOpen = [&](const auto& document) {
+        return !canonical.isEmpty() && QFileInfo(document->filePath()).canonicalFilePath() == canonical;
+    };
+    if (const auto open = std::ranges::find_if(m_documents, isOpen); open != m_documents.end()) {
+        if (display)
+            (*open)->showWindows();
+        return open->get();
+    }
+    const bool hasLayout = QFileInfo(path + "/workspace.layout").exists();
+    return read(path, hasLayout ? Purpose::Open : Purpose::Copy, display, error);
 }
 
-WsDocument* WsDocumentController::openUntitledDocumentAndDisplay(bool display, DocumentError*)
+WsDocument* WsDocumentController::openUntitledDocumentAndDisplay(bool display, DocumentError* error)
 {
-    auto made = std::make_unique<WsDocument>();
-    made->openPelionDocument(emptyProject(), {});
-    made->mixerModel()->concertDidChange();
-    auto* document = add(std::move(made), false);
-    setCurrentDocument(document);
-    document->corvinaEngine()->setCurrentNode(document->concert()->engineNode());
-    document->corvinaEngine()->beginProcessing();
-    document->updateChangeCount(Document::ChangeKind::Cleared);
-    if (auto* delegate = WsAppDelegate::sharedDelegate())
-        delegate->startIdleTimer();
-    if (display)
-        document->showWindows();
-    return document;
+    return read(templatePath(), Purpose::Copy, display, error);
 }
 
-QString WsDocumentController::templatePath() const { return m_templatePath; }
+QString WsDocumentController::templatePath() const
+{
+    return m_templatePath.isEmpty() ? concertTemplates().value(0) : m_templatePath;
+}
+
+WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, bool display, DocumentError* error)
+{
+    const QPointer<WsDocument> previous = m_currentDocument;
+    auto document = std::make_unique<WsDocument>();
+    if (!document->readFromURL(path, error)) {
+        setCurrentDocument(previous);
+        document.reset();
+        if (previous)
+            previous->documentDidBecomeMain();  // it had to make room for the new one
+        return nullptr;
+    }
+    if (purpose == Purpose::Open) {
+        WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
+    } else {
+        document->setupProjectFlags();
+        document->resetFileReference();
+        document->updateChangeCount(Document::ChangeKind::Cleared);
+    }
+    return add(std::move(document), display);
+}
 
 void WsDocumentController::revertDocument(WsDocument* document)
 {
     const auto path = document->filePath();
     document->close();
-    m_delayed.perform("revertDocument", 0, [this, path] {
+    // When the old one has gone.
+    m_delayed.perform("revertDocument", 0.1, [this, path] {
         DocumentError error;
         if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
             error.present();
     });
 }
 
+bool WsDocumentController::canCloseAllDocuments() const
+{
+    return std::ranges::all_of(documents(), &WsDocument::canClose);
+}
+
 void WsDocumentController::openDocument(QObject*)
 {
-    const auto path = QFileDialog::getExistingDirectory(
-        nullptr, tr("Open"), WsPreferences::currentOpenPanelDirectoryForType("concert"));
+    const auto path =
+        askForPackage(tr("Open"), WsPreferences::currentOpenPanelDirectoryForType("concert"), "concert");
     DocumentError error;
     if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
         error.present();

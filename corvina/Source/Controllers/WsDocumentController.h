@@ -39,13 +39,15 @@ public:
         const QString& path, bool display, DocumentError* error = nullptr);
     // Makes an untitled concert from the template.
     WsDocument* openUntitledDocumentAndDisplay(bool display, DocumentError* error = nullptr);
-    // The concert that new ones are copies of. Until another one is set, it is the simplest of those that come with the
-    // program: "Keyboard.concert".
+    // The concert that new ones are copies of. Until another one is set, the first of concertTemplates().
     QString templatePath() const;
     void setTemplatePath(const QString& path) { m_templatePath = path; }
 
     // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns.
     void revertDocument(WsDocument* document);
+
+    // Asks for each concert that has changed whether to save it. False when the user goes on with one.
+    bool canCloseAllDocuments() const;
 
     // A concert is being read.
     bool isLoading() const { return m_isLoading; }
@@ -68,6 +70,8 @@ public slots:
     void clearRecentDocuments(QObject* sender = nullptr);
 
 private:
+    enum class Purpose { Open, Copy };
+    WsDocument* read(const QString& path, Purpose purpose, bool display, DocumentError* error);
     WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
     void removeDocument(WsDocument* document);
     void lastDocumentDidClose();

@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
@@ -32,6 +33,8 @@ protected:
 };
 
 struct AppDelegate : testing::Test {
+    AppDelegate() { registerClasses(); }
+
     int count(const QString& name, int milliseconds)
     {
         int count = 0;

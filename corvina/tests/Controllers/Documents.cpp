@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -37,6 +39,81 @@ TEST(Documents, knowsWhatThereIsToSave)
     EXPECT_FALSE(document.isDirty());
     document.setDirty(true);
     EXPECT_TRUE(document.isDirty());
+}
+
+// Sets and patches: A, [B, C], D.
+struct Navigation : testing::Test {
+    Navigation()
+    {
+        auto& concert = *document.concert();
+        const auto set = make<WsSet>(&document);
+        for (const char* name : {"A", "B", "C", "D"})
+            patches.append(WsPatch::patchWithNameAndDocument(name, &document));
+        concert.addPatch(patches[0]);
+        concert.addSet(set);
+        set->addPatch(patches[1]);
+        set->addPatch(patches[2]);
+        concert.addPatch(patches[3]);
+        set->setName("Ballads");
+        document.setCurrentNode(patches[0]);
+    }
+    QString current() const { return document.currentNode()->name(); }
+    void setProgram(int patch, int program) const
+    {
+        static_cast<WsPatch&>(*patches[patch]).setHasProgramChange(true);
+        static_cast<WsPatch&>(*patches[patch]).setPatchChangeNumber(program);
+    }
+
+    WsDocument document;
+    WsNodes patches;
+};
+
+TEST_F(Navigation, stepsThroughWhatCanBePlayed)
+{
+    using Step = void (WsDocument::*)(QObject*);
+    const std::pair<Step, const char*> steps[] = {{&WsDocument::previousPatch, "D"}, {&WsDocument::nextPatch, "A"},
+        {&WsDocument::nextSet, "B"}, {&WsDocument::nextPatch, "C"}, {&WsDocument::nextPatch, "D"},
+        {&WsDocument::previousSet, "B"}};
+    for (const auto& [step, expected] : steps) {
+        (document.*step)(nullptr);
+        EXPECT_EQ(current(), expected);
+    }
+    EXPECT_EQ(document.currentSetName(), "Ballads");
+    document.next10Patch();
+    EXPECT_EQ(current(), "D");
+    EXPECT_EQ(document.currentSetName(), "---");
+    document.prev10Patch();
+    EXPECT_EQ(current(), "B");
+
+    document.concert()->setDisabled(true);
+    for (const auto& patch : patches)
+        patch->setDisabled(true);
+    document.nextPatch();
+    document.selectPatchWithIndex(0);
+    EXPECT_EQ(current(), "B") << "it plays on when there is no other";
+}
+
+TEST_F(Navigation, findsPatchesByNumber)
+{
+    for (const auto& [index, expected] : {std::pair(-1, "D"), {4, "A"}, {9, "B"}, {-9, "D"}, {2, "C"}}) {
+        document.selectPatchWithIndex(index);
+        EXPECT_EQ(current(), expected) << index;
+    }
+    setProgram(0, 127);
+    setProgram(1, 5);
+    setProgram(2, 7);
+    setProgram(3, 5);
+    patches[1]->setDisabled(true);
+    for (const auto& [program, expected] : {std::pair(200, "A"), {5, "D"}, {6, "D"}, {-3, "D"}}) {
+        document.selectPatchWithProgramChange(program);
+        EXPECT_EQ(current(), expected) << program;
+    }
+    patches[1]->setDisabled(false);
+    document.selectPatchWithProgramChange(5);
+    EXPECT_EQ(current(), "D") << "it has the number already";
+    static_cast<WsPatch&>(*patches[3]).setHasProgramChange(false);
+    document.selectPatchWithProgramChange(5);
+    EXPECT_EQ(current(), "B");
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -95,7 +96,8 @@ TEST_F(Preferences, giveTheLatencyInSteps)
 TEST_F(Preferences, findSupportFilesFromTheConcertToTheProgram)
 {
     WsDocumentController documents;
-    documents.newDocument();
+    registerClasses();
+    ASSERT_TRUE(documents.openUntitledDocumentAndDisplay(false));
     const auto usersFolder = WsPreferences::userApplicationSupportFolder();
     EXPECT_EQ(usersFolder, textOf(folder.path() / "home/data/Pelion"));
     folder.write("home/data/Pelion/Images/12.png");

@@ -1,5 +1,7 @@
 #include "frameworks/PelionPro/core/PnDocument.h"
 
+#include <utility>
+
 #include "frameworks/PelionPro/core/PnProject.h"
 #include "frameworks/PelionPro/core/PnRuntime.h"
 #include "frameworks/PelionPro/core/ProjectFile.h"
@@ -41,6 +43,24 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
         return damaged;
     document->path = path;
     document->setData(std::move(*project));
+    return 0;
+}
+
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    token = { kind, std::exchange(document->path, path) };
+    return 0;
+}
+
+int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
+    if (!wasWritten || !hasNewPlace)
+        document->path = token.path;
     return 0;
 }
 

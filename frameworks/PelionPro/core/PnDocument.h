@@ -23,6 +23,17 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document);
 // Takes over such bytes; `path` is where the concert lies. 0, or an error that leaves the project as it was.
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document);
 
+// How a concert is saved: in its place, in another one from now on, as a copy, or by itself in case of a crash.
+enum PnSaveKind { kPnSave = 0, kPnSaveAs = 1, kPnSaveTo = 2, kPnAutosave = 3 };
+struct PnSaveToken {
+    PnSaveKind kind = kPnSave;
+    std::string path;  // where the concert lay before
+};
+// Around each save. From the first call on, the bytes of the project name its files as seen from `path`. The second one
+// always follows it and tells whether the concert was written. 0, or an error that ends the save.
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token);
+int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token);
+
 // The program's own object for the project, not owned.
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object);
 void* PnDocumentGetNSDocument(PNDOCUMENT document);

@@ -25,8 +25,12 @@ PnAlertCollector::~PnAlertCollector() { PnApplicationSetAlertHandler(nullptr); }
 
 bool PnAlertCollector::hear(const PnAlert& alert)
 {
-    if (m_numCollecting == 0 || !alert.otherButton.empty())
+    if (!alert.otherButton.empty())
         return show(alert);
+    if (m_numCollecting == 0) {
+        m_delayed.perform("show", 0, [alert] { show(alert); });
+        return false;
+    }
     if (std::ranges::find(m_collected, alert.text, &PnAlert::text) == m_collected.end())
         m_collected.push_back(alert);
     return false;

@@ -1,11 +1,13 @@
-// Shows what the engine framework has to tell the user. While somebody collects, messages wait until the end, and equal
-// ones are shown once; questions are asked at once. The program makes the instance at its start. Main thread.
+// Shows what the engine framework has to tell the user. Questions are asked at once. Messages do not hold up the engine,
+// which tells them from within its work: they come at the next turn of the event loop or, while somebody collects, at
+// the end of that, equal ones once. The program makes the instance at its start. Main thread.
 #pragma once
 
 #include <vector>
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "frameworks/PelionPro/core/PnAlert.h"
+#include "platform/model/DelayedCalls.h"
 
 class PnAlertCollector : public JxSingleton<PnAlertCollector> {
 public:
@@ -23,4 +25,5 @@ private:
 
     int m_numCollecting = 0;
     std::vector<PnAlert> m_collected;
+    DelayedCalls m_delayed;
 };

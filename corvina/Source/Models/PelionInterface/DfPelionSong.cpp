@@ -1,6 +1,7 @@
 // The concert's project as a document: its bytes, its files and flags.
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
 #include "frameworks/PelionPro/core/PnSong.h"
 #include "kxfiles/Source/CFileUtilNames.h"
@@ -14,6 +15,13 @@ bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
     m_isPelionDocumentValid = true;
     m_corvinaEngine->corvinaConfiguration().setPelionDocument(m_pelionDocument);
     return true;
+}
+
+void WsDocument::openEmptyPelionDocument()
+{
+    const auto data = PnDocumentGetData(m_pelionDocument);
+    openPelionDocument({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())}, {});
+    m_mixerModel->concertDidChange();
 }
 
 std::optional<QByteArray> WsDocument::pelionSongData(QString* error) const

@@ -1,0 +1,84 @@
+#include "corvina/Source/Controllers/ConcertPackage.h"
+
+#include <QCoreApplication>
+#include <QDir>
+
+#include "frameworks/KxCore/core/Compression.h"
+#include "platform/model/Coder.h"
+#include "platform/model/FileWrapper.h"
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
+
+constexpr int oldestOfThisForm = 20019;
+constexpr int rareOldVersion = 25037;
+// How much newer a concert may be before it is doubtful, and before it is hopeless.
+constexpr int doubtful = 1000;
+constexpr int hopeless = 5000;
+
+// A project holds the settings of all plug-ins, so it can be large.
+constexpr size_t longestProject = size_t(4) << 30;
+
+const QStringList programsMembers {"base.plist", "base.plistZ", "concert.plist", "concertDataZ", "documentData",
+    "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
+    "windowProperties.plist", "windowProperties.plistZ", "workspace.layout"};
+const QStringList layoutsMembers {"setup.layout", "setupZ.layout"};
+
+void addMembers(const QString& path, const QStringList& except, FileWrapper& package)
+{
+    const auto names = QDir(path).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot);
+    for (const auto& name : names) {
+        if (except.contains(name) || package.member(name))
+            continue;
+        std::error_code error;
+        if (auto member = FileWrapper::read(path + "/" + name, error))
+            package.add(name, std::move(member));
+        else if (error != std::errc::no_such_file_or_directory && error != std::errc::not_supported)
+            throw ArchiveError(tr("\"%1\" in the concert cannot be read: %2")
+                                   .arg(name, QString::fromStdString(error.message())));
+    }
+}
+
+}  // namespace
+
+concertPackage::Fate concertPackage::fateOfVersion(int fileVersion)
+{
+    if (fileVersion >= version + hopeless)
+        return Fate::IsTooNew;
+    if (fileVersion >= version + doubtful)
+        return Fate::MayOpen;
+    const bool isKnown = fileVersion >= version || fileVersion == rareOldVersion || fileVersion <= oldestOfThisForm;
+    return isKnown ? Fate::Opens : Fate::IsUnfinished;
+}
+
+std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)
+{
+    const auto expanded = [](const QByteArray& data) -> std::optional<QByteArray> {
+        const std::span bytes(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size()));
+        const auto project = decompressedData(bytes, longestProject);
+        if (!project)
+            return std::nullopt;
+        return QByteArray(reinterpret_cast<const char*>(project->data()), qsizetype(project->size()));
+    };
+    for (const auto* name : {"pelionData", "documentData"}) {
+        const auto compressed = package.member(name + QStringLiteral("Z"));
+        if (const auto data = compressed ? expanded(compressed->contents()) : std::nullopt)
+            return data;
+        if (const auto plain = package.member(name); plain && !plain->isDirectory())
+            return plain->contents();
+    }
+    return std::nullopt;
+}
+
+void concertPackage::addUserMembers(const QString& path, FileWrapper& package)
+{
+    addMembers(path, programsMembers, package);
+    if (const auto layout = package.member("workspace.layout"))
+        addMembers(path + "/workspace.layout", layoutsMembers, *layout);
+}
+
+DocumentError concertPackage::isCorrupted()
+{
+    return {tr("The Concert could not be opened, because it is corrupted."), tr("Please restore it from a backup.")};
+}

@@ -1,0 +1,42 @@
+// What a concert looks like on the disk: a folder of small archives. The document writes and reads most of them; these
+// are the parts that need no document. From one thread at a time.
+//
+//     concert.plist            the version, where concerts of older programs have it
+//     base.plist               the version, and what belongs to the document itself
+//     Nodes/                   the concert's node: base.plist, uidata.plist, mappings.plist, its channel strips, and a
+//                              folder of the same kind for each set and patch
+//     workspace.layout/        the layout
+//     windowProperties.plist   the state of windows
+//     mixer.plist              the channels
+//     pelionData               the engine framework's project
+//     isProject                there when the concert is a project
+//
+// Compressed archives end in "plistZ", and "pelionData" becomes "pelionDataZ". Whatever else lies in the folder is the
+// user's: scripts, pictures, the description of a template.
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <optional>
+
+#include "corvina/Source/Controllers/DocumentError.h"
+
+class FileWrapper;
+
+namespace concertPackage {
+
+constexpr int version = 26037;
+
+// What becomes of a concert by the version of the program that wrote it.
+enum class Fate { Opens, MayOpen, IsTooNew, IsUnfinished };
+Fate fateOfVersion(int version);
+
+// The engine framework's project; none when the package lacks it.
+std::optional<QByteArray> pelionData(const FileWrapper& package);
+
+// Adds what the user has put into the concert at that path. Throws ArchiveError when it cannot be read.
+void addUserMembers(const QString& path, FileWrapper& package);
+
+DocumentError isCorrupted();
+
+}  // namespace concertPackage

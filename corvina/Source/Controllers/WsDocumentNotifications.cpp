@@ -1,0 +1,153 @@
+// What the document hears while the concert runs: from the engine framework, and from the rest of the program.
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "frameworks/PelionPro/core/PnAudio.h"
+#include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+// A mapping whose changes are not worth saving.
+constexpr uint32_t isNoChange = 0x40000;
+
+void storeActiveDriver(AudioSide side, const QString& preference)
+{
+    const auto active = PnAudioGetActiveDriver(side);
+    const auto name = active.followsSystem ? std::nullopt : PnAudioGetDriverNameCF(active.driver, side);
+    if (name)
+        UserSettings::standard().setValue(QString::fromStdString(*name), preference);
+}
+
+}  // namespace
+
+// ---- The engine framework ----
+
+void WsDocument::registerPelionCallbacks()
+{
+    const auto project = m_pelionDocument;
+    PnApplicationRegisterPluginWindowTitleCallback(project, [this](auto instID) { return pluginWindowTitle(instID); });
+    PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
+    PnApplicationRegisterDocumentStartupTextCallback(
+        project, [this](const auto& progress) { documentStartupText(progress); });
+    PnApplicationRegisterAudioDeviceRemovedCallback(project, [] { Commands::send("terminate"); });
+    PnApplicationRegisterAudioDeviceAddedCallback(project, [this] { audioDeviceAdded(); });
+    PnApplicationRegisterStripChangeCallback(project, [this](auto changes) {
+        if (m_mixerModel)
+            m_mixerModel->stripsDidChange(changes);
+    });
+}
+
+void WsDocument::clearPelionCallbacks()
+{
+    const auto project = m_pelionDocument;
+    PnApplicationRegisterPluginWindowTitleCallback(project, nullptr);
+    PnApplicationRegisterChannelStripNameCallback(project, nullptr);
+    PnApplicationRegisterDocumentStartupTextCallback(project, nullptr);
+    PnApplicationRegisterAudioDeviceRemovedCallback(project, nullptr);
+    PnApplicationRegisterAudioDeviceAddedCallback(project, nullptr);
+    PnApplicationRegisterStripChangeCallback(project, nullptr);
+}
+
+std::string WsDocument::pluginWindowTitle(qint32 instID) const
+{
+    const auto type = [&] {
+        switch (getChannelObjectType(instID)) {
+        case '@':
+        case 'B': return tr("Audio");
+        case 'A':
+        case 'I': return tr("Input");
+        case 'C': return tr("Software Instrument");
+        case 'D':
+        case 'L': return tr("Output");
+        case 'E': return tr("Bus");
+        case 'F': return tr("Master");
+        default: return QString();
+        }
+    }();
+    const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
+    return QStringLiteral("%1 [%2]").arg(type, channel ? channel->name() : QString()).toStdString();
+}
+
+// Only the strips of the current node are listed.
+std::string WsDocument::channelStripName(qint32 instID) const
+{
+    const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
+    const auto node = currentNode();
+    return channel && node && node->channels().contains(channel) ? channel->name().toStdString() : std::string();
+}
+
+void WsDocument::documentStartupText(const PnProgress& progress) const
+{
+    auto& bars = ProgressBarManager::sharedManager();
+    bars.setProgressForProgressBarUpdateWindow(PnApplication_GetProgressValue(progress), m_loadingProgressBar, true);
+    bars.setProgressInfoForProgressBarUpdateWindow(
+        QString::fromStdString(PnApplication_GetProgressText(progress)), m_loadingProgressBar, true);
+}
+
+void WsDocument::audioDeviceAdded() const
+{
+    if (!pelionDocument())
+        return;
+    storeActiveDriver(AudioSide::Input, "InputAudioDriverName");
+    storeActiveDriver(AudioSide::Output, "OutputAudioDriverName");
+    NotificationCenter::defaultCenter().post("Audio Device Changed");
+}
+
+// ---- The program ----
+
+void WsDocument::observeNotifications()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    const auto observe = [&](const char* name, const NotificationSender& sender, auto hear) {
+        m_observations.push_back(center.addObserver(name, sender, hear));
+    };
+    observe("Document Will Load Notification", nullptr, [this](const auto&) { documentDidResignMain(); });
+    observe("Document Current Node Changed Notification", m_corvinaEngine,
+        [this](const auto&) { currentNodeDidChange(); });
+    observe("kMIDIMsgConfChanged", nullptr, [this](const auto&) {
+        if (pelionDocument())
+            m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
+    });
+    observe("EventAudioDriverChange Notification", nullptr, [this](const auto&) {
+        if (pelionDocument())
+            panicWithExternalInstrumentsAllNotesOff(false, false);
+    });
+    observe("Panic Notification", this,
+        [this](const auto&) { m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary); });
+    observe("Parameter Touched Notification", m_corvinaEngine, [this](const Notification& touched) {
+        const auto mapping = objectIn<WsParameterMapping>(touched.userInfo["parameterMapping"]);
+        const bool isChange = !mapping || !(mapping->controlFlags() & isNoChange);
+        if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
+            setDirty(true);
+    });
+}
+
+// Only while the document is the active one.
+void WsDocument::observePlugIns()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    const auto sender = NotificationSender::engineObject(m_pelionDocument);
+    m_observationsWhileActive.push_back(
+        center.addObserver("PNOVTInstrumentChanged", sender, [this](const Notification& changed) {
+            plugInPresetChanged(changed.userInfo["PNOVTInstrumentChangedGInstID"].toInt(), 0, true);
+        }));
+    m_observationsWhileActive.push_back(
+        center.addObserver("com.korvan.pelion.pluginsetting_loaded", sender, [this](const Notification& changed) {
+            plugInPresetChanged(changed.userInfo["audioplugin_ginstID"].toInt(),
+                changed.userInfo["audioplugin_insert_slot"].toInt(), false);
+        }));
+}
+
+void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)
+{
+    const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
+    if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr)
+        isInstrument ? plugIn->OVTInstrumentChanged() : plugIn->settingChanged();
+    setDirty(true);
+}

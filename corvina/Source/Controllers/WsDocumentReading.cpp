@@ -1,0 +1,232 @@
+// How a concert comes from the disk. All that can fail for good reasons, and all that the user is asked, comes before
+// the concert that is played has to stop.
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "frameworks/PelionPro/core/PnAudio.h"
+#include "frameworks/PelionPro/ui/PnAlertCollector.h"
+#include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+// What holds while a concert is read, however that ends.
+class WsDocument::Loading {
+public:
+    explicit Loading(WsDocument& document) : m_document(document)
+    {
+        PnAlertCollector::sharedInstance().startCollecting();
+        if (m_documents)
+            m_documents->setIsLoading(true);
+        if (auto* delegate = WsAppDelegate::sharedDelegate())
+            delegate->stopIdleTimer();
+        auto& bars = ProgressBarManager::sharedManager();
+        const auto bar = m_document.m_loadingProgressBar = bars.createProgressBar();
+        bars.setMaxValueForProgressBar(100, bar);
+        bars.setLabelForProgressBarUpdateWindow(tr("Loading Concert..."), bar, true);
+        WsMIDILock();
+    }
+
+    ~Loading()
+    {
+        WsMIDIUnlock();
+        ProgressBarManager::sharedManager().removeProgressBar(m_document.m_loadingProgressBar);
+        if (auto* delegate = WsAppDelegate::sharedDelegate())
+            delegate->startIdleTimer();
+        if (m_documents)
+            m_documents->setIsLoading(false);
+        PnAlertCollector::sharedInstance().finishCollecting();
+    }
+
+    Loading(const Loading&) = delete;
+    Loading& operator=(const Loading&) = delete;
+
+private:
+    WsDocument& m_document;
+    WsDocumentController* const m_documents = WsDocumentController::sharedDocumentController();
+};
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
+
+void useAcceptedSampleRate()
+{
+    auto& settings = UserSettings::standard();
+    const double wanted = settings.doubleForKey("sampleRate");
+    if (const double accepted = PnAudioSetSampleRate(wanted); accepted != wanted)
+        settings.setValue(accepted, "sampleRate");
+}
+
+// False with the reason, or without one when the user does not want to open it.
+bool mayOpenVersion(int version, DocumentError& error)
+{
+    const auto tooNew = tr("The Concert could not be opened, because it was created with a newer version of Corvina.");
+    switch (concertPackage::fateOfVersion(version)) {
+    case concertPackage::Fate::Opens:
+        return true;
+    case concertPackage::Fate::IsTooNew:
+        error = {tooNew, tr("You have to update Corvina to the latest version to use this concert.")};
+        return false;
+    case concertPackage::Fate::IsUnfinished:
+        error = {tr("The Concert could not be opened, because it was created with a debug build."),
+            tr("This Concert should no longer be used. It will need to be recreated.")};
+        return false;
+    case concertPackage::Fate::MayOpen:
+        break;
+    }
+    error = {};
+    Alert question(Alert::Warning, tooNew,
+        tr("This concert may not behave as intended using this version of Corvina. It is recommended that you update "
+           "Corvina to the latest version to use this concert."));
+    question.setButtons(tr("Open"), tr("Don't Open"));
+    return question.runModal() == Alert::Default;
+}
+
+}  // namespace
+
+bool WsDocument::readFromURL(const QString& path, DocumentError* error)
+{
+    auto problem = concertPackage::isCorrupted();
+    try {
+        std::error_code cause;
+        const auto package = FileWrapper::read(path, cause);
+        if (!package)
+            problem = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()),
+                QString::fromStdString(cause.message())};
+        else if (package->isDirectory() && readFromFileWrapper(*package, path, problem))
+            return true;
+    } catch (const ArchiveError& damage) {
+        logMessage("%s: %s", qUtf8Printable(path), damage.what());
+    }
+    if (error)
+        *error = problem;
+    return false;
+}
+
+bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error)
+{
+    WsUnarchiverDelegate delegate(this, WsUnarchiverDelegate::Concert);
+    WsSplitKeyedUnarchiver unarchiver(package);
+    unarchiver.setDelegate(&delegate);
+    const bool isSplit = package.member("base.plistZ") || package.member("base.plist");
+    if (!isSplit
+        && !unarchiver.useCombinedArchiveNamedCompressedSuffixAuxiliaryDirectory("concert", "DataZ", nullptr))
+        return false;
+    unarchiver.openArchiveNamed("base");
+    if (!unarchiver.containsValueForKey("Version"))
+        return false;
+    const int version = unarchiver.decodeIntForKey("Version");
+    const auto project = concertPackage::pelionData(package);
+    if (!mayOpenVersion(version, error) || !project)
+        return false;
+    error = concertPackage::isCorrupted();
+    {
+        const Loading loading(*this);
+        NotificationCenter::defaultCenter().post("Document Will Load Notification", this);
+        setFilePath(path);
+        if (!openPelionDocument(*project, path))
+            return false;
+        useAcceptedSampleRate();
+        // Pictures and scripts inside the concert are looked for while its nodes are read.
+        if (auto* documents = WsDocumentController::sharedDocumentController())
+            documents->setCurrentDocument(this);
+        unarchiver.setVersion(version);
+        readContents(unarchiver, package);
+        unarchiver.finishDecoding();
+        compile();
+        m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
+        m_corvinaEngine->updatedNodes();
+        m_corvinaEngine->beginProcessing();
+        undoManager()->removeAllActions();
+        updateChangeCount(ChangeKind::Cleared);
+        m_isHalfDirty = false;
+    }
+    NotificationCenter::defaultCenter().post("Document Did Load Notification", this);
+    warnOfSilence();
+    return true;
+}
+
+// Throws ArchiveError when anything is missing. The archive "base" is open.
+void WsDocument::readContents(Coder& coder, const FileWrapper& package)
+{
+    m_templatePatchesPath = coder.decodeObjectForKey("templatePatchesPath").toString();
+    m_templatePatchesPath.replace("01 Corvina Templates", "01 Pre-Mapped");
+
+    // The nodes belong to the mixer that is read after them.
+    setMixerModel(nullptr);
+    coder.openPackageNamed("Nodes");
+    const auto concert = std::dynamic_pointer_cast<WsConcert>(coder.allowsSplitCoding()
+            ? WsAbstractNode::decodeNodeWithSplitCoder(coder)
+            : coder.decodeObjectForKey<WsAbstractNode>("concert"));
+    if (!concert)
+        throw ArchiveError(QStringLiteral("The archive holds no concert."));
+    setConcert(concert);
+    coder.closePackage();
+
+    auto current = objectIn<WsAbstractNode>(coder.decodeExternalObjectForKey("currentNode"));
+    if (!current || (current != concert && !current->parent())) {
+        logText("Archived currentNode node not in concert hierarchy, fixing...");
+        current = concert;
+    }
+
+    QString problem;
+    if (const auto layout = package.member("workspace.layout");
+        layout && !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem))
+        logMessage("The layout cannot be read: %s", qUtf8Printable(problem));
+    if (coder.containsValueForKey("liveModePlacement"))
+        m_workspaceManager->loadData(coder.decodeObjectForKey("liveModePlacement").toByteArray());
+    if (!m_workspaceManager->didLoadWorkspace()) {
+        logText("No layout found.");
+        m_workspaceManager->loadData();
+    }
+    setPanLaw(concert->panLaw());
+    coder.closeArchive();
+
+    for (const auto& node : concert->allNodes())
+        node->optimizeNode();
+    m_layoutProxyNode->optimizeNode();
+
+    coder.openArchiveNamed("windowProperties");
+    if (coder.containsValueForKey("windowProperties"))
+        m_windowProperties = coder.decodeObjectForKey("windowProperties").toMap();
+    coder.closeArchive();
+
+    coder.openArchiveNamed("mixer");
+    const auto mixer = coder.decodeObjectForKey<WsMixerModel>("mixerModel");
+    if (!mixer)
+        throw ArchiveError(QStringLiteral("The archive holds no mixer."));
+    setMixerModel(mixer);
+    coder.closeArchive();
+
+    setCurrentNode(current);
+}
+
+void WsDocument::warnOfSilence() const
+{
+    const auto master = m_mixerModel->masterChannel();
+    const auto warn = [](const QString& message, const QString& key) {
+        Alert warning(Alert::Warning, message,
+            tr("This is a precautionary measure to prevent potential feedback or loud audio from your speakers."));
+        warning.setDontWarnDefaultsKey(key, Alert::Default);
+        warning.runModal();
+    };
+    if (master && master->longVolume() == 0)
+        warn(tr("This concert will not produce any audio output until you adjust the master volume."),
+            "dontWarnAgain_masterMutedVolume");
+    if (master && master->isMuted())
+        warn(tr("This concert will not produce any audio output until you change the master mute setting. "),
+            "dontWarnAgain_masterMuted");
+}

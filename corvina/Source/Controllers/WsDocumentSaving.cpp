@@ -1,0 +1,247 @@
+// How a concert is written. The old one stays until the new one is whole.
+#include <QAction>
+#include <QFile>
+#include <QFileInfo>
+#include <QScopedValueRollback>
+
+#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/CompressedData.h"
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "frameworks/PelionPro/core/PnApplication.h"
+#include "frameworks/PelionPro/core/PnDocument.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/PackagePanel.h"
+
+namespace {
+
+constexpr int layoutMode = 1;
+
+void addFile(FileWrapper& package, const QString& name, const QByteArray& contents)
+{
+    package.add(name, std::make_shared<FileWrapper>(contents));
+}
+
+QByteArray versionStub()
+{
+    WsKeyedArchiver archiver;
+    archiver.encodeIntForKey(concertPackage::version, "Version");
+    return archiver.finishEncoding();
+}
+
+}  // namespace
+
+// ---- The package ----
+
+// Throws ArchiveError when something cannot be stored.
+std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
+{
+    QString problem;
+    const auto project = pelionSongData(&problem);
+    if (!project)
+        throw ArchiveError(problem);
+
+    const auto package = std::make_shared<FileWrapper>();
+    package->add("workspace.layout", m_workspaceManager->wrapperForLayout(m_isAutosaving));
+    addFile(*package, "concert.plist", versionStub());
+
+    WsArchiverDelegate delegate(const_cast<WsDocument*>(this), WsArchiverDelegate::Concert);
+    WsSplitKeyedArchiver archiver(*package);
+    const bool compresses = !m_isAutosaving && UserSettings::standard().boolForKey("compressConcert");
+    archiver.setDelegate(&delegate);
+    archiver.setOutputFormat(PropertyListFormat::Binary);
+    archiver.setShouldCompressFiles(compresses);
+
+    archiver.openArchiveNamed("base");
+    archiver.encodeIntForKey(concertPackage::version, "Version");
+    archiver.encodeObjectForKey(m_templatePatchesPath, "templatePatchesPath");
+    archiver.openPackageNamed("Nodes");
+    m_concert->encodeWithSplitCoder(archiver);
+    archiver.closePackage();
+    auto current = currentNode();
+    if (current == m_layoutProxyNode)
+        current = m_savedNode.lock();
+    if (current && (current == m_concert || current->parent()))
+        archiver.encodeExternalObjectForKey(current, "currentNode");
+    archiver.closeArchive();
+
+    archiver.openArchiveNamed("windowProperties");
+    archiver.encodeObjectForKey(m_windowProperties, "windowProperties");
+    archiver.closeArchive();
+    archiver.openArchiveNamed("mixer");
+    archiver.encodeObjectForKey(m_mixerModel, "mixerModel");
+    archiver.closeArchive();
+    archiver.finishEncoding();
+
+    if (compresses)
+        addFile(*package, "pelionDataZ", compressed(*project));
+    else
+        addFile(*package, "pelionData", *project);
+    if (isProject())
+        addFile(*package, "isProject", {});
+    return package;
+}
+
+bool WsDocument::write(const QString& path, DocumentError* error) const
+{
+    QString problem;
+    try {
+        const auto package = fileWrapperForConcert();
+        if (!filePath().isEmpty())
+            concertPackage::addUserMembers(filePath(), *package);
+        const auto cause = package->write(path);
+        if (!cause)
+            return true;
+        problem = QString::fromStdString(cause.message());
+    } catch (const ArchiveError& damage) {
+        problem = damage.text();
+    }
+    if (error)
+        *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()), problem};
+    return false;
+}
+
+// ---- Saving ----
+
+// What the screen controls show now comes back with the concert.
+void WsDocument::storeCurrentValues() const
+{
+    const auto node = currentNode();
+    if (!node)
+        return;
+    for (const auto& identity : node->effectiveMappedPluginIdentities()) {
+        for (const auto& mapping : node->effectiveParameterMappingsForPluginIdentity(identity)) {
+            if (const auto parameter = mapping->parameterMapping())
+                parameter->setSavedValue(parameter->longValue());
+        }
+    }
+}
+
+bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
+{
+    const QScopedValueRollback autosaves(m_isAutosaving, operation == SaveOperation::Autosave);
+    if (!m_isAutosaving)
+        storeCurrentValues();
+    PnApplicationSavePreferences();
+    const auto fails = [&](int32_t status) {
+        if (error)
+            *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
+                tr("The audio engine reports the error %1.").arg(status)};
+        return false;
+    };
+    PnSaveToken token;
+    if (const auto status =
+            PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(operation), path.toStdString(), token))
+        return fails(status);
+    const bool wasWritten = write(path, error);
+    if (const auto status = PnDocumentConcludeSave(m_pelionDocument, wasWritten, token); status && wasWritten)
+        return fails(status);
+    if (!wasWritten || operation == SaveOperation::SaveTo || operation == SaveOperation::Autosave)
+        return wasWritten;
+
+    if (path != filePath())
+        setFilePath(path);
+    updateChangeCount(ChangeKind::Cleared);
+    m_isHalfDirty = false;
+    rememberProjectFlags();
+    return true;
+}
+
+// The next new concert begins with them.
+void WsDocument::rememberProjectFlags() const
+{
+    auto& settings = UserSettings::standard();
+    settings.setValue(isProject(), "project_isProject");
+    if (!isProject())
+        return;
+    settings.setValue(shouldCopyOVTFiles(), "project_copyOVTFiles");
+    settings.setValue(shouldCopyOVTSamples(), "project_copyOVTSamples");
+    settings.setValue(shouldCopyHalvernFiles(), "project_copyHalvernFiles");
+    settings.setValue(shouldCopyDrumwellFiles(), "project_copyDrumwellFiles");
+    settings.setValue(shouldCopyLoopPlaybackFiles(), "project_copyLoopPlaybackFiles");
+}
+
+void WsDocument::setupProjectFlags()
+{
+    const auto& settings = UserSettings::standard();
+    setProject(settings.boolForKey("project_isProject"));
+    setShouldCopyOVTFiles(settings.boolForKey("project_copyOVTFiles"));
+    setShouldCopyOVTSamples(settings.boolForKey("project_copyOVTSamples"));
+    setShouldCopyHalvernFiles(settings.boolForKey("project_copyHalvernFiles"));
+    setShouldCopyDrumwellFiles(settings.boolForKey("project_copyDrumwellFiles"));
+    setShouldCopyLoopPlaybackFiles(settings.boolForKey("project_copyLoopPlaybackFiles"));
+}
+
+// ---- Commands ----
+
+bool WsDocument::saveAndTell(const QString& path, SaveOperation operation)
+{
+    DocumentError error;
+    if (saveToURLForSaveOperation(path, operation, &error))
+        return true;
+    error.present();
+    return false;
+}
+
+void WsDocument::saveDocument(QObject*) { save(); }
+
+bool WsDocument::save() { return filePath().isEmpty() ? saveAs() : saveAndTell(filePath(), SaveOperation::Save); }
+
+void WsDocument::saveDocumentAs(QObject*) { saveAs(); }
+
+bool WsDocument::saveAs()
+{
+    const auto name = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
+    const auto path = askWhereToSavePackage(
+        tr("Save"), WsPreferences::currentOpenPanelDirectoryForType("concert") + "/" + name, "concert");
+    if (path.isEmpty() || !saveAndTell(path, SaveOperation::SaveAs))
+        return false;
+    WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
+    return true;
+}
+
+void WsDocument::revertDocumentToSaved(QObject*)
+{
+    Alert question(Alert::Warning, tr("Do you want to revert to the most recently saved version of \"%1\"?")
+                                       .arg(displayName()),
+        tr("Your current changes will be lost."));
+    question.setButtons(tr("Revert"), tr("Cancel"));
+    if (question.runModal() == Alert::Default)
+        WsDocumentController::sharedDocumentController()->revertDocument(this);
+}
+
+bool WsDocument::canClose()
+{
+    if (!isDirty())
+        return true;
+    Alert question(Alert::Warning, tr("Do you want to save the changes you made in \"%1\"?").arg(displayName()),
+        tr("Your changes will be lost if you don't save them."));
+    question.setButtons(tr("Save"), tr("Cancel"), tr("Don't Save"));
+    switch (question.runModal()) {
+    case Alert::Default: return save();
+    case Alert::Alternate: return false;
+    case Alert::Other: return true;
+    }
+    return false;
+}
+
+bool WsDocument::validate(const QString& command, QAction&)
+{
+    if (command == "nextPatch" || command == "previousPatch" || command == "nextSet" || command == "previousSet")
+        return m_corvinaEngine && m_corvinaEngine->windowMode() != layoutMode;
+    if (command == "saveDocument")
+        return canBeSaved();
+    if (command == "revertDocumentToSaved")
+        return !filePath().isEmpty() && canBeSaved();
+    return true;
+}

@@ -1,0 +1,78 @@
+// A concert is played by a MIDI player, saved, and played again after everything has ended and begun anew: the whole
+// program on a JACK server.
+#include <gtest/gtest.h>
+
+#include <QProcess>
+#include <QTest>
+
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/model/EngineServices.h"
+#include "platform/testing/JackServer.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct ConcertSound : testing::Test {
+    ConcertSound()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+    }
+    ~ConcertSound() override { qunsetenv("JACK_DEFAULT_SERVER"); }
+
+    // What a recorder hears while a player repeats an A.
+    Sound play(const char* name) const
+    {
+        const auto file = folder.path() / name;
+        QProcess player, recorder;
+        player.start("jack_midiseq", {"player", "48000", "0", "69", "47000"});
+        const auto isHeard = [&] { return server.run("jack_lsp -c player").find("Corvina") != std::string::npos; };
+        EXPECT_TRUE(QTest::qWaitFor(isHeard));
+        recorder.start("jack_rec", {"-f", file.c_str(), "-d", "2", "-b", "16", "Corvina:out 1"});
+        EXPECT_TRUE(QTest::qWaitFor([&] { return recorder.state() == QProcess::NotRunning; }, 10000));
+        player.kill();
+        player.waitForFinished();
+        return measureSound(file, 1, "trim 1.2 0.5");
+    }
+
+    const TemporaryFolder folder;
+    const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
+    const JackServer server;
+};
+
+TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
+{
+    Sound before, after;
+    {
+        WsDocumentController documents;
+        WsAppDelegate delegate(documents);
+        delegate.launch({});
+        auto* concert = documents.currentDocument();
+        concert->nextPatch();
+        concert->currentNode()->channels().first()->setIntPan(-30);
+        before = play("Before.wav");
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+        EXPECT_TRUE(concert->isActive());
+    }
+    {
+        WsDocumentController documents;
+        WsAppDelegate delegate(documents);
+        delegate.launch({path});
+        ASSERT_TRUE(documents.currentDocument());
+        EXPECT_EQ(documents.currentDocument()->currentNode()->name(), "Organ");
+        after = play("After.wav");
+    }
+    EXPECT_NEAR(before.frequency, 440, 2);
+    EXPECT_GT(before.peak, 0.01);
+    EXPECT_NEAR(after.frequency, before.frequency, 1);
+    EXPECT_NEAR(after.peak, before.peak, before.peak / 50);
+}
+
+}  // namespace

@@ -1,0 +1,290 @@
+// Concerts as files: saved, opened again, damaged, and left whole when something fails.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+#include <QTest>
+
+#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/base/Log.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/FileSizeLimit.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using SaveOperation = WsDocument::SaveOperation;
+
+void write(const QString& path, const QByteArray& contents)
+{
+    QDir().mkpath(QFileInfo(path).path());
+    QFile file(path);
+    ASSERT_TRUE(file.open(QFile::WriteOnly));
+    file.write(contents);
+}
+
+QByteArray contentsOf(const QString& path)
+{
+    QFile file(path);
+    return file.open(QFile::ReadOnly) ? file.readAll() : QByteArray("no file");
+}
+
+struct Concerts : testing::Test {
+    Concerts() { registerClasses(); }
+    ~Concerts() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+    }
+
+    WsDocument& newConcert()
+    {
+        DocumentError error;
+        auto* document = documents.openUntitledDocumentAndDisplay(false, &error);
+        EXPECT_TRUE(document) << qUtf8Printable(error.message);
+        return *document;
+    }
+    // A new concert that lies in `path`.
+    WsDocument& savedConcert()
+    {
+        auto& document = newConcert();
+        EXPECT_TRUE(document.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+        return document;
+    }
+    WsDocument* open(DocumentError* error = nullptr)
+    {
+        return documents.openDocumentWithContentsOfURLDisplay(path, false, error);
+    }
+
+    const TemporaryFolder folder;
+    const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
+    WsDocumentController documents;
+};
+
+TEST_F(Concerts, comeBackAsTheyWereSaved)
+{
+    auto& concert = newConcert();
+    EXPECT_EQ(concert.displayName(), "Untitled Concert");
+    EXPECT_FALSE(concert.canBeSaved());
+    const auto organ = concert.concert()->getPatchAtIndex(1);
+    organ->setName("Organ / Church");
+    concert.concert()->addPatchAtIndex(WsPatch::patchWithNameAndDocument("..", &concert), 0);
+    concert.setCurrentNode(organ);
+    organ->channels().first()->setLongVolume(0x31000000);
+    concert.setDocValueForKey("Corvina Window Frame", "frame");
+    EXPECT_TRUE(concert.isDirty());
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+    EXPECT_FALSE(concert.canBeSaved());
+    EXPECT_EQ(concert.displayName(), "Live.concert");
+    EXPECT_EQ(open(), &concert) << "it is open already";
+    concert.close();
+
+    const auto* again = open();
+    ASSERT_TRUE(again);
+    EXPECT_EQ(documents.currentDocument(), again);
+    EXPECT_TRUE(again->isActive());
+    EXPECT_FALSE(again->canBeSaved());
+    EXPECT_EQ(again->concert()->name(), "Live");
+    ASSERT_EQ(again->concert()->numberOfChildren(), 3);
+    EXPECT_EQ(again->concert()->childAtIndex(0)->name(), "..");
+    ASSERT_EQ(again->currentNode(), again->concert()->childAtIndex(2));
+    EXPECT_EQ(again->currentNode()->name(), "Organ / Church");
+    EXPECT_EQ(again->currentNode()->channels().first()->longVolume(), 0x31000000);
+    EXPECT_EQ(again->docValueForKey("frame"), "Corvina Window Frame");
+    EXPECT_EQ(again->workspaceManager()->objectsTypesAndPositions().size(), 1);
+    EXPECT_EQ(again->keyboardIdentities().size(), 1);
+}
+
+TEST_F(Concerts, areReadByOtherTools)
+{
+    UserSettings::standard().setValue(false, "compressConcert");
+    savedConcert();
+    const auto versions = outputOf("cd '" + path.toStdString() + R"(' && find . -name '*.plist' -print0 |
+        xargs -0 python3 -c '
+import plistlib, sys
+for name in sorted(sys.argv[1:]):
+    archive = plistlib.load(open(name, "rb"))
+    if "Version" in archive["$top"]: print(name, archive["$top"]["Version"])
+')");
+    EXPECT_EQ(versions, "./base.plist 26037\n./concert.plist 26037\n");
+}
+
+TEST_F(Concerts, areCompressedWhenTheUserWantsButNeverWhenSavedByThemselves)
+{
+    auto& concert = newConcert();
+    concert.setDirty(true);
+    UserSettings::standard().setValue(true, "compressConcert");
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Autosave));
+    EXPECT_TRUE(QFile::exists(path + "/pelionData") && QFile::exists(path + "/base.plist"));
+    EXPECT_TRUE(concert.isDirty() && concert.filePath().isEmpty());
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+    UserSettings::standard().remove("compressConcert");
+    EXPECT_TRUE(QFile::exists(path + "/pelionDataZ") && QFile::exists(path + "/base.plistZ"));
+    EXPECT_FALSE(QFile::exists(path + "/pelionData") || QFile::exists(path + "/base.plist"));
+    concert.close();
+    EXPECT_TRUE(open());
+}
+
+TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)
+{
+    auto& concert = savedConcert();
+    const QStringList files {"Corvina Callbacks/open.scpt", "template.plist", "workspace.layout/layoutPreview.jp2"};
+    for (const auto& file : files)
+        write(path + "/" + file, file.toUtf8());
+    ASSERT_TRUE(QFile::link("/nowhere", path + "/gone"));
+    const auto copy = path.chopped(13) + "/Copy.concert";
+    for (const auto& place : {path, copy}) {
+        ASSERT_TRUE(concert.saveToURLForSaveOperation(place, SaveOperation::SaveAs));
+        for (const auto& file : files)
+            EXPECT_EQ(contentsOf(place + "/" + file), file.toUtf8());
+    }
+}
+
+TEST_F(Concerts, stayWholeWhenSavingFails)
+{
+    auto& concert = savedConcert();
+    const auto before = contentsOf(path + "/Nodes/base.plist");
+    concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    concert.setHalfDirty(true);
+    const auto fails = [&](const QString& place) {
+        DocumentError error;
+        EXPECT_FALSE(concert.saveToURLForSaveOperation(place, SaveOperation::SaveAs, &error));
+        EXPECT_TRUE(error);
+        EXPECT_FALSE(error.suggestion.isEmpty());
+        EXPECT_TRUE(concert.isDirty() && concert.isHalfDirty());
+        EXPECT_EQ(concert.filePath(), path);
+    };
+    fails("/nowhere/Live.concert");
+    {
+        const FileSizeLimit disk(200);
+        fails(path);
+    }
+    EXPECT_EQ(contentsOf(path + "/Nodes/base.plist"), before);
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_FALSE(concert.canBeSaved());
+}
+
+TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
+{
+    const LogCapture log;
+    savedConcert().close();
+    std::error_code error;
+    const auto whole = FileWrapper::read(path, error);
+    auto& playing = newConcert();
+    const auto expectFailure = [&](const char* damage) {
+        DocumentError why;
+        EXPECT_FALSE(open(&why)) << damage;
+        EXPECT_EQ(why.message, "The Concert could not be opened, because it is corrupted.") << damage;
+        EXPECT_EQ(documents.currentDocument(), &playing) << damage;
+        EXPECT_TRUE(playing.isActive()) << damage;
+        EXPECT_FALSE(documents.isLoading()) << damage;
+        EXPECT_EQ(documents.documents().size(), 1) << damage;
+    };
+    const char* members[] = {"base.plist", "pelionData", "windowProperties.plist", "mixer.plist", "Nodes",
+        "Nodes/base.plist", "Nodes/1 Piano", "Nodes/1 Piano/mappings.plist"};
+    for (const char* member : members) {
+        ASSERT_FALSE(whole->write(path));
+        const auto victim = path + "/" + member;
+        ASSERT_TRUE(QFileInfo(victim).isDir() ? QDir(victim).removeRecursively() : QFile::remove(victim)) << member;
+        expectFailure(member);
+    }
+    for (const char* member : {"base.plist", "pelionData", "mixer.plist", "Nodes/1 Piano/base.plist"}) {
+        ASSERT_FALSE(whole->write(path));
+        QFile file(path + "/" + member);
+        ASSERT_TRUE(file.resize(file.size() / 2));
+        expectFailure(member);
+    }
+    ASSERT_FALSE(whole->write(path));
+    EXPECT_TRUE(open());
+    EXPECT_FALSE(playing.isActive());
+}
+
+TEST_F(Concerts, ofOtherVersionsOpenWhenThatIsSafe)
+{
+    using concertPackage::Fate;
+    const std::pair<int, Fate> cases[] = {{12000, Fate::Opens}, {20019, Fate::Opens}, {20020, Fate::IsUnfinished},
+        {25037, Fate::Opens}, {25038, Fate::IsUnfinished}, {26036, Fate::IsUnfinished}, {26037, Fate::Opens},
+        {27036, Fate::Opens}, {27037, Fate::MayOpen}, {31036, Fate::MayOpen}, {31037, Fate::IsTooNew}};
+    for (const auto& [version, fate] : cases)
+        EXPECT_EQ(concertPackage::fateOfVersion(version), fate) << version;
+
+    // A concert in one archive that says no more than its version: what is left of a damaged one.
+    WsKeyedArchiver archiver;
+    archiver.encodeIntForKey(27500, "Version");
+    write(path + "/concert.plist", archiver.finishEncoding());
+    write(path + "/pelionData", *newConcert().pelionSongData());
+    for (const char* button : {"Open", "Don't Open"}) {
+        const AlertAnswer answer(button);
+        DocumentError error;
+        EXPECT_FALSE(open(&error));
+        EXPECT_EQ(answer.messages().size(), 1);
+        EXPECT_EQ(bool(error), button == std::string("Open")) << "the user knows what he has chosen";
+    }
+}
+
+TEST_F(Concerts, thatAreSilentSaySo)
+{
+    auto& concert = savedConcert();
+    concert.mixerModel()->masterChannel()->setLongVolume(0);
+    concert.mixerModel()->masterChannel()->setMuted(true);
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    concert.close();
+    const AlertAnswer answer("OK");
+    EXPECT_TRUE(open());
+    EXPECT_EQ(answer.messages().size(), 2);
+}
+
+TEST_F(Concerts, askBeforeChangesAreLost)
+{
+    auto& concert = savedConcert();
+    EXPECT_TRUE(concert.canClose());
+    concert.setDirty(true);
+    const std::tuple<const char*, bool, bool> cases[]
+        = {{"Cancel", false, true}, {"Don't Save", true, true}, {"Save", true, false}};
+    for (const auto& [button, closes, isDirty] : cases) {
+        const AlertAnswer answer(button);
+        EXPECT_EQ(concert.canClose(), closes) << button;
+        EXPECT_EQ(concert.isDirty(), isDirty) << button;
+    }
+}
+
+TEST_F(Concerts, goBackToWhatWasSaved)
+{
+    auto& concert = savedConcert();
+    concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    const AlertAnswer answer("Revert");
+    concert.revertDocumentToSaved();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return documents.currentDocument() != nullptr; }));
+    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Piano");
+    EXPECT_EQ(documents.documents().size(), 1);
+}
+
+TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
+{
+    auto& concert = newConcert();
+    const auto organ = concert.concert()->getPatchAtIndex(1);
+    concert.setCurrentNode(organ);
+    concert.switchToLayoutProxyNode();
+    EXPECT_EQ(concert.currentNode(), concert.layoutProxyNode());
+    concert.selectPatchWithProgramChange(0);
+    EXPECT_EQ(concert.currentNode(), concert.layoutProxyNode());
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveTo));
+    concert.restoreNode();
+    EXPECT_EQ(concert.currentNode(), organ);
+    EXPECT_EQ(open()->currentNode()->name(), "Organ");
+}
+
+}  // namespace

@@ -1,0 +1,95 @@
+// Writes the concerts that come with the program into a folder. The build runs it, so that they are always of the form
+// that the program itself writes.
+#include <QApplication>
+#include <cstdio>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Controls/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/Source/registerClasses.h"
+#include "frameworks/PelionPro/core/PnApplication.h"
+#include "frameworks/PelionPro/core/PnPlugIn.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/base/Bytes.h"
+#include "platform/model/EngineServices.h"
+
+namespace {
+
+constexpr uint32_t sampler = bytes::fourCC("SAM1");
+
+int catalogueIndexOf(uint32_t typeCode)
+{
+    for (int index = 0; index < PnPlugInCount(); ++index)
+        if (PnPlugInRecordAt(index)->typeCode == typeCode)
+            return index;
+    return -1;
+}
+
+// On all ports and channels.
+void addKeyboard(WsWorkspaceManager& manager)
+{
+    manager.loadData();
+    auto& stage = *manager.standardWorkspace();
+    const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
+        {20, 10, 86, 20}, stage.shelfManager()->backingShelf(), stage);
+    stage.addViewItems({keyboard});
+    const WsController anything(WsMIDIPortReference::all(), 0, 0, WsController::KeyboardRange);
+    manager.hardwareSetup()->setPluginIdentityForController(keyboard->identity(), anything);
+}
+
+// With a sampler.
+std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
+{
+    const auto patch = WsPatch::patchWithNameAndDocument(name, &document);
+    document.concert()->addPatch(patch);
+    const auto channel = document.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    patch->addChannelInteractively(channel, false);
+    if (!channel->setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
+        qFatal("There is no sampler.");
+    channel->setNameIsCustom(name, false);
+    return patch;
+}
+
+bool writeKeyboard(const QString& folder)
+{
+    WsDocument document;
+    document.openEmptyPelionDocument();
+    document.documentDidBecomeMain();
+    addKeyboard(*document.workspaceManager());
+    const auto first = addPatch(document, "Piano");
+    addPatch(document, "Organ");
+    document.concert()->resetCurrentPatchNumbers();
+    document.setCurrentNode(first);
+    DocumentError error;
+    const bool isWritten =
+        document.saveToURLForSaveOperation(folder + "/Keyboard.concert", WsDocument::SaveOperation::SaveTo, &error);
+    if (!isWritten)
+        std::fprintf(stderr, "%s %s\n", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
+    return isWritten;
+}
+
+}  // namespace
+
+int main(int argc, char** argv)
+{
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    const QApplication application(argc, argv);
+    if (argc != 2) {
+        std::fprintf(stderr, "usage: templates FOLDER\n");
+        return EXIT_FAILURE;
+    }
+    registerClasses();
+    installEngineServices();
+    AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
+    PnApplicationInit({.programName = "templates"});
+    const bool isWritten = writeKeyboard(QString::fromLocal8Bit(argv[1]));
+    PnApplicationExit();
+    return isWritten ? EXIT_SUCCESS : EXIT_FAILURE;
+}
