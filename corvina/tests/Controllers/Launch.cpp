@@ -10,6 +10,8 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
@@ -18,7 +20,11 @@
 namespace {
 
 struct Launch : testing::Test {
-    Launch() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
+    Launch()
+    {
+        registerClasses();
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+    }
     ~Launch() override
     {
         for (const char* key : {"StartupAction", "RecoveringFromCrash", "RecentConcerts"})
@@ -27,7 +33,9 @@ struct Launch : testing::Test {
 
     QString makeConcert(const QString& path) const
     {
-        EXPECT_TRUE(QDir().mkpath(path));
+        EXPECT_TRUE(QDir().mkpath(QFileInfo(path).path()));
+        std::error_code error;
+        EXPECT_FALSE(FileWrapper::read(concertTemplates().first(), error)->write(path));
         return path;
     }
 
