@@ -82,6 +82,7 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
 {
     UserSettings::standard().setValue(1, "StartupAction");
     const auto path = makeConcert(QString::fromStdString((folder.path() / "Damaged.concert").string()));
+    ASSERT_TRUE(QFile::remove(path + "/Nodes/base.plist"));
     noteRecentConcert(path);
     {
         const AlertAnswer answer("OK");
