@@ -18,6 +18,8 @@
 #include "frameworks/PelionPro/core/PnPlugIn.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
 #include "platform/model/EngineServices.h"
 
 namespace {
@@ -44,7 +46,22 @@ void addKeyboard(WsWorkspaceManager& manager)
     manager.hardwareSetup()->setPluginIdentityForController(keyboard->identity(), anything);
 }
 
-// With a sampler.
+// The sampler takes the instrument, and is saved with it, once it has been read.
+void loadInstrument(WsDocument& document, WsAbstractChannel& channel, const QString& name)
+{
+    const auto path = (resourceFolder() / "Sampler/Sampler Instruments" / (name.toStdString() + ".ovt")).string();
+    const auto project = document.pelionDocument();
+    if (!channel.loadSettingFromFileForSlot(QString::fromStdString(path), 0))
+        qFatal("There is no instrument %s.", path.c_str());
+    for (int i = 0; PnPlugInSettingPath(project, channel.instID(), 0) != path; ++i) {
+        if (i == 3000)
+            qFatal("The instrument %s cannot be read.", path.c_str());
+        sleepMicroseconds(10'000);
+        PnApplicationIdle(project);
+    }
+}
+
+// With a sampler that plays the instrument of that name.
 std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
 {
     const auto patch = WsPatch::patchWithNameAndDocument(name, &document);
@@ -53,6 +70,7 @@ std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
     patch->addChannelInteractively(channel, false);
     if (!channel->setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
         qFatal("There is no sampler.");
+    loadInstrument(document, *channel, name);
     channel->setNameIsCustom(name, false);
     return patch;
 }
@@ -63,8 +81,8 @@ bool writeKeyboard(const QString& folder)
     document.openEmptyPelionDocument();
     document.documentDidBecomeMain();
     addKeyboard(*document.workspaceManager());
-    const auto first = addPatch(document, "Piano");
-    addPatch(document, "Organ");
+    const auto first = addPatch(document, "Electric Piano");
+    addPatch(document, "Warm Pad");
     document.concert()->resetCurrentPatchNumbers();
     document.setCurrentNode(first);
     DocumentError error;

@@ -66,7 +66,7 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
         WsAppDelegate delegate(documents);
         delegate.launch({path});
         ASSERT_TRUE(documents.currentDocument());
-        EXPECT_EQ(documents.currentDocument()->currentNode()->name(), "Organ");
+        EXPECT_EQ(documents.currentDocument()->currentNode()->name(), "Warm Pad");
         after = play("After.wav");
     }
     EXPECT_NEAR(before.frequency, 440, 2);

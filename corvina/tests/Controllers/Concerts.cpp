@@ -268,23 +268,23 @@ TEST_F(Concerts, goBackToWhatWasSaved)
     const AlertAnswer answer("Revert");
     concert.revertDocumentToSaved();
     ASSERT_TRUE(QTest::qWaitFor([&] { return documents.currentDocument() != nullptr; }));
-    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Piano");
+    EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Electric Piano");
     EXPECT_EQ(documents.documents().size(), 1);
 }
 
 TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
 {
     auto& concert = newConcert();
-    const auto organ = concert.concert()->getPatchAtIndex(1);
-    concert.setCurrentNode(organ);
+    const auto pad = concert.concert()->getPatchAtIndex(1);
+    concert.setCurrentNode(pad);
     concert.switchToLayoutProxyNode();
     EXPECT_EQ(concert.currentNode(), concert.layoutProxyNode());
     concert.selectPatchWithProgramChange(0);
     EXPECT_EQ(concert.currentNode(), concert.layoutProxyNode());
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveTo));
     concert.restoreNode();
-    EXPECT_EQ(concert.currentNode(), organ);
-    EXPECT_EQ(open()->currentNode()->name(), "Organ");
+    EXPECT_EQ(concert.currentNode(), pad);
+    EXPECT_EQ(open()->currentNode()->name(), "Warm Pad");
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/base/Bytes.h"
+#include "platform/base/Folders.h"
 
 using bytes::fourCC;
 
@@ -230,7 +231,8 @@ try {
     return std::nullopt;
 }
 
-// The file that lies where it was seen from the concert, or else the one at the old place.
+// The file that lies where it was seen from the concert, or else the one at the old place. What came with the program
+// is found where that is now.
 std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
 {
     const std::string path = from.text();
@@ -240,6 +242,12 @@ std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
         const auto moved = (folder / relative).lexically_normal();
         if (std::filesystem::exists(moved, error))
             return moved.string();
+    }
+    constexpr std::string_view resources = "/share/corvina/";
+    if (const auto place = path.rfind(resources); place != std::string::npos && !std::filesystem::exists(path, error)) {
+        const auto own = resourceFolder() / path.substr(place + resources.size());
+        if (std::filesystem::exists(own, error))
+            return own.string();
     }
     return path;
 }

@@ -6,6 +6,7 @@
 #include "frameworks/PelionPro/core/ProjectFile.h"
 #include "frameworks/PelionPro/core/tests/SquareInstrument.h"
 #include "frameworks/PelionPro/core/tests/Stage.h"
+#include "platform/base/Folders.h"
 
 namespace {
 
@@ -212,6 +213,23 @@ TEST(Projects, samplersFindTheirInstrumentAgain)
     EXPECT_NEAR(after.frequency, softer.frequency, 10);
     EXPECT_EQ(PnPlugInUsedFiles(stage.document, square, 0),
         std::vector { (stage.folder.path() / "new/Square.ovt").string() });
+}
+
+TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
+{
+    ProjectData project;
+    auto& strip = project.strips.emplace_back();
+    strip.instance = PnInstance(kPnInstStrip, 0);
+    auto& sampler = strip.slots[0].emplace();
+    for (const auto& [stored, found] : {
+             std::pair {"/gone/share/corvina/images", (resourceFolder() / "images").string()},
+             std::pair {"/gone/share/corvina/no such file", std::string("/gone/share/corvina/no such file")},
+         }) {
+        sampler.instrumentPath = stored;
+        const auto read = readProject(writeProject(project));
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, found);
+    }
 }
 
 TEST(Projects, twoHundredStripsOpenQuickly)
