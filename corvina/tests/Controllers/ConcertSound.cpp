@@ -39,7 +39,8 @@ struct ConcertSound : testing::Test {
         EXPECT_TRUE(QTest::qWaitFor([&] { return recorder.state() == QProcess::NotRunning; }, 10000));
         player.kill();
         player.waitForFinished();
-        return measureSound(file, 1, "trim 1.2 0.5");
+        // More than one note, and of that the fundamental.
+        return measureSound(file, 1, "trim 0.6 1.2 sinc 300-600");
     }
 
     const TemporaryFolder folder;

@@ -194,14 +194,14 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
         EXPECT_EQ(documents.documents().size(), 1) << damage;
     };
     const char* members[] = {"base.plist", "pelionData", "windowProperties.plist", "mixer.plist", "Nodes",
-        "Nodes/base.plist", "Nodes/1 Piano", "Nodes/1 Piano/mappings.plist"};
+        "Nodes/base.plist", "Nodes/1 Electric Piano", "Nodes/1 Electric Piano/mappings.plist"};
     for (const char* member : members) {
         ASSERT_FALSE(whole->write(path));
         const auto victim = path + "/" + member;
         ASSERT_TRUE(QFileInfo(victim).isDir() ? QDir(victim).removeRecursively() : QFile::remove(victim)) << member;
         expectFailure(member);
     }
-    for (const char* member : {"base.plist", "pelionData", "mixer.plist", "Nodes/1 Piano/base.plist"}) {
+    for (const char* member : {"base.plist", "pelionData", "mixer.plist", "Nodes/1 Electric Piano/base.plist"}) {
         ASSERT_FALSE(whole->write(path));
         QFile file(path + "/" + member);
         ASSERT_TRUE(file.resize(file.size() / 2));
