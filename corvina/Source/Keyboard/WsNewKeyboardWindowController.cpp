@@ -1,7 +1,6 @@
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 
 #include <QEvent>
-#include <QScreen>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -38,7 +37,7 @@ void WsNewKeyboardWindowController::openKeyboard(QWidget* mainWindow)
         window()->winId();
         window()->windowHandle()->setTransientParent(mainWindow->windowHandle());
         const auto frame = mainWindow->geometry();
-        window()->move(frame.center().x() - window()->width() / 2, frame.bottom() - window()->height() - 40);
+        window()->move(frame.center().x() - window()->width() / 2, frame.bottom() - window()->height() - 90);
     }
     window()->show();
     window()->raise();
