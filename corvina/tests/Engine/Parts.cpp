@@ -85,8 +85,12 @@ std::atomic<size_t> g_allocations = 0;
 
 }  // namespace
 
-// The sanitizers count in their own way.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// The sanitizers allocate in their own way, and slow everything down.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr uint64_t slowness = 20;
+#else
+constexpr uint64_t slowness = 1;
+
 void* operator new(size_t size)
 {
     ++g_allocations;
@@ -347,6 +351,6 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
     EXPECT_EQ(g_allocations, allocations);
     EXPECT_EQ(count, size_t(50 * 64 * 34));
     EXPECT_FALSE(fast.isHolding());
-    EXPECT_LT(best, 1'000'000U);
+    EXPECT_LT(best, slowness * 1'000'000);
     RecordProperty("microseconds", int(best / 1000));
 }
