@@ -25,8 +25,12 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels)
         return false;
     m_engine = &engine;
     m_live = std::make_unique<LivePlugIn>(*plugIn);
-    if (takesInstruments() && !m_data.instrumentPath.empty())
-        waitFor(m_data.instrumentPath);
+    if (takesInstruments() && !m_data.instrumentPath.empty()) {
+        if (m_data.settings.empty())
+            playInstrument(m_data.instrumentPath);  // it was chosen and had not come yet
+        else
+            waitFor(m_data.instrumentPath);
+    }
     restore(m_data);
     return true;
 }
@@ -47,6 +51,13 @@ PlugInData PlugInSlot::data() const
     CPlugIn* node = plugIn();
     if (!node)
         return data;
+    if (!m_chosenInstrument.empty()) {
+        // The settings come with the instrument.
+        data.settings.clear();
+        data.values.clear();
+        data.instrumentPath = data.settingPath = m_chosenInstrument;
+        return data;
+    }
     data.settings.resize(size_t(std::max(node->GetSettings(nullptr), 0)));
     data.values.clear();
     if (!data.settings.empty())

@@ -215,6 +215,27 @@ TEST(Projects, samplersFindTheirInstrumentAgain)
         std::vector { (stage.folder.path() / "new/Square.ovt").string() });
 }
 
+TEST(Projects, keepAnInstrumentThatIsStillLoading)
+{
+    Stage stage;
+    const auto path = writeSquareInstrument(stage.folder.path());
+    const int32_t square = stage.addSampler(0);
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, square, 0, path), 0);
+    ASSERT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 1);
+    const Bytes data = PnDocumentGetData(stage.document);
+
+    PnDocumentClose(stage.document);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+        stage.play(0.05);
+    stage.play(0.1);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, square, 0), std::vector { path });
+    stage.press(square, 69);
+    stage.play(0.5);
+    stage.release(square, 69);
+    EXPECT_GT(stage.measure(0.1, 0.3).frequency, 1000);
+}
+
 TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
 {
     ProjectData project;
