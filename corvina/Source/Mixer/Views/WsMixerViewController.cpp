@@ -187,13 +187,14 @@ void WsMixerViewController::deleteChannels(const WsChannels& channels)
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
             const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
                                          : tr("Channel \"%1\" cannot be deleted because it is in use by %2 channels.");
-            Alert(Alert::Warning, tr("Can't delete Channel"), text.arg(channel->name()).arg(users)).runModal();
+            Alert(Alert::Warning, tr("Can't delete Channel"), text.arg(channel->name(), QString::number(users)))
+                .runModal();
             continue;
         }
         const auto mappings = m_selectedNode->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
         const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
-            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name()).arg(count));
+            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
         };
         if (isConfirmed(mappingsMayGo, mappings,
                 tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
