@@ -56,6 +56,8 @@ public:
     static void setAudioRecordingsFolder(const QString& path);
 
     // ---- Support files ----
+
+    static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
     //
     // Looked for in the open concert (`withDocument`), among the user's files, among those for all users, and among
     // those that come with the program, in this order.

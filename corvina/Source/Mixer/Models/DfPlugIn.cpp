@@ -5,6 +5,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "frameworks/PelionPro/core/PnPlugIn.h"
 #include "frameworks/PelionPro/core/PnStrip.h"
+#include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 
 WsDocument* DfPlugIn::document() const { return channel() ? channel()->document() : nullptr; }
@@ -29,6 +30,7 @@ qint32 DfPlugIn::plugInID() const { return record() ? record()->id : 0; }
 qint32 DfPlugIn::productID() const { return record() ? record()->productID : 0; }
 bool DfPlugIn::isPelionPlugIn() const { return record() && record()->isOwn; }
 bool DfPlugIn::isInstrument() const { return record() && record()->isInstrument; }
+bool DfPlugIn::isSampler() const { return record() && record()->typeCode == bytes::fourCC("SAM1"); }
 QString DfPlugIn::shortName() const { return record() ? QString::fromStdString(record()->shortName) : QString(); }
 
 QString DfPlugIn::menuName() const

@@ -32,6 +32,8 @@ public:
     // Not from outside.
     bool isPelionPlugIn() const;
     bool isInstrument() const;
+    // The program's own sampler, which plays instrument files.
+    bool isSampler() const;
     QString menuName() const;
     QString shortName() const;  // null when it is not known
     bool isLoaded() const;

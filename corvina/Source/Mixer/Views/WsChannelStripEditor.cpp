@@ -3,8 +3,11 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QRegularExpression>
+#include <utility>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/MenuItems.h"
@@ -48,7 +51,11 @@ std::unique_ptr<QMenu> WsChannelStripEditor::settingMenuForSlot(int slot) const
         if (!channel->loadSettingFromFileForSlot(path, slot))
             Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(name)).runModal();
     };
-    for (const auto& path : plugIn->settingPaths()) {
+    auto paths = plugIn->settingPaths();
+    if (plugIn->isSampler())
+        paths += WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true)
+                     .filter(QRegularExpression("\\.ovt$"));
+    for (const auto& path : std::as_const(paths)) {
         auto* item = addMenuItem(
             *menu, QFileInfo(path).completeBaseName(), 0, [load, path](QAction*) { load(path); });
         if (path == plugIn->fullSettingPath())

@@ -3,21 +3,24 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "platform/base/Bytes.h"
 #include "platform/ui/Alert.h"
 
 namespace {
 
-void putSamplerInto(WsAbstractChannel& channel)
+void putPianoInto(WsAbstractChannel& channel)
 {
-    for (int32_t i = 0; i < PnPlugInCount(); ++i)
-        if (PnPlugInRecordAt(i)->typeCode == bytes::fourCC("SAM1")) {
-            channel.setCurrentPlugInIndexForSlot(i, 0);
-            return;
-        }
+    const auto plugIns = channel.sortedPlugInsFromSlot(0);
+    const auto sampler = std::ranges::find_if(plugIns, [](const auto& one) { return one->isSampler(); });
+    if (sampler == plugIns.end() || !channel.setCurrentPlugInForSlot(*sampler, 0))
+        return;
+    const auto piano = WsPreferences::getSupportFileInFolderWithDocument(
+        "Electric Piano.ovt", WsPreferences::samplerInstrumentFolderName, false);
+    if (!piano.isEmpty())
+        channel.loadSettingFromFileForSlot(piano, 0);
 }
 
 }  // namespace
@@ -35,7 +38,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
         return nullptr;
     }
     if (channel->isSoftware())
-        putSamplerInto(*channel);
+        putPianoInto(*channel);
     configureChannelForNode(*channel, *node);
     node->insertChannelAtIndexInteractively(channel, index, true);
     return channel;

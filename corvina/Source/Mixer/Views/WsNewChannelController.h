@@ -10,7 +10,7 @@ class WsNewChannelController {
     Q_DECLARE_TR_FUNCTIONS(WsNewChannelController)
 
 public:
-    // An instrument comes with a sampler, so that it can be played at once. Null when there can be no further channel,
+    // An instrument comes with a piano, so that it can be played at once. Null when there can be no further channel,
     // which the user is told.
     static std::shared_ptr<WsAbstractChannel> createChannelWithTypeDocumentAtIndex(
         WsChannelType type, WsDocument& document, qsizetype index);
