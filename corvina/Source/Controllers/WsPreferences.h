@@ -56,11 +56,12 @@ public:
     static void setAudioRecordingsFolder(const QString& path);
 
     // ---- Support files ----
-
-    static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
     //
     // Looked for in the open concert (`withDocument`), among the user's files, among those for all users, and among
     // those that come with the program, in this order.
+
+    // Where the sampler's instruments lie among them.
+    static constexpr const char* samplerInstrumentFolderName = "Sampler/Sampler Instruments";
 
     // The folders of that name that exist. With `createUserFolder` the user's is made when it is missing.
     static QStringList buildSupportFolderListWithDocumentCreateUserFolder(

@@ -205,8 +205,13 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
     ASSERT_EQ(patch->countOfChannels(), 2);
     const auto added = patch->channels().last();
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {added});
+    const auto sampler = added->currentPlugInForSlot(0);
+    for (int i = 0; i < 50 && sampler->settingName().isEmpty(); ++i)
+        play(0.05);  // until its sounds are read
+    EXPECT_EQ(sampler->settingName(), "Electric Piano.ovt");
     press(added);
-    EXPECT_GT(peakAfter([] {}), 0.05);
+    play(0.5);
+    EXPECT_GT(measure().peak, 0.05);
     release(added);
 
     pane.view()->setFocus();

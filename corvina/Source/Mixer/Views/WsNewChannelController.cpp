@@ -1,7 +1,5 @@
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 
-#include <algorithm>
-
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -13,9 +11,11 @@ namespace {
 
 void putPianoInto(WsAbstractChannel& channel)
 {
-    const auto plugIns = channel.sortedPlugInsFromSlot(0);
-    const auto sampler = std::ranges::find_if(plugIns, [](const auto& one) { return one->isSampler(); });
-    if (sampler == plugIns.end() || !channel.setCurrentPlugInForSlot(*sampler, 0))
+    // The catalogue begins with the sampler itself; players of certain instruments follow.
+    int32_t sampler = 0;
+    while (sampler < PnPlugInCount() && !DfPlugIn(sampler).isSampler())
+        ++sampler;
+    if (!channel.setCurrentPlugInIndexForSlot(sampler, 0))
         return;
     const auto piano = WsPreferences::getSupportFileInFolderWithDocument(
         "Electric Piano.ovt", WsPreferences::samplerInstrumentFolderName, false);
