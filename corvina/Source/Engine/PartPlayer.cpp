@@ -200,7 +200,8 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
         if (isTransformed(*part.channel, event)) {
             output = transform(*part.channel, event);
             const auto controller = [&](const CEv& change) {
-                return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value >> 24);
+                const int32_t value = change.value >> 24;
+                return WsController(input.port, input.channel, change.data1, WsController::Absolute, value);
             };
             m_outputs.transformed(controller(event), controller(output));
         }

@@ -1,7 +1,7 @@
 // Plays what comes in through the parts of the current node. It remembers where each held key sounds, so that its end
-// finds the way there whatever has changed since: transposition, layers, the patch. The same holds for pedals, the pitch
-// wheel and pressure, until they are back at rest: a chord that is held by the pedal rings on in its patch while the next
-// key plays the new one.
+// finds the way there whatever has changed since: transposition, layers, the patch. The same holds for pedals, the
+// pitch wheel and pressure, until they are back at rest: a chord that is held by the pedal rings on in its patch while
+// the next key plays the new one.
 #pragma once
 
 #include <array>

@@ -10,8 +10,9 @@
 //
 //     Published<Table> m_table {WsMIDIEvents()};
 //
-// A port that goes ends what is held there. When one sends so much that it must hear itself, its input is suspended, and the default notification centre posts
-// "kMIDIMsgLoopDetected" on the main thread, with a WsMIDIPortReference under "MIDIPort".
+// When a port goes, what is held there ends. When one sends so much that it must hear itself, its input is suspended,
+// and the default notification centre posts "kMIDIMsgLoopDetected" on the main thread, with a WsMIDIPortReference under
+// "MIDIPort".
 #pragma once
 
 #include <cstdint>
@@ -53,9 +54,9 @@ void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 // False when it cannot be sent. From any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Ends all that is held, silences all strips of the active document, and lifts every port's suspension. With `externals`
-// all channels of all output ports are silenced, and with `allNotesOff` each of their notes by itself, for instruments
-// that know no better. Main thread only.
+// Ends all that is held, silences all strips of the active document, and lifts every port's suspension. With
+// `externals` all channels of all output ports are silenced, and with `allNotesOff` each of their notes by itself, for
+// instruments that know no better. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
 // Has the MIDI thread look at once for what others want of it. From any thread.
