@@ -1,7 +1,6 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 
 #include <gmock/gmock.h>
-#include <jack/midiport.h>
 
 #include <atomic>
 #include <mutex>
@@ -10,9 +9,9 @@
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
+#include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/Clock.h"
-#include "platform/base/HandoffQueue.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/NotificationCenter.h"
@@ -56,29 +55,6 @@ private:
     JackClient m_jack;
     mutable std::mutex m_lock;
     std::vector<Heard> m_heard;
-};
-
-// A device that sends whole messages, one in each period.
-class Desk : public JackPart {
-public:
-    explicit Desk(JackClient& jack) : m_jack(jack), m_out(jack.addPort("out", JackPortKind::MidiOutput))
-    {
-        m_jack.add(*this);
-    }
-    ~Desk() override { m_jack.remove(*this); }
-
-    void play(const Bytes& message) { m_messages.add(message); }
-
-private:
-    void send(const JackCycle&) override
-    {
-        if (const auto message = m_out->buffer() ? m_messages.take() : std::nullopt)
-            jack_midi_event_write(m_out->buffer(), 0, message->data(), message->size());
-    }
-
-    JackClient& m_jack;
-    std::shared_ptr<JackPort> m_out;
-    HandoffQueue<Bytes> m_messages {64};
 };
 
 // Lets the main thread run until the condition holds, for three seconds at most.
