@@ -2,6 +2,7 @@
 
 #include <QLabel>
 #include <QVBoxLayout>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -31,18 +32,26 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
     layout->setSpacing(0);
     layout->addWidget(m_header);
     layout->addStretch();
-    const auto addLabel = [&](QLabel* label, int size, bool isBold) {
-        label->setFont(theme::font(size, isBold));
+    for (auto* label : {m_setName, m_patchName}) {
         label->setAlignment(Qt::AlignCenter);
         label->setTextFormat(Qt::PlainText);
         label->setWordWrap(true);
         layout->addWidget(label);
-    };
-    addLabel(m_setName, 24, false);
-    addLabel(m_patchName, 56, true);
+    }
     layout->addStretch();
-    layout->addWidget(new KeyboardScrollArea(new WsNewKeyboardView));
+    auto* piano = new QHBoxLayout;
+    piano->addStretch();
+    piano->addWidget(new KeyboardScrollArea(new WsNewKeyboardView), 1000);
+    piano->addStretch();
+    layout->addLayout(piano);
     currentNodeDidChange();
+}
+
+void WorkspacePane::resizeEvent(QResizeEvent*)
+{
+    const int size = std::clamp(std::min(width() / 14, height() / 8), 32, 160);
+    m_setName->setFont(theme::font(size / 2));
+    m_patchName->setFont(theme::font(size, true));
 }
 
 void WorkspacePane::currentNodeDidChange()

@@ -16,6 +16,9 @@ public:
 
     SegmentedProjectHeader& header() { return *m_header; }
 
+protected:
+    void resizeEvent(QResizeEvent* event) override;
+
 private:
     void currentNodeDidChange();
     void updateNames();
