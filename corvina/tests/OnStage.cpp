@@ -5,9 +5,12 @@
 #include <QProcess>
 #include <cmath>
 #include <complex>
+#include <functional>
+#include <memory>
 #include <numbers>
+#include <thread>
+#include <vector>
 
-#include "corvina/tests/Engine/Desk.h"
 #include "platform/base/Clock.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/JackServer.h"
@@ -75,6 +78,14 @@ protected:
         program.setProcessChannelMode(QProcess::ForwardedChannels);
     }
 
+    ~OnStage() override
+    {
+        for (const auto& keyboard : keyboards) {
+            keyboard->terminate();
+            keyboard->waitForFinished();
+        }
+    }
+
     void start(const QStringList& files = {})
     {
         program.setArguments(files);
@@ -105,19 +116,31 @@ protected:
     static void press(const std::string& keys) { outputOf("xdotool key " + keys); }
 
     // Records while a keyboard plays what jack_midiseq is told: for each note when it begins, its number and its length,
-    // in samples. `meanwhile` happens a second and a half after the start.
-    Recording play(const std::string& notes, double seconds, const std::function<void()>& meanwhile = [] {})
+    // in samples. `meanwhile` happens a second and a half after the start. The keyboard stays plugged in.
+    Recording play(const QString& notes, int seconds, const std::function<void()>& meanwhile = [] {})
     {
         const auto file = (home.path() / "played.wav").string();
-        const auto length = std::to_string(int(seconds + 2));
-        std::thread tools([&] {
-            server.run("timeout -k 1 " + length + " jack_midiseq Keyboard 4800000 " + notes + " & timeout -k 1 " + length
-                + " jack_rec -f " + file + " -d " + std::to_string(int(seconds)) + " -b 16 'Corvina:out 1'; wait");
+        auto& keyboard = *keyboards.emplace_back(std::make_unique<QProcess>());
+        keyboard.setProcessEnvironment(program.processEnvironment());
+        keyboard.start("jack_midiseq", QStringList {"Keyboard", "48000000"} + notes.split(' '));
+        std::thread recorder([&] {
+            const auto length = std::to_string(seconds);
+            server.run("timeout -k 1 20 jack_rec -f " + file + " -d " + length + " -b 16 'Corvina:out 1'");
         });
         sleepMicroseconds(1'500'000);
         meanwhile();
-        tools.join();
+        recorder.join();
         return Recording(file);
+    }
+
+    static void typeText(const std::string& text) { outputOf("xdotool type --delay 20 '" + text + "'"); }
+
+    // At so many pixels from the right and lower edges of the screen, which the window fills.
+    static void click(int right, int bottom)
+    {
+        int width = 0, height = 0;
+        std::sscanf(outputOf("xdotool getdisplaygeometry").c_str(), "%d %d", &width, &height);
+        outputOf("xdotool mousemove " + std::to_string(width - right) + " " + std::to_string(height - bottom) + " click 1");
     }
 
     int quit()
@@ -130,6 +153,7 @@ protected:
     const TemporaryFolder home;
     JackServer server {rate};
     QProcess program;
+    std::vector<std::unique_ptr<QProcess>> keyboards;
 };
 
 TEST_F(OnStage, playsTheFirstKeyThatIsPressed)
@@ -150,6 +174,53 @@ TEST_F(OnStage, letsAChordRingOnWhenThePatchChanges)
     EXPECT_GT(sound.softest(1, 4), silence) << "no gap";
     EXPECT_GT(sound.levelOf(220, 2.5), 0.001);
     EXPECT_GT(sound.levelOf(880, 3.5), 0.01);
+    EXPECT_EQ(quit(), 0);
+}
+
+TEST_F(OnStage, mutesWhileAKeyIsHeldAndTakesItBack)
+{
+    start();
+    press("ctrl+Down");
+    const auto sound = play("24000 69 288000", 6, [] {
+        click(183, 69);
+        sleepMicroseconds(1'500'000);
+        press("ctrl+z");
+    });
+    const double before = sound.levelOf(440, 0.75);
+    EXPECT_GT(before, 0.01);
+    EXPECT_LT(sound.levelOf(440, 2), before / 100) << "muted";
+    EXPECT_GT(sound.levelOf(440, 4), before / 4) << "and undone";
+    EXPECT_EQ(quit(), 0);
+}
+
+TEST_F(OnStage, soundsTheSameWhenAConcertIsOpenedAgain)
+{
+    const auto path = (home.path() / "Live.concert").string();
+    start();
+    press("ctrl+Down");
+    press("ctrl+shift+s");
+    sleepMicroseconds(500'000);
+    typeText(path);
+    press("Return");
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Live\n"; })) << windowTitle();
+    const double before = play("24000 69 48000", 2).levelOf(440, 1);
+    ASSERT_EQ(quit(), 0);
+
+    start({QString::fromStdString(path)});
+    EXPECT_EQ(windowTitle(), "Live\n");
+    const double after = play("24000 69 48000", 2).levelOf(440, 1);
+    EXPECT_GT(before, 0.01);
+    EXPECT_NEAR(after, before, before / 10);
+    EXPECT_EQ(quit(), 0);
+}
+
+TEST_F(OnStage, playsOnWhenAConcertCannotBeRead)
+{
+    home.write("Broken.concert/concert.plist", "no concert");
+    start({QString::fromStdString(home.path() / "Broken.concert")});
+    press("Return");
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert\n"; })) << windowTitle();
+    EXPECT_GT(play("24000 69 48000", 2).levelOf(440, 1), 0.01);
     EXPECT_EQ(quit(), 0);
 }
 
