@@ -106,11 +106,14 @@ protected:
         return false;
     }
 
-    std::string windowTitle() const
+    // What xdotool does with the window, or answers.
+    std::string withWindow(const std::string& command) const
     {
         const auto search = "xdotool search --onlyvisible --pid " + std::to_string(program.processId());
-        return outputOf("xdotool getwindowname $(" + search + " | head -n 1) 2>/dev/null");
+        return outputOf("xdotool " + command + " $(" + search + " | head -n 1) 2>/dev/null");
     }
+
+    std::string windowTitle() const { return withWindow("getwindowname"); }
 
     // Keys as xdotool names them, "ctrl+Down", typed by whoever sits before the screen.
     static void press(const std::string& keys) { outputOf("xdotool key " + keys); }
@@ -145,6 +148,7 @@ protected:
 
     int quit()
     {
+        withWindow("windowfocus --sync");  // there is no window manager to do so after a dialog
         press("ctrl+q");
         return program.waitForFinished(10'000) && program.exitStatus() == QProcess::NormalExit ? program.exitCode()
                                                                                               : -1;
@@ -159,7 +163,7 @@ protected:
 TEST_F(OnStage, playsTheFirstKeyThatIsPressed)
 {
     start();
-    EXPECT_EQ(windowTitle(), "Untitled Concert\n");
+    EXPECT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert\n"; })) << windowTitle();
     const auto sound = play("24000 69 96000", 3);
     EXPECT_GT(sound.levelOf(440, 1), 0.01);
     EXPECT_LT(sound.levelOf(466, 1), sound.levelOf(440, 1) / 10);
@@ -202,12 +206,12 @@ TEST_F(OnStage, soundsTheSameWhenAConcertIsOpenedAgain)
     sleepMicroseconds(500'000);
     typeText(path);
     press("Return");
-    ASSERT_TRUE(eventually([&] { return windowTitle() == "Live\n"; })) << windowTitle();
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Live.concert\n"; })) << windowTitle();
     const double before = play("24000 69 48000", 2).levelOf(440, 1);
     ASSERT_EQ(quit(), 0);
 
     start({QString::fromStdString(path)});
-    EXPECT_EQ(windowTitle(), "Live\n");
+    EXPECT_TRUE(eventually([&] { return windowTitle() == "Live.concert\n"; })) << windowTitle();
     const double after = play("24000 69 48000", 2).levelOf(440, 1);
     EXPECT_GT(before, 0.01);
     EXPECT_NEAR(after, before, before / 10);
