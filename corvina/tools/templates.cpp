@@ -84,6 +84,7 @@ bool writeKeyboard(const QString& folder)
     const auto first = addPatch(document, "Electric Piano");
     addPatch(document, "Warm Pad");
     document.concert()->resetCurrentPatchNumbers();
+    document.concert()->reorderPatchChangeNumbers();
     document.setCurrentNode(first);
     DocumentError error;
     const bool isWritten =

@@ -56,7 +56,7 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
         WsAppDelegate delegate(documents);
         delegate.launch({});
         auto* concert = documents.currentDocument();
-        concert->nextPatch();
+        concert->selectPatchWithProgramChange(1);
         concert->currentNode()->channels().first()->setIntPan(-30);
         before = play("Before.wav");
         ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
