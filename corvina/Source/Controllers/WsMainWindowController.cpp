@@ -3,9 +3,9 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
-#include <QSplitter>
 #include <utility>
 
+#include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -16,22 +16,13 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"
 
-namespace {
-
-enum WindowMode { Layout = 1, Edit = 2, Perform = 3, FullScreen = 4 };
-
-constexpr const char* hidesChannelStripsKey = "Hide Channel Strips";
-
-UserSettings& settings() { return UserSettings::standard(); }
-
-}  // namespace
+using namespace WindowMode;
 
 WsMainWindowController::WsMainWindowController() : WindowController(std::make_unique<WsWindow>())
 {
@@ -41,10 +32,6 @@ WsMainWindowController::WsMainWindowController() : WindowController(std::make_un
     m_toolBar->addWidget(new SoundOutputLabel);
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
-    m_panes = new QSplitter;
-    m_panes->setChildrenCollapsible(false);
-    m_panes->setHandleWidth(6);
-    mainWindow()->setCentralWidget(m_panes);
 }
 
 WsMainWindowController::~WsMainWindowController() = default;
@@ -63,34 +50,17 @@ void WsMainWindowController::windowDidLoad()
 {
     auto* document = concertDocument();
     m_patchListPane = new PatchListPane(document);
-    m_workspacePane = new WorkspacePane(document);
     m_mixerViewController = new WsMixerViewController(document);
-    m_patchListBox = addPane(m_patchListPane, 277);
-    auto* workspaceBox = addPane(m_workspacePane, 610);
-    m_channelStripsBox = addPane(m_mixerViewController, 224);
-    m_panes->setStretchFactor(m_panes->indexOf(workspaceBox), 1);
+    m_layoutController = std::make_unique<WsLayoutController>(
+        this, m_patchListPane, new WorkspacePane(document), m_mixerViewController);
+    auto* layoutView = m_layoutController->layoutView();
+    connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
+    mainWindow()->setCentralWidget(layoutView);
     mainWindow()->correctWindowFrame(*document);
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
         document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
-    m_focusController.setCurrentBox(m_patchListBox);
-}
-
-WsFocussingBox* WsMainWindowController::addPane(QWidget* pane, int width)
-{
-    auto* box = new WsFocussingBox(pane);
-    box->setMinimumWidth(width);
-    m_focusController.addBox(box);
-    m_panes->addWidget(box);
-    return box;
-}
-
-void WsMainWindowController::showPanes()
-{
-    m_workspacePane->header().segment(0).setLabel(m_windowMode < Perform ? tr("Workspace") : tr("Perform"));
-    m_patchListBox->setVisible(m_windowMode < Perform);
-    m_channelStripsBox->setVisible(m_windowMode < Perform && !settings().boolForKey(hidesChannelStripsKey));
 }
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
@@ -107,7 +77,7 @@ void WsMainWindowController::setWindowMode(int mode)
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     PnApplicationSetLiveMode(isPlaying);
-    showPanes();
+    m_layoutController->setWindowMode(mode);
     NotificationCenter::defaultCenter().post("Window Mode Changed", this);
     Commands::validateToolBars();
 }
@@ -127,8 +97,21 @@ void WsMainWindowController::layoutPatchToggle(QObject* sender)
 
 void WsMainWindowController::toggleChannelStrips(QObject*)
 {
-    settings().setValue(!settings().boolForKey(hidesChannelStripsKey), hidesChannelStripsKey);
-    showPanes();
+    showChannelStrips(UserSettings::standard().boolForKey("Hide Channel Strips"));
+}
+
+void WsMainWindowController::showChannelStrips(bool isShown)
+{
+    UserSettings::standard().setValue(!isShown, "Hide Channel Strips");
+    m_layoutController->layoutView()->showRegion(WsLayoutRegionRight, isShown, false);
+    m_layoutController->checkFocus();
+    Commands::validateToolBars();
+}
+
+void WsMainWindowController::dividerWasDoubleClicked(const WsLayoutSubview* region)
+{
+    if (region == m_layoutController->layoutView()->rightView())
+        showChannelStrips(region->isHidden());
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -157,7 +140,7 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     }
     if (command == "toggleChannelStrips") {
         item.setCheckable(true);
-        item.setChecked(m_channelStripsBox->isVisible());
+        item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());
         return m_windowMode == Edit;
     }
     return true;

@@ -10,10 +10,10 @@
 #include "platform/ui/WindowController.h"
 
 class PatchListPane;
-class QSplitter;
 class ToolBar;
-class WorkspacePane;
 class WsDocument;
+class WsLayoutController;
+class WsLayoutSubview;
 class WsMixerViewController;
 class WsWindow;
 
@@ -68,17 +68,14 @@ private:
     WsDocument* concertDocument() const;
     WsWindow* mainWindow() const;
     void windowDidLoad();
-    WsFocussingBox* addPane(QWidget* pane, int width);
-    void showPanes();
+    void showChannelStrips(bool isShown);
+    void dividerWasDoubleClicked(const WsLayoutSubview* region);
 
     ToolBar* m_toolBar;
-    QSplitter* m_panes;
     PatchListPane* m_patchListPane = nullptr;
-    WorkspacePane* m_workspacePane = nullptr;
     WsMixerViewController* m_mixerViewController = nullptr;
-    WsFocussingBox* m_patchListBox = nullptr;
-    WsFocussingBox* m_channelStripsBox = nullptr;
     WsFocusController m_focusController;
+    std::unique_ptr<WsLayoutController> m_layoutController;
     int m_windowMode = -1;
     int m_oldWindowMode = -1;
     Observation m_nodeObservation;

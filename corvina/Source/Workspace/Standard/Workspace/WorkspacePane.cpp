@@ -26,6 +26,7 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
     m_treeObservation = center.addObserver("Document Nodes Updated Notification", document->corvinaEngine(),
         [this](const auto&) { updateNames(); });
 
+    setFocusPolicy(Qt::StrongFocus);
     m_header->setSegmentCount(1);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);

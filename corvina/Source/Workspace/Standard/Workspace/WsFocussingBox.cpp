@@ -3,6 +3,7 @@
 #include <QPainter>
 #include <QVBoxLayout>
 
+#include "corvina/Source/Controllers/Focus/WsLayoutView.h"
 #include "corvina/Source/UI/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
 
@@ -20,6 +21,8 @@ void WsFocussingBox::setShowsFocus(bool showsFocus)
     m_showsFocus = showsFocus;
     if (auto* header = m_pane->findChild<SegmentedProjectHeader*>())
         header->setShowsFocus(showsFocus);
+    if (auto* region = qobject_cast<WsLayoutSubview*>(parentWidget()))
+        region->setShowsFocus(showsFocus);
     update();
 }
 

@@ -1,0 +1,283 @@
+#include "corvina/Source/Controllers/Focus/WsLayoutView.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+#include <QVBoxLayout>
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/UI/WsThemeColor.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr int gap = 6;
+constexpr int largestLeftWidth = 500;
+constexpr int largestStoredSize = 10000;
+
+QString sizeKey(const char* name, int windowMode) { return QString(name) + (windowMode == 1 ? " layout" : ""); }
+
+}  // namespace
+
+// ---- WsLayoutSubview -----------------------------------------------------------------------------------------------
+
+WsLayoutSubview::WsLayoutSubview(QWidget* parent) : QWidget(parent)
+{
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    setCursor(Qt::ArrowCursor);  // not that of the dividers
+    show();
+}
+
+void WsLayoutSubview::setShowsFocus(bool showsFocus)
+{
+    m_showsFocus = showsFocus;
+    parentWidget()->update();
+}
+
+// ---- WsLayoutView --------------------------------------------------------------------------------------------------
+
+WsLayoutView::WsLayoutView(WsDocument* document, QWidget* parent)
+    : QWidget(parent)
+    , m_document(document)
+    , m_leftView(new WsLayoutSubview(this))
+    , m_topCenterView(new WsLayoutSubview(this))
+    , m_bottomCenterView(new WsLayoutSubview(this))
+    , m_rightView(new WsLayoutSubview(this))
+    , m_drawsFocusRing(!UserSettings::standard().boolForKey("HideFocusRing"))
+{
+    setMouseTracking(true);
+    setSizeOf(m_leftView, 250);
+    setSizeOf(m_bottomCenterView, 250);
+    setSizeOf(m_rightView, 276);
+}
+
+void WsLayoutView::setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize)
+{
+    for (auto* other : region->findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+        other->hide();
+    region->setMinSize(minSize);
+    region->layout()->addWidget(content);
+    content->show();
+}
+
+void WsLayoutView::showRegion(WsLayoutRegion region, bool isShown, bool locked)
+{
+    WsLayoutSubview* view = nullptr;
+    switch (region) {
+    case WsLayoutRegionLeft: view = m_leftView; break;
+    case WsLayoutRegionTopCenter: break;
+    case WsLayoutRegionBottomCenter: view = m_bottomCenterView; break;
+    case WsLayoutRegionRight: view = m_rightView; break;
+    }
+    if (view) {
+        view->setLocked(locked);
+        if (view->isHidden() != isShown)
+            return;
+        view->setVisible(isShown);
+    }
+    m_currentResizingView = nullptr;
+    unsetCursor();
+    correctViewFrames();
+}
+
+// ---- Geometry ------------------------------------------------------------------------------------------------------
+
+int WsLayoutView::minimumCenterWidth() const
+{
+    return std::max(m_topCenterView->minWidth(), m_bottomCenterView->isHidden() ? 0 : m_bottomCenterView->minWidth());
+}
+
+// What its divider changes: the height of the bottom centre, the width of the others.
+int WsLayoutView::sizeOf(const WsLayoutSubview* region) const
+{
+    return region == m_bottomCenterView ? std::max(region->height(), region->minHeight())
+                                        : std::max(region->width(), region->minWidth());
+}
+
+void WsLayoutView::setSizeOf(WsLayoutSubview* region, int size)
+{
+    if (region == m_bottomCenterView)
+        region->resize(region->width(), size);
+    else
+        region->resize(size, region->height());
+}
+
+void WsLayoutView::correctViewFrames()
+{
+    const bool hasLeft = !m_leftView->isHidden();
+    const bool hasRight = !m_rightView->isHidden();
+    const bool hasBottom = !m_bottomCenterView->isHidden();
+    const int centerWidth = minimumCenterWidth() + gap * (2 + hasLeft + hasRight);
+    const int centerHeight = m_topCenterView->minHeight() + 2 * gap;
+    const int sideHeight = std::max(m_leftView->minHeight(), m_rightView->minHeight()) + 2 * gap;
+    setMinimumSize(
+        centerWidth + (hasLeft ? m_leftView->minWidth() : 0) + (hasRight ? m_rightView->minWidth() : 0),
+        std::max(sideHeight, centerHeight + (hasBottom ? m_bottomCenterView->minHeight() + gap : 0)));
+    if (!m_isInWindow)
+        return;  // its first size would squeeze the regions
+
+    // The wider side gives way first.
+    int left = hasLeft ? sizeOf(m_leftView) : 0;
+    int right = hasRight ? sizeOf(m_rightView) : 0;
+    int excess = centerWidth + left + right - width();
+    const auto giveWay = [&](int& size, const WsLayoutSubview* region) {
+        const int given = std::clamp(excess, 0, std::max(0, size - region->minWidth()));
+        size -= given;
+        excess -= given;
+    };
+    const bool isLeftFirst = left > right;
+    if (isLeftFirst)
+        giveWay(left, m_leftView);
+    giveWay(right, m_rightView);
+    if (!isLeftFirst)
+        giveWay(left, m_leftView);
+
+    QRect center = rect().adjusted(gap, gap, -gap, -gap);
+    if (hasLeft) {
+        m_leftView->setGeometry(center.x(), center.y(), left, center.height());
+        center.setLeft(center.left() + left + gap);
+    }
+    if (hasRight) {
+        m_rightView->setGeometry(center.right() + 1 - right, center.y(), right, center.height());
+        center.setRight(center.right() - right - gap);
+    }
+    if (hasBottom) {
+        const int bottom = std::max(m_bottomCenterView->minHeight(),
+            std::min(sizeOf(m_bottomCenterView), center.height() - gap - m_topCenterView->minHeight()));
+        m_bottomCenterView->setGeometry(center.x(), center.bottom() + 1 - bottom, center.width(), bottom);
+        center.setBottom(center.bottom() - bottom - gap);
+    }
+    m_topCenterView->setGeometry(center);
+    update();
+}
+
+void WsLayoutView::saveSizesForWindowMode(int mode)
+{
+    if (mode < 1)
+        return;
+    m_document->setDocValueForKey(double(sizeOf(m_bottomCenterView)), sizeKey("bottom center view size", mode));
+    m_document->setDocValueForKey(double(sizeOf(m_leftView)), sizeKey("left view size", mode));
+    m_document->setDocValueForKey(double(sizeOf(m_rightView)), sizeKey("right view size", mode));
+}
+
+void WsLayoutView::recallSizesForWindowMode(int mode)
+{
+    const auto stored = [&](const char* name, int minimum) {
+        const double size = m_document->docValueForKey(sizeKey(name, mode)).toDouble();
+        return int(std::fmin(std::fmax(size, minimum), largestStoredSize));
+    };
+    const int left = stored("left view size", m_leftView->minWidth());
+    const int right = stored("right view size", m_rightView->minWidth());
+    const int bottom = stored("bottom center view size", m_bottomCenterView->minHeight());
+    if (left <= 0 || right <= 0 || bottom <= 0)
+        return;
+    setSizeOf(m_leftView, left);
+    setSizeOf(m_rightView, right);
+    setSizeOf(m_bottomCenterView, bottom);
+}
+
+// Not called before the window is shown.
+void WsLayoutView::resizeEvent(QResizeEvent*)
+{
+    m_isInWindow = true;
+    correctViewFrames();
+}
+
+void WsLayoutView::paintEvent(QPaintEvent*)
+{
+    if (!m_drawsFocusRing)
+        return;
+    for (const auto* region : {m_leftView, m_topCenterView, m_rightView, m_bottomCenterView}) {
+        if (!region->showsFocus() || region->isHidden())
+            continue;
+        QPainter painter(this);
+        painter.setRenderHint(QPainter::Antialiasing);
+        painter.setBrush(WsThemeColor::paneFocusColor());
+        painter.setPen(WsThemeColor::paneFocusOuterHighlightColor());
+        painter.drawRoundedRect(QRectF(region->geometry()).adjusted(-3.5, -3.5, 3.5, 2.5), 8, 8);
+        return;
+    }
+}
+
+// ---- Dividers ------------------------------------------------------------------------------------------------------
+
+// From the window's border at which the region lies.
+int WsLayoutView::distanceFromBorder(const WsLayoutSubview* region, QPoint point) const
+{
+    return region == m_leftView ? point.x() : region == m_rightView ? width() - point.x() : height() - point.y();
+}
+
+// So that the centre keeps what it needs.
+int WsLayoutView::largestSizeOf(const WsLayoutSubview* region) const
+{
+    if (region == m_bottomCenterView)
+        return sizeOf(region) + m_topCenterView->height() - m_topCenterView->minHeight();
+    const int size = sizeOf(region) + m_topCenterView->width() - minimumCenterWidth();
+    return region == m_leftView ? std::min(size, largestLeftWidth) : size;
+}
+
+// The region whose divider is there. That of a hidden region lies at the border.
+WsLayoutSubview* WsLayoutView::dividerAt(QPoint point) const
+{
+    const QRect center = m_topCenterView->geometry();
+    const int sideHeight = height() - 2 * gap;
+    const std::pair<WsLayoutSubview*, QRect> dividers[] = {
+        {m_leftView, {center.left() - gap, gap, gap, sideHeight}},
+        {m_rightView, {center.right() + 1, gap, gap, sideHeight}},
+        {m_bottomCenterView, {center.left(), center.bottom() + 1, center.width(), gap}},
+    };
+    const auto* found = std::ranges::find_if(
+        dividers, [&](const auto& divider) { return !divider.first->locked() && divider.second.contains(point); });
+    return found == std::end(dividers) ? nullptr : found->first;
+}
+
+void WsLayoutView::updateCursor(QPoint point)
+{
+    const auto* region = m_currentResizingView ? m_currentResizingView : dividerAt(point);
+    if (region)
+        setCursor(region == m_bottomCenterView ? Qt::SizeVerCursor : Qt::SizeHorCursor);
+    else
+        unsetCursor();
+}
+
+void WsLayoutView::mousePressEvent(QMouseEvent* event)
+{
+    const QPoint point = event->position().toPoint();
+    auto* region = event->button() == Qt::LeftButton ? dividerAt(point) : nullptr;
+    if (!region || region->isHidden())
+        return;
+    m_currentResizingView = region;
+    m_mouseDownOffset = distanceFromBorder(region, point) - sizeOf(region);
+}
+
+void WsLayoutView::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    auto* region = event->button() == Qt::LeftButton ? dividerAt(event->position().toPoint()) : nullptr;
+    if (region)
+        emit dividerDoubleClicked(region);
+}
+
+void WsLayoutView::mouseMoveEvent(QMouseEvent* event)
+{
+    const QPoint point = event->position().toPoint();
+    updateCursor(point);
+    auto* region = m_currentResizingView;
+    if (!region)
+        return;
+    const int smallest = region == m_bottomCenterView ? region->minHeight() : region->minWidth();
+    const int wanted = distanceFromBorder(region, point) - m_mouseDownOffset;
+    const int size = std::max(smallest, std::min(wanted, largestSizeOf(region)));
+    if (size == sizeOf(region))
+        return;
+    setSizeOf(region, size);
+    correctViewFrames();
+    emit dividerMoved();
+}
+
+void WsLayoutView::mouseReleaseEvent(QMouseEvent* event)
+{
+    m_currentResizingView = nullptr;
+    updateCursor(event->position().toPoint());
+}

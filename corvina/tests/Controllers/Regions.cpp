@@ -1,0 +1,127 @@
+// The regions of the main window: their sizes, their dividers, and where the keyboard goes.
+#include <gtest/gtest.h>
+
+#include <QAbstractScrollArea>
+
+#include "corvina/Source/Controllers/Focus/WsLayoutController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct Regions : testing::Test {
+    Regions()
+    {
+        UserSettings::standard().setValue(false, "Hide Channel Strips");
+        concert.document.showWindows();
+        controller = concert.document.mainWindowController();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(controller->window()));
+        view = controller->window()->findChild<WsLayoutView*>();
+        resizeTo(1280, 800);
+    }
+    ~Regions() override { UserSettings::standard().remove("Hide Channel Strips"); }
+
+    void resizeTo(int width, int height)
+    {
+        controller->window()->setWindowState(Qt::WindowNoState);
+        controller->window()->resize(width, height);
+        QTest::qWait(50);
+    }
+    QRect left() const { return view->leftView()->geometry(); }
+    QRect center() const { return view->topCenterView()->geometry(); }
+    QRect right() const { return view->rightView()->geometry(); }
+    double stored(const QString& key) const { return concert.document.docValueForKey(key).toDouble(); }
+    void drag(int from, int to)
+    {
+        Mouse mouse{*view};
+        mouse.press({from, 100});
+        mouse.move({to, 100});
+        mouse.release({to, 100});
+    }
+
+    OpenConcert concert;
+    WsMainWindowController* controller = nullptr;
+    WsLayoutView* view = nullptr;
+};
+
+TEST_F(Regions, fillTheWindowButForTheGaps)
+{
+    EXPECT_EQ(left(), QRect(6, 6, 277, view->height() - 12));
+    EXPECT_EQ(right(), QRect(1280 - 230, 6, 224, view->height() - 12));
+    EXPECT_EQ(center(), QRect(289, 6, 1280 - 289 - 236, view->height() - 12));
+    EXPECT_TRUE(view->bottomCenterView()->isHidden());
+}
+
+TEST_F(Regions, areDraggedWithinTheirLimitsAndKeptInTheConcert)
+{
+    drag(285, 325);
+    EXPECT_EQ(left().width(), 317);
+    EXPECT_EQ(center().left(), 329);
+    EXPECT_EQ(stored("left view size"), 317);
+    drag(325, 10);
+    EXPECT_EQ(left().width(), 277) << "the patch list needs that much";
+    drag(right().left() - 3, 100);
+    EXPECT_EQ(center().width(), 610) << "so does the workspace";
+    EXPECT_EQ(stored("right view size"), right().width());
+    EXPECT_EQ(stored("left view size layout"), 0);
+    resizeTo(1920, 800);
+    drag(285, 900);
+    EXPECT_EQ(left().width(), 500);
+}
+
+TEST_F(Regions, giveWayInASmallerWindowTheWiderFirst)
+{
+    resizeTo(1600, 800);
+    drag(285, 500);
+    drag(right().left() - 3, right().left() - 53);
+    const int rightWidth = right().width();
+    EXPECT_EQ(left().width(), 492);
+    resizeTo(1300, 800);
+    EXPECT_EQ(right().width(), rightWidth);
+    EXPECT_EQ(left().width(), 1300 - 24 - 610 - rightWidth);
+    resizeTo(600, 200);
+    EXPECT_EQ(controller->window()->width(), 277 + 610 + 224 + 24);
+    EXPECT_GE(center().height(), 281);
+}
+
+TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
+{
+    drag(285, 325);
+    auto& focus = controller->focusController();
+    const auto* patchList = focus.currentBox();
+    EXPECT_TRUE(patchList->isAncestorOf(controller->window()->focusWidget()));
+    controller->setWindowMode(3);
+    EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6));
+    EXPECT_NE(focus.currentBox(), patchList);
+    EXPECT_FALSE(qobject_cast<QAbstractScrollArea*>(controller->window()->focusWidget()))
+        << "it would keep the arrow keys, which step through patches";
+    Mouse{*view}.doubleClick({3, 100});
+    EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6)) << "the hidden panes are locked";
+    controller->setWindowMode(2);
+    EXPECT_EQ(left().width(), 317);
+    EXPECT_EQ(focus.currentBox(), patchList);
+}
+
+TEST_F(Regions, hideTheChannelStripsOnADoubleClick)
+{
+    drag(right().left() - 3, right().left() - 33);
+    Mouse{*view}.doubleClick({right().left() - 3, 100});
+    EXPECT_TRUE(view->rightView()->isHidden());
+    EXPECT_EQ(center().right(), view->width() - 7);
+    EXPECT_TRUE(UserSettings::standard().boolForKey("Hide Channel Strips"));
+    Mouse{*view}.doubleClick({view->width() - 3, 100});
+    EXPECT_EQ(right().width(), 254);
+}
+
+TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
+{
+    concert.document.setDocValueForKey(300.0, "left view size");
+    concert.document.setDocValueForKey(1e300, "right view size");
+    view->recallSizesForWindowMode(2);
+    view->correctViewFrames();
+    EXPECT_EQ(left().width(), 300);
+    EXPECT_EQ(center().width(), 610) << "a size from a larger screen, or a damaged one, leaves room for the others";
+}
+
+}  // namespace
