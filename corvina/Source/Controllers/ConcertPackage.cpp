@@ -11,7 +11,6 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
-constexpr int oldestOfThisForm = 20019;
 constexpr int rareOldVersion = 25037;
 // How much newer a concert may be before it is doubtful, and before it is hopeless.
 constexpr int doubtful = 1000;
@@ -48,7 +47,8 @@ concertPackage::Fate concertPackage::fateOfVersion(int fileVersion)
         return Fate::IsTooNew;
     if (fileVersion >= version + doubtful)
         return Fate::MayOpen;
-    const bool isKnown = fileVersion >= version || fileVersion == rareOldVersion || fileVersion <= oldestOfThisForm;
+    const bool isKnown = fileVersion >= version || fileVersion == rareOldVersion
+        || fileVersion <= lastVersionWithFormerMappings;
     return isKnown ? Fate::Opens : Fate::IsUnfinished;
 }
 

@@ -26,6 +26,8 @@ class FileWrapper;
 namespace concertPackage {
 
 constexpr int version = 26037;
+// Up to this one, some mappings have other names.
+constexpr int lastVersionWithFormerMappings = 20019;
 
 // What becomes of a concert by the version of the program that wrote it.
 enum class Fate { Opens, MayOpen, IsTooNew, IsUnfinished };

@@ -131,9 +131,6 @@ public:
     void switchToLayoutProxyNode();
     void restoreNode();
 
-    // On stage nothing may wait for an answer, and nothing is saved by itself.
-    bool liveMode() const { return m_isLive; }
-    void setLiveMode(bool isLive);
     // Folders call these before nodes come into the concert and leave it. Another node is played in place of one that
     // goes.
     void nodesWillBeAdded(const QList<std::shared_ptr<WsAbstractNode>>& /*nodes*/) { emit treeWillChange(); }
@@ -283,7 +280,6 @@ private:
     std::vector<Observation> m_observationsWhileActive;
     DelayedCalls m_delayed;
     bool m_isAutosaving = false;
-    bool m_isLive = false;
     bool m_patchlistHasMultipleSelection = false;
     bool m_patchlistHadMultipleSelection = false;  // at the last choice
     bool m_isActive = false;

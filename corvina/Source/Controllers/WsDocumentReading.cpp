@@ -70,6 +70,17 @@ void useAcceptedSampleRate()
         settings.setValue(accepted, "sampleRate");
 }
 
+void readFormerMappings(Coder& coder)
+{
+    const std::pair<const char*, const char*> names[] = {
+        {"WsMIDIParameterMapping", "WsDirectToChannelMIDIParameterMapping"},
+        {"WsDirectMIDIParameterMapping", "WsTranslatingMIDIParameterMapping"},
+    };
+    for (const auto& [former, present] : names)
+        if (const auto* info = ClassRegistry::find(present))
+            coder.setClassForClassName(info, former);
+}
+
 // False with the reason, or without one when the user does not want to open it.
 bool mayOpenVersion(int version, DocumentError& error)
 {
@@ -144,6 +155,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         if (auto* documents = WsDocumentController::sharedDocumentController())
             documents->setCurrentDocument(this);
         unarchiver.setVersion(version);
+        if (version <= concertPackage::lastVersionWithFormerMappings)
+            readFormerMappings(unarchiver);
         readContents(unarchiver, package);
         unarchiver.finishDecoding();
         compile();

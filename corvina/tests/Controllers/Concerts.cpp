@@ -16,6 +16,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
+#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
@@ -210,6 +211,34 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
     ASSERT_FALSE(whole->write(path));
     EXPECT_TRUE(open());
     EXPECT_FALSE(playing.isActive());
+}
+
+// The program waits for a save, so it has to be quick.
+TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
+{
+    auto& concert = newConcert();
+    concert.concert()->getPatchAtIndex(0)->setName("First");
+    WsNodes patches;
+    for (int i = 0; i < 298; ++i)
+        patches.append(WsPatch::patchWithNameAndDocument("Patch", &concert));
+    concert.concert()->insertChildrenAtIndex(patches, 1);
+    for (const auto& patch : patches) {
+        if (const auto channel = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument))
+            patch->addChannelInteractively(channel, false);  // there are 255 instruments at most
+    }
+
+    const auto milliseconds = [](auto work) {
+        const auto start = microsecondsNow();
+        work();
+        return int((microsecondsNow() - start) / 1000);
+    };
+    const int saving = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs); });
+    const int savingAgain = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::Save); });
+    concert.close();
+    const int opening = milliseconds([&] { EXPECT_EQ(open()->concert()->patchCount(), 300); });
+    std::printf("%d and %d ms to save, %d ms to open\n", saving, savingAgain, opening);
+    EXPECT_LT(savingAgain, 5000);
+    EXPECT_LT(opening, 5000);
 }
 
 TEST_F(Concerts, ofOtherVersionsOpenWhenThatIsSafe)
