@@ -81,18 +81,14 @@ void WsApplication::openKeyboardPanel(QObject*)
         m_combinedKeyboardController->openKeyboard(controller->window());
 }
 
-void WsApplication::terminate(QObject*)
-{
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    if (!documents || documents->canCloseAllDocuments())
-        quit();
-}
+void WsApplication::terminate(QObject*) { quit(); }
 
 // Every request to quit comes by here, also that of a signal or of the last window that closes.
 bool WsApplication::event(QEvent* event)
 {
     if (event->type() == QEvent::Quit) {
-        if (PnApplicationRewireIsActive()) {
+        auto* documents = WsDocumentController::sharedDocumentController();
+        if (PnApplicationRewireIsActive() || (documents && !documents->closeAllDocuments())) {
             event->ignore();
             return true;
         }

@@ -134,9 +134,13 @@ void WsDocumentController::revertDocument(WsDocument* document)
     });
 }
 
-bool WsDocumentController::canCloseAllDocuments() const
+bool WsDocumentController::closeAllDocuments()
 {
-    return std::ranges::all_of(documents(), &WsDocument::canClose);
+    const auto all = documents();
+    if (!std::ranges::all_of(all, &WsDocument::canClose))
+        return false;
+    std::ranges::for_each(all, &WsDocument::close);
+    return true;
 }
 
 void WsDocumentController::openDocument(QObject*)

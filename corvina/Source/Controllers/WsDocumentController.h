@@ -46,8 +46,9 @@ public:
     // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns.
     void revertDocument(WsDocument* document);
 
-    // Asks for each concert that has changed whether to save it. False when the user goes on with one.
-    bool canCloseAllDocuments() const;
+    // Asks for each concert that has changed whether to save it, and then closes them all. False when the user goes on
+    // with one; then all stay open.
+    bool closeAllDocuments();
 
     // A concert is being read.
     bool isLoading() const { return m_isLoading; }
