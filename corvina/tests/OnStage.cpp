@@ -228,4 +228,18 @@ TEST_F(OnStage, playsOnWhenAConcertCannotBeRead)
     EXPECT_EQ(quit(), 0);
 }
 
+TEST_F(OnStage, quitsWithoutSavingWhenToldSoOnce)
+{
+    start();
+    const auto changes = [&] {
+        press("ctrl+n Return");  // the window comes up a moment before it takes keys
+        return windowTitle() == "Untitled Concert*\n";
+    };
+    ASSERT_TRUE(eventually(changes)) << windowTitle();
+    press("ctrl+q");
+    sleepMicroseconds(500'000);
+    press("Tab Return");
+    EXPECT_TRUE(program.waitForFinished(5000));
+}
+
 }  // namespace
