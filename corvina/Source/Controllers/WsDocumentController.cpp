@@ -28,6 +28,8 @@ WsDocumentController::WsDocumentController()
 WsDocumentController::~WsDocumentController()
 {
     setCurrentDocument(nullptr);
+    for (auto* document : documents())
+        document->disconnect(this);  // they close while the members go
     g_shared = nullptr;
 }
 

@@ -1,5 +1,6 @@
 // How a concert is written. The old one stays until the new one is whole.
 #include <QAction>
+#include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QScopedValueRollback>
@@ -203,7 +204,7 @@ bool WsDocument::saveAs()
 {
     const auto name = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
     const auto path = askWhereToSavePackage(
-        tr("Save"), WsPreferences::currentOpenPanelDirectoryForType("concert") + "/" + name, "concert");
+        tr("Save"), QDir(WsPreferences::currentOpenPanelDirectoryForType("concert")).filePath(name), "concert");
     if (path.isEmpty() || !saveAndTell(path, SaveOperation::SaveAs))
         return false;
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
