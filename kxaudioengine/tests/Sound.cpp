@@ -1,6 +1,7 @@
 // What comes out of the device, in a file.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <span>
 
 #include "kxaudioengine/Engine/Selectors.h"
@@ -61,17 +62,23 @@ protected:
     double largestClick(const std::vector<std::function<void()>>& changes)
     {
         EXPECT_TRUE(host.devices.nullDevice().record(file));
-        std::jthread device([this](const std::stop_token& stop) {
+        std::atomic<Long> played = 0;
+        std::jthread device([&](const std::stop_token& stop) {
             while (!stop.stop_requested()) {
                 engine->play(engine->deviceBlock);
+                played += engine->deviceBlock;
                 sleepMicroseconds(200);
             }
         });
-        sleepTicks(1);
+        const auto listen = [&] {
+            for (const Long end = played + 2500; played < end;)
+                sleepMicroseconds(1000);
+        };
+        listen();
         for (const auto& change : changes) {
             change();
             engine->Idle();
-            sleepTicks(1);
+            listen();
         }
         device.request_stop();
         device.join();
