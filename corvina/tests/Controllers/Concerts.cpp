@@ -316,4 +316,18 @@ TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
     EXPECT_EQ(open()->currentNode()->name(), "Warm Pad");
 }
 
+TEST_F(Concerts, allCloseWithTheirController)
+{
+    int closed = 0;
+    {
+        WsDocumentController ending;
+        for (int i = 0; i < 2; ++i) {
+            auto* document = ending.openUntitledDocumentAndDisplay(false);
+            ASSERT_TRUE(document);
+            QObject::connect(document, &Document::closed, [&] { ++closed; });
+        }
+    }
+    EXPECT_EQ(closed, 2);
+}
+
 }  // namespace
