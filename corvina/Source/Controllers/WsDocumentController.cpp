@@ -31,9 +31,6 @@ WsDocumentController::~WsDocumentController()
     for (auto* document : documents())
         document->disconnect(this);  // they close while the members go
     g_shared = nullptr;
-    // They close as the list goes, and must not take themselves off it.
-    for (const auto& document : m_documents)
-        document->disconnect(this);
 }
 
 WsDocumentController* WsDocumentController::sharedDocumentController() { return g_shared; }
