@@ -67,6 +67,8 @@ private:
     QListWidget* m_list = new QListWidget;
 };
 
+QPointer<TemplateList> g_list;
+
 }  // namespace
 
 QStringList concertTemplates()
@@ -86,10 +88,15 @@ QStringList concertTemplates()
 
 void chooseConcertTemplate(std::function<void(const QString& path)> take)
 {
-    static QPointer<TemplateList> list;
-    if (!list)
-        list = new TemplateList(std::move(take));
-    list->show();
-    list->raise();
-    list->activateWindow();
+    if (!g_list)
+        g_list = new TemplateList(std::move(take));
+    g_list->show();
+    g_list->raise();
+    g_list->activateWindow();
+}
+
+void endChoiceOfConcertTemplate()
+{
+    if (g_list)
+        g_list->close();
 }

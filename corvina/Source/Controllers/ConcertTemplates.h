@@ -13,3 +13,5 @@ QStringList concertTemplates();
 // Lets the user choose one, and hands its path to `take`; an empty one when a concert is to be opened instead. Returns
 // at once, with a list in front. A second call brings that to the front.
 void chooseConcertTemplate(std::function<void(const QString& path)> take);
+// Takes the list away, if there is one: a concert has come up in another way.
+void endChoiceOfConcertTemplate();

@@ -49,8 +49,10 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
     connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
     noteRecentConcert(document->filePath());
-    if (display)
+    if (display) {
         document->showWindows();
+        endChoiceOfConcertTemplate();  // only now: the program ends with its last window
+    }
     return document;
 }
 

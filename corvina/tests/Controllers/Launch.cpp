@@ -75,7 +75,9 @@ TEST_F(Launch, listsTheUsersTemplates)
     auto* list = shownList();
     ASSERT_TRUE(list);
     EXPECT_EQ(list->findChild<QListWidget*>()->count(), templates.size());
-    list->close();
+
+    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(templates.last(), true));
+    EXPECT_EQ(shownList(), nullptr) << "there is no more to choose when a concert opens";
 }
 
 TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
