@@ -8,13 +8,14 @@
 
 namespace {
 
-// Null when there is none, or only the one that nobody hears.
+// Null when there is none, or only the one that nobody hears, and while its server is away.
 std::shared_ptr<AudioDevice> audibleDevice()
 {
     const auto* devices = AudioDevices::current();
     const int driver = PnAudioGetActiveDriver(AudioSide::Output).driver;
     const auto id = driver < 0 ? 0 : PnAudioGetDeviceID(driver, AudioSide::Output);
-    return devices && id != devices->nullDevice().id() ? devices->find(id) : nullptr;
+    const auto device = devices && id != devices->nullDevice().id() ? devices->find(id) : nullptr;
+    return device && device->isAlive() ? device : nullptr;
 }
 
 }  // namespace
@@ -27,6 +28,10 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);
     setFont(theme::font(12));
+    if (auto* devices = AudioDevices::current()) {
+        m_deviceObservation = devices->listen(
+            [this](const AudioEvent&) { QMetaObject::invokeMethod(this, [this] { updateText(); }, Qt::QueuedConnection); });
+    }
     updateText();
 }
 

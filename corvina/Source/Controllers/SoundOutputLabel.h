@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QLabel>
+#include <memory>
 
 #include "platform/model/Observation.h"
 
@@ -14,4 +15,5 @@ private:
     void updateText();
 
     Observation m_driverObservation;
+    std::shared_ptr<void> m_deviceObservation;  // a server that ends or returns
 };

@@ -5,6 +5,7 @@
 #include <QProcess>
 #include <QTest>
 
+#include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -45,7 +46,7 @@ struct ConcertSound : testing::Test {
 
     const TemporaryFolder folder;
     const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
-    const JackServer server;
+    JackServer server;
 };
 
 TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
@@ -74,6 +75,17 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
     EXPECT_GT(before.peak, 0.01);
     EXPECT_NEAR(after.frequency, before.frequency, 1);
     EXPECT_NEAR(after.peak, before.peak, before.peak / 50);
+}
+
+TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
+{
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.launch({});
+    const SoundOutputLabel label;
+    EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
+    server.stop();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
 }
 
 }  // namespace
