@@ -36,12 +36,12 @@ struct ConcertSound : testing::Test {
         player.start("jack_midiseq", {"player", "48000", "0", "69", "47000"});
         const auto isHeard = [&] { return server.run("jack_lsp -c player").find("Corvina") != std::string::npos; };
         EXPECT_TRUE(QTest::qWaitFor(isHeard));
-        recorder.start("jack_rec", {"-f", file.c_str(), "-d", "2", "-b", "16", "Corvina:out 1"});
+        recorder.start("jack_rec", {"-f", file.c_str(), "-d", "4", "-b", "16", "Corvina:out 1"});
         EXPECT_TRUE(QTest::qWaitFor([&] { return recorder.state() == QProcess::NotRunning; }, 10000));
         player.kill();
         player.waitForFinished();
-        // More than one note, and of that the fundamental.
-        return measureSound(file, 1, "trim 0.6 1.2 sinc 300-600");
+        // A whole note, and of that the fundamental. By then notes follow upon each other, whenever the player began.
+        return measureSound(file, 1, "trim 2.5 1.2 sinc 300-600");
     }
 
     const TemporaryFolder folder;

@@ -13,6 +13,7 @@
 #include "corvina/Source/UI/WsPluginIdentity.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
+#include "platform/testing/Slowness.h"
 
 namespace {
 
@@ -85,12 +86,8 @@ std::atomic<size_t> g_allocations = 0;
 
 }  // namespace
 
-// The sanitizers allocate in their own way, and slow everything down.
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr uint64_t slowness = 20;
-#else
-constexpr uint64_t slowness = 1;
-
+// The sanitizers allocate in their own way.
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
 void* operator new(size_t size)
 {
     ++g_allocations;
@@ -351,6 +348,6 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
     EXPECT_EQ(g_allocations, allocations);
     EXPECT_EQ(count, size_t(50 * 64 * 34));
     EXPECT_FALSE(fast.isHolding());
-    EXPECT_LT(best, slowness * 1'000'000);
+    EXPECT_LT(best, slowness * 1'000'000U);
     RecordProperty("microseconds", int(best / 1000));
 }

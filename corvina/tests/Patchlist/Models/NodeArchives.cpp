@@ -10,6 +10,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
+#include "platform/testing/Slowness.h"
 
 namespace {
 
@@ -236,5 +237,5 @@ TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
     const auto readIn = timer.elapsed();
     EXPECT_EQ(copy->patchCount(), 300);
     printf("300 patches: made in %lld ms, written in %lld ms, read in %lld ms\n", made, wrote, readIn);
-    EXPECT_LT(made + wrote + readIn, 20'000) << "a second, on a machine with nothing else to do";
+    EXPECT_LT(made + wrote + readIn, slowness * 20'000) << "a second, on a machine with nothing else to do";
 }
