@@ -1,10 +1,18 @@
 // Part of every test program and of Corvina: what the sanitizers are not to report, as it isn't ours.
 #if defined(__SANITIZE_THREAD__)
-// Qt and JACK are not built with the sanitizer, which therefore misses that Qt's event thread has ended before the
-// first, and that JACK passes the buffers of one client on to another.
+// Qt, X11 and JACK are not built with the sanitizer, which therefore misses how they keep their own threads apart: the
+// ones that read from the screen and the session bus; that Qt's event thread has ended before the first; and that JACK
+// passes the buffers of one client on to another.
 extern "C" const char* __tsan_default_suppressions()
 {
-    return "race:QWaitCondition::~QWaitCondition\nrace:jack_midi_event_write\n";
+    return "called_from_lib:libQt6Core.so\n"
+           "called_from_lib:libQt6Gui.so\n"
+           "called_from_lib:libQt6XcbQpa.so\n"
+           "called_from_lib:libglib-2.0.so\n"
+           "called_from_lib:libxcb.so\n"
+           "mutex:libX11.so\n"
+           "race:QWaitCondition::~QWaitCondition\n"
+           "race:jack_midi_event_write\n";
 }
 #elif defined(__SANITIZE_ADDRESS__)
 // What Qt's connection to the session bus keeps until the end.
