@@ -17,7 +17,11 @@ int32_t PnApplicationInit(const PnStartup& startup)
     return PnRuntime::shared().audio.start(choice);
 }
 
-void PnApplicationExit() { PnRuntime::shared().audio.stop(); }
+void PnApplicationExit()
+{
+    PnRuntime::shared().audio.stop();
+    PnRuntime::shared().instruments.stopLoading();
+}
 
 bool PnApplicationIdle(PNDOCUMENT document)
 {

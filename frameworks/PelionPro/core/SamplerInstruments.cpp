@@ -23,13 +23,7 @@ SamplerInstruments::SamplerInstruments()
     CMDPelionInterface::SetMDSamplerInstManager(this);
 }
 
-SamplerInstruments::~SamplerInstruments()
-{
-    m_ends = true;
-    m_wake.post();
-    if (m_thread.joinable())
-        m_thread.join();
-}
+SamplerInstruments::~SamplerInstruments() { stopLoading(); }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
@@ -42,6 +36,19 @@ void SamplerInstruments::open(const std::string& path)
     if (!m_thread.joinable())
         m_thread = std::thread([this] { run(); });
     m_wake.post();
+}
+
+void SamplerInstruments::stopLoading()
+{
+    if (!m_thread.joinable())
+        return;
+    m_ends = true;
+    m_wake.post();
+    m_thread.join();
+    m_ends = false;
+    while (m_wanted.take() || m_loaded.take()) {
+    }
+    m_onTheirWay.clear();
 }
 
 std::optional<Long> SamplerInstruments::indexOf(const std::string& path)

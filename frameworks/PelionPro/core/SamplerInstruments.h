@@ -33,6 +33,8 @@ public:
 
     // Begins to load the instrument file, unless it is open or on its way.
     void open(const std::string& path);
+    // Ends the loading thread, and forgets what is on its way. It must not go on while the program ends.
+    void stopLoading();
     // Its number, once it is open.
     std::optional<Long> indexOf(const std::string& path);
     // Whether an instrument of that name is on its way.

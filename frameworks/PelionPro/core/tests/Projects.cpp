@@ -215,6 +215,21 @@ TEST(Projects, samplersFindTheirInstrumentAgain)
         std::vector { (stage.folder.path() / "new/Square.ovt").string() });
 }
 
+TEST(Projects, endWhileAnInstrumentIsLoading)
+{
+    const TemporaryFolder folder;
+    const auto path = writeSquareInstrument(folder.path());
+    auto& instruments = PnRuntime::shared().instruments;
+    for (int i = 0; i < 2; ++i) {
+        {
+            const Stage stage;
+            instruments.open(path);
+            EXPECT_EQ(instruments.progress().numWaiting, 1);
+        }
+        EXPECT_EQ(instruments.progress().numWaiting, 0);
+    }
+}
+
 TEST(Projects, keepAnInstrumentThatIsStillLoading)
 {
     Stage stage;
