@@ -11,6 +11,7 @@
 #include <thread>
 #include <vector>
 
+#include "corvina/tests/Engine/Desk.h"
 #include "platform/base/Clock.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/JackServer.h"
@@ -173,11 +174,29 @@ TEST_F(OnStage, playsTheFirstKeyThatIsPressed)
 TEST_F(OnStage, letsAChordRingOnWhenThePatchChanges)
 {
     start();
+    press("ctrl+3");  // to perform
     // A and C sharp are held all the time, a high A is struck after the change.
-    const auto sound = play("24000 57 240000 24000 61 240000 120000 81 120000", 5, [] { press("ctrl+Down"); });
+    const auto sound = play("24000 57 240000 24000 61 240000 120000 81 120000", 5, [] { press("Right"); });
     EXPECT_GT(sound.softest(1, 4), silence) << "no gap";
     EXPECT_GT(sound.levelOf(220, 2.5), 0.001);
-    EXPECT_GT(sound.levelOf(880, 3.5), 0.01);
+    EXPECT_GT(sound.levelOf(880, 4.2), 0.003);
+    EXPECT_GT(sound.levelOf(880, 4.2), sound.levelOf(880, 3.2)) << "the pad swells, the piano would die away";
+    EXPECT_EQ(quit(), 0);
+}
+
+TEST_F(OnStage, changesPatchesByProgramChange)
+{
+    start();
+    JackClient client("Pedals", server.name());
+    Desk pedals(client);
+    // The electric piano dies away while a key is held, the pad does not.
+    const auto fading = [&] {
+        const auto sound = play("24000 69 120000", 3);
+        return sound.levelOf(440, 1.9) / sound.levelOf(440, 0.9);
+    };
+    EXPECT_LT(fading(), 0.6);
+    pedals.play({0xC0, 1});
+    EXPECT_GT(fading(), 0.8);
     EXPECT_EQ(quit(), 0);
 }
 
