@@ -93,6 +93,7 @@ protected:
         program.start();
         ASSERT_TRUE(program.waitForStarted());
         ASSERT_TRUE(eventually([&] { return !windowTitle().empty(); })) << "no window has come up";
+        sleepMicroseconds(1'000'000);  // it comes up a moment before it takes keys
     }
 
     // Waits up to ten seconds.
