@@ -238,6 +238,26 @@ TEST_F(OnStage, soundsTheSameWhenAConcertIsOpenedAgain)
     EXPECT_EQ(quit(), 0);
 }
 
+TEST_F(OnStage, bringsChangesBackAfterACrash)
+{
+    home.write("Corvina/Settings.plist", R"(<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0"><dict><key>autosavingDelay</key><real>0.2</real></dict></plist>)");
+    const auto copy = home.path() / "Pelion/Autosaved Concerts/Untitled.concert";
+    start();
+    click(183, 69);  // mutes
+    ASSERT_TRUE(eventually([&] { return std::filesystem::exists(copy / "autosave.plist"); }));
+    program.kill();
+    ASSERT_TRUE(program.waitForFinished());
+
+    start();
+    press("Return");
+    ASSERT_TRUE(eventually([&] { return windowTitle().starts_with("Untitled Concert"); })) << windowTitle();
+    EXPECT_LT(play("24000 69 48000", 2).levelOf(440, 1), 0.001) << "still muted";
+    EXPECT_TRUE(std::filesystem::exists(copy)) << "until it is saved";
+    program.kill();
+    program.waitForFinished();
+}
+
 TEST_F(OnStage, playsOnWhenAConcertCannotBeRead)
 {
     home.write("Broken.concert/concert.plist", "no concert");

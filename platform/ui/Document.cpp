@@ -1,12 +1,17 @@
 #include "platform/ui/Document.h"
 
 #include <QFileInfo>
+#include <algorithm>
+#include <chrono>
+#include <cmath>
 
 #include "platform/ui/WindowController.h"
 
 Document::Document(QObject* parent) : QObject(parent)
 {
-    connect(&m_undoManager, &UndoManager::stateChanged, this, &Document::updateEdited);
+    connect(&m_undoManager, &UndoManager::stateChanged, this, &Document::noteChange);
+    m_autosaveTimer.setSingleShot(true);
+    connect(&m_autosaveTimer, &QTimer::timeout, this, &Document::autosaveTimerFired);
 }
 
 Document::~Document() = default;
@@ -39,9 +44,17 @@ void Document::updateChangeCount(ChangeKind kind)
     case ChangeKind::Cleared:
         m_otherChanges = 0;
         m_savedState = m_undoManager.state();
-        break;
+        m_hasNewChanges = false;
+        return updateEdited();
     }
+    noteChange();
+}
+
+void Document::noteChange()
+{
+    m_hasNewChanges = true;
     updateEdited();
+    startAutosaveTimer();
 }
 
 void Document::updateEdited()
@@ -50,6 +63,48 @@ void Document::updateEdited()
     if (std::exchange(m_wasEdited, isEdited) != isEdited)
         emit editedChanged();
 }
+
+// ---- Copies in case of a crash ----
+
+void Document::setAutosavingDelay(double seconds)
+{
+    m_autosaveTimer.stop();
+    m_autosaveTimer.setInterval(std::chrono::milliseconds(std::llround(std::clamp(seconds, 0.0, 86400.0) * 1000)));
+    startAutosaveTimer();
+}
+
+// The first change starts it, so that a copy is never older than the delay while the user goes on working.
+void Document::startAutosaveTimer()
+{
+    if (m_autosaveTimer.interval() > 0 && !m_autosaveTimer.isActive() && !m_isClosed && hasUnautosavedChanges())
+        m_autosaveTimer.start();
+}
+
+void Document::autosaveTimerFired()
+{
+    if (!hasUnautosavedChanges())
+        return;
+    if (isGoodTimeToAutosave())
+        autosaveDocument();
+    else
+        startAutosaveTimer();
+}
+
+void Document::autosaveDocument()
+{
+    m_hasNewChanges = false;
+    writeAutosavedCopy();
+}
+
+void Document::didAutosave(bool wasWritten)
+{
+    if (wasWritten)
+        return;
+    m_hasNewChanges = true;
+    startAutosaveTimer();
+}
+
+// ---- Windows ----
 
 void Document::addWindowController(std::unique_ptr<WindowController> controller)
 {
@@ -69,6 +124,7 @@ void Document::close()
 {
     if (std::exchange(m_isClosed, true))
         return;
+    m_autosaveTimer.stop();
     for (auto& controller : std::exchange(m_windowControllers, {}))
         controller.release()->closeAndDelete();
     m_undoManager.removeAllActions();

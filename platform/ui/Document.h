@@ -4,6 +4,7 @@
 
 #include <QObject>
 #include <QString>
+#include <QTimer>
 #include <memory>
 #include <vector>
 
@@ -30,6 +31,13 @@ public:
     enum class ChangeKind { Done, Undone, Cleared };
     void updateChangeCount(ChangeKind kind);
 
+    // A copy of what has changed is kept elsewhere in case the program crashes. It is written so many seconds after a
+    // change; with 0, as at first, only when autosaveDocument() is called.
+    void setAutosavingDelay(double seconds);
+    // Something has changed since the document was saved and since the last copy.
+    bool hasUnautosavedChanges() const { return m_hasNewChanges && isDocumentEdited(); }
+    void autosaveDocument();
+
     // Adds the document's window controllers when it is first shown.
     virtual void makeWindowControllers() {}
     void addWindowController(std::unique_ptr<WindowController> controller);
@@ -46,8 +54,18 @@ signals:
     void editedChanged();
     void closed();
 
+protected:
+    // Begins to write the copy, and calls didAutosave() on the main thread when that has ended.
+    virtual void writeAutosavedCopy() { didAutosave(true); }
+    void didAutosave(bool wasWritten);
+    // When the time for a copy is bad, it is written after another delay.
+    virtual bool isGoodTimeToAutosave() const { return true; }
+
 private:
+    void noteChange();
     void updateEdited();
+    void startAutosaveTimer();
+    void autosaveTimerFired();
 
     QString m_filePath;
     UndoManager m_undoManager;
@@ -55,5 +73,7 @@ private:
     qint64 m_savedState = 0;
     int m_otherChanges = 0;
     bool m_wasEdited = false;
+    bool m_hasNewChanges = false;  // the last copy lacks them
+    QTimer m_autosaveTimer;
     bool m_isClosed = false;
 };

@@ -10,6 +10,7 @@
 //     mixer.plist              the channels
 //     pelionData               the engine framework's project
 //     isProject                there when the concert is a project
+//     autosave.plist           only in copies that are kept in case of a crash: where the concert itself lies
 //
 // Compressed archives end in "plistZ", and "pelionData" becomes "pelionDataZ". Whatever else lies in the folder is the
 // user's: scripts, pictures, the description of a template.
@@ -26,6 +27,7 @@ class FileWrapper;
 namespace concertPackage {
 
 constexpr int version = 26037;
+constexpr const char* autosaveMember = "autosave.plist";
 // Up to this one, some mappings have other names.
 constexpr int lastVersionWithFormerMappings = 20019;
 

@@ -38,6 +38,11 @@ WsDocument::WsDocument()
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
     setConcert(make<WsConcert>(this));
     observeNotifications();
+    // What has no changes needs no copy.
+    connect(this, &Document::editedChanged, this, [this] {
+        if (!isDirty())
+            m_autosavedConcert.remove();
+    });
 }
 
 WsDocument::~WsDocument()
@@ -90,7 +95,11 @@ void WsDocument::close()
 {
     m_observations.clear();
     m_delayed.cancelAll();
+    if (m_isLive)
+        setLiveMode(false);
     Document::close();
+    m_autosavedConcert.remove();
+    m_autosavedConcert.wait();
     documentDidResignMain();
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)

@@ -8,6 +8,7 @@
 #include <optional>
 #include <unordered_map>
 
+#include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/DocumentError.h"
 #include "frameworks/PelionPro/core/PnTypes.h"
 #include "platform/model/DelayedCalls.h"
@@ -60,6 +61,8 @@ public:
     // meanwhile. False with the error when that fails, or without one when the user changes his mind; the document is
     // of no use then, and its owner deletes it.
     bool readFromURL(const QString& path, DocumentError* error = nullptr);
+    // The same for the copy that a crash has left. The concert is the one at its own path again, with changes to save.
+    bool readFromAutosavedConcert(const FoundConcert& found, DocumentError* error = nullptr);
 
     // Autosave writes a copy that must be quick to write, in case of a crash.
     enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2, Autosave = 3 };
@@ -67,6 +70,8 @@ public:
     // as here.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
     bool autosaving() const { return m_isAutosaving; }
+    // Writes the copy that is kept until the changes are saved or the concert closes.
+    void performAutosave() { autosaveDocument(); }
 
     // Where the patches lie that match the template of this concert.
     QString templatePatchesPath() const { return m_templatePatchesPath; }
@@ -79,6 +84,10 @@ public:
     bool isActive() const { return m_isActive; }
     void documentDidBecomeMain();
     void documentDidResignMain();
+
+    // On while the concert is performed. Nothing is saved by itself then, except once at the beginning.
+    bool liveMode() const { return m_isLive; }
+    void setLiveMode(bool isLive);
 
     // The parts of the concert; null before they are made and after the document has closed.
     const std::shared_ptr<WsConcert>& concert() const { return m_concert; }
@@ -225,9 +234,14 @@ signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
 
+protected:
+    void writeAutosavedCopy() override;
+    bool isGoodTimeToAutosave() const override;
+
 private:
     // Reading.
     class Loading;
+    bool readPackage(const QString& package, const QString& path, DocumentError* error);
     bool readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error);
     void readContents(Coder& coder, const FileWrapper& package);
     void warnOfSilence() const;
@@ -279,7 +293,9 @@ private:
     std::vector<Observation> m_observations;
     std::vector<Observation> m_observationsWhileActive;
     DelayedCalls m_delayed;
+    AutosavedConcert m_autosavedConcert;
     bool m_isAutosaving = false;
+    bool m_isLive = false;
     bool m_patchlistHasMultipleSelection = false;
     bool m_patchlistHadMultipleSelection = false;  // at the last choice
     bool m_isActive = false;

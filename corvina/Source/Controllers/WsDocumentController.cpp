@@ -49,6 +49,7 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     connect(document, &Document::closed, this, [this, document] { removeDocument(document); });
     connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
     noteRecentConcert(document->filePath());
+    document->setAutosavingDelay(m_autosavingDelay);
     if (display) {
         document->showWindows();
         endChoiceOfConcertTemplate();  // only now: the program ends with its last window
@@ -105,17 +106,24 @@ QString WsDocumentController::templatePath() const
     return m_templatePath.isEmpty() ? concertTemplates().value(0) : m_templatePath;
 }
 
-WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, bool display, DocumentError* error)
+std::unique_ptr<WsDocument> WsDocumentController::makeDocument(const std::function<bool(WsDocument&)>& read)
 {
     const QPointer<WsDocument> previous = m_currentDocument;
     auto document = std::make_unique<WsDocument>();
-    if (!document->readFromURL(path, error)) {
-        setCurrentDocument(previous);
-        document.reset();
-        if (previous)
-            previous->documentDidBecomeMain();  // it had to make room for the new one
+    if (read(*document))
+        return document;
+    setCurrentDocument(previous);
+    document.reset();
+    if (previous)
+        previous->documentDidBecomeMain();  // it had to make room for the new one
+    return nullptr;
+}
+
+WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, bool display, DocumentError* error)
+{
+    auto document = makeDocument([&](WsDocument& made) { return made.readFromURL(path, error); });
+    if (!document)
         return nullptr;
-    }
     if (purpose == Purpose::Open) {
         WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
     } else {
@@ -136,6 +144,13 @@ void WsDocumentController::revertDocument(WsDocument* document)
         if (!openDocumentWithContentsOfURLDisplay(path, true, &error))
             error.present();
     });
+}
+
+void WsDocumentController::setAutosavingDelay(double seconds)
+{
+    m_autosavingDelay = seconds;
+    for (const auto& document : m_documents)
+        document->setAutosavingDelay(seconds);
 }
 
 bool WsDocumentController::closeAllDocuments()

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <QObject>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -14,6 +15,7 @@
 #include "platform/model/DelayedCalls.h"
 
 class WsDocument;
+struct FoundConcert;
 
 class WsDocumentController : public QObject {
     Q_OBJECT
@@ -50,6 +52,10 @@ public:
     // with one; then all stay open.
     bool closeAllDocuments();
 
+    // How long after a change the open concerts keep a copy of it, in seconds. 0, as at first: never.
+    double autosavingDelay() const { return m_autosavingDelay; }
+    void setAutosavingDelay(double seconds);
+
     // A concert is being read.
     bool isLoading() const { return m_isLoading; }
     void setIsLoading(bool isLoading) { m_isLoading = isLoading; }
@@ -72,17 +78,22 @@ public slots:
 
 private:
     enum class Purpose { Open, Copy };
+    // Null when `read` does not fill the new document. The concert that was played before goes on then.
+    std::unique_ptr<WsDocument> makeDocument(const std::function<bool(WsDocument&)>& read);
     WsDocument* read(const QString& path, Purpose purpose, bool display, DocumentError* error);
     WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
     void removeDocument(WsDocument* document);
     void lastDocumentDidClose();
     void reopenLastConcert();
+    void offerAutosavedConcerts();
+    void reopenAutosavedConcert(const FoundConcert& found);
     void showTemplates();
     void newDocumentFromTemplate(const QString& path);
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
     WsDocument* m_currentDocument = nullptr;
     QString m_templatePath;
+    double m_autosavingDelay = 0;
     bool m_isLoading = false;
     DelayedCalls m_delayed;
 };

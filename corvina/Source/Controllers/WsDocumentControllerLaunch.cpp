@@ -3,7 +3,10 @@
 #include <QAction>
 #include <QApplication>
 #include <QEventLoopLocker>
+#include <QFileInfo>
+#include <algorithm>
 
+#include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -35,6 +38,8 @@ void WsDocumentController::applicationDidFinishLaunching()
         return showTemplates();
     const int action = startupAction();
     const bool isRecovering = settings().boolForKey(recoveringKey);
+    if (!isRecovering)
+        offerAutosavedConcerts();
     if (m_documents.empty() && !isRecovering && action >= ReopenConcert && action <= ReopenFullScreen)
         reopenLastConcert();
     if (!m_documents.empty())
@@ -61,6 +66,48 @@ void WsDocumentController::reopenLastConcert()
     settings().setValue(false, recoveringKey);
     if (startupAction() != ReopenConcert)
         document->mainWindowController()->setWindowMode(3);
+}
+
+// What a crash has left.
+void WsDocumentController::offerAutosavedConcerts()
+{
+    for (const auto& found : autosavedConcerts()) {
+        const auto hasNewerChanges = [&](const WsDocument* document) {
+            return !found.concertPath.isEmpty() && document->filePath() == found.concertPath && document->isDirty();
+        };
+        if (std::ranges::any_of(documents(), hasNewerChanges))
+            continue;  // the next start offers it again
+        const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : QFileInfo(found.concertPath).fileName();
+        Alert question(Alert::Warning,
+            tr("Corvina ended unexpectedly while the concert \"%1\" had changes that were not saved.").arg(name),
+            tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
+        question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
+        switch (question.runModal()) {
+        case Alert::Default: reopenAutosavedConcert(found); break;
+        case Alert::Alternate: break;
+        case Alert::Other: removeAutosavedConcert(found.copy); break;
+        }
+    }
+}
+
+void WsDocumentController::reopenAutosavedConcert(const FoundConcert& found)
+{
+    settings().setValue(true, recoveringKey);
+    settings().synchronize();
+    DocumentError error;
+    auto document = makeDocument([&](WsDocument& made) { return made.readFromAutosavedConcert(found, &error); });
+    if (document) {
+        // The user may have opened it as it was saved, just now.
+        const auto others = documents();
+        add(std::move(document), true);
+        for (auto* other : others) {
+            if (!found.concertPath.isEmpty() && other->filePath() == found.concertPath)
+                other->close();
+        }
+    }
+    settings().setValue(false, recoveringKey);
+    if (error)
+        error.present();
 }
 
 void WsDocumentController::lastDocumentDidClose()

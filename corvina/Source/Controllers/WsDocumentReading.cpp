@@ -108,19 +108,31 @@ bool mayOpenVersion(int version, DocumentError& error)
 
 }  // namespace
 
-bool WsDocument::readFromURL(const QString& path, DocumentError* error)
+bool WsDocument::readFromURL(const QString& path, DocumentError* error) { return readPackage(path, path, error); }
+
+bool WsDocument::readFromAutosavedConcert(const FoundConcert& found, DocumentError* error)
+{
+    if (!readPackage(found.copy, found.concertPath, error))
+        return false;
+    m_autosavedConcert.adopt(found.copy);
+    setDirty(true);
+    return true;
+}
+
+// `path` is where the concert belongs.
+bool WsDocument::readPackage(const QString& packagePath, const QString& path, DocumentError* error)
 {
     auto problem = concertPackage::isCorrupted();
     try {
         std::error_code cause;
-        const auto package = FileWrapper::read(path, cause);
+        const auto package = FileWrapper::read(packagePath, cause);
         if (!package)
-            problem = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()),
+            problem = {tr("The document \"%1\" could not be opened.").arg(QFileInfo(packagePath).fileName()),
                 QString::fromStdString(cause.message())};
         else if (package->isDirectory() && readFromFileWrapper(*package, path, problem))
             return true;
     } catch (const ArchiveError& damage) {
-        logMessage("%s: %s", qUtf8Printable(path), damage.what());
+        logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
     }
     if (error)
         *error = problem;

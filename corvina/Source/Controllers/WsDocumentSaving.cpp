@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QGuiApplication>
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
@@ -20,6 +21,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/PelionPro/core/PnApplication.h"
 #include "frameworks/PelionPro/core/PnDocument.h"
+#include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/PackagePanel.h"
@@ -157,6 +159,48 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     rememberProjectFlags();
     return true;
 }
+
+// ---- Copies in case of a crash ----
+
+// Only what needs the concert happens here. The disk can take its time.
+void WsDocument::writeAutosavedCopy()
+{
+    if (!pelionDocument())
+        return;
+    const QScopedValueRollback autosaves(m_isAutosaving, true);
+    try {
+        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this](bool wasWritten) {
+            QMetaObject::invokeMethod(this, [this, wasWritten] { didAutosave(wasWritten); }, Qt::QueuedConnection);
+        });
+    } catch (const ArchiveError& damage) {
+        logMessage("The concert cannot be saved by itself: %s", damage.what());
+        didAutosave(false);
+    }
+}
+
+// The main thread is held for a moment, which nobody may notice.
+bool WsDocument::isGoodTimeToAutosave() const
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    return !m_isLive && QGuiApplication::mouseButtons() == Qt::NoButton && !(documents && documents->isLoading());
+}
+
+void WsDocument::setLiveMode(bool isLive)
+{
+    m_isLive = isLive;
+    PnApplicationSetLiveMode(isLive);
+    auto* documents = WsDocumentController::sharedDocumentController();
+    const double delay = UserSettings::standard().doubleForKey("autosavingDelay");
+    if (isLive && delay != 0 && hasUnautosavedChanges()) {
+        m_delayed.perform("performAutosave", 0, [this] { performAutosave(); });
+        if (documents)
+            documents->setAutosavingDelay(0);
+    } else if (!isLive && documents) {
+        documents->setAutosavingDelay(delay);
+    }
+}
+
+// ---- Project flags ----
 
 // The next new concert begins with them.
 void WsDocument::rememberProjectFlags() const

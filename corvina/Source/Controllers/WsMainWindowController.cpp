@@ -76,7 +76,7 @@ void WsMainWindowController::setWindowMode(int mode)
     const auto node = document->currentNode();
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
-    PnApplicationSetLiveMode(isPlaying);
+    document->setLiveMode(isPlaying);
     m_layoutController->setWindowMode(mode);
     NotificationCenter::defaultCenter().post("Window Mode Changed", this);
     Commands::validateToolBars();

@@ -57,6 +57,47 @@ TEST_F(Documents, isUnchangedExactlyWhereItWasSaved)
     EXPECT_EQ(changes, 8);
 }
 
+TEST(Autosaving, copiesChangesAfterTheDelayAndOnlyOnce)
+{
+    struct Copied : Document {
+        void writeAutosavedCopy() override
+        {
+            ++copies;
+            didAutosave(!fails);
+        }
+        bool isGoodTimeToAutosave() const override { return isGoodTime; }
+        int copies = 0;
+        bool fails = false;
+        bool isGoodTime = true;
+    } document;
+    const auto change = [&] { document.updateChangeCount(Document::ChangeKind::Done); };
+    const auto copiesAfter = [&](int milliseconds) {
+        QTest::qWait(milliseconds);
+        return std::exchange(document.copies, 0);
+    };
+    change();
+    EXPECT_EQ(copiesAfter(50), 0) << "off at first";
+    document.setAutosavingDelay(0.02);
+    EXPECT_EQ(copiesAfter(200), 1) << "also what was changed before";
+    EXPECT_FALSE(document.hasUnautosavedChanges());
+    EXPECT_TRUE(document.isDocumentEdited());
+    change();
+    document.updateChangeCount(Document::ChangeKind::Cleared);
+    EXPECT_EQ(copiesAfter(100), 0) << "saved meanwhile";
+
+    document.isGoodTime = false;
+    change();
+    EXPECT_EQ(copiesAfter(100), 0);
+    document.isGoodTime = true;
+    EXPECT_EQ(copiesAfter(200), 1) << "put off";
+    document.fails = true;
+    change();
+    EXPECT_GT(copiesAfter(300), 1) << "tried again";
+    document.setAutosavingDelay(0);
+    EXPECT_EQ(copiesAfter(100), 0);
+    EXPECT_TRUE(document.hasUnautosavedChanges());
+}
+
 TEST_F(Documents, itsWindowShowsNameAndChangeMarkAndClosesIt)
 {
     auto controller = std::make_unique<MainWindow>();

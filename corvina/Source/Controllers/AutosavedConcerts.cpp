@@ -1,0 +1,84 @@
+#include "corvina/Source/Controllers/AutosavedConcerts.h"
+
+#include <QDir>
+#include <QFile>
+#include <utility>
+
+#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "platform/base/Log.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+constexpr const char* pathKey = "path";
+
+QString folder() { return WsPreferences::userApplicationSupportFolder() + "/Autosaved Concerts"; }
+
+QString pathForCopyOf(const QString& concertPath)
+{
+    const auto name = concertPath.isEmpty() ? QStringLiteral("Untitled") : QFileInfo(concertPath).completeBaseName();
+    return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
+}
+
+}  // namespace
+
+// One after the other, in the order of the calls.
+void AutosavedConcert::perform(std::function<void()> work)
+{
+    m_work = std::async(std::launch::async, [former = std::move(m_work), work = std::move(work)] {
+        if (former.valid())
+            former.wait();
+        work();
+    });
+}
+
+void AutosavedConcert::write(
+    std::shared_ptr<FileWrapper> package, const QString& concertPath, std::function<void(bool wasWritten)> end)
+{
+    if (m_path.isEmpty()) {
+        QDir().mkpath(folder());
+        m_path = pathForCopyOf(concertPath);
+    }
+    package->add(concertPackage::autosaveMember,
+        std::make_shared<FileWrapper>(
+            writePropertyList(QVariantMap {{pathKey, concertPath}}, PropertyListFormat::Xml)));
+    perform([package = std::move(package), path = m_path, end = std::move(end)] {
+        const auto error = package->write(path);
+        if (error)
+            logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
+        end(!error);
+    });
+}
+
+void AutosavedConcert::remove()
+{
+    if (m_path.isEmpty())
+        return;
+    perform([path = std::exchange(m_path, {})] { removeAutosavedConcert(path); });
+}
+
+void AutosavedConcert::wait() const
+{
+    if (m_work.valid())
+        m_work.wait();
+}
+
+void removeAutosavedConcert(const QString& copy)
+{
+    QFile::remove(copy + "/" + concertPackage::autosaveMember);  // half a copy must not be found
+    QDir(copy).removeRecursively();
+}
+
+QList<FoundConcert> autosavedConcerts()
+{
+    QList<FoundConcert> found;
+    for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, QDir::Dirs, QDir::Time)) {
+        QFile file(copy.filePath() + "/" + concertPackage::autosaveMember);
+        if (file.open(QFile::ReadOnly))
+            found.append({copy.filePath(), readPropertyList(file.readAll()).toMap()[pathKey].toString()});
+    }
+    return found;
+}

@@ -1,0 +1,164 @@
+// Copies of unsaved changes: when they are written, when they go, and what a start after a crash makes of them.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QTest>
+
+#include "corvina/Source/Controllers/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/base/Clock.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using SaveOperation = WsDocument::SaveOperation;
+
+struct Autosaving : testing::Test {
+    Autosaving()
+    {
+        registerClasses();
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+        UserSettings::standard().setValue(0.05, "autosavingDelay");
+    }
+    ~Autosaving() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+        for (const char* key : {"autosavingDelay", "RecoveringFromCrash", "RecentConcerts", "StartupAction"})
+            UserSettings::standard().remove(key);
+    }
+
+    WsDocument& savedConcert()
+    {
+        auto* document = documents.openUntitledDocumentAndDisplay(false);
+        EXPECT_TRUE(document && document->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
+        return *document;
+    }
+    static bool isCopied() { return QTest::qWaitFor([] { return !autosavedConcerts().isEmpty(); }); }
+    static bool isGone() { return QTest::qWaitFor([] { return autosavedConcerts().isEmpty(); }); }
+
+    // What the program finds after a crash: a copy whose concert is not open.
+    void leaveCopy()
+    {
+        auto& concert = savedConcert();
+        concert.concert()->getPatchAtIndex(0)->setName("Lead");
+        concert.performAutosave();
+        ASSERT_TRUE(isCopied());
+        const auto copy = autosavedConcerts().first().copy;
+        ASSERT_TRUE(QDir().rename(copy, copy + ".kept"));
+        concert.close();
+        ASSERT_TRUE(QDir().rename(copy + ".kept", copy));
+    }
+
+    const TemporaryFolder folder;
+    const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
+    WsDocumentController documents;
+};
+
+TEST_F(Autosaving, keepsACopyUntilTheChangesAreSavedTakenBackOrGivenUp)
+{
+    auto& concert = savedConcert();
+    documents.setAutosavingDelay(0.05);
+    const std::pair<const char*, std::function<void()>> ends[] = {
+        {"saved", [&] { concert.saveToURLForSaveOperation(path, SaveOperation::Save); }},
+        {"undone", [&] { concert.updateChangeCount(Document::ChangeKind::Undone); }},
+        {"closed", [&] { concert.close(); }},
+    };
+    for (const auto& [what, end] : ends) {
+        concert.setDirty(true);
+        ASSERT_TRUE(isCopied()) << what;
+        EXPECT_EQ(autosavedConcerts().first().concertPath, path);
+        EXPECT_TRUE(concert.isDirty());
+        end();
+        EXPECT_TRUE(isGone()) << what;
+    }
+}
+
+TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
+{
+    auto& concert = savedConcert();
+    concert.setLiveMode(false);
+    EXPECT_EQ(documents.autosavingDelay(), 0.05);
+    concert.setLiveMode(true);
+    EXPECT_EQ(documents.autosavingDelay(), 0.05) << "there was nothing to save";
+    concert.setDirty(true);
+    QTest::qWait(300);
+    EXPECT_TRUE(autosavedConcerts().isEmpty());
+
+    concert.setLiveMode(false);
+    concert.setLiveMode(true);
+    EXPECT_EQ(documents.autosavingDelay(), 0);
+    EXPECT_TRUE(isCopied()) << "once, at the beginning";
+    EXPECT_FALSE(concert.hasUnautosavedChanges());
+    concert.setDirty(true);
+    QTest::qWait(300);
+    EXPECT_TRUE(concert.hasUnautosavedChanges());
+    concert.setLiveMode(false);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !concert.hasUnautosavedChanges(); }));
+}
+
+TEST_F(Autosaving, offersWhatACrashHasLeft)
+{
+    leaveCopy();
+    {
+        const AlertAnswer answer("Not Now");
+        documents.applicationDidFinishLaunching();
+        EXPECT_EQ(answer.messages().size(), 1);
+        documents.currentDocument()->close();
+    }
+    const AlertAnswer answer("Reopen");
+    documents.applicationDidFinishLaunching();
+    ASSERT_EQ(documents.documents().size(), 1u);
+    auto& concert = *documents.currentDocument();
+    EXPECT_EQ(concert.filePath(), path);
+    EXPECT_TRUE(concert.isDirty());
+    EXPECT_EQ(concert.concert()->getPatchAtIndex(0)->name(), "Lead");
+    EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_TRUE(isGone());
+    EXPECT_FALSE(QFile::exists(path + "/autosave.plist"));
+}
+
+TEST_F(Autosaving, doesNotReopenAgainWhatCrashedWhileItWasReopened)
+{
+    leaveCopy();
+    UserSettings::standard().setValue(true, "RecoveringFromCrash");
+    const AlertAnswer answer("Delete");
+    documents.applicationDidFinishLaunching();
+    EXPECT_EQ(answer.messages(), QStringList());
+    EXPECT_EQ(autosavedConcerts().size(), 1) << "it is not lost";
+    EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
+    documents.currentDocument()->close();
+    documents.applicationDidFinishLaunching();
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_TRUE(isGone());
+}
+
+// Nobody may notice it while editing.
+TEST_F(Autosaving, holdsTheMainThreadForAMomentOnly)
+{
+    auto& concert = savedConcert();
+    WsNodes patches;
+    for (int i = 0; i < 298; ++i)
+        patches.append(WsPatch::patchWithNameAndDocument("Patch", &concert));
+    concert.concert()->insertChildrenAtIndex(patches, 1);
+    for (const auto& patch : patches) {
+        if (const auto channel = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument))
+            patch->addChannelInteractively(channel, false);
+    }
+    const auto start = microsecondsNow();
+    concert.performAutosave();
+    const int held = int((microsecondsNow() - start) / 1000);
+    ASSERT_TRUE(isCopied());
+    std::printf("%d ms held, %d ms until the copy was there\n", held, int((microsecondsNow() - start) / 1000));
+    EXPECT_LT(held, 1000);
+}
+
+}  // namespace
