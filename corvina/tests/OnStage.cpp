@@ -252,7 +252,12 @@ TEST_F(OnStage, bringsChangesBackAfterACrash)
     start();
     press("Return");
     ASSERT_TRUE(eventually([&] { return windowTitle().starts_with("Untitled Concert"); })) << windowTitle();
-    EXPECT_LT(play("24000 69 48000", 2).levelOf(440, 1), 0.001) << "still muted";
+    const auto sound = play("24000 69 288000", 6, [] {
+        sleepMicroseconds(1'500'000);
+        click(183, 69);
+    });
+    EXPECT_LT(sound.levelOf(440, 1), 0.001) << "still muted";
+    EXPECT_GT(sound.levelOf(440, 4), 0.001) << "but playing";
     EXPECT_TRUE(std::filesystem::exists(copy)) << "until it is saved";
     program.kill();
     program.waitForFinished();

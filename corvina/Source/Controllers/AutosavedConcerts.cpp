@@ -39,8 +39,8 @@ void AutosavedConcert::write(
     std::shared_ptr<FileWrapper> package, const QString& concertPath, std::function<void(bool wasWritten)> end)
 {
     if (m_path.isEmpty()) {
-        QDir().mkpath(folder());
         m_path = pathForCopyOf(concertPath);
+        QDir().mkpath(m_path);  // no other concert may take the name meanwhile
     }
     package->add(concertPackage::autosaveMember,
         std::make_shared<FileWrapper>(

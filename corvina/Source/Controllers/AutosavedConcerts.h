@@ -1,5 +1,5 @@
-// Copies of concerts with changes that are not saved yet. What is found here when the program starts was left by a crash.
-// Main thread only; the writing goes on beside it.
+// Copies of concerts with changes that are not saved yet. What is found here when the program starts was left by a
+// crash. Main thread only; the writing goes on beside it.
 #pragma once
 
 #include <QList>

@@ -19,8 +19,8 @@ constexpr int hopeless = 5000;
 // A project holds the settings of all plug-ins, so it can be large.
 constexpr size_t longestProject = size_t(4) << 30;
 
-const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist", "concertDataZ", "documentData",
-    "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
+const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
+    "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
     "windowProperties.plist", "windowProperties.plistZ", "workspace.layout"};
 const QStringList layoutsMembers {"setup.layout", "setupZ.layout"};
 

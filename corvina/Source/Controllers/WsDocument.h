@@ -64,13 +64,11 @@ public:
     // The same for the copy that a crash has left. The concert is the one at its own path again, with changes to save.
     bool readFromAutosavedConcert(const FoundConcert& found, DocumentError* error = nullptr);
 
-    // Autosave writes a copy that must be quick to write, in case of a crash.
-    enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2, Autosave = 3 };
+    enum class SaveOperation { Save = 0, SaveAs = 1, SaveTo = 2 };
     // Writes the concert. After Save and SaveAs it lies at that path. When it fails, all stays as it was, on the disk
     // as here.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
-    bool autosaving() const { return m_isAutosaving; }
-    // Writes the copy that is kept until the changes are saved or the concert closes.
+    // Has a copy written, which is kept in case of a crash until the changes are saved or the concert closes.
     void performAutosave() { autosaveDocument(); }
 
     // Where the patches lie that match the template of this concert.

@@ -77,7 +77,8 @@ void WsDocumentController::offerAutosavedConcerts()
         };
         if (std::ranges::any_of(documents(), hasNewerChanges))
             continue;  // the next start offers it again
-        const auto name = found.concertPath.isEmpty() ? tr("Untitled Concert") : QFileInfo(found.concertPath).fileName();
+        const auto fileName = QFileInfo(found.concertPath).fileName();
+        const auto name = fileName.isEmpty() ? tr("Untitled Concert") : fileName;
         Alert question(Alert::Warning,
             tr("Corvina ended unexpectedly while the concert \"%1\" had changes that were not saved.").arg(name),
             tr("Do you want to reopen it with these changes? If you delete them, they are lost."));

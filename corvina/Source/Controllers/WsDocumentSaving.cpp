@@ -132,9 +132,7 @@ void WsDocument::storeCurrentValues() const
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
-    const QScopedValueRollback autosaves(m_isAutosaving, operation == SaveOperation::Autosave);
-    if (!m_isAutosaving)
-        storeCurrentValues();
+    storeCurrentValues();
     PnApplicationSavePreferences();
     const auto fails = [&](int32_t status) {
         if (error)
@@ -149,7 +147,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     const bool wasWritten = write(path, error);
     if (const auto status = PnDocumentConcludeSave(m_pelionDocument, wasWritten, token); status && wasWritten)
         return fails(status);
-    if (!wasWritten || operation == SaveOperation::SaveTo || operation == SaveOperation::Autosave)
+    if (!wasWritten || operation == SaveOperation::SaveTo)
         return wasWritten;
 
     if (path != filePath())
@@ -162,7 +160,8 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
 
 // ---- Copies in case of a crash ----
 
-// Only what needs the concert happens here. The disk can take its time.
+// Only what needs the concert happens here. The disk can take its time. The project keeps its place, so that the files
+// it refers to are found from there when the copy is reopened.
 void WsDocument::writeAutosavedCopy()
 {
     if (!pelionDocument())

@@ -7,11 +7,9 @@
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
-#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/base/Clock.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -81,6 +79,26 @@ TEST_F(Autosaving, keepsACopyUntilTheChangesAreSavedTakenBackOrGivenUp)
     }
 }
 
+TEST_F(Autosaving, keepsConcertsOfOneNameApart)
+{
+    for (int i = 0; i < 2; ++i)
+        documents.openUntitledDocumentAndDisplay(false);
+    for (auto* document : documents.documents())
+        document->performAutosave();
+    EXPECT_TRUE(QTest::qWaitFor([] { return autosavedConcerts().size() == 2; }));
+}
+
+TEST_F(Autosaving, neverCompresses)
+{
+    UserSettings::standard().setValue(true, "compressConcert");
+    savedConcert().performAutosave();
+    UserSettings::standard().remove("compressConcert");
+    ASSERT_TRUE(isCopied());
+    const auto copy = autosavedConcerts().first().copy;
+    EXPECT_TRUE(QFile::exists(copy + "/pelionData") && QFile::exists(copy + "/base.plist"));
+    EXPECT_TRUE(QFile::exists(path + "/pelionDataZ"));
+}
+
 TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
 {
     auto& concert = savedConcert();
@@ -139,26 +157,6 @@ TEST_F(Autosaving, doesNotReopenAgainWhatCrashedWhileItWasReopened)
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_TRUE(isGone());
-}
-
-// Nobody may notice it while editing.
-TEST_F(Autosaving, holdsTheMainThreadForAMomentOnly)
-{
-    auto& concert = savedConcert();
-    WsNodes patches;
-    for (int i = 0; i < 298; ++i)
-        patches.append(WsPatch::patchWithNameAndDocument("Patch", &concert));
-    concert.concert()->insertChildrenAtIndex(patches, 1);
-    for (const auto& patch : patches) {
-        if (const auto channel = concert.mixerModel()->createChannelWithType(WsChannelType::Instrument))
-            patch->addChannelInteractively(channel, false);
-    }
-    const auto start = microsecondsNow();
-    concert.performAutosave();
-    const int held = int((microsecondsNow() - start) / 1000);
-    ASSERT_TRUE(isCopied());
-    std::printf("%d ms held, %d ms until the copy was there\n", held, int((microsecondsNow() - start) / 1000));
-    EXPECT_LT(held, 1000);
 }
 
 }  // namespace

@@ -44,7 +44,11 @@ QByteArray contentsOf(const QString& path)
 }
 
 struct Concerts : testing::Test {
-    Concerts() { registerClasses(); }
+    Concerts()
+    {
+        registerClasses();
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+    }
     ~Concerts() override
     {
         for (auto* document : documents.documents())
@@ -123,14 +127,10 @@ for name in sorted(sys.argv[1:]):
     EXPECT_EQ(versions, "./base.plist 26037\n./concert.plist 26037\n");
 }
 
-TEST_F(Concerts, areCompressedWhenTheUserWantsButNeverWhenSavedByThemselves)
+TEST_F(Concerts, areCompressedWhenTheUserWants)
 {
     auto& concert = newConcert();
-    concert.setDirty(true);
     UserSettings::standard().setValue(true, "compressConcert");
-    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Autosave));
-    EXPECT_TRUE(QFile::exists(path + "/pelionData") && QFile::exists(path + "/base.plist"));
-    EXPECT_TRUE(concert.isDirty() && concert.filePath().isEmpty());
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs));
     UserSettings::standard().remove("compressConcert");
     EXPECT_TRUE(QFile::exists(path + "/pelionDataZ") && QFile::exists(path + "/base.plistZ"));
@@ -234,9 +234,12 @@ TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
     };
     const int saving = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs); });
     const int savingAgain = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::Save); });
+    // This one happens by itself, while the user goes on working.
+    const int autosaving = milliseconds([&] { concert.performAutosave(); });
     concert.close();
     const int opening = milliseconds([&] { EXPECT_EQ(open()->concert()->patchCount(), 300); });
-    std::printf("%d and %d ms to save, %d ms to open\n", saving, savingAgain, opening);
+    std::printf("%d and %d ms to save, %d ms to autosave, %d ms to open\n", saving, savingAgain, autosaving, opening);
+    EXPECT_LT(autosaving, 1000);
     EXPECT_LT(savingAgain, 5000);
     EXPECT_LT(opening, 5000);
 }
