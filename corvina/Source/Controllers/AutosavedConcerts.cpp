@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <mutex>
 #include <utility>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
@@ -14,6 +15,9 @@
 namespace {
 
 constexpr const char* pathKey = "path";
+
+// Whoever writes clears away what looks left over in the folder, which must not be another's work that just begins.
+std::mutex g_writing;
 
 QString folder() { return WsPreferences::userApplicationSupportFolder() + "/Autosaved Concerts"; }
 
@@ -46,6 +50,7 @@ void AutosavedConcert::write(
         std::make_shared<FileWrapper>(
             writePropertyList(QVariantMap {{pathKey, concertPath}}, PropertyListFormat::Xml)));
     perform([package = std::move(package), path = m_path, end = std::move(end)] {
+        const std::scoped_lock lock(g_writing);
         const auto error = package->write(path);
         if (error)
             logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
