@@ -16,7 +16,7 @@ KeyboardScrollArea::KeyboardScrollArea(WsNewKeyboardView* keyboard, QWidget* par
     : QScrollArea(parent), m_keyboard(keyboard)
 {
     setFrameShape(QFrame::NoFrame);
-    setFocusPolicy(Qt::NoFocus);  // the arrow keys step through patches
+    setFocusPolicy(Qt::NoFocus);  // the arrow keys are for the patches
     setWidget(keyboard);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOn);

@@ -1,10 +1,9 @@
 // The regions of the main window: their sizes, their dividers, and where the keyboard goes.
 #include <gtest/gtest.h>
 
-#include <QAbstractScrollArea>
-
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
 
@@ -94,8 +93,8 @@ TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
     controller->setWindowMode(3);
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6));
     EXPECT_NE(focus.currentBox(), patchList);
-    EXPECT_FALSE(qobject_cast<QAbstractScrollArea*>(controller->window()->focusWidget()))
-        << "it would keep the arrow keys, which step through patches";
+    EXPECT_TRUE(qobject_cast<WorkspacePane*>(controller->window()->focusWidget()))
+        << "its parts would keep the arrow keys, which step through patches";
     Mouse{*view}.doubleClick({3, 100});
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6)) << "the hidden panes are locked";
     controller->setWindowMode(2);

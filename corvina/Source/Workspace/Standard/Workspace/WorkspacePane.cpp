@@ -27,6 +27,7 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
         [this](const auto&) { updateNames(); });
 
     setFocusPolicy(Qt::StrongFocus);
+    m_header->setFocusPolicy(Qt::NoFocus);
     m_header->setSegmentCount(1);
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
