@@ -206,7 +206,7 @@ TEST_F(OnStage, mutesWhileAKeyIsHeldAndTakesItBack)
     start();
     press("ctrl+Down");
     const auto sound = play("24000 69 288000", 6, [] {
-        click(183, 69);
+        click(189, 75);
         sleepMicroseconds(1'500'000);
         press("ctrl+z");
     });
