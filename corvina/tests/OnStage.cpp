@@ -92,8 +92,8 @@ protected:
         program.setArguments(files);
         program.start();
         ASSERT_TRUE(program.waitForStarted());
-        ASSERT_TRUE(eventually([&] { return !windowTitle().empty(); })) << "no window has come up";
-        sleepMicroseconds(1'000'000);  // it comes up a moment before it takes keys
+        ASSERT_TRUE(eventually([&] { return !windowTitle().empty() && windowTitle() == focusedTitle(); }))
+            << "no window has come up and taken the keyboard";
     }
 
     // Waits up to ten seconds.
@@ -116,6 +116,8 @@ protected:
     }
 
     std::string windowTitle() const { return withWindow("getwindowname"); }
+
+    static std::string focusedTitle() { return outputOf("xdotool getwindowfocus getwindowname 2>/dev/null"); }
 
     // Keys as xdotool names them, "ctrl+Down", typed by whoever sits before the screen.
     static void press(const std::string& keys) { outputOf("xdotool key " + keys); }
@@ -223,7 +225,7 @@ TEST_F(OnStage, soundsTheSameWhenAConcertIsOpenedAgain)
     start();
     press("ctrl+Down");
     press("ctrl+shift+s");
-    sleepMicroseconds(500'000);
+    ASSERT_TRUE(eventually([] { return focusedTitle() != "Untitled Concert\n"; })) << "nobody asks where to save";
     typeText(path);
     press("Return");
     ASSERT_TRUE(eventually([&] { return windowTitle() == "Live.concert\n"; })) << windowTitle();
