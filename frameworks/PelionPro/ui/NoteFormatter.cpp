@@ -18,3 +18,19 @@ QString NoteFormatter::noteName(int note)
 }
 
 QString NoteFormatter::stringForObjectValue(const QVariant& note) const { return noteName(note.toInt()); }
+
+const SegmentedNoteFormatter& SegmentedNoteFormatter::sharedSegmentedNoteFormatter()
+{
+    static const SegmentedNoteFormatter formatter;
+    return formatter;
+}
+
+QVariant SegmentedNoteFormatter::getObjectValueForString(const QString& string) const
+{
+    const QString typed = string.trimmed();
+    for (int note = 0; note < 128; ++note) {
+        if (typed == QString::number(note) || typed.compare(noteName(note), Qt::CaseInsensitive) == 0)
+            return note;
+    }
+    return {};
+}

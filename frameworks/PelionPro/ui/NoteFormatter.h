@@ -11,3 +11,11 @@ public:
     static QString noteName(int note);
     QString stringForObjectValue(const QVariant& note) const override;
 };
+
+// For fields in which a note can also be typed: by its name, in small letters too, or by its number.
+class SegmentedNoteFormatter : public NoteFormatter {
+public:
+    static const SegmentedNoteFormatter& sharedSegmentedNoteFormatter();
+
+    QVariant getObjectValueForString(const QString& string) const override;
+};

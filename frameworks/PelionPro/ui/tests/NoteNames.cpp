@@ -17,3 +17,15 @@ TEST(NoteNames, followTheUsersMiddleC)
         EXPECT_EQ(NoteFormatter::sharedNoteFormatter().stringForObjectValue(note), nameOneHigher);
     }
 }
+
+TEST(NoteNames, canBeTyped)
+{
+    UserSettings::standard().setValue(0, "MiddleC");
+    const auto& formatter = SegmentedNoteFormatter::sharedSegmentedNoteFormatter();
+    for (int note = 0; note < 128; ++note)
+        EXPECT_EQ(formatter.getObjectValueForString(formatter.stringForObjectValue(note)), note);
+    EXPECT_EQ(formatter.getObjectValueForString(" c#3 "), 61);
+    EXPECT_EQ(formatter.getObjectValueForString("61"), 61);
+    for (const char* nothing : {"", "H3", "C9", "128", "-1"})
+        EXPECT_FALSE(formatter.getObjectValueForString(nothing).isValid()) << nothing;
+}
