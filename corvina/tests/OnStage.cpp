@@ -3,12 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <QProcess>
+#include <atomic>
 #include <cmath>
 #include <complex>
 #include <functional>
+#include <future>
 #include <memory>
 #include <numbers>
-#include <thread>
 #include <vector>
 
 #include "corvina/tests/Engine/Desk.h"
@@ -64,6 +65,47 @@ public:
 
 private:
     std::vector<float> m_samples;
+};
+
+// Listens to the program's two outputs all the time.
+class Listener : public JackPart {
+public:
+    explicit Listener(JackClient& jack)
+        : m_jack(jack)
+        , m_left {jack.addPort("left", JackPortKind::AudioInput, {"Corvina:out 1"})}
+        , m_right {jack.addPort("right", JackPortKind::AudioInput, {"Corvina:out 2"})}
+    {
+        m_jack.add(*this);
+    }
+    ~Listener() override { m_jack.remove(*this); }
+
+    // The highest peaks of the last moments.
+    double left() const { return m_left.level; }
+    double right() const { return m_right.level; }
+
+private:
+    struct Ear {
+        std::shared_ptr<JackPort> port;
+        std::atomic<float> level = 0;
+
+        void hear(uint32_t frames)
+        {
+            float peak = level * 0.9f;
+            if (const auto* samples = static_cast<const float*>(port->buffer()))
+                for (uint32_t i = 0; i < frames; ++i)
+                    peak = std::max(peak, std::abs(samples[i]));
+            level = peak;
+        }
+    };
+
+    void hear(const JackCycle& cycle) override
+    {
+        m_left.hear(cycle.frames);
+        m_right.hear(cycle.frames);
+    }
+
+    JackClient& m_jack;
+    Ear m_left, m_right;
 };
 
 class OnStage : public testing::Test {
@@ -126,28 +168,41 @@ protected:
     // in samples. `meanwhile` happens a second and a half after the start. The keyboard stays plugged in.
     Recording play(const QString& notes, int seconds, const std::function<void()>& meanwhile = [] {})
     {
-        const auto file = (home.path() / "played.wav").string();
         auto& keyboard = *keyboards.emplace_back(std::make_unique<QProcess>());
         keyboard.setProcessEnvironment(program.processEnvironment());
         keyboard.start("jack_midiseq", QStringList {"Keyboard", "48000000"} + notes.split(' '));
-        std::thread recorder([&] {
-            const auto length = std::to_string(seconds);
-            server.run("timeout -k 1 20 jack_rec -f " + file + " -d " + length + " -b 16 'Corvina:out 1'");
-        });
+        auto sound = std::async(std::launch::async, [&] { return record(seconds); });
         sleepMicroseconds(1'500'000);
         meanwhile();
-        recorder.join();
+        return sound.get();
+    }
+
+    Recording record(int seconds) const
+    {
+        const auto file = (home.path() / "played.wav").string();
+        const auto length = std::to_string(seconds);
+        server.run("timeout -k 1 20 jack_rec -f " + file + " -d " + length + " -b 16 'Corvina:out 1'");
         return Recording(file);
     }
 
     static void typeText(const std::string& text) { outputOf("xdotool type --delay 20 '" + text + "'"); }
 
     // At so many pixels from the right and lower edges of the screen, which the window fills.
-    static void click(int right, int bottom)
+    static void click(int right, int bottom) { useMouse(right, bottom, "click 1"); }
+
+    static void dragDown(int right, int bottom, int distance)
+    {
+        const auto step = " mousemove_relative 0 " + std::to_string(distance / 2);
+        useMouse(right, bottom, "mousedown 1" + step + step + " mouseup 1");
+    }
+
+    // Goes there and does what xdotool is told.
+    static void useMouse(int right, int bottom, const std::string& actions)
     {
         int width = 0, height = 0;
         std::sscanf(outputOf("xdotool getdisplaygeometry").c_str(), "%d %d", &width, &height);
-        outputOf("xdotool mousemove " + std::to_string(width - right) + " " + std::to_string(height - bottom) + " click 1");
+        outputOf("xdotool mousemove " + std::to_string(width - right) + " " + std::to_string(height - bottom) + " "
+            + actions);
     }
 
     int quit()
@@ -216,6 +271,81 @@ TEST_F(OnStage, mutesWhileAKeyIsHeldAndTakesItBack)
     EXPECT_GT(before, 0.01);
     EXPECT_LT(sound.levelOf(440, 2), before / 100) << "muted";
     EXPECT_GT(sound.levelOf(440, 4), before / 4) << "and undone";
+    EXPECT_EQ(quit(), 0);
+}
+
+TEST_F(OnStage, mixesWhileAKeyIsHeldAndTakesItBack)
+{
+    start();
+    press("ctrl+Down");  // to the pad, which sounds as long as the key is held
+    JackClient client("Musician", server.name());
+    Desk keyboard(client);
+    Listener sound(client);
+    const auto isPluggedIn = [&] { return !server.run("jack_lsp -c Musician:out | grep Corvina").empty(); };
+    ASSERT_TRUE(eventually(isPluggedIn));
+    keyboard.play({0x90, 69, 100});
+    ASSERT_TRUE(eventually([&] { return sound.left() > 0.01; }));
+    sleepMicroseconds(1'000'000);  // it swells
+    const double left = sound.left(), right = sound.right();
+    const auto isAsBefore = [&] { return sound.left() > left * 0.8 && sound.right() > right * 0.8; };
+
+    dragDown(181, 157, 60);
+    EXPECT_TRUE(eventually([&] { return sound.left() < left * 0.6 && sound.right() < right * 0.6; })) << "fader";
+    press("ctrl+z");
+    EXPECT_TRUE(eventually(isAsBefore)) << "fader undone";
+
+    dragDown(183, 207, 100);
+    EXPECT_TRUE(eventually([&] { return sound.right() < right * 0.7 && sound.left() > left * 0.8; })) << "pan";
+    press("ctrl+z");
+    EXPECT_TRUE(eventually(isAsBefore)) << "pan undone";
+
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert\n"; })) << windowTitle();
+    click(20, 903);  // adds a channel
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert*\n"; })) << windowTitle();
+    click(105, 75);  // and solos it
+    EXPECT_TRUE(eventually([&] { return sound.left() < left / 100 && sound.right() < right / 100; })) << "solo";
+    press("ctrl+z");
+    EXPECT_TRUE(eventually(isAsBefore)) << "solo undone";
+    program.kill();  // it would ask whether to save the new channel
+    program.waitForFinished();
+}
+
+TEST_F(OnStage, addsNamesAndChoosesPatchesAndPlaysWithTheMouse)
+{
+    const auto path = home.path() / "Live.concert";
+    start();
+    JackClient client("Listener", server.name());
+    Listener sound(client);
+    const auto pressKey = [] { useMouse(733, 30, "mousedown 1"); };
+    const auto releaseKey = [] { outputOf("xdotool mouseup 1"); };
+    pressKey();
+    EXPECT_TRUE(eventually([&] { return sound.left() > 0.01; }));
+    const auto first = record(1);
+    EXPECT_GT(first.levelOf(440), 0.001);
+    EXPECT_LT(first.levelOf(466), first.levelOf(440) / 10);
+    releaseKey();
+
+    press("ctrl+n");
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert*\n"; })) << windowTitle();
+    typeText("Strings");
+    press("Return");
+    EXPECT_TRUE(eventually([&] { return sound.left() < silence; }));
+    pressKey();
+    sleepMicroseconds(300'000);
+    EXPECT_LT(sound.left(), silence) << "the new patch has no instrument";
+    releaseKey();
+
+    click(1468, 817);  // the first patch
+    pressKey();
+    EXPECT_TRUE(eventually([&] { return sound.left() > 0.01; }));
+    releaseKey();
+
+    press("ctrl+shift+s");
+    ASSERT_TRUE(eventually([] { return focusedTitle() != "Untitled Concert*\n"; })) << "nobody asks where to save";
+    typeText(path.string());
+    press("Return");
+    ASSERT_TRUE(eventually([&] { return windowTitle() == "Live.concert\n"; })) << windowTitle();
+    EXPECT_TRUE(std::filesystem::exists(path / "Nodes/2 Strings"));
     EXPECT_EQ(quit(), 0);
 }
 
