@@ -129,13 +129,30 @@ protected:
         }
     }
 
-    void start(const QStringList& files = {})
+    // Waits for the window of a concert, or for whatever comes first when the program has a question. While a concert is
+    // read, a window tells how far that is.
+    void start(const QStringList& files = {}, bool asks = false)
     {
         program.setArguments(files);
         program.start();
         ASSERT_TRUE(program.waitForStarted());
-        ASSERT_TRUE(eventually([&] { return !windowTitle().empty() && windowTitle() == focusedTitle(); }))
+        ASSERT_TRUE(eventually([&] {
+            const auto title = windowTitle();
+            return (asks ? !title.empty() : title.ends_with("oncert\n")) && title == focusedTitle();
+        }))
             << "no window has come up and taken the keyboard";
+    }
+
+    // Presses Return at each question that the program begins with.
+    bool answersUntilConcertOpens() const
+    {
+        return eventually([&] {
+            if (windowTitle().starts_with("Untitled Concert"))
+                return true;
+            press("Return");
+            sleepMicroseconds(300'000);
+            return false;
+        });
     }
 
     // Waits up to ten seconds.
@@ -381,9 +398,8 @@ TEST_F(OnStage, bringsChangesBackAfterACrash)
     program.kill();
     ASSERT_TRUE(program.waitForFinished());
 
-    start();
-    press("Return");
-    ASSERT_TRUE(eventually([&] { return windowTitle().starts_with("Untitled Concert"); })) << windowTitle();
+    start({}, true);
+    ASSERT_TRUE(answersUntilConcertOpens()) << windowTitle();
     const auto sound = play("24000 69 288000", 6, [] {
         sleepMicroseconds(1'500'000);
         click(183, 69);
@@ -398,9 +414,8 @@ TEST_F(OnStage, bringsChangesBackAfterACrash)
 TEST_F(OnStage, playsOnWhenAConcertCannotBeRead)
 {
     home.write("Broken.concert/concert.plist", "no concert");
-    start({QString::fromStdString(home.path() / "Broken.concert")});
-    press("Return");
-    ASSERT_TRUE(eventually([&] { return windowTitle() == "Untitled Concert\n"; })) << windowTitle();
+    start({QString::fromStdString(home.path() / "Broken.concert")}, true);
+    ASSERT_TRUE(answersUntilConcertOpens()) << windowTitle();
     EXPECT_GT(play("24000 69 48000", 2).levelOf(440, 1), 0.01);
     EXPECT_EQ(quit(), 0);
 }
