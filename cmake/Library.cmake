@@ -81,7 +81,7 @@ function(corvina_tests library)
         set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT 300)
         # Tests that show windows take turns: only one can be in front and have the keyboard.
         file(STRINGS tests/${source} windows LIMIT_COUNT 1
-            REGEX "testing/(Screen|AlertAnswer)\\.h|show(Windows)?\\(\\)|xdotool")
+            REGEX "testing/(Screen|AlertAnswer)\\.h|show(Windows)?\\(\\)|xdotool|WsAppDelegate|WsDocumentController|PROGRAM|ProgressBar")
         if(windows)
             set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_LOCK screen)
         endif()
