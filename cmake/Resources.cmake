@@ -3,8 +3,8 @@
 
 # corvina_resources(LIBRARY)
 # corvina_library() calls it for a folder that has resources/. Pictures are drawn as SVG and become PNGs:
-#     images/NAME.svg              the picture NAME, in one, two and three times its size
-#     images/FAMILY/PART.svg       one picture for each style sheet beside it: PART.svg and On.css make PARTOn
+#     pictures/NAME.svg            the picture NAME, in one, two and three times its size
+#     pictures/FAMILY/PART.svg     one picture for each style sheet beside it: PART.svg and On.css make PARTOn
 #     Images/NUMBER.svg            the icon of that number for channels and patches, in three times its size
 #     stringdeck/NAME.svg          a graphic of the plug-ins' windows, likewise
 # Other files are copied.
@@ -14,14 +14,14 @@ function(corvina_resources library)
     file(GLOB_RECURSE files RELATIVE ${CMAKE_CURRENT_SOURCE_DIR}/resources CONFIGURE_DEPENDS resources/*)
     foreach(file ${files})
         set(source ${CMAKE_CURRENT_SOURCE_DIR}/resources/${file})
-        if(file MATCHES "^images/([^/]+)\\.svg$")
-            corvina_picture(${source} ${folder}/images/${CMAKE_MATCH_1})
-        elseif(file MATCHES "^(images/[^/]+)/([^/]+)\\.svg$")
+        if(file MATCHES "^pictures/([^/]+)\\.svg$")
+            corvina_picture(${source} ${folder}/pictures/${CMAKE_MATCH_1})
+        elseif(file MATCHES "^(pictures/[^/]+)/([^/]+)\\.svg$")
             set(part ${CMAKE_MATCH_2})
             file(GLOB styles CONFIGURE_DEPENDS resources/${CMAKE_MATCH_1}/*.css)
             foreach(style ${styles})
                 get_filename_component(variant ${style} NAME_WE)
-                corvina_picture(${source} ${folder}/images/${part}${variant} ${style})
+                corvina_picture(${source} ${folder}/pictures/${part}${variant} ${style})
             endforeach()
         elseif(file MATCHES "^(Images|stringdeck)/([^/]+)\\.svg$")
             set(result ${folder}/${CMAKE_MATCH_1}/${CMAKE_MATCH_2}.png)

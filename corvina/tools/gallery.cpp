@@ -10,8 +10,8 @@
 #include <QTreeView>
 #include <algorithm>
 
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
-#include "corvina/Source/UI/WsColorSource.h"
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tools/galleryPages.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/Object.h"

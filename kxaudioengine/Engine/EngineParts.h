@@ -3,12 +3,12 @@
 
 #include <array>
 
-#include "kxaudioengine/Engine/CMDNodeInterface.h"
-#include "kxaudioengine/Engine/ErrorRing.h"
-#include "kxaudioengine/Engine/EventCells.h"
-#include "kxaudioengine/Engine/PublishedPlan.h"
-#include "kxaudioengine/Engine/Relaxed.h"
-#include "kxaudioengine/Engine/StreamDirectory.h"
+#include "kxaudioengine/Engine/Handoff/ErrorRing.h"
+#include "kxaudioengine/Engine/Handoff/EventCells.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
+#include "kxaudioengine/Engine/Routing/PublishedPlan.h"
+#include "kxaudioengine/Engine/Streams/StreamDirectory.h"
 
 // Sizes that hold from Init to Exit. Frames where nothing else is said.
 struct EngineSizes {

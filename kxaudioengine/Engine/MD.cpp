@@ -5,7 +5,7 @@
 #include <cstdlib>
 #include <span>
 
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/Clock.h"
 
 namespace {

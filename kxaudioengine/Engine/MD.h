@@ -5,12 +5,12 @@
 #include <memory>
 #include <vector>
 
-#include "kxaudioengine/Engine/CDriver.h"
-#include "kxaudioengine/Engine/CMDConfiguration.h"
-#include "kxaudioengine/Engine/DeviceCallback.h"
-#include "kxaudioengine/Engine/ProcessThreads.h"
-#include "kxaudioengine/Engine/RoutingCompiler.h"
-#include "kxaudioengine/Engine/StreamProcessor.h"
+#include "kxaudioengine/Engine/Devices/DeviceCallback.h"
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Playing/ProcessThreads.h"
+#include "kxaudioengine/Engine/Playing/StreamProcessor.h"
+#include "kxaudioengine/Engine/Routing/RoutingCompiler.h"
 
 class MDPlug;
 

@@ -1,10 +1,10 @@
 // Building the engine, ending it, and what it does in between on the host's thread.
 #include <algorithm>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
-#include "kxaudioengine/Engine/KxAEProfile.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Settings.h"
 

@@ -1,7 +1,7 @@
 // What the host does while the engine plays: sends events to instruments and reads the meters.
 #include <algorithm>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
 
 namespace {

@@ -3,11 +3,11 @@
 #include <new>
 #include <utility>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDPlug.h"
-#include "kxaudioengine/Engine/PlanChange.h"
-#include "kxaudioengine/Engine/PlugInFactory.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
+#include "kxaudioengine/Engine/Routing/PlanChange.h"
 #include "platform/base/Bytes.h"
 
 namespace {

@@ -1,11 +1,11 @@
 // Getting the engine ready to play: streams, plug-ins, and the levels that run ahead of the device.
 #include <algorithm>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
-#include "kxaudioengine/Engine/KxAEProfile.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDDelayLine.h"
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/Playing/MDDelayLine.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"

@@ -1,11 +1,11 @@
 // What the host asks and sets by number.
 #include <algorithm>
 
-#include "kxaudioengine/Engine/KxAEProfile.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDPlug.h"
-#include "kxaudioengine/Engine/PlugInFactory.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
 #include "platform/base/Settings.h"
 
 namespace {

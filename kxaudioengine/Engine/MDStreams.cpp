@@ -1,10 +1,10 @@
 // The host's settings of streams, and tracks.
 #include <algorithm>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDCDriverTrack.h"
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/Streams/MDCDriverTrack.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/RootKeyOfName.h"

@@ -4,7 +4,7 @@
 #include <bitset>
 #include <unordered_set>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/SamplerText.h"
 #include "kxaudioengine/Sampler/UniqueNames.h"

@@ -10,7 +10,7 @@
 #include <memory>
 #include <ranges>
 
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Sampler/CSamplerFile.h"
 #include "kxaudioengine/Sampler/CSamplerGroup.h"
 #include "kxaudioengine/Sampler/CSamplerZone.h"

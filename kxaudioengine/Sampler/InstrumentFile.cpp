@@ -6,8 +6,8 @@
 #include <unordered_map>
 
 #include "frameworks/KxCore/core/ByteSwap.h"
-#include "kxaudioengine/Engine/CMDConfiguration.h"
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxfiles/Source/CFileIO.h"

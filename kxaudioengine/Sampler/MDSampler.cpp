@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <new>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
-#include "kxaudioengine/Engine/HostText.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"

@@ -10,7 +10,7 @@
 #include <string>
 #include <vector>
 
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Sampler/SamplerPlayer.h"
 #include "kxaudioengine/Sampler/SamplerTexts.h"
 #include "kxaudioengine/Sampler/SamplerValues.h"

@@ -2,7 +2,7 @@
 // but hears how it goes.
 #include <new>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxfiles/Source/FileStatus.h"

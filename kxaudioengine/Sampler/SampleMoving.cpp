@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerFile.h"
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"

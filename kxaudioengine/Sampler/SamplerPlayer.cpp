@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
-#include "kxaudioengine/Engine/SampleLoops.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 

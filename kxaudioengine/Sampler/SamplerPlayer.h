@@ -9,8 +9,8 @@
 #include <array>
 #include <vector>
 
-#include "kxaudioengine/Engine/HostRecords.h"
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxaudioengine/Sampler/SamplerState.h"
 #include "kxaudioengine/Sampler/SamplerVoices.h"
 #include "kxaudioengine/Sampler/VoiceRenderer.h"

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <cstring>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"

@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Sampler/ModulationNames.h"
 #include "kxaudioengine/Sampler/SamplerCurves.h"
 

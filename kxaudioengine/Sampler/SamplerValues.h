@@ -5,7 +5,7 @@
 #include <array>
 #include <atomic>
 
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Sampler/SamplerControls.h"
 
 class SamplerValues {

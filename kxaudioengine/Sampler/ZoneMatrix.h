@@ -18,7 +18,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kxaudioengine/Engine/Relaxed.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Sampler/SampleAudio.h"
 #include "kxaudioengine/Sampler/SamplerRecords.h"
 #include "platform/base/GracePeriod.h"

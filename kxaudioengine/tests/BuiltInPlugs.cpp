@@ -1,13 +1,13 @@
 // The engine's own plug-ins: what they show, and what they do to a signal.
 #include <gmock/gmock.h>
 
-#include "kxaudioengine/Engine/CoreAudioDriverList.h"
-#include "kxaudioengine/Engine/MDCoreAudioDriver.h"
-#include "kxaudioengine/Engine/MDExternalInstrumentPlug.h"
-#include "kxaudioengine/Engine/MDGainerPlug.h"
-#include "kxaudioengine/Engine/MDIOPlug.h"
-#include "kxaudioengine/Engine/MDLowLatencySumPlug.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/PlugIns/MDExternalInstrumentPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDGainerPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDIOPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDLowLatencySumPlug.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
 

@@ -1,8 +1,8 @@
 // Which devices a host can offer, and what becomes of the one that was chosen.
 #include <gmock/gmock.h>
 
-#include "kxaudioengine/Engine/CMDConfiguration.h"
-#include "kxaudioengine/Engine/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/tests/TestDevice.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"

@@ -9,9 +9,9 @@
 #include <memory>
 #include <thread>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/base/Bytes.h"

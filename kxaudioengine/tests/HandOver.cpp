@@ -3,10 +3,10 @@
 
 #include <thread>
 
-#include "kxaudioengine/Engine/ErrorRing.h"
-#include "kxaudioengine/Engine/EventCells.h"
-#include "kxaudioengine/Engine/MDDelayLine.h"
-#include "kxaudioengine/Engine/MidiEventQueue.h"
+#include "kxaudioengine/Engine/Handoff/ErrorRing.h"
+#include "kxaudioengine/Engine/Handoff/EventCells.h"
+#include "kxaudioengine/Engine/Handoff/MidiEventQueue.h"
+#include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 
 namespace {
 

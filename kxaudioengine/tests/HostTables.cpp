@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/CMDNodeInterface.h"
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 TEST(HostTables, emptyEntriesAnswerTheirDefaults)

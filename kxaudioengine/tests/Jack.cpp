@@ -3,9 +3,9 @@
 
 #include <thread>
 
-#include "kxaudioengine/Engine/CoreAudioDriverList.h"
-#include "kxaudioengine/Engine/MDCoreAudioDriver.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Clock.h"

@@ -1,8 +1,8 @@
 // Which levels are due, as the device plays on.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/KxAEProfile.h"
-#include "kxaudioengine/Engine/LevelScheduler.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/Playing/LevelScheduler.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 namespace {

@@ -1,8 +1,8 @@
 // Sizes, rates, errors, and an engine that ends before it was whole.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/KxAEProfile.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 TEST(Life, blocksFollowTheDeviceAndThePreference)

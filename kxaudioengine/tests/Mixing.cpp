@@ -1,11 +1,11 @@
 // Signals of different formats on their way into each other.
-#include "kxaudioengine/Engine/Mixing.h"
+#include "kxaudioengine/Engine/Playing/Mixing.h"
 
 #include <gtest/gtest.h>
 
 #include <deque>
 
-#include "kxaudioengine/Engine/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // Events on their way to instruments, and instruments that fall asleep.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 

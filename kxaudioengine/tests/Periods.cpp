@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 

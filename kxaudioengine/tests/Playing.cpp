@@ -1,7 +1,7 @@
 // A host builds and changes an engine while the device plays.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <numbers>
 #include <vector>
 
-#include "kxaudioengine/Engine/SRConvert.h"
+#include "kxaudioengine/Engine/Devices/SRConvert.h"
 
 namespace {
 

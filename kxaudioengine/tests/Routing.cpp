@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "kxaudioengine/Engine/KxAEProfile.h"
-#include "kxaudioengine/Engine/MDDelayLine.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Instruments of patches that are not played sleep, and wake without a trace of what they played before.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 namespace {

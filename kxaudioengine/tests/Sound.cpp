@@ -4,7 +4,7 @@
 #include <atomic>
 #include <span>
 
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Clock.h"

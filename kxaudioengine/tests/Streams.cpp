@@ -2,9 +2,9 @@
 
 #include <cmath>
 
-#include "kxaudioengine/Engine/CDriverTrack.h"
-#include "kxaudioengine/Engine/MDCDriverTrack.h"
-#include "kxaudioengine/Engine/Selectors.h"
+#include "kxaudioengine/Engine/Host/CDriverTrack.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/Streams/MDCDriverTrack.h"
 #include "kxaudioengine/tests/EngineHost.h"
 
 namespace {

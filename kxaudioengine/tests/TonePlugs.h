@@ -5,7 +5,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "kxaudioengine/Engine/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 
 // An instrument that sounds without a note: a sine of 441 Hz at half of full scale.
 class TonePlug : public MDPlug {

@@ -14,7 +14,7 @@
 #include <fstream>
 #include <numbers>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"

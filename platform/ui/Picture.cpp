@@ -45,7 +45,7 @@ struct Picture::Images {
 
 Picture Picture::named(const QString& name)
 {
-    return file(QString::fromStdString((resourceFolder() / "images").string()) + "/" + name + ".png");
+    return file(QString::fromStdString((resourceFolder() / "pictures").string()) + "/" + name + ".png");
 }
 
 Picture Picture::file(const QString& path)

@@ -1,4 +1,4 @@
-// The program's pictures, by name, and sharp on every screen. "plus" is resources/images/plus.svg of any library; the
+// The program's pictures, by name, and sharp on every screen. "plus" is resources/pictures/plus.svg of any library; the
 // build makes images of it in one, two and three times its size.
 //
 //     Picture::named("plus").draw(painter, frame);

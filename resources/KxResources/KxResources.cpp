@@ -47,7 +47,7 @@ std::span<const KxResources::Strip> KxResources::strips()
 
 KxResources& KxResources::shared()
 {
-    static KxResources ofProgram(QString::fromStdString((resourceFolder() / "images").string()));
+    static KxResources ofProgram(QString::fromStdString((resourceFolder() / "pictures").string()));
     return ofProgram;
 }
 

@@ -6,7 +6,7 @@
 #include <QMenuBar>
 
 #include "corvina/Source/Controllers/RecentConcerts.h"
-#include "corvina/Source/UI/MenuItems.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/Commands.h"
 
 namespace {

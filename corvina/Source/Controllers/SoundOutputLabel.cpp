@@ -1,7 +1,7 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
-#include "frameworks/PelionPro/core/PnAudio.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionpro/core/PnAudio.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/model/NotificationCenter.h"

@@ -6,7 +6,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
-#include "frameworks/PelionPro/core/PnApplication.h"
+#include "pelionpro/core/PnApplication.h"
 
 namespace {
 

@@ -10,7 +10,7 @@
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/DocumentError.h"
-#include "frameworks/PelionPro/core/PnTypes.h"
+#include "pelionpro/core/PnTypes.h"
 #include "platform/model/DelayedCalls.h"
 #include "platform/model/Observable.h"
 #include "platform/model/Observation.h"

@@ -6,8 +6,8 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
-#include "frameworks/PelionPro/core/PnAudio.h"
-#include "frameworks/PelionPro/core/PnCallbacks.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnCallbacks.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 

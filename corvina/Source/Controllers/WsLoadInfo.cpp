@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
-#include "frameworks/PelionPro/core/PnApplication.h"
+#include "pelionpro/core/PnApplication.h"
 #include "platform/base/Machine.h"
 #include "platform/ui/Alert.h"
 

@@ -17,7 +17,7 @@
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
-#include "frameworks/PelionPro/core/PnApplication.h"
+#include "pelionpro/core/PnApplication.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"

@@ -4,7 +4,7 @@
 
 #include <memory>
 
-#include "corvina/Source/Workspace/Standard/Workspace/WsFocusController.h"
+#include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"

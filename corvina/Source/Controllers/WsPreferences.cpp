@@ -9,7 +9,7 @@
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/UI/WsStringAdditions.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/UI/WsStringAdditions.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 
 namespace {
 

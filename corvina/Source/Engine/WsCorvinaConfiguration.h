@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "corvina/Source/Engine/WsTimeSignature.h"
-#include "frameworks/PelionPro/core/PnTypes.h"
+#include "pelionpro/core/PnTypes.h"
 
 class WsCorvinaEngine;
 class WsHardwareSetup;

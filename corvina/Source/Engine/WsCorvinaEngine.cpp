@@ -9,7 +9,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
-#include "frameworks/PelionPro/core/PnEvent.h"
+#include "pelionpro/core/PnEvent.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
 

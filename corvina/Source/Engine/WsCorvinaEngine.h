@@ -13,7 +13,7 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Mappings/WsController.h"
-#include "corvina/Source/UI/WsNonBlockingQueue.h"
+#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
 #include "platform/model/NotificationCenter.h"
 

@@ -4,7 +4,7 @@
 #include <QFile>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "frameworks/PelionPro/ui/NoteFormatter.h"
+#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/PropertyList.h"

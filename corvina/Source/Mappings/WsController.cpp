@@ -10,8 +10,8 @@
 
 #include "corvina/Source/Engine/WsMIDINames.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/UI/WsTypeAdditions.h"
-#include "frameworks/PelionPro/ui/NoteFormatter.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
 #include "platform/model/UserSettings.h"

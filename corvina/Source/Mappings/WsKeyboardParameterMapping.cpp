@@ -4,7 +4,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
-#include "corvina/Source/UI/WsTypeAdditions.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/model/Coder.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <typeinfo>
 
-#include "corvina/Source/UI/WsTypeAdditions.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
 #include "platform/model/Formatter.h"

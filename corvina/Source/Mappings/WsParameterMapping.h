@@ -7,7 +7,7 @@
 #include <atomic>
 
 #include "corvina/Source/Mappings/WsMapping.h"
-#include "corvina/Source/Mixer/Views/TransformGraph.h"
+#include "corvina/Source/Mixer/Models/TransformGraph.h"
 
 class WsParameterMapping : public WsMapping {
     Q_GADGET

@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "platform/ui/Commands.h"
 
 PatchListPane::PatchListPane(WsDocument* document, QWidget* parent)

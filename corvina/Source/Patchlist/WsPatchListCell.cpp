@@ -8,7 +8,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
-#include "corvina/Source/UI/WsThemeColor.h"
+#include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "platform/ui/ObjectModel.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
-#include "corvina/Source/UI/WsOutlineViewAdditions.h"
+#include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 
 QString WsPatchListController::titleOf(const WsAbstractNode& node)
 {

@@ -10,7 +10,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Slowness.h"

@@ -4,7 +4,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "frameworks/PelionPro/core/tests/Stage.h"
+#include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"

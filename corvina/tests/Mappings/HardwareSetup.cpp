@@ -7,7 +7,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"

@@ -7,7 +7,7 @@
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
-#include "corvina/Source/UI/WsPopUpButton.h"
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
 
 namespace {
 

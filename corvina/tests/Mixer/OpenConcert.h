@@ -11,9 +11,9 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
-#include "frameworks/PelionPro/core/PnDocument.h"
-#include "frameworks/PelionPro/core/PnEvent.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/model/UserSettings.h"
 
 struct OpenConcert {

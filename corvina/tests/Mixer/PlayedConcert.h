@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "frameworks/PelionPro/core/tests/Stage.h"
+#include "pelionpro/core/tests/Stage.h"
 
 class PlayedConcert : public testing::Test, protected Stage, protected OpenConcert {
 protected:

@@ -2,7 +2,7 @@
 
 #include <cmath>
 
-#include "corvina/Source/Mixer/Views/TransformGraph.h"
+#include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"

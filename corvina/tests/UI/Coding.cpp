@@ -5,8 +5,8 @@
 #include <QTemporaryDir>
 #include <limits>
 
-#include "corvina/Source/UI/WsPluginIdentity.h"
-#include "corvina/Source/UI/WsTypeAdditions.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"

@@ -7,7 +7,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 
-#include "corvina/Source/UI/WsFSEventController.h"
+#include "corvina/Source/UI/Foundation/WsFSEventController.h"
 
 namespace {
 

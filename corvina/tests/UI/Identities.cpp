@@ -2,7 +2,7 @@
 
 #include <QRegularExpression>
 
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/model/Key.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "corvina/Source/UI/WsMenu.h"
-#include "corvina/Source/UI/WsPopUpButton.h"
-#include "corvina/Source/UI/WsRadioMenu.h"
+#include "corvina/Source/UI/Menus/WsMenu.h"
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/testing/Screen.h"
 
 namespace {

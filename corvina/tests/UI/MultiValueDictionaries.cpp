@@ -2,9 +2,9 @@
 
 #include <random>
 
-#include "corvina/Source/UI/WsMutableArrayDictionary.h"
-#include "corvina/Source/UI/WsMutableSetDictionary.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
+#include "corvina/Source/UI/Containers/WsMutableSetDictionary.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 
 namespace {
 

@@ -5,10 +5,10 @@
 #include <QRandomGenerator>
 #include <QTemporaryDir>
 
-#include "corvina/Source/UI/WsArrayAdditions.h"
-#include "corvina/Source/UI/WsDataAdditions.h"
-#include "corvina/Source/UI/WsStringAdditions.h"
-#include "corvina/Source/UI/WsUserDefaultsAdditions.h"
+#include "corvina/Source/UI/Containers/WsArrayAdditions.h"
+#include "corvina/Source/UI/Foundation/WsDataAdditions.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
 #include "platform/model/UserSettings.h"
 
 namespace {

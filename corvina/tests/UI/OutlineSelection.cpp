@@ -2,8 +2,8 @@
 
 #include <QStandardItemModel>
 
-#include "corvina/Source/UI/WsOutlineViewAdditions.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include <QMenu>
 
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "platform/testing/Screen.h"
 
 namespace {

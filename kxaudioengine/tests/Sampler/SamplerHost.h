@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/SamplerInstList.h"

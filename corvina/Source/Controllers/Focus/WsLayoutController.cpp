@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
 #include "platform/model/UserSettings.h"
 

@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/UI/WsThemeColor.h"
+#include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "platform/model/UserSettings.h"
 
 namespace {

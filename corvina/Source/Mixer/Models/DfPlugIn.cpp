@@ -3,8 +3,8 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "frameworks/PelionPro/core/PnPlugIn.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 

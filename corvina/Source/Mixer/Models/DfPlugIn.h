@@ -9,7 +9,7 @@
 #include <map>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "frameworks/PelionPro/core/PnPlugIn.h"
+#include "pelionpro/core/PnPlugIn.h"
 
 class DfPlugIn : public Object {
     Q_DECLARE_TR_FUNCTIONS(DfPlugIn)

@@ -4,8 +4,8 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/UI/WsIdentity.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "corvina/Source/UI/Foundation/WsIdentity.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/model/Coder.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"

@@ -20,7 +20,7 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
-#include "frameworks/PelionPro/core/PnTypes.h"
+#include "pelionpro/core/PnTypes.h"
 
 class DfPlugIn;
 class WsAbstractChannel;

@@ -3,8 +3,8 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "corvina/Source/UI/WsColorSource.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include <shared_mutex>
 #include <vector>
 
-#include "corvina/Source/Mixer/Views/TransformGraph.h"
+#include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "platform/model/Object.h"
 #include "platform/model/Observable.h"
 

@@ -6,9 +6,9 @@
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "frameworks/PelionPro/core/PnAudio.h"
-#include "frameworks/PelionPro/core/PnCallbacks.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
 

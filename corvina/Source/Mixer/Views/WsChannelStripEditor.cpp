@@ -10,8 +10,8 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/UI/MenuItems.h"
-#include "corvina/Source/UI/WsRadioMenu.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/ui/Alert.h"
 
 void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)

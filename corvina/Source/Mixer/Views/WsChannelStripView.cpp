@@ -11,8 +11,8 @@
 #include "corvina/Source/Mixer/Views/WsMixerButtonCell.h"
 #include "corvina/Source/Mixer/Views/WsPanFormatter.h"
 #include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
-#include "frameworks/PelionPro/core/PnEvent.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionpro/core/PnEvent.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/TextField.h"
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/UI/WsPopUpButton.h"
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
 
 QString WsMIDISourceController::nameForMIDIChannelAbbreviatePort(
     int channel, bool abbreviated, WsMIDIPortReference port)

@@ -8,8 +8,8 @@
 #include <QCoreApplication>
 #include <memory>
 
-#include "corvina/Source/UI/MenuItems.h"
-#include "corvina/Source/UI/WsRadioMenu.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsPopUpButton;

@@ -12,7 +12,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/Alert.h"

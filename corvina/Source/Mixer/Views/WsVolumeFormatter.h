@@ -1,4 +1,4 @@
-// The texts of volumes, which are automation values: see frameworks/PelionPro/core/PnEvent.h. They are shown and typed
+// The texts of volumes, which are automation values: see pelionpro/core/PnEvent.h. They are shown and typed
 // in dB, with -∞ for silence. Every typed text has a meaning; one without a number is 0 dB.
 #pragma once
 

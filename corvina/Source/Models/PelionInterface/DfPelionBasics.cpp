@@ -3,9 +3,9 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
-#include "frameworks/PelionPro/core/PnApplication.h"
-#include "frameworks/PelionPro/core/PnAudio.h"
-#include "frameworks/PelionPro/core/PnStrip.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 

@@ -2,9 +2,9 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "frameworks/PelionPro/core/PnDocument.h"
-#include "frameworks/PelionPro/core/PnSong.h"
 #include "kxfiles/Source/CFileUtilNames.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnSong.h"
 
 bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
 {

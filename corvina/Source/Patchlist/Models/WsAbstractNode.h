@@ -23,7 +23,7 @@
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
-#include "corvina/Source/UI/WsMutableArrayDictionary.h"
+#include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
 

@@ -4,7 +4,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "corvina/Source/UI/WsStringAdditions.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "corvina/Source/UI/WsColorSource.h"
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 

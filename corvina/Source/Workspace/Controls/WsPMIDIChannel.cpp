@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Controls/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"

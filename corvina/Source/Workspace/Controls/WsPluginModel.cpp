@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Workspace/Controls/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"

@@ -11,7 +11,7 @@
 #include <mutex>
 #include <type_traits>
 
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 
 class UndoManager;
 class WsPluginFactory;

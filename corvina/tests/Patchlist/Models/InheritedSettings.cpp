@@ -10,7 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
-#include "corvina/Source/UI/WsPluginIdentity.h"
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/testing/TemporaryFolder.h"

@@ -10,7 +10,7 @@
 #include "corvina/Source/Keyboard/WsNewKeyboardView.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "corvina/Source/UI/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
 
 WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)

@@ -1,0 +1,46 @@
+#include "corvina/Source/Controllers/Focus/WsFocussingBox.h"
+
+#include <QPainter>
+#include <QVBoxLayout>
+
+#include "corvina/Source/Controllers/Focus/WsLayoutView.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "frameworks/Tessel/theme.h"
+
+WsFocussingBox::WsFocussingBox(QWidget* pane, QWidget* parent) : QWidget(parent), m_pane(pane)
+{
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(1, 1, 1, 1);
+    layout->addWidget(pane);
+}
+
+void WsFocussingBox::setShowsFocus(bool showsFocus)
+{
+    if (showsFocus == m_showsFocus)
+        return;
+    m_showsFocus = showsFocus;
+    if (auto* header = m_pane->findChild<SegmentedProjectHeader*>())
+        header->setShowsFocus(showsFocus);
+    if (auto* region = qobject_cast<WsLayoutSubview*>(parentWidget()))
+        region->setShowsFocus(showsFocus);
+    update();
+}
+
+void WsFocussingBox::takeFocus()
+{
+    if (auto* last = m_pane->focusWidget())
+        return last->setFocus();
+    for (auto* part : m_pane->findChildren<QWidget*>()) {
+        if ((part->focusPolicy() & Qt::TabFocus) && part->isEnabled() && part->isVisibleTo(this))
+            return part->setFocus();
+    }
+    m_pane->setFocus();
+}
+
+void WsFocussingBox::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), theme::color("paneBackgroundColor"));
+    painter.setPen(theme::color(m_showsFocus ? "paneFocusColor" : "paneHeaderLineColor"));
+    painter.drawRect(rect().adjusted(0, 0, -1, -1));
+}

@@ -1,0 +1,54 @@
+#include "corvina/Source/Mixer/Models/WsGraphPoint.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+double decodeBetween(double low, double high, Coder& coder, const char* key)
+{
+    const double value = coder.decodeDoubleForKey(key);
+    return std::isfinite(value) ? std::clamp(value, low, high) : 0;
+}
+
+}  // namespace
+
+QString WsGraphPoint::description() const
+{
+    return QString::asprintf("GraphPoint (%f, %f)", x, y);
+}
+
+void WsGraphPoint::debugPrint() const
+{
+    logMessage("Pt x:%f y:%f isCurve:%d cpx:%f cpy:%f", x, y, isCurve, cpx, cpy);
+}
+
+bool WsGraphPoint::isGraphDebugOn()
+{
+    static const bool isOn = UserSettings::standard().boolForKey("Graph Debug");
+    return isOn;
+}
+
+void WsGraphPoint::encodeWithCoder(Coder& coder) const
+{
+    coder.encodeDoubleForKey(x, "x");
+    coder.encodeDoubleForKey(y, "y");
+    coder.encodeBoolForKey(isCurve, "isCurve");
+    coder.encodeDoubleForKey(cpx, "cpx");
+    coder.encodeDoubleForKey(cpy, "cpy");
+}
+
+// Graphs also come from files of other makers, and their values end in tables that are played through. No curve that
+// stays inside the graph has its control point farther out than -1 or 2.
+void WsGraphPoint::initWithCoder(Coder& coder)
+{
+    x = decodeBetween(0, 1, coder, "x");
+    y = decodeBetween(0, 1, coder, "y");
+    isCurve = coder.decodeBoolForKey("isCurve");
+    cpx = decodeBetween(-2, 3, coder, "cpx");
+    cpy = decodeBetween(-2, 3, coder, "cpy");
+}

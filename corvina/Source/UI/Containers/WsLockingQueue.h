@@ -1,0 +1,34 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "corvina/Source/UI/Containers/WsQueue.h"
+
+// A WsQueue for any threads but those that play: each operation holds one lock.
+template <typename T>
+class WsLockingQueue : public WsQueue<T> {
+public:
+    void addObject(T object) override
+    {
+        std::lock_guard lock(m_lock);
+        WsQueue<T>::addObject(std::move(object));
+    }
+
+    std::optional<T> dequeueObject() override
+    {
+        std::lock_guard lock(m_lock);
+        return WsQueue<T>::dequeueObject();
+    }
+
+    std::string description() const override
+    {
+        std::lock_guard lock(m_lock);
+        return WsQueue<T>::description();
+    }
+
+private:
+    mutable std::mutex m_lock;
+};

@@ -1,0 +1,111 @@
+// A dictionary with a list of objects under each key. Copies are independent, and share the objects where T is a shared
+// pointer. One thread at a time.
+#pragma once
+
+#include <QHash>
+#include <QList>
+
+#include "corvina/Source/UI/Containers/WsArrayAdditions.h"
+#include "platform/base/Log.h"
+#include "platform/model/Key.h"
+
+template <typename T>
+class WsMutableArrayDictionary {
+public:
+    using Array = QList<T>;
+
+    // Of all keys together; an object that is there twice counts twice.
+    qsizetype count() const { return m_count; }
+    qsizetype countForKey(const Key& key) const { return m_dictionary.value(key).size(); }
+    // The list as it stands, until the next change; null for a key that is not there.
+    const Array* objectsForKey(const Key& key) const
+    {
+        const auto found = m_dictionary.find(key);
+        return found == m_dictionary.end() ? nullptr : &*found;
+    }
+    // None, that is T(), for a key that is not there.
+    T objectAtIndexForKey(qsizetype index, const Key& key) const
+    {
+        const auto* objects = objectsForKey(key);
+        if (!objects || !satisfied(index >= 0 && index < objects->size(), "index < count"))
+            return T();
+        return (*objects)[index];
+    }
+
+    QList<Key> allKeys() const { return m_dictionary.keys(); }
+    // Key after key, in the order of allKeys().
+    Array allValues() const
+    {
+        Array values;
+        for (const auto& objects : m_dictionary)
+            values.append(objects);
+        return values;
+    }
+    const QHash<Key, Array>& dictionary() const { return m_dictionary; }
+    QString description() const { return descriptionOfCollections(m_dictionary); }
+    bool isEqualToArrayDictionary(const WsMutableArrayDictionary& other) const
+    {
+        return m_dictionary.size() == other.m_dictionary.size()
+            && std::ranges::all_of(m_dictionary.asKeyValueRange(), [&](const auto& entry) {
+                   const auto* objects = other.objectsForKey(entry.first);
+                   return objects && std::ranges::equal(entry.second, *objects, areEqualObjects<T>);
+               });
+    }
+
+    void insertObjectAtIndexForKey(const T& object, qsizetype index, const Key& key)
+    {
+        if (!satisfied(index >= 0 && index <= countForKey(key), "index <= count"))
+            return;
+        m_dictionary[key].insert(index, object);
+        ++m_count;
+    }
+    void addObjectForKey(const T& object, const Key& key) { insertObjectAtIndexForKey(object, countForKey(key), key); }
+    // Keeps a list sorted, see insertionIndexForObjectSortedUsingSelector().
+    template <typename Comparison>
+    void insertObjectSortedUsingSelectorForKey(const T& object, Comparison compare, const Key& key)
+    {
+        const auto index = insertionIndexForObjectSortedUsingSelector(m_dictionary.value(key), object, compare);
+        insertObjectAtIndexForKey(object, index, key);
+    }
+    void addObjectsFromArrayDictionary(const WsMutableArrayDictionary& other)
+    {
+        const auto added = other;  // it may be this one
+        for (const auto& [key, objects] : added.m_dictionary.asKeyValueRange())
+            m_dictionary[key].append(objects);
+        m_count += added.m_count;
+    }
+    // An empty list keeps its key, too; only removing an object or the key drops it.
+    void setObjectsForKey(const Array& objects, const Key& key)
+    {
+        auto& array = m_dictionary[key];
+        m_count += objects.size() - array.size();
+        array = objects;
+    }
+
+    // Removes the first object that is equal.
+    void removeObjectForKey(const T& object, const Key& key)
+    {
+        const auto objects = m_dictionary.value(key);
+        const auto isEqual = [&](const T& other) { return areEqualObjects(other, object); };
+        const auto found = std::ranges::find_if(objects, isEqual);
+        if (satisfied(found != objects.end(), "objects && index != NSNotFound"))
+            removeObjectAtIndexForKey(found - objects.begin(), key);
+    }
+    void removeObjectAtIndexForKey(qsizetype index, const Key& key)
+    {
+        const auto found = m_dictionary.find(key);
+        if (!satisfied(found != m_dictionary.end(), "objects")
+            || !satisfied(index >= 0 && index < found->size(), "index < count"))
+            return;
+        found->removeAt(index);
+        --m_count;
+        if (found->isEmpty())
+            m_dictionary.erase(found);
+    }
+    void removeObjectsForKey(const Key& key) { m_count -= m_dictionary.take(key).size(); }
+    void removeAllObjects() { *this = {}; }
+
+private:
+    QHash<Key, Array> m_dictionary;
+    qsizetype m_count = 0;
+};

@@ -1,0 +1,210 @@
+#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QFileInfo>
+#include <QPointer>
+#include <cerrno>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "platform/base/Log.h"
+
+namespace {
+
+constexpr uint32_t contentChanges = IN_CREATE | IN_DELETE | IN_MOVED_FROM | IN_MOVED_TO | IN_CLOSE_WRITE | IN_ATTRIB;
+constexpr uint32_t folderItself = IN_DELETE_SELF | IN_MOVE_SELF;
+
+int addWatch(int events, const QString& folder)
+{
+    return inotify_add_watch(
+        events, QFile::encodeName(folder).constData(), contentChanges | folderItself | IN_ONLYDIR);
+}
+
+// The folder at the path, or the nearest one above that exists.
+QString nearestFolder(const QString& path)
+{
+    const auto parent = QFileInfo(path).path();
+    return QFileInfo(path).isDir() || parent == path ? path : nearestFolder(parent);
+}
+
+struct Entry {
+    WsFSEventDelegate* delegate;
+    QStringList paths;
+    std::weak_ptr<WsFSEventController> controller;
+};
+
+std::vector<Entry>& registry()
+{
+    static std::vector<Entry> entries;
+    return entries;
+}
+
+}  // namespace
+
+std::shared_ptr<WsFSEventController> WsFSEventController::eventStreamControllerWithPathsLatencyDelegate(
+    const QStringList& paths, float latency, WsFSEventDelegate* delegate)
+{
+    auto& entries = registry();
+    std::erase_if(entries, [](const Entry& entry) { return entry.controller.expired(); });
+    for (const auto& entry : entries) {
+        if (entry.delegate == delegate && entry.paths == paths)
+            return entry.controller.lock();
+    }
+    const auto controller = std::make_shared<WsFSEventController>(paths, latency, delegate);
+    entries.push_back({delegate, paths, controller});
+    return controller;
+}
+
+WsFSEventController::WsFSEventController(const QStringList& paths, float latency, WsFSEventDelegate* delegate)
+    : m_paths(paths), m_delegate(delegate)
+{
+    if (!delegate || paths.isEmpty())
+        return;
+    m_events = inotify_init1(IN_NONBLOCK | IN_CLOEXEC);
+    if (m_events < 0) {
+        logMessage("Folders cannot be watched: %s", std::strerror(errno));
+        return;
+    }
+    m_latency.setSingleShot(true);
+    m_latency.setTimerType(Qt::PreciseTimer);
+    m_latency.setInterval(int(std::ceil(latency * 1000)));
+    connect(&m_latency, &QTimer::timeout, this, &WsFSEventController::tellChanges);
+    m_notifier = std::make_unique<QSocketNotifier>(m_events, QSocketNotifier::Read);
+    connect(m_notifier.get(), &QSocketNotifier::activated, this, &WsFSEventController::readEvents);
+    watchFolders();
+    m_changed.clear();
+    m_latency.stop();
+}
+
+WsFSEventController::~WsFSEventController()
+{
+    m_notifier.reset();
+    if (m_events >= 0)
+        close(m_events);
+}
+
+void WsFSEventController::readEvents()
+{
+    alignas(inotify_event) char buffer[16 * 1024];
+    for (;;) {
+        const auto size = read(m_events, buffer, sizeof buffer);
+        if (size <= 0)
+            return;
+        for (const char* at = buffer; at < buffer + size;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(at);
+            at += sizeof(inotify_event) + event->len;
+
+            const auto folder = m_watched.value(event->wd);
+            if (!folder.isEmpty() && (event->mask & contentChanges))
+                changed(folder);
+            if ((event->mask & IN_ISDIR && event->mask & (IN_CREATE | IN_MOVED_FROM | IN_MOVED_TO))
+                || event->mask & folderItself) {
+                m_foldersCameOrWent = true;
+                startLatency();
+            }
+            if (event->mask & IN_Q_OVERFLOW) {  // the system has dropped events: anything may have changed
+                m_foldersCameOrWent = true;
+                for (const auto& path : m_paths)
+                    changed(path);
+            }
+        }
+    }
+}
+
+void WsFSEventController::changed(const QString& path)
+{
+    if (!m_changed.contains(path))
+        m_changed.append(path);
+    startLatency();
+}
+
+void WsFSEventController::startLatency()
+{
+    if (!m_latency.isActive())
+        m_latency.start();
+}
+
+void WsFSEventController::tellChanges()
+{
+    if (std::exchange(m_foldersCameOrWent, false))
+        watchFolders();
+    m_latency.stop();
+    // The delegate may release this controller at any time.
+    const QPointer<WsFSEventController> self(this);
+    const auto paths = std::exchange(m_changed, {});
+    for (const auto& path : paths) {
+        if (self)
+            m_delegate->fsPathUpdatedPath(this, path);
+    }
+}
+
+// Brings the watches in line with the folders that there are now. A folder that is found with something in it has
+// changed as well: that came before the folder was watched.
+void WsFSEventController::watchFolders()
+{
+    const auto before = std::exchange(m_watched, {});
+    const QSet<QString> known(before.begin(), before.end());
+    const auto anything = QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot;
+    for (const auto& path : m_paths) {
+        const bool isPresent = QFileInfo(path).isDir();
+        if (isPresent != m_present.contains(path))
+            changed(path);
+        if (!isPresent) {
+            m_present.remove(path);
+            watchForCreation(path);
+            continue;
+        }
+        m_present.insert(path);
+        for (const auto& folder : watchTree(path)) {
+            if (!known.contains(folder) && !QDir(folder).isEmpty(anything))
+                changed(folder);
+        }
+    }
+    for (auto watch = before.keyBegin(); watch != before.keyEnd(); ++watch) {
+        if (!m_watched.contains(*watch))
+            inotify_rm_watch(m_events, *watch);
+    }
+}
+
+// Watches a folder and all below, and answers their paths. Each is watched before it is listed, so that nothing that is
+// created meanwhile is missed.
+QStringList WsFSEventController::watchTree(const QString& path)
+{
+    QStringList folders {path};
+    for (qsizetype i = 0; i < folders.size();) {
+        const int watch = addWatch(m_events, folders[i]);
+        if (watch < 0 && errno == ENOSPC) {
+            logMessage("Not all of %s can be watched: fs.inotify.max_user_watches is too low.", qUtf8Printable(path));
+            return folders.first(i);
+        }
+        // Gone again, or reached on another way already.
+        if (watch < 0 || !m_watched.value(watch).isEmpty()) {
+            folders.removeAt(i);
+            continue;
+        }
+        m_watched[watch] = folders[i];
+        QDirIterator inner(folders[i], QDir::Dirs | QDir::Hidden | QDir::NoDotAndDotDot | QDir::NoSymLinks);
+        while (inner.hasNext())
+            folders.append(inner.next());
+        ++i;
+    }
+    return folders;
+}
+
+void WsFSEventController::watchForCreation(const QString& path)
+{
+    const auto parent = nearestFolder(path);
+    const int watch = addWatch(m_events, parent);
+    if (watch >= 0 && !m_watched.contains(watch))
+        m_watched[watch] = QString();
+    if (nearestFolder(path) != parent) {  // created just before the parent was watched
+        m_foldersCameOrWent = true;
+        startLatency();
+    }
+}

@@ -1,0 +1,90 @@
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+
+#include <QCollator>
+#include <QDir>
+#include <QFileInfo>
+#include <QSet>
+
+#include "platform/base/Folders.h"
+
+namespace {
+
+// Qt compares numbers by value in real languages only.
+QCollator nameCollator(QLocale locale)
+{
+    QCollator collator(locale.language() == QLocale::C ? QLocale(QLocale::English) : locale);
+    collator.setCaseSensitivity(Qt::CaseInsensitive);
+    collator.setNumericMode(true);
+    return collator;
+}
+
+int compareNames(const QCollator& collator, const QString& a, const QString& b)
+{
+    const int order = collator.compare(a, b);
+    return order != 0 ? order : a.compare(b);
+}
+
+QString home()
+{
+    return QString::fromStdString(homeFolder().string());
+}
+
+// What follows `folder` in the path of something in it: "" for the folder itself, null for what lies elsewhere.
+QString pathWithin(const QString& folder, const QString& path)
+{
+    if (folder.isEmpty() || !path.startsWith(folder))
+        return {};
+    const auto rest = path.mid(folder.size());
+    return rest.isEmpty() || rest.startsWith('/') ? rest : QString();
+}
+
+}  // namespace
+
+bool isInvisible(const QString& path)
+{
+    const QFileInfo file(QDir::cleanPath(path));
+    return file.fileName().startsWith('.') || !(file.exists() || file.isSymLink());
+}
+
+bool isDirectory(const QString& path)
+{
+    static const QSet<QString> packages {"app", "bundle", "concert", "layout", "mob", "patch", "pte", "rbx"};
+    const QFileInfo file(QDir::cleanPath(path));
+    return file.isDir() && !packages.contains(file.suffix().toLower());
+}
+
+int lastPathcomponentLocalizedCompare(const QString& path, const QString& otherPath)
+{
+    const auto displayName = [](const QString& file) { return QFileInfo(QDir::cleanPath(file)).fileName(); };
+    return displayName(path).localeAwareCompare(displayName(otherPath));
+}
+
+int numericCompare(const QString& text, const QString& other)
+{
+    thread_local const auto collator = nameCollator(QLocale::c());
+    return compareNames(collator, text, other);
+}
+
+int finderCompare(const QString& name, const QString& other)
+{
+    thread_local const auto collator = nameCollator(QLocale());
+    return compareNames(collator, name, other);
+}
+
+QString abbreviatePath(const QString& path, const QString& concertPath)
+{
+    if (const auto rest = pathWithin(concertPath, path); !rest.isNull())
+        return '+' + rest;
+    if (const auto rest = pathWithin(home(), path); !rest.isNull())
+        return '~' + rest;
+    return path;
+}
+
+QString expandPath(const QString& path, const QString& concertPath)
+{
+    if (!concertPath.isEmpty() && path.startsWith('+'))
+        return concertPath + path.mid(1);
+    if (path == "~" || path.startsWith("~/"))
+        return home() + path.mid(1);
+    return path;
+}

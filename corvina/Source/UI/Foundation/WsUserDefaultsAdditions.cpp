@@ -1,0 +1,22 @@
+#include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
+
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/UserSettings.h"
+
+void setColorForKey(UserSettings& settings, const QColor& color, const QString& key)
+{
+    settings.setValue(KeyedArchiver::archivedData(color), key);
+}
+
+QColor colorForKey(const UserSettings& settings, const QString& key)
+{
+    const auto data = settings.value(key).toByteArray();
+    if (data.isEmpty())
+        return {};
+    try {
+        return KeyedUnarchiver::unarchivedObject(data).value<QColor>();
+    } catch (const ArchiveError&) {
+        return {};
+    }
+}

@@ -1,0 +1,65 @@
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
+
+#include <QEvent>
+#include <QStyleOptionButton>
+#include <QToolTip>
+
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
+
+WsPopUpButton::WsPopUpButton(QWidget* parent) : QPushButton(parent)
+{
+    connect(this, &QPushButton::pressed, this, &WsPopUpButton::openMenu);
+}
+
+void WsPopUpButton::setMenu(std::unique_ptr<QMenu> menu)
+{
+    if (m_menu)
+        m_menu->deleteLater();
+    m_menu = menu.release();
+    m_menu->setParent(this, m_menu->windowFlags());
+    connect(m_menu, &QMenu::triggered, this, &WsPopUpButton::selectItem);
+    connect(m_menu, &QMenu::aboutToHide, this, [this] { setDown(false); });
+
+    const auto* radioMenu = qobject_cast<WsRadioMenu*>(m_menu);
+    selectItem(radioMenu ? radioMenu->selectedItem() : m_menu->actions().value(0));
+}
+
+// The button's own way to a menu waits for the user's choice in an event loop of its own.
+void WsPopUpButton::openMenu()
+{
+    if (!m_menu)
+        return;
+    m_menu->setMinimumWidth(width());
+    m_menu->popup(mapToGlobal(rect().bottomLeft()));
+}
+
+void WsPopUpButton::selectItem(QAction* item)
+{
+    if (auto* radioMenu = qobject_cast<WsRadioMenu*>(m_menu)) {
+        if (item && item == radioMenu->actions().first())
+            return;  // stands for the item that is selected already
+        radioMenu->setSelectedItem(item);
+    } else {
+        if (m_selectedItem)
+            setMenuItemMarked(m_selectedItem, false);
+        if (item)
+            setMenuItemMarked(item, true);
+    }
+    m_selectedItem = item;
+    setText(item ? item->text() : QString());
+}
+
+void WsPopUpButton::initStyleOption(QStyleOptionButton* option) const
+{
+    QPushButton::initStyleOption(option);
+    option->features |= QStyleOptionButton::HasMenu;
+}
+
+bool WsPopUpButton::event(QEvent* event)
+{
+    if (event->type() != QEvent::ToolTip || toolTip().isEmpty())
+        return QPushButton::event(event);
+    QToolTip::showText(mapToGlobal(rect().bottomLeft()), toolTip(), this);
+    return true;
+}

@@ -1,6 +1,0 @@
-#include "frameworks/PelionPro/ui/CPnPluginManager.h"
-
-std::unique_ptr<CPnPluginManager> CPnPluginManager::pluginManagerWithDocument(PNDOCUMENT document)
-{
-    return std::unique_ptr<CPnPluginManager>(new CPnPluginManager(document));
-}

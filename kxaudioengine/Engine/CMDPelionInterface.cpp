@@ -1,9 +1,0 @@
-#include "kxaudioengine/Engine/CMDPelionInterface.h"
-
-#include <cstdio>
-
-void CMDPelionInterface::GetMidiDestString(char* buffer, Long size, Long destination)
-{
-    if (size > 0)
-        std::snprintf(buffer, size_t(size), "%s", MidiDestString(destination).c_str());
-}

@@ -1,0 +1,241 @@
+#include "kxaudioengine/Engine/Devices/DeviceCallback.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/Playing/ProcessThreads.h"
+#include "kxaudioengine/Engine/Playing/StreamProcessor.h"
+#include "platform/base/RealTimeThread.h"
+
+DeviceCallback::DeviceCallback(EngineParts& parts, StreamProcessor& processor, ProcessThreads& threads)
+    : m_parts(parts),
+      m_scheduler(parts,
+          { .process = [this, &processor](eProcessLevel level) { processor.Process(level, m_outputReader); },
+              .wake = [&threads](eProcessLevel level) { return threads.TriggerProcessThread(level); },
+              .skip = [this, &processor](eProcessLevel level) { processor.skip(level, m_outputReader); } }),
+      m_inputReader(parts.plan), m_outputReader(parts.plan)
+{
+}
+
+Long DeviceCallback::allocate()
+{
+    const auto& sizes = m_parts.sizes;
+    m_inputConverters.resize(size_t(sizes.numInputs));
+    m_outputConverters.resize(size_t(sizes.numOutputs));
+    m_scratch = SoundBuffer(sizes.deviceBlock);
+    m_silence = SoundBuffer(sizes.deviceBlock);
+    return m_scratch && m_silence ? 0 : kMemFullErr;
+}
+
+void DeviceCallback::reset()
+{
+    auto& state = m_parts.state;
+    m_inputPos = state.inputPos = 0;
+    state.outputPos = state.outputTime = 0;
+    state.lateCount = 0;
+    m_lostEnd = 0;
+    m_measureStartIn = 0;
+    m_nextMeasure = 2 * state.deviceRate;
+    std::fill(m_inputConverters.begin(), m_inputConverters.end(), SRConvert());
+    std::fill(m_outputConverters.begin(), m_outputConverters.end(), SRConvert());
+    m_outputPace = {};
+}
+
+Long DeviceCallback::DriverCallback(const IODriverAudioPB& period)
+{
+    const DenormalsOff denormalsOff;
+    if (m_parts.state.offlineBounce && !period.isOffline)
+        return 0;
+    if (std::max(period.inputs.frames, period.outputs.frames) > m_parts.sizes.deviceBlock)
+        return kParamErr;
+    if (period.inputs.frames > 0) {
+        const PlanPass pass(m_inputReader);
+        takeInput(pass.plan(), period.inputs, period.outputs.frames == 0);
+    }
+    if (period.outputs.frames > 0) {
+        const PlanPass pass(m_outputReader);
+        return giveOutput(pass.plan(), period.outputs);
+    }
+    return 0;
+}
+
+// ---- Input ---------------------------------------------------------------------------------------------------------
+
+void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<const float>& inputs, bool isAlone)
+{
+    auto& state = m_parts.state;
+    if (m_inputPos <= 0)
+        m_inputPos = inputs.sampleTime;
+    const Long rate = isAlone ? inputRate(inputs.sampleTime) : state.currentRate.get();
+    const bool isDirect = rate == state.deviceRate && inputs.sampleTime == m_inputPos;
+
+    // All inputs get equally far, the silent ones too.
+    Long end = m_inputPos + inputs.frames;
+    for (const PlannedStream* stream : plan.ofKind[kInputStream]) {
+        const auto index = size_t(stream->index);
+        if (index >= m_inputConverters.size() || !stream->memory)
+            continue;
+        const float* samples = index < inputs.channels.size() ? inputs.channels[index] : nullptr;
+        end = capture(*stream->memory, samples ? samples : m_silence.data(), inputs.frames,
+            isDirect ? nullptr : &m_inputConverters[index], rate);
+    }
+    m_inputPos = end;
+    state.inputPos = end;
+}
+
+// Puts a period of one channel into a stream's memory, through a converter if need be. Answers the position after it.
+Long DeviceCallback::capture(ChannelMemory& memory, const float* samples, Long frames, SRConvert* converter, Long rate)
+{
+    Long position = m_inputPos;
+    for (Long done = 0; done < frames;) {
+        MDMem& block = memory.blockAt(position);
+        const Long offset = memory.offsetOf(position);
+        float* to = block.channel(0) + offset;
+        Long made = std::min(frames - done, block.frames - offset);
+        Long taken = made;
+        if (converter) {
+            made = converter->ProcessBest(to, block.frames - offset, rate, samples + done, frames - done,
+                m_parts.state.deviceRate, position);
+            taken = converter->consumed;
+            if (taken == 0 && made == 0)
+                break;
+        } else {
+            std::copy_n(samples + done, made, to);
+        }
+        block.position = position - offset;
+        block.format = kBusMono;
+        block.markWritten(kDeviceLevel);
+        position += made;
+        done += taken;
+    }
+    return position;
+}
+
+// How many frames of the engine a second of a separate input device is worth: measured against the output device over
+// half a minute, so that it does not jump.
+Long DeviceCallback::inputRate(Long inputTime)
+{
+    const auto& state = m_parts.state;
+    if (state.currentRate != state.sampleRate || state.sameDevice)
+        return state.currentRate;
+    if (m_hasOtherInput.exchange(false))
+        m_inputRate = m_measureStartIn = 0;
+    Long rate = m_inputRate > 0 ? m_inputRate : state.currentRate.get();
+    if (inputTime < m_nextMeasure)
+        return rate;
+
+    const Long second = state.deviceRate;
+    if (m_measureStartIn <= 0) {
+        m_measureStartIn = inputTime;
+        m_measureStartOut = state.outputTime;
+        m_nextMeasure += (m_inputRate > 0 ? 10 : 2) * second;
+    } else {
+        const double frames = inputTime - m_measureStartIn;
+        const double measured = double(state.outputTime - m_measureStartOut) * state.currentRate / frames;
+        const double share = std::min(frames / (30.0 * second), 1.0);
+        rate = m_inputRate = Long(share * measured + (1 - share) * rate);
+    }
+    m_nextMeasure += second;
+    return rate;
+}
+
+// ---- Output --------------------------------------------------------------------------------------------------------
+
+Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<float>& outputs)
+{
+    auto& state = m_parts.state;
+    state.outputTime = outputs.sampleTime;
+    if (state.outputPos <= 0)
+        state.outputPos = outputs.sampleTime;
+    const bool isDirect = state.currentRate == state.deviceRate && state.outputPos == outputs.sampleTime;
+    if (outputs.sampleTime < 0)
+        return engineError::kBadDeviceTime;
+
+    auto& load = gProcessLoad[kDeviceLevel];
+    load.open(kDeviceLevel);
+    CMDPelionInterface::LowLevelMovieSync(state.outputPos, state.currentRate);
+    const Chunks chunks = playAhead(plan, outputs.frames, isDirect);
+    for (const PlannedStream* output : plan.ofKind[kOutputStream]) {
+        const auto index = size_t(output->index);
+        if (index >= std::min(m_outputConverters.size(), outputs.channels.size()) || !outputs.channels[index])
+            continue;
+        const bool isMuted = state.isMutedByLoss() || (output->mirror && !plan.deliversMirrors);
+        write(*output, isMuted, outputs.channels[index], outputs.frames, chunks, isDirect);
+    }
+
+    if (!chunks.empty())
+        state.outputPos = chunks.back().position + chunks.back().taken;
+    state.outputTime.add(outputs.frames);
+    KxAEProfile::sSamplePos = state.outputPos;
+    load.close(kDeviceLevel);
+    return 0;
+}
+
+// Lets the levels do their work as far as the period needs it.
+DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long frames, bool isDirect)
+{
+    const auto& state = m_parts.state;
+    const Long blockLength = m_parts.sizes.memBlockLen;
+    Long position = state.outputPos;
+    Long done = 0;
+    size_t count = 0;
+    while (done < frames && count < m_chunks.size()) {
+        if (!m_scheduler.run(plan, position))
+            m_lostEnd = state.levelPos[kDeviceLevel];
+        const Long ready = state.levelPos[kDeviceLevel] - position;
+        const Long room = blockLength - position % blockLength;
+        Chunk chunk { .position = position, .available = std::min(ready, room), .start = done };
+        chunk.isLost = position < m_lostEnd;
+        if (isDirect) {
+            chunk.frames = chunk.taken = std::min(frames - done, chunk.available);
+        } else {
+            chunk.frames = m_outputPace.ProcessRef(
+                frames - done, state.deviceRate, chunk.available, state.currentRate, state.outputTime + done);
+            chunk.taken = m_outputPace.consumed;
+            // A converter cannot begin with a single frame.
+            if (chunk.frames == 0 && chunk.taken == 0)
+                chunk.taken = chunk.available;
+        }
+        position += chunk.taken;
+        done += chunk.frames;
+        m_chunks[count++] = chunk;
+    }
+    return { m_chunks.data(), count };
+}
+
+void DeviceCallback::write(const PlannedStream& output, bool isMuted, float* samples, Long frames, Chunks chunks,
+                           bool isDirect)
+{
+    auto& playing = output.stream->playing;
+    const auto soundOf = [&](const Chunk& chunk) -> const float* {
+        if (chunk.isLost || !output.memory)
+            return nullptr;
+        const MDMem& block = output.memory->blockAt(chunk.position);
+        return block.isWritten() ? block.channel(0) + output.memory->offsetOf(chunk.position) : nullptr;
+    };
+    const bool isSilent = isMuted || std::none_of(chunks.begin(), chunks.end(), soundOf);
+
+    // Silence goes through the converter too, which keeps them all in step.
+    float* to = isSilent ? m_scratch.data() : samples;
+    for (const Chunk& chunk : chunks) {
+        const float* from = soundOf(chunk);
+        if (!isDirect) {
+            m_outputConverters[size_t(output.index)].ProcessBest(to + chunk.start, frames - chunk.start,
+                m_parts.state.deviceRate, from ? from : m_silence.data(), chunk.available, m_parts.state.currentRate,
+                m_parts.state.outputTime + chunk.start);
+        } else if (from && !isSilent) {
+            std::copy_n(from, chunk.frames, to + chunk.start);
+        }
+    }
+    if (!isSilent) {
+        playing.silenceCountdown = m_parts.sizes.silenceBlocks;
+        return;
+    }
+    // The next sound begins at its volume.
+    output.stream->mainOutput().volume.startAnew();
+    if (playing.silenceCountdown > 0) {
+        --playing.silenceCountdown;
+        std::fill_n(samples, frames, 0.0F);
+    }
+}

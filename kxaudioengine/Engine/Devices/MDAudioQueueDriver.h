@@ -1,0 +1,42 @@
+// The engine on the system's output, without a choice of devices: it plays 16-bit stereo sound of 32 kHz through three
+// buffers that wait in turn, and hears nothing.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <optional>
+
+#include "kxaudioengine/Engine/Devices/DeviceMoment.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "platform/audio/AudioQueue.h"
+
+class MDAudioQueueDriver : public MD {
+public:
+    MDAudioQueueDriver(Long sampleRate, Long framesPerBuffer);
+    ~MDAudioQueueDriver() override;
+
+    Long Init(int fileBlockFactor, bool dspHost32) override;
+    Long Exit() override;
+    // Does nothing.
+    Long Idle() override;
+    // Fills the three buffers.
+    void PrepareForStart(Long touchMemory) override;
+    Long Start(unsigned char mode) override;
+    Long Stop(unsigned char mode) override;
+    Long GetDriverLocation() override;
+    Long GetObjectName(short kind, short index, short size, char* name) override;
+    Long DrvGetInfo(short selector) override;
+
+private:
+    void fill(std::span<int16_t> buffer);
+
+    const Long m_rateWanted;
+    std::array<std::vector<float>, 2> m_channels;  // of the buffer that is being filled
+    std::atomic<DeviceMoment> m_filled { DeviceMoment() };
+    std::optional<AudioQueue> m_queue;
+};
+
+CDriver* NewAudioQueueDriver(Long sampleRate, Long framesPerBuffer);
+
+// Writes one channel of interleaved stereo sound; what is too loud is cut off.
+void AudioQueueWriteChannel16(int16_t* destination, const float* source, Long frames);

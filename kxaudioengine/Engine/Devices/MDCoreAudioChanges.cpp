@@ -1,0 +1,247 @@
+// What happens to the devices while the engine lives: other programs change them, they come and go.
+#include <algorithm>
+#include <utility>
+
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Notices.h"
+
+namespace {
+
+constexpr uint32_t kSettlingTicks = 60;      // device lists change in bursts
+constexpr uint32_t kQuickChangeTicks = 300;
+constexpr uint32_t kMaxQuickChanges = 6;
+
+bool isOn(EFeatureFlag feature) { return CMDConfiguration::IsFeatureEnabled(feature); }
+
+// A device's name as a message shows it.
+std::string shownName(std::string name)
+{
+    std::replace(name.begin(), name.end(), '[', '(');
+    std::replace(name.begin(), name.end(), ']', ')');
+    const auto first = name.find_first_not_of(' ');
+    return first == std::string::npos ? "" : name.substr(first, name.find_last_not_of(' ') - first + 1);
+}
+
+bool isListed(AudioDeviceId device)
+{
+    for (const AudioSide side : { AudioSide::Output, AudioSide::Input }) {
+        for (int i = 0; const auto* entry = GetCoreAudioDriverInfo(i, side); ++i) {
+            if (entry->outputDevice == device || entry->inputDevice == device)
+                return true;
+        }
+    }
+    return false;
+}
+
+}  // namespace
+
+// On the thread that tells events.
+void MDCoreAudioDriver::hear(const AudioEvent& event)
+{
+    switch (event.property) {
+    case AudioProperty::Devices:
+        m_otherDevicesTick = ticksNow();
+        m_hasOtherDevices = true;
+        break;
+    case AudioProperty::DefaultOutput:
+    case AudioProperty::DefaultInput: m_systemPrefersOthers = true; break;
+    case AudioProperty::Rate:
+    case AudioProperty::Volume:
+    case AudioProperty::Format:
+    case AudioProperty::ChannelName:
+    case AudioProperty::BlockSizes:
+    case AudioProperty::Configuration:
+        if (event.device == m_output.device->id() || (m_input.device && event.device == m_input.device->id()))
+            m_events.add(event);
+        break;
+    case AudioProperty::Alive: break;  // a device that is gone is also missing from the list
+    }
+}
+
+Long MDCoreAudioDriver::Idle()
+{
+    Long error = 0;
+    if (m_output.device && !m_parts.state.offlineBounce) {
+        error = actOnDeviceEvents();
+        if (followSystem() || followDeviceList())
+            return 0;
+    }
+    return error ? error : MD::Idle();
+}
+
+// ---- Changes of a device -------------------------------------------------------------------------------------------
+
+Long MDCoreAudioDriver::actOnDeviceEvents()
+{
+    Long error = 0;
+    AudioProperty before {};
+    while (const auto event = m_events.take()) {
+        const bool isRepeated = std::exchange(before, event->property) == event->property;
+        switch (event->property) {
+        case AudioProperty::Rate: takeBackRate(*event); break;
+        case AudioProperty::BlockSizes: readLatencies(); break;
+        case AudioProperty::ChannelName:
+            if (!isRepeated)
+                CMDPelionInterface::MDalmmess(kAlmNames);
+            break;
+        case AudioProperty::Volume:
+            if (!isRepeated)
+                CMDPelionInterface::MDalmmess(kAlmVolumes);
+            break;
+        case AudioProperty::Format: {
+            // The procedure takes the channels as they come.
+            const auto format = m_input.device ? m_input.device->format(AudioSide::Input) : std::nullopt;
+            const Long channels = format ? Long(format->channels) : 0;
+            if (event->side == AudioSide::Input && m_parts.sizes.numInputs == 2 && channels + m_numInputChannels == 3) {
+                m_numInputChannels = channels;
+                CMDPelionInterface::MDalmmess(kAlmInputs);
+            }
+            break;
+        }
+        case AudioProperty::Configuration:
+            if (isRepeated)
+                break;
+            if (Started()) {
+                error = kDeviceChanged;
+            } else {
+                m_parts.state.lateCount.add(1);
+                m_parts.errors.write(engineError::kPeriodLost);
+            }
+            break;
+        default: break;
+        }
+    }
+    return error;
+}
+
+// Another program has changed the rate. It gets its way when it insists, or when the device takes no other rate.
+void MDCoreAudioDriver::takeBackRate(const AudioEvent& event)
+{
+    const auto device = event.device == m_output.device->id() ? m_output.device : m_input.device;
+    const auto rate = device->rate();
+    if (!rate || *rate == m_parts.state.deviceRate)
+        return;
+    const uint32_t now = GetTickCount();
+    if (now - std::exchange(m_lastRateChange, now) > kQuickChangeTicks)
+        m_numRateChanges = 0;
+    else if (m_numRateChanges++ >= kMaxQuickChanges) {
+        m_parts.state.deviceRate = Long(*rate);
+        return;
+    }
+
+    if (device != m_output.device) {
+        measureInputRate();
+        const bool isDigital = device->dataSource(AudioSide::Input) == bytes::fourCC("spdf");
+        const bool isOurs = isOn(kFeatureReducedEngine)
+            || (!isOn(kFeatureSeparateInputDevice) && device->transport() == bytes::fourCC("bltn"));
+        // A digital input brings its own clock.
+        if (isDigital || !isOurs)
+            return;
+    }
+    Stop(0);
+    SetSampleRate(GetSampleRate());
+}
+
+// ---- Other devices -------------------------------------------------------------------------------------------------
+
+bool MDCoreAudioDriver::followSystem()
+{
+    if (!m_systemPrefersOthers.exchange(false))
+        return false;
+    const auto isOther = [](const Side& side, AudioSide which) {
+        const auto preferred = side.followsSystem ? AudioDevices::current()->defaultDevice(which) : nullptr;
+        return preferred && preferred != side.device;
+    };
+    if (!isOther(m_output, AudioSide::Output) && !isOther(m_input, AudioSide::Input))
+        return false;
+    RescanCoreAudioDrivers();
+    relaunch();
+    return true;
+}
+
+bool MDCoreAudioDriver::followDeviceList()
+{
+    if (!m_hasOtherDevices || ticksNow() - m_otherDevicesTick < kSettlingTicks)
+        return false;
+    m_hasOtherDevices = false;
+    const auto* found = RescanCoreAudioDrivers();
+    if (found && offerDevice(CoreAudioDriverInfo(*found)))
+        return true;
+    return replaceLostDevices();
+}
+
+bool MDCoreAudioDriver::offerDevice(const CoreAudioDriverInfo& entry)
+{
+    constexpr int useIt = 1;
+    if (CMDPelionInterface::MDalert(kMsgNewDevice, shownName(entry.name)) != useIt)
+        return false;
+    const bool isReduced = isOn(kFeatureReducedEngine);
+    if (isReduced)
+        notices::post("EventAudioDriverWillChange Notification");
+    if (entry.outputDevice != 0)
+        choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Output), AudioSide::Output);
+    if (entry.inputDevice != 0 && isOn(kFeatureSeparateInputDevice))
+        choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Input), AudioSide::Input);
+    relaunch();
+    if (isReduced)
+        notices::post("EventAudioDriverChange Notification");
+    return true;
+}
+
+bool MDCoreAudioDriver::replaceLostDevices()
+{
+    const bool hasSeparateInput = isOn(kFeatureSeparateInputDevice);
+    const bool isOutputLost = !isListed(m_output.device->id());
+    const bool isInputLost = hasSeparateInput && m_input.device && !isListed(m_input.device->id());
+    if (!isOutputLost && !isInputLost) {
+        CMDPelionInterface::MDalmmess(kAlmDevices);
+        return false;
+    }
+    if (!isOn(kFeatureDSPHost32) && !isOn(kFeatureReducedEngine)) {
+        CMDPelionInterface::MDalert(kMsgDeviceLostStopped);
+        CMDPelionInterface::LaunchAudioDevice(m_parts.deviceNumber);
+        CMDPelionInterface::MDalmmess(kAlmDeviceLost);
+        return true;
+    }
+
+    const char* replacement = kSystemDefaultDevice;
+    if (!m_output.followsSystem && !m_input.followsSystem) {
+        constexpr int takeBuiltIn = 2;
+        const auto& lost = isOutputLost ? m_output : m_input;
+        if (CMDPelionInterface::MDalert(kMsgDeviceLost, shownName(lost.name)) != takeBuiltIn) {
+            CMDPelionInterface::MDalmmess(kAlmDeviceLost);
+            return false;
+        }
+        replacement = nullptr;
+    }
+    const int output = FindCoreAudioDriver(replacement, AudioSide::Output);
+    if (isOutputLost && output >= 0)
+        choose(output, AudioSide::Output);
+    if (isInputLost && output >= 0)
+        choose(FindCoreAudioDriver(replacement, AudioSide::Input), AudioSide::Input);
+    relaunch();
+    return true;
+}
+
+// Stores an entry as the host's choice.
+void MDCoreAudioDriver::choose(int index, AudioSide side)
+{
+    const std::string name = GetCoreAudioDriverName(index, side);
+    CMDConfiguration::StoreDeviceName(int(side), name);
+    SetCurrentCoreAudioDeviceNameFromUserDefaults(name, side);
+    SetCurrentCoreAudioAudioDeviceIDFromUserDefaults(GetCoreAudioDriverAudioDeviceID(index, side), side);
+    (side == AudioSide::Output ? gCoreAudio : gCoreAudio2) = index;
+}
+
+// Asks the host for a new engine, and is silent until then. A host that refuses keeps this one.
+void MDCoreAudioDriver::relaunch()
+{
+    m_isSuspended = true;
+    if (CMDPelionInterface::LaunchAudioDevice(m_parts.deviceNumber) != 0)
+        m_isSuspended = false;
+    CMDPelionInterface::MDalmmess(kAlmDevices);
+}

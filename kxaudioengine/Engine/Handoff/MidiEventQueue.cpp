@@ -1,0 +1,145 @@
+#include "kxaudioengine/Engine/Handoff/MidiEventQueue.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "platform/base/HandoffQueue.h"
+
+namespace {
+
+constexpr uint8_t kNoteOff = 0x80;
+constexpr uint8_t kNoteOn = 0x90;
+
+uint8_t kindOf(const MidiRegion& event) { return event.status & 0xF0; }
+uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << (event.status & 0x0F)); }
+bool isNoteOff(const MidiRegion& event)
+{
+    return kindOf(event) == kNoteOff || (kindOf(event) == kNoteOn && event.data2 == 0);
+}
+bool isNoteOn(const MidiRegion& event) { return kindOf(event) == kNoteOn && event.data2 != 0; }
+
+struct Event {
+    MidiRegion region;
+    bool endsNote = false;  // queued with the note that it ends, and so perhaps too early
+};
+
+}  // namespace
+
+struct MidiEventQueue::Events {
+    Events(Long places, Long forAll) : room(places), roomForAll(forAll), incoming(size_t(places))
+    {
+        sorted.reserve(size_t(places));
+    }
+
+    // Takes in what was pushed. The host queues events in order of time; only generated note ends lie too early.
+    void fetch()
+    {
+        while (auto event = incoming.take()) {
+            auto place = sorted.end();
+            while (place != sorted.begin() + first && std::prev(place)->endsNote
+                && std::prev(place)->region.time > event->region.time)
+                --place;
+            if (sorted.size() == sorted.capacity()) {
+                const auto offset = place - sorted.begin() - first;
+                sorted.erase(sorted.begin(), sorted.begin() + first);
+                first = 0;
+                place = sorted.begin() + offset;
+            }
+            sorted.insert(place, *event);
+        }
+    }
+
+    void pop()
+    {
+        if (++first == std::ptrdiff_t(sorted.size())) {
+            sorted.clear();
+            first = 0;
+        }
+        waiting.fetch_sub(1);
+    }
+
+    const Long room;
+    const Long roomForAll;  // the rest is for the ends of notes
+    std::atomic<Long> waiting = 0;
+    HandoffQueue<Event> incoming;
+    std::vector<Event> sorted;  // never grows beyond its capacity
+    std::ptrdiff_t first = 0;
+};
+
+MidiEventQueue::MidiEventQueue(Kind kind)
+    : m_events(kind == Live ? std::make_unique<Events>(1024, 768) : std::make_unique<Events>(127, 127))
+{
+}
+
+MidiEventQueue::~MidiEventQueue() = default;
+
+Long MidiEventQueue::push(const MidiRegion& event)
+{
+    auto& events = *m_events;
+    const Long count = event.length > 0 ? 2 : 1;
+    const Long room = isNoteOff(event) ? events.room : events.roomForAll;
+    if (events.waiting.fetch_add(count) + count > room) {
+        events.waiting.fetch_sub(count);
+        return kQueueFullErr;
+    }
+
+    // As many places as there are wait for the taking thread, so that nothing is refused from here on.
+    bool taken = events.incoming.tryAdd({ event, false });
+    if (event.length > 0) {
+        MidiRegion end = event;
+        end.time = event.time + event.length - 1;
+        end.length = 0;
+        end.data2 = 0;
+        taken = events.incoming.tryAdd({ end, true }) && taken;
+    }
+    return taken ? 0 : kQueueFullErr;
+}
+
+const MidiRegion* MidiEventQueue::first()
+{
+    auto& events = *m_events;
+    events.fetch();
+    return events.sorted.empty() ? nullptr : &events.sorted[size_t(events.first)].region;
+}
+
+void MidiEventQueue::pop(bool played)
+{
+    const MidiRegion* event = first();
+    if (event && played)
+        account(*event);
+    if (event)
+        m_events->pop();
+}
+
+void MidiEventQueue::account(const MidiRegion& event)
+{
+    usedChannels = usedChannels | channelBit(event);
+    auto& sounding = noteChannels[event.data1 & 0x7F];
+    if (isNoteOn(event))
+        sounding |= channelBit(event);
+    else if (isNoteOff(event))
+        sounding &= uint16_t(~channelBit(event));
+}
+
+uint32_t MidiEventQueue::keepOnlyNoteEnds()
+{
+    auto& events = *m_events;
+    events.fetch();
+    uint32_t channels = usedChannels;
+    usedChannels = 0;
+
+    std::vector<Event> ends;
+    for (auto event = events.sorted.begin() + events.first; event != events.sorted.end(); ++event) {
+        auto& sounding = noteChannels[event->region.data1 & 0x7F];
+        if (!isNoteOff(event->region) || !(sounding & channelBit(event->region)))
+            continue;
+        sounding &= uint16_t(~channelBit(event->region));
+        channels |= channelBit(event->region);
+        event->region.time = 0;
+        ends.push_back(*event);
+    }
+    events.waiting.fetch_sub(Long(events.sorted.size()) - Long(events.first) - Long(ends.size()));
+    events.first = 0;
+    events.sorted.assign(ends.begin(), ends.end());
+    return channels;
+}

@@ -1,0 +1,42 @@
+// The MIDI events that wait for an instrument, and the notes that sound on it. An instrument has two: one for events
+// with a time, one for live events.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Host/HostRecords.h"
+
+class MidiEventQueue {
+public:
+    enum Kind { Timed, Live };
+    explicit MidiEventQueue(Kind kind);
+    ~MidiEventQueue();
+
+    // Queues an event and, for a length above 0, the end of its note; both or none. kQueueFullErr when there is no
+    // room. A live queue takes 1024 events, the last 256 of them only note-offs; a timed one 127. From any thread.
+    Long push(const MidiRegion& event);
+
+    // The rest belongs to the thread that plays the stream, or to the host's while none does.
+
+    // The first event, in order of time, or null.
+    const MidiRegion* first();
+    // Takes it away. With `played`, keeps account of the notes that it starts and ends.
+    void pop(bool played);
+
+    // Bit c is set while a note sounds on channel c, for each key, and once channel c was used at all.
+    std::array<uint16_t, 128> noteChannels {};
+    Relaxed<uint32_t> usedChannels = 0U;
+
+    // Drops everything but the ends of notes that sound, which become due at once. Answers the channels that were in
+    // use since the last call.
+    uint32_t keepOnlyNoteEnds();
+
+private:
+    void account(const MidiRegion& event);
+
+    struct Events;
+    std::unique_ptr<Events> m_events;
+};

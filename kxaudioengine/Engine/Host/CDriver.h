@@ -1,0 +1,149 @@
+// The audio engine as its host sees it: streams, plug-ins, files and transport. The host makes one with
+// MDCoreAudioNewDriver and calls everything on its own thread. Any thread may call MidiEvent, and SetStreamVolume and
+// SetStreamSendVolume while changes take effect at once (CMDPelionInterface::AutomationSamplePosition below 0); they
+// never wait.
+//
+// Order of use:
+//  1. Install the callback tables (CMDConfiguration, CMDPelionInterface, CMDNodeInterface), then make the engine.
+//  2. Init; on 0 go on.
+//  3. SetSampleRate, then build: plug-ins, stream settings, tracks and files. All of it may change at any time later.
+//  4. To play live: SetInputMonitoring(1). To run the transport: Prime, SetLocation, PrepareForStart, Start.
+//  5. Idle and GetActMeters, again and again.
+//  6. Stop, UnPrime, SetInputMonitoring(0), Exit, DisposeDriver.
+//
+// Streams are named by kind (StreamKind) and index. Results are 0 or a negative code. What a driver does not replace
+// answers what stands here, so that a host may call everything.
+#pragma once
+
+#include <vector>
+
+#include "kxaudioengine/Engine/Host/HostRecords.h"
+#include "kxaudioengine/Engine/Host/HostTypes.h"
+
+class CChunkData;
+class CDriverTrack;
+class CFileRef;
+
+class CDriver {
+public:
+    // The regions that play in [start, end) on the stream that carries `feederValue`. Called on the disk thread.
+    using Feeder = AREGION* (*)(Long start, Long end, void* feederValue);
+    using SyncCallback = void (*)(Long, Long, TAudioSync);
+    using BounceProgress = short (*)(Long, Long, Long);
+
+    virtual ~CDriver() = default;
+
+    // Life. `fileBlockFactor` makes the disk buffers 2 to 8 times as long.
+    virtual Long Init(int fileBlockFactor, bool dspHost32);
+    virtual Long Exit();
+    virtual Long DisposeDriver();
+
+    // To be called about 25 times a second: acts on what the engine's threads reported. Answers the last error.
+    virtual Long Idle();
+    virtual void SetTempo(float tempo);
+
+    // Copies a stream's name into `size` bytes, the terminator included. Answers the length of what it has copied, or
+    // that of the whole name when there is no room at all.
+    virtual Long GetObjectName(short kind, short index, short size, char* name);
+
+    // What has no operation of its own: see Selectors.h.
+    virtual Long DrvGetInfo(short selector);
+    virtual Long DrvSetInfo(short selector, Long value);
+
+    // Rates in Hz. The list of the device's rates, or the fixed list; 0 past its end.
+    virtual Long GetSupportedSampleRate(int index, bool ofDevice);
+    virtual Long SetSampleRate(Long rate);
+    virtual Long GetSampleRate();
+    virtual Long SetVariPitchDelta(Long delta);
+    virtual Long EnableScrub(Long on);
+
+    // Transport. Prime, then PrepareForStart, then Start; without them Start does nothing.
+    virtual Long Prime();
+    virtual Long UnPrime();
+    virtual Long Primed();
+    virtual void PrepareForStart(Long touchMemory);
+    virtual Long Start(unsigned char mode);
+    virtual Long Stop(unsigned char mode);
+    virtual Long Started();
+    virtual Long SetSyncCallback(SyncCallback callback);
+    virtual Long SetLocation(Long position);
+    virtual Long GetLocation();
+    virtual Long SetPunchInOut(Long punchIn, Long punchOut);
+    virtual Long DriverRecordEnable();
+    virtual Long DriverRecordDisable();
+    virtual void EnableOfflineBounce(int on);
+    virtual float LastBouncePeak();
+
+    // Meters. GetActMeters takes the peaks since its last call and applies changed routing; GetMeter then answers one
+    // channel's, full scale being 2^31. A peak is due every 2048 frames or more, and between them the meter reads 0.
+    virtual Long GetActMeters(Long preFader);
+    virtual Long GetMeter(short kind, short index, short channel);
+
+    // Plays live without the transport.
+    virtual void SetInputMonitoring(short mode);
+    virtual Long ValidDrive(short drive);
+    virtual void SetPlayFeeder(Feeder feeder);
+    virtual void SetRecFeeder(Feeder feeder);
+    virtual Long SetBounceRegion(short kind, short index, AREGION* region);
+    virtual Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted);
+    virtual Long SetStreamMode(short kind, short index, TChannelMode mode);
+
+    // Plug-ins. A slot past the end of the chain appends; slot 12345 is the stream's pan plug-in. After RemovePlug no
+    // thread works on the plug-in any more.
+    virtual Long InsertPlug(CPlugIn* plugIn, short kind, short index, short slot);
+    virtual Long RemovePlug(CPlugIn* plugIn, short kind, short index);
+
+    // Routing. An output number counts the device's outputs first, then the buses; -1 is none. Two numbers make a pair.
+    virtual Long SetLinkedStream(short kind, short index, short partner);
+    virtual Long SetStreamInput(short kind, short index, const StreamInputDescriptor* input);
+    virtual Long SetStreamOutput(short kind, short index, short output, short second);
+    virtual Long SetStreamVolume(short kind, short index, Long left, Long right);
+    virtual Long SetStreamPan(short kind, short index, Long pan, char law);
+    virtual Long SetStreamPreGain(short kind, short index, float gain);
+    virtual Long SetStreamSendOutput(short kind, short index, short send, short output, short second, short mode);
+    virtual Long SetStreamSendVolume(short kind, short index, short send, Long left, Long right);
+    virtual Long EnableStream(short kind, short index, short on);
+    virtual Long SetStreamFeederVal(short kind, short index, void* value);
+    virtual Long StreamGetInfo(short kind, short index, short selector);
+    virtual Long StreamSetInfo(short kind, short index, short selector, Long value);
+    virtual Long SetRealTimeStream(short kind, short index, short value);
+
+    // Plays an event on an instrument. From any thread.
+    virtual Long MidiEvent(short kind, short index, const MidiRegion* event, int mode);
+
+    // Makes plug-ins: GetProtoPlug to ask one about itself, NewPlug to use one. `configuration` -1 takes what fits the
+    // channel counts.
+    virtual CPlugIn* GetProtoPlug(short id);
+    virtual Long ReleaseProtoPlug(CPlugIn* plugIn);
+    virtual Long NewPlug(CPlugIn** plugIn, short id, Long inputs, Long outputs, Long configuration);
+    virtual Long DisposePlug(CPlugIn* plugIn);
+
+    // Files that tracks play and record. A handle is good until DisposeFile.
+    virtual Long NumberOfFiles();
+    virtual MDFile* GetFile(short index);
+    virtual Long NewFile(const CFileRef& ref, MDFile** file, const UserFileInfo* info, int withoutMarkers);
+    virtual Long DisposeFile(MDFile* file, short mode);
+    virtual Long RefreshFileInfo(MDFile* file, const UserFileInfo* info);
+    virtual Long FileDataChanged(MDFile* file, Long start, Long length);
+    virtual Long FileRecordEnable(MDFile* file, int64_t position);
+    virtual Long FileRecordDisable(MDFile* file);
+    virtual Long FileRecordEnabled(MDFile* file);
+    virtual const CFileRef* GetFileRef(MDFile* file);
+    virtual Long FileReadAudioData(const MDFile* file, void* buffer, int64_t position, Long count);
+    virtual Long FileLink(MDFile* file, MDFile* other);
+    virtual Long AttachOverviewHandle(MDFile* file, std::vector<char>* overview);
+    virtual std::vector<char>* GetOverviewHandle(MDFile* file);
+    virtual CChunkData* PitchChunk(MDFile* file);
+    virtual void SetPitchChunk(MDFile* file, CChunkData* chunk);
+    virtual CDriverTrack* NewTrack(short index);
+    virtual Long DisposeTrack(CDriverTrack* track);
+    virtual Long TrackRecordEnable(short index, short on);
+    virtual Long SetSurroundPan(short kind, short index, SurroundPan* pan);
+    virtual Long OfflineBounce(BounceProgress progress, Long start, Long length);
+    virtual Long RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index);
+
+protected:
+    CDriver() = default;
+    CDriver(const CDriver&) = delete;
+    CDriver& operator=(const CDriver&) = delete;
+};

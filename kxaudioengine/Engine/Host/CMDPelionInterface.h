@@ -1,0 +1,111 @@
+// What the engine asks and tells its host. Every entry may stay empty. Those marked "playing" are called by threads
+// that play and must not wait; all others come on the host's thread.
+#pragma once
+
+#include <string>
+
+#include "kxaudioengine/Engine/Host/HostCall.h"
+#include "kxaudioengine/Engine/Host/HostMessages.h"
+#include "kxaudioengine/Engine/Host/HostRecords.h"
+
+class CFileRef;
+class CMusicalContext;
+class MDPlug;
+class MDSamplerInstManager;
+class MDSamplerPrefs;
+enum EReWireMessage : Long {};
+enum eApogeeDeviceID : Long {};
+
+class CMDPelionInterface {
+public:
+    // Messages to the user.
+    HOST_CALL(SetMDalertCB, MDalertArguments, int(EMsgID, const MessageArgument&, const MessageArgument&), 0)
+    static int MDalert(EMsgID message, const MessageArgument& first = {}, const MessageArgument& second = {})
+    {
+        return MDalertArguments(message, first, second);
+    }
+    HOST_CALL(SetMDalmmessCB, MDalmmess, void(EAlmMsgID))
+    HOST_CALL(SetMDStartupTextCB, MDStartupText, void(EStartupMsgID))
+    HOST_CALL(SetMDbusyInitCB, MDbusyInit, void())
+    HOST_CALL(SetMDbusyCB, MDbusy, void())
+    HOST_CALL(SetMDbusyExitCB, MDbusyExit, void())
+    HOST_CALL(SetMegaStringCB, MegaString, std::string(int64_t))  // a size in bytes as text
+    HOST_CALL(SetCreateProgressBarHolderCB, CreateProgressBarHolder, void*(), nullptr)
+    HOST_CALL(SetReleaseProgressBarHolderCB, ReleaseProgressBarHolder, void(void*))
+
+    // Devices. LaunchAudioDevice asks for a new engine on another device; it comes from within CDriver::Idle.
+    HOST_CALL(SetGetAudioDeviceNameCB, GetAudioDeviceName, std::string(int))
+    HOST_CALL(SetLaunchAudioDeviceCB, LaunchAudioDevice, short(int), -1)
+    HOST_CALL(SetGetAudioDriverCB, GetAudioDriver, void*(int), nullptr)
+    HOST_CALL(SetSendApogeeSettingsCB, SendApogeeSettings, void(eApogeeDeviceID))
+    HOST_CALL(SetApogeeDeviceFoundCB, ApogeeDeviceFound, void(eApogeeDeviceID, const std::string&))
+    HOST_CALL(SetSetCanQuitFunctionCB, SetCanQuitFunction, void(int (*)()))
+
+    // Time line and automation. A sample position below 0 makes changes of controls and volumes act at once.
+    HOST_CALL(SetAutomationSamplePositionCB, AutomationSamplePosition, Long(), 0)
+    HOST_CALL(SetGetProcessLookAHeadCB, GetProcessLookAHead, Long(), 441)
+    HOST_CALL(SetGetVirtualInstrumentPrimeDeviceCB, GetVirtualInstrumentPrimeDevice, int(), -1)
+    HOST_CALL(SetGetFastPunchStatusCB, GetFastPunchStatus, int(), 0)                  // playing
+    HOST_CALL(SetLowLevelMovieSyncCB, LowLevelMovieSync, void(Long, Long))            // playing, once a period
+    HOST_CALL(SetCSongGetTempoCB, CSongGetTempo, float(), 120.0F)
+    HOST_CALL(SetCSongIsvsongPresentCB, IsvsongPresent, bool(), false)
+    HOST_CALL(SetPrimeVirtualInstrumentCB, PrimeVirtualInstrument, void())
+    HOST_CALL(SetUpdatePlugDelayCB, UpdatePlugDelay, void())
+    HOST_CALL(SetUpdateAudioThruInstParameterCB, UpdateAudioThruInstParameter, void())
+
+    // Levels and tuning. The tuning table has 128 floats, cents for each key. The engine hands it to the plug-ins in
+    // those blocks for which the host answers "changed".
+    HOST_CALL(SetGetDimGainCB, GetDimGain, float(), 1.0F)                             // playing
+    HOST_CALL(SetGlobalCentOffsets_ChangedCB, GlobalCentOffsets_Changed, char(int), 0)  // playing; the level
+    HOST_CALL(SetGlobalCentOffsetsCB, GlobalCentOffsets, const float*(), nullptr)     // playing
+    HOST_CALL(SetGlobalTuningReferenceCB, GlobalTuningReference, float(), 0.0F)
+    HOST_CALL(SetGlobalIsDynamicTuningModeCB, GlobalIsDynamicTuningMode, bool(), false)
+
+    // Plug-ins that the host makes. The engine owns what it gets.
+    HOST_CALL(SetInitMDAudioUnitPlugInsCB, InitMDAudioUnitPlugIns, Long(), 0)         // answers their number
+    HOST_CALL(SetExitMDAudioUnitPlugInsCB, ExitMDAudioUnitPlugIns, void())
+    HOST_CALL(SetNewAudioUnitPlugInCB, NewAudioUnitPlugIn, MDPlug*(Long), nullptr)
+    HOST_CALL(SetNewBouncePlugInCB, NewBouncePlugIn, MDPlug*(AREGION*), nullptr)
+    HOST_CALL(SetGetLocalizedStringForkTxMonoCB, GetLocalizedStringForkTxMono, const char*(), nullptr)
+    HOST_CALL(SetGetMidiDestMaxCB, GetMidiDestMax, Long(), 0)
+    HOST_CALL(SetGetMidiDestStringCB, MidiDestString, std::string(Long))
+    static void GetMidiDestString(char* buffer, Long size, Long destination);
+    HOST_CALL(SetdrawFlippedImageCB, drawFlippedImage, void(float, float, float, float, void*))
+
+    // Files.
+    using FileFilter = int (*)(void*, const CFileRef*, int);
+    HOST_CALL(SetFileSaveDialogCB, FileSaveDialog, bool(Long, const char*, CFileRef*), false)
+    HOST_CALL(SetDSPFileOpenDialogCB, DSPFileOpenDialog, Long(Long, Long, const char*, FileFilter, void*, CFileRef*), 0)
+    HOST_CALL(SetCopyProjectFolderPathCB, CopyProjectFolderPath, CFileRef*(), nullptr)  // the caller deletes it
+    HOST_CALL(SetDeleteSampleFileCB, DeleteSampleFile, short(const CFileRef&), -43)
+    HOST_CALL(SetCheckOSErrorCB, CheckOSError, unsigned char(short), 1)
+    HOST_CALL(SetRBXREXDriverFileCB, RBXREXDriverFile, MDFile*(MDFile*, unsigned char), nullptr)
+    HOST_CALL(SetRBXGetREXBufferCB, RBXGetREXBuffer, void(float*, float*))
+
+    // ReWire.
+    HOST_CALL(SetCalcReWireParamsCB, CalcReWireParams, void(Long, Long, CMusicalContext*, bool))  // playing
+    HOST_CALL(SetReWireMessageReceivedCB, ReWireMessageReceived, void(EReWireMessage, Long, Long))
+
+    // Stored values.
+    using FileUsage = short (*)(const CFileRef&);
+    static void SetOutputSurroundConst(Long value) { s_outputSurroundConst = value; }
+    static Long GetOutputSurroundConst() { return s_outputSurroundConst; }
+    static void SetInputSurroundConst(Long value) { s_inputSurroundConst = value; }
+    static Long GetInputSurroundConst() { return s_inputSurroundConst; }
+    static void SetInitializingString(std::string text) { s_initializingString = std::move(text); }
+    static const std::string& GetInitializingString() { return s_initializingString; }
+    static void SetMDSamplerPrefs(MDSamplerPrefs* preferences) { s_samplerPrefs = preferences; }
+    static MDSamplerPrefs* GetMDSamplerPrefs() { return s_samplerPrefs; }
+    static void SetMDSamplerInstManager(MDSamplerInstManager* manager) { s_samplerInstManager = manager; }
+    static MDSamplerInstManager* GetMDSamplerInstManager() { return s_samplerInstManager; }
+    static void SetCheckFileUsageCB(FileUsage check) { s_checkFileUsage = check; }
+    static FileUsage GetCheckFileUsageCB() { return s_checkFileUsage; }
+
+private:
+    static inline Long s_outputSurroundConst = -2;
+    static inline Long s_inputSurroundConst = -2;
+    static inline std::string s_initializingString;
+    static inline MDSamplerPrefs* s_samplerPrefs = nullptr;
+    static inline MDSamplerInstManager* s_samplerInstManager = nullptr;
+    static inline FileUsage s_checkFileUsage = nullptr;
+};

@@ -1,0 +1,58 @@
+#include "kxaudioengine/Engine/Playing/LevelScheduler.h"
+
+void LevelScheduler::schedule(size_t level)
+{
+    const Long frames = m_parts.sizes.levelBlock[level];
+    m_parts.state.levelScheduled[level] += frames;
+    m_parts.state.levelTrigger[level].add(frames);
+}
+
+// A level without streams only moves on, and must do so at once: some levels have no lead, and level 7 waits for them
+// all. A thread that is still behind goes on by itself.
+bool LevelScheduler::runsHere(const RoutingPlan& plan, size_t level) const
+{
+    const auto& state = m_parts.state;
+    const bool isIdle = state.levelPos[level] == state.levelScheduled[level];
+    return state.synchronous || (level > 0 && plan.levels[level].empty() && isIdle);
+}
+
+bool LevelScheduler::run(const RoutingPlan& plan, Long position)
+{
+    auto& state = m_parts.state;
+    std::array<bool, kDeviceLevel> hasWork {};
+    for (size_t level = 0; level < hasWork.size(); ++level) {
+        while (state.levelTrigger[level] <= position) {
+            if (level > 0 && state.levelScheduled[level] >= state.levelPos[level - 1]) {
+                state.levelLate[level - 1] = true;
+                break;
+            }
+            // Scheduled after it is done, the block is none for the level's thread.
+            if (runsHere(plan, level))
+                m_levels.process(eProcessLevel(level));
+            else
+                hasWork[level] = true;
+            schedule(level);
+        }
+    }
+    for (size_t level = hasWork.size(); level-- > 0;) {
+        if (!hasWork[level] || m_levels.wake(eProcessLevel(level)))
+            continue;
+        while (state.levelPos[level] < state.levelScheduled[level])
+            m_levels.process(eProcessLevel(level));
+    }
+
+    if (state.levelPos[kDeviceLevel] > position)
+        return true;
+    const bool isReady = state.levelPos[kDeviceLevel] < state.levelPos[kDeviceLevel - 1];
+    if (isReady) {
+        m_levels.process(kDeviceLevel);
+    } else {
+        if (!m_isLosing && state.lateCount == 0)
+            m_parts.errors.write(engineError::kPeriodLost);
+        if (state.runState >= 0)
+            state.lateCount.add(1);
+        m_levels.skip(kDeviceLevel);
+    }
+    m_isLosing = !isReady;
+    return isReady;
+}

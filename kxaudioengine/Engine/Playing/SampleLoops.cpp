@@ -1,0 +1,44 @@
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
+
+#include <algorithm>
+#include <bit>
+
+float peakOf(const float* samples, Long frames)
+{
+    // Without their sign, floats have the order of their bits, and whole numbers are what the compiler can compare in
+    // any order.
+    int32_t peak = 0;
+    for (Long i = 0; i < frames; ++i)
+        peak = std::max(peak, std::bit_cast<int32_t>(samples[i]) & INT32_MAX);
+    return std::bit_cast<float>(peak);
+}
+
+void add(float* __restrict to, const float* __restrict from, Long frames, GainRamp gain)
+{
+    if (gain.step != 0) {
+        for (Long i = 0; i < frames; ++i)
+            to[i] += from[i] * gain.at(i + 1);
+    } else {
+        for (Long i = 0; i < frames; ++i)
+            to[i] += from[i] * gain.from;
+    }
+}
+
+void scale(float* samples, Long frames, GainRamp gain)
+{
+    if (gain.isUnity())
+        return;
+    if (gain.step != 0) {
+        for (Long i = 0; i < frames; ++i)
+            samples[i] *= gain.at(i + 1);
+    } else {
+        for (Long i = 0; i < frames; ++i)
+            samples[i] *= gain.from;
+    }
+}
+
+void setMean(float* to, const float* first, const float* second, Long frames)
+{
+    for (Long i = 0; i < frames; ++i)
+        to[i] = (first[i] + second[i]) * 0.5F;
+}

@@ -1,0 +1,370 @@
+#include "kxaudioengine/Engine/Playing/StreamInput.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Playing/Mixing.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+
+namespace {
+
+// What CMDPelionInterface::GetFastPunchStatus answers.
+constexpr int kPunchHearsInput = 2;
+constexpr int kPunchHearsFile = 4;
+constexpr int kPunchIsAutomatic = 8;
+
+bool isOnlyMonitoring(const ProcessBlock& block) { return block.parts.state.runState < 0; }
+bool isOnThreadLevel(const ProcessBlock& block) { return block.level < block.parts.sizes.threadLevels; }
+
+// Where a channel of a stream lies at `position`.
+struct Place {
+    const MDMem* memory = nullptr;
+    Long offset = 0;
+
+    Place(ChannelMemory* channels, Long position)
+    {
+        if (channels) {
+            memory = &channels->blockAt(position);
+            offset = channels->offsetOf(position);
+        }
+    }
+    bool hasSound() const { return memory && memory->isWritten(); }
+    float* channel(int slot) const
+    {
+        float* samples = memory ? memory->channel(slot) : nullptr;
+        return samples ? samples + offset : nullptr;
+    }
+};
+
+// All channels of one memory, and the first one of another as the right side. Only what the memories hold has a format.
+MDProcInfo read(const PlannedStream& stream, const Place& place, const Place& right)
+{
+    MDProcInfo signal { .source = &stream, .sourceTwin = &stream };
+    for (int slot = 0; slot < kNumChannelSlots; ++slot)
+        signal.channels[size_t(slot)] = place.channel(slot);
+    if (!signal.channels[0])
+        return signal;
+    if (place.hasSound())
+        signal.format = std::max(TAudioBusFormat(place.memory->format.get()), kBusMono);
+    if (right.channel(0)) {
+        signal.channels[1] = right.channel(0);
+        if (place.hasSound() || right.hasSound())
+            signal.format = kBusStereo;
+    }
+    return signal;
+}
+
+// The right half, when it is also the next stream of its kind.
+const PlannedStream* neighbouringHalf(const PlannedStream& stream)
+{
+    return stream.linked && stream.linked == stream.neighbour ? stream.linked : nullptr;
+}
+
+// Silence that the plug-ins still have to work on.
+void hearSilence(const ProcessBlock& block, MDProcInfo& signal, TAudioBusFormat format)
+{
+    signal.channels = block.scratch.mix.channels();
+    signal.format = format;
+    clear(block, signal.channels, format);
+}
+
+}  // namespace
+
+MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream)
+{
+    const bool isInput = stream.kind == kInputStream;
+    if (isInput && !block.hasInput)
+        return { .source = &stream, .sourceTwin = &stream };
+    const Long position = isInput ? block.inputPosition : block.position + stream.delayOffset;
+    MDProcInfo signal
+        = read(stream, { stream.memory, position }, { stream.linked ? stream.linked->memory : nullptr, position });
+    if (stream.linked)
+        signal.sourceTwin = stream.linked;
+    return signal;
+}
+
+MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream)
+{
+    const PlannedStream* input = stream.input;
+    MDProcInfo silence { .source = input, .sourceTwin = input };
+    if (!input || (input->kind == kInputStream && !block.hasInput))
+        return silence;
+
+    if (input == block.plan.surroundInput) {
+        const auto format = TAudioBusFormat(block.parts.state.surroundFormat.get());
+        MDProcInfo signal { .format = format, .source = input, .sourceTwin = input };
+        for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+            const PlannedStream* member = block.plan.surroundInputs[size_t(slot)];
+            if (member)
+                signal.channels[size_t(slot)] = Place(member->memory, block.inputPosition).channel(0);
+        }
+        return signal;
+    }
+
+    const bool isFromDevice = input->kind == kInputStream || input->kind == kInstStream;
+    const bool takesAnyFormat = block.parts.state.stereoStreams != 0;
+    const Long position = input->kind == kInputStream ? block.inputPosition
+        : isFromDevice                                ? block.position
+                                                      : block.position + stream.delayOffset;
+    const bool hearsPair
+        = neighbouringHalf(stream) || (isFromDevice && takesAnyFormat && stream.channelMode != kModeMono);
+    const bool hasRight = hearsPair && input->neighbour && (isFromDevice || !takesAnyFormat);
+    const Place right(hasRight ? input->neighbour->memory : nullptr, position);
+    MDProcInfo signal = read(*input, { input->memory, position }, right);
+    if (hasRight)
+        signal.sourceTwin = input->neighbour;
+    if (signal.format == kBusUnknown)
+        return silence;
+    if (!hasRight && (isFromDevice || !takesAnyFormat))
+        signal.format = kBusMono;
+    return signal;
+}
+
+// ---- Tracks --------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool monitorsInput(const ProcessBlock& block, const PlannedStream& track)
+{
+    if (CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
+        return track.monitor && track.recordEnabled;
+    const bool monitorsAlways = block.parts.state.engineFlags & 0x10;
+    return (track.monitor || track.recordEnabled)
+        && (monitorsAlways || (track.input && track.input->kind != kInputStream));
+}
+
+bool isPunchedOut(const ProcessBlock& block, const PlannedStream& track, int status)
+{
+    const auto& state = block.parts.state;
+    const bool isInside = block.position >= state.punchIn && block.position < state.punchOut;
+    return state.recordEnabled && track.recordEnabled && (status & kPunchIsAutomatic) && !isInside;
+}
+
+// The sum of what the track plays and what its input hears, as far as the host wants to hear them.
+MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const MDProcInfo& file)
+{
+    const int status = CMDPelionInterface::GetFastPunchStatus();
+    const MDProcInfo input = GetInputProcInfo(block, track);
+    if (track.recordEnabled && track.input && track.input->kind == kBusStream && !track.input->enabled)
+        LevelMeter(block, input, *track.input->stream);
+
+    const bool hearsFile = (status & kPunchHearsFile) && !isOnlyMonitoring(block);
+    const bool hearsInput = (status & kPunchHearsInput) && !isPunchedOut(block, track, status);
+    MDProcInfo sum { .source = input.source, .sourceTwin = input.sourceTwin };
+    hearSilence(block, sum,
+        std::max({ kBusMono, hearsFile ? file.format : kBusUnknown, hearsInput ? input.format : kBusUnknown }));
+    for (const auto& [isHeard, part] : { std::pair(hearsFile, &file), std::pair(hearsInput, &input) }) {
+        for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+            const float* samples = part->channels[size_t(slot)];
+            if (isHeard && samples && hasSlot(part->format, slot))
+                add(sum.channels[size_t(slot)], samples, block.frames);
+        }
+    }
+    return sum;
+}
+
+}  // namespace
+
+bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
+{
+    signal = ownSignal(block, track);
+    if (monitorsInput(block, track)) {
+        signal = monitor(block, track, signal);
+        return true;
+    }
+    if (track.stream->kept && (isOnlyMonitoring(block) || signal.format == kBusUnknown)) {
+        hearSilence(block, signal, kBusMono);
+        return true;
+    }
+    if (!isOnlyMonitoring(block))
+        return true;
+    signal.format = kBusUnknown;
+    return track.freezeState == kLive;
+}
+
+// ---- Auxes ---------------------------------------------------------------------------------------------------------
+
+namespace {
+
+// An aux on an extra output of an instrument, which writes one memory for each channel.
+bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+{
+    MDStream& stream = *aux.stream;
+    if (isOnlyMonitoring(block) && isOnThreadLevel(block) && !stream.kept)
+        return !aux.chain.empty();
+    if (CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine)) {
+        Activity activity = stream.activity;
+        if (activity.state == kAsleep && activity.tail < 0)
+            return false;
+        if (activity.state == kFallingAsleep)
+            stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
+    }
+    if (!aux.memory)
+        return true;
+
+    auto& playing = stream.playing;
+    const bool wasLoud = std::exchange(playing.loudness, 0.0F) > kSilence;
+    const bool isStereo = neighbouringHalf(aux) || aux.channelMode == kModeStereo;
+    const Place left(aux.channelMode == kModeRight ? aux.memoryRight : aux.memory, block.position);
+    const Place right(isStereo ? aux.memoryRight : nullptr, block.position);
+    hearSilence(block, signal, isStereo ? kBusStereo : kBusMono);
+    float peak = 0;
+    for (const auto& [side, place] : { std::pair(0, left), std::pair(1, right) }) {
+        // What the instrument has not written in this block is from an earlier one.
+        if (!place.hasSound() || place.memory->position != block.position)
+            continue;
+        std::copy_n(place.channel(0), block.frames, signal.channels[size_t(side)]);
+        peak = std::max(peak, peakOf(place.channel(0), block.frames));
+    }
+    if (wasLoud || peak > 0) {
+        playing.holdCountdown = stream.holdTime;
+    } else {
+        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, -1);
+        if (playing.holdCountdown < 0)
+            signal.format = kBusUnknown;
+    }
+    return true;
+}
+
+float auxGain(const PlannedStream& aux)
+{
+    float gain = aux.stream->preGain;
+    if (aux.input->kind == kBusStream && aux.input->enabled) {
+        const auto& fader = aux.input->stream->mainOutput().volume;
+        gain *= std::max<float>(fader.gainLeft, fader.gainRight);
+    }
+    return gain;
+}
+
+bool hearSource(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+{
+    MDStream& stream = *aux.stream;
+    auto& playing = stream.playing;
+    Activity activity = stream.activity;
+    const bool isDeaf = activity.state == kAsleep || !stream.silenceMode;
+    // The source may sound already when the aux wakes.
+    if (isDeaf)
+        playing.auxGain.startAt(0);
+    if (activity.state == kAsleep && activity.tail < 0)
+        return false;
+    const bool isLastBlock = activity.state == kFallingAsleep;
+    if (isLastBlock)
+        stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
+
+    MDProcInfo source = GetInputProcInfo(block, aux);
+    if (isDeaf)
+        source.format = kBusUnknown;
+    if (source.format != kBusUnknown) {
+        playing.holdCountdown = stream.holdTime;
+        signal = source;
+        signal.channels = block.scratch.mix.channels();
+        copy(block, source.channels, signal.channels, source.format);
+        const Long rampLength = block.parts.state.rampLength;
+        const auto apply = [&](Long first, Long frames, GainRamp gain) {
+            for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+                if (hasSlot(signal.format, slot))
+                    scale(signal.channels[size_t(slot)] + first, frames, gain);
+            }
+        };
+        if (isLastBlock)
+            playing.auxGain.follow(0, block.frames, block.frames, apply);
+        else
+            playing.auxGain.follow(auxGain(aux), rampLength, block.frames, apply);
+        return true;
+    }
+
+    if (!isDeaf)
+        playing.auxGain.startAnew();
+    const bool wasLoud = std::exchange(playing.loudness, 0.0F) >= kSilence;
+    if (wasLoud || stream.kept)
+        playing.holdCountdown = stream.holdTime;
+    else if (playing.holdCountdown >= block.frames)
+        playing.holdCountdown -= block.frames;
+    else
+        return true;
+    hearSilence(block, signal, kBusMono);
+    return true;
+}
+
+}  // namespace
+
+bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal)
+{
+    signal.source = signal.sourceTwin = &aux;
+    return aux.input ? hearSource(block, aux, signal) : hearExtraOutput(block, aux, signal);
+}
+
+// ---- Instruments ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+// Hands over the events that are due, those with a time first; without a plug-in they are dropped.
+void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
+{
+    Long at = block.position;
+    while (true) {
+        const MidiRegion* timed = stream.timedEvents->first();
+        const MidiRegion* live = stream.liveEvents->first();
+        const bool isLive = live && (!timed || live->time < timed->time);
+        const MidiRegion* next = isLive ? live : timed;
+        if (!next || next->time >= block.position + block.frames)
+            break;
+        at = std::max(at, next->time);
+        MidiRegion event = *next;
+        event.time = at + stream.timeOffset;
+        event.length = 0;
+        event.data1 &= 0x7F;
+        // Status 0 carries one message only: all sound off.
+        const bool isPlayed = plug && (event.status != 0 || event.data1 == 0x7E);
+        if (isPlayed)
+            plug->MidiEvent(&event, isLive);
+        (isLive ? stream.liveEvents : stream.timedEvents)->pop(isPlayed);
+    }
+    if (plug && !isOnThreadLevel(block) && block.parts.state.midiResetCountdown == 1)
+        MDResetControllers(*plug, stream.timedEvents->usedChannels | stream.liveEvents->usedChannels);
+}
+
+// Just after waking, an instrument pauses until somebody plays it.
+bool waitsForNote(const ProcessBlock& block, MDStream& stream)
+{
+    Long left = stream.tailStart;
+    if (left == 0)
+        return false;
+    stream.tailStart.compare_exchange_strong(left, std::max(left - block.frames, 0));
+    return true;
+}
+
+}  // namespace
+
+bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal)
+{
+    MDStream& stream = *instrument.stream;
+    const bool isFrozen = instrument.freezeState != kLive;
+    if (waitsForNote(block, stream) || (isFrozen && isOnlyMonitoring(block)))
+        return false;
+    signal = ownSignal(block, instrument);
+    if (!stream.liveEvents)
+        return true;
+
+    MDPlug* generator = nullptr;
+    if (!isFrozen && !instrument.chain.empty() && instrument.chain.front().plug->isGenerator)
+        generator = instrument.chain.front().plug;
+    if (isOnlyMonitoring(block) && !stream.kept && isOnThreadLevel(block)) {
+        signal.format = kBusUnknown;
+        return generator != nullptr;
+    }
+    const Activity activity = stream.activity;
+    if (activity.state != kAwake && activity.tail < 0)
+        return false;
+
+    if (stream.playing.isResting)
+        stream.playing.holdCountdown = 2 * block.parts.state.sampleRate;
+    const bool isBypassed = generator && generator->flags != 0;
+    if (generator)
+        hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
+    deliverMidi(block, stream, isBypassed ? nullptr : generator);
+    return true;
+}

@@ -1,0 +1,422 @@
+#include "kxaudioengine/Engine/Playing/StreamProcessor.h"
+
+#include <cmath>
+#include <utility>
+
+#include "kxaudioengine/Engine/Handoff/Claim.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Playing/MDDelayLine.h"
+#include "kxaudioengine/Engine/Playing/Mixing.h"
+#include "kxaudioengine/Engine/Playing/PlugCall.h"
+#include "kxaudioengine/Engine/Playing/PluginChain.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
+#include "kxaudioengine/Engine/Playing/StreamInput.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "platform/base/Clock.h"
+
+namespace {
+
+// ---- From the input to the destinations ----------------------------------------------------------------------------
+
+TAudioBusFormat formatOf(const ProcessBlock& block, TChannelMode mode)
+{
+    switch (mode) {
+    case kModeStereo: return kBusStereo;
+    case kModeSurround: return TAudioBusFormat(block.parts.state.surroundFormat.get());
+    default: return kBusMono;
+    }
+}
+
+// Brings the signal to what the stream's channel mode allows.
+void applyChannelMode(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    if (!block.parts.state.stereoStreams || signal.format == kBusUnknown)
+        return;
+    if (stream.channelMode == kModeLeft || stream.channelMode == kModeRight) {
+        if (stream.channelMode == kModeRight && signal.format != kBusMono)
+            signal.channels[0] = signal.channels[1];
+        signal.format = kBusMono;
+    }
+    const TAudioBusFormat widest = formatOf(block, stream.channelMode);
+    if (widest < signal.format)
+        MDConvertBusFormat(block, signal, widest);
+}
+
+bool hasSound(const ProcessBlock& block, const PlannedStream* stream)
+{
+    return stream && stream->memory && stream->memory->blockAt(block.position).isWritten();
+}
+
+// A plug-in that works on its side chain also needs a signal of its own to do so.
+void wakeBySideChain(const ProcessBlock& block, const PlannedStream& stream, MDProcInfo& signal)
+{
+    if (signal.format != kBusUnknown || !hasSound(block, stream.sideChain))
+        return;
+    signal.format = stream.linked ? kBusStereo : formatOf(block, stream.channelMode);
+    signal.channels = block.scratch.mix.channels();
+    clear(block, signal.channels, signal.format);
+}
+
+void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MDProcInfo signal, bool isAudible,
+            MDPlug* bounce)
+{
+    MDDelayLine* line = destination.delay;
+    if (line && line->delay() > 0) {
+        // After a pause the line still holds the end of an earlier sound.
+        if (destination.volume->reached[0].now() < 0)
+            line->clear();
+        const TAudioBusFormat format = signal.format;
+        if (format < line->format())
+            MDConvertBusFormat(block, signal, line->format());
+        line->process(signal.channels.data(), block.scratch.plug.channels().data(), block.frames);
+        for (int slot = 0; slot < kNumChannelSlots; ++slot)
+            signal.channels[size_t(slot)] = hasSlot(line->format(), slot) ? block.scratch.plug[slot] : nullptr;
+        signal.format = format;
+        isAudible = true;
+    }
+    AddToMix(block, destination, signal, isAudible, bounce);
+}
+
+// Notes how loud the stream is in this block. Numbers that are none make it silent: they would spread to all that it
+// feeds, and stay there.
+float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
+{
+    if (signal.format == kBusUnknown)
+        return 0;
+    const float peak = LevelMeter(block, signal, stream);
+    if (!std::isfinite(peak)) {
+        clear(block, signal.channels, signal.format);
+        signal.format = kBusUnknown;
+        return 0;
+    }
+    if (peak > 0)
+        stream.playing.soundEnd = block.position + block.frames;
+    return peak;
+}
+
+// Leaves the stream out of the block.
+void rest(const PlannedStream& planned)
+{
+    if (std::exchange(planned.stream->playing.isResting, true))
+        return;
+    for (const auto& destination : planned.destinations)
+        destination.volume->startAnew();
+}
+
+void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
+{
+    MDStream& stream = *planned.stream;
+    wakeBySideChain(block, planned, signal);
+    PluginProcess(block, planned, signal);
+    // The first sound after a pause begins at its volume.
+    if (std::exchange(stream.playing.isResting, false)) {
+        for (const auto& destination : planned.destinations)
+            destination.volume->startAnew();
+    }
+    takeDueLevels(block, stream.mainOutput().volume);
+
+    const float peak = measure(block, stream, signal);
+    if (signal.format == kBusUnknown) {
+        for (const auto& destination : planned.destinations)
+            skipMix(block, *destination.volume);
+        if (planned.panPlug)
+            takeDueControls(block, *planned.panPlug);
+        return;
+    }
+
+    stream.playing.lastFormat = signal.format;
+    MDProcInfo panned = signal;
+    if (planned.panPlug && !planned.destinations.empty())
+        ProcessPan(block, *planned.panPlug, panned);
+    MDPlug* bounce = planned.bouncePlug;
+    for (const auto& destination : planned.destinations)
+        sendOn(block, destination, destination.postPan ? panned : signal, peak > 0, std::exchange(bounce, nullptr));
+}
+
+// ---- Streams with a sound of their own -----------------------------------------------------------------------------
+
+// Lets the plug-ins of a bus or output run on for a while after the last sound has come in.
+void holdOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
+{
+    auto& playing = planned.stream->playing;
+    if (std::exchange(playing.loudness, 0.0F) > kSilence)
+        playing.holdCountdown = planned.stream->holdTime;
+    else
+        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
+    if (signal.format == kBusUnknown && playing.holdCountdown > 0)
+        signal.format = TAudioBusFormat(playing.lastFormat.get());
+}
+
+// The stream's memory has got a sound, and so has that of the right half of its pair.
+void markSound(const ProcessBlock& block, const PlannedStream& planned)
+{
+    for (const PlannedStream* side : { &planned, planned.linked }) {
+        if (side && side->memory)
+            side->memory->blockAt(block.position + side->delayOffset).markWritten(block.level);
+    }
+}
+
+void playBus(const ProcessBlock& block, const PlannedStream& bus)
+{
+    MDProcInfo signal = ownSignal(block, bus);
+    const Channels own = signal.channels;
+    holdOn(block, bus, signal);
+    bus.stream->playing.isResting = false;  // what feeds it may sound already
+    applyChannelMode(block, bus, signal);
+    runPlugInsAndMix(block, bus, signal);
+    if (signal.format == kBusUnknown || !bus.memory)
+        return;
+
+    // Auxes and side chains hear the bus in its memory, and the right half of a pair goes on from there.
+    copy(block, signal.channels, own, signal.format);
+    MDMem& memory = bus.memory->blockAt(block.position + bus.delayOffset);
+    if (signal.format == kBusMono && (memory.format > kBusMono || bus.linked) && own[1])
+        std::copy_n(own[0], block.frames, own[1]);
+    if (!bus.linked)
+        memory.format.raiseTo(signal.format);
+    markSound(block, bus);
+}
+
+void playOutput(const ProcessBlock& block, const PlannedStream& output)
+{
+    MDProcInfo signal = ownSignal(block, output);
+    float* const samples = signal.channels[0];
+    holdOn(block, output, signal);
+    if (output.alignment && signal.format != kBusUnknown)
+        output.alignment->process(signal.channels.data(), signal.channels.data(), block.frames);
+    if (!output.chain.empty()) {
+        if (signal.format == kBusUnknown && (output.stream->kept || hasSound(block, output.sideChain)))
+            signal.format = output.linked ? kBusStereo : kBusMono;
+        if (PluginProcess(block, output, signal) != kBusUnknown)
+            markSound(block, output);
+    }
+    if (signal.format == kBusUnknown || !samples)
+        return;
+
+    output.stream->playing.lastFormat = signal.format;
+    MDProcInfo channel { .format = kBusMono, .channels = { samples } };
+    measure(block, *output.stream, channel);
+    MulVolume(block, samples, output);
+}
+
+// The master's plug-ins work on all surround outputs at once.
+void playMaster(const ProcessBlock& block, const PlannedStream& master)
+{
+    if (master.chain.empty())
+        return;
+    MDProcInfo signal { .format = TAudioBusFormat(block.parts.state.surroundFormat.get()), .source = &master,
+        .sourceTwin = &master };
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        const PlannedStream* output = block.plan.surroundOutputs[size_t(slot)];
+        if (!output || !output->memory)
+            continue;
+        MDMem& memory = output->memory->blockAt(block.position);
+        memory.markWritten(block.level);
+        memory.format.raiseTo(kBusMono);
+        if (float* samples = memory.channel(0))
+            signal.channels[size_t(slot)] = samples + output->memory->offsetOf(block.position);
+    }
+    const Channels own = signal.channels;
+    const TAudioBusFormat before = signal.format;
+    if (PluginProcess(block, master, signal) == before)
+        return;
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        if (hasSlot(before, slot) && !hasSlot(signal.format, slot) && own[size_t(slot)])
+            std::fill_n(own[size_t(slot)], block.frames, 0.0F);
+    }
+}
+
+void playInput(const ProcessBlock& block, const PlannedStream& input)
+{
+    if (!block.hasInput)
+        return;
+    MDProcInfo signal = ownSignal(block, input);
+    if (input.enabled) {
+        input.stream->playing.isResting = false;
+        runPlugInsAndMix(block, input, signal);
+        return;
+    }
+    // Others hear it where it lies.
+    PluginProcess(block, input, signal);
+    takeDueLevels(block, input.stream->mainOutput().volume);
+    measure(block, *input.stream, signal);
+    if (signal.format != kBusUnknown)
+        input.stream->playing.lastFormat = signal.format;
+}
+
+// ---- All streams ---------------------------------------------------------------------------------------------------
+
+// What the last stream of a list sounded like: the right half of a pair takes the second channel of it.
+struct LastSignal {
+    const PlannedStream* stream = nullptr;
+    MDProcInfo signal;
+};
+
+void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& last)
+{
+    const LastSignal before = std::exchange(last, {});
+    MDProcInfo signal { .source = &planned, .sourceTwin = &planned };
+    switch (planned.kind) {
+    case kBusStream: playBus(block, planned); return;
+    case kOutputStream: playOutput(block, planned); return;
+    case kMasterStream: playMaster(block, planned); return;
+    case kInputStream: playInput(block, planned); return;
+    case kInstStream:
+        if (hearInstrument(block, planned, signal))
+            runPlugInsAndMix(block, planned, signal);
+        else
+            rest(planned);
+        return;
+    case kAudioStream:
+    case kAuxStream: break;
+    }
+
+    if (before.stream && before.stream->linked == &planned) {
+        // Plug-ins may have made one channel of two.
+        const MDProcInfo& pair = before.signal;
+        const bool isOneForBoth = pair.format == kBusMono && pair.source != pair.sourceTwin;
+        signal.channels[0] = pair.channels[isOneForBoth ? 0 : 1];
+        signal.format = isOneForBoth || pair.format >= kBusStereo ? kBusMono : kBusUnknown;
+    } else {
+        const bool isHeard
+            = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
+        if (!isHeard) {
+            rest(planned);
+            return;
+        }
+        applyChannelMode(block, planned, signal);
+    }
+    runPlugInsAndMix(block, planned, signal);
+    last = { &planned, signal };
+}
+
+// Long blocks count at once, short ones only after a while.
+void noteTime(MDStream& stream, uint64_t time)
+{
+    const uint64_t before = stream.processingTime;
+    stream.processingTime = time > before ? time : (before * 63 + time) / 64;
+}
+
+}  // namespace
+
+void StreamProcessor::StreamProcessing(const ProcessBlock& block)
+{
+    NodeMaster nodes = block.level == 0 ? m_parts.nodeMaster : nullptr;
+    if (nodes) {
+        const unsigned mode = m_parts.state.synchronous ? 2 : m_parts.state.runState > 0 ? 3 : 0;
+        CMDNodeInterface::StartBlock(nodes, block.position, block.frames, mode);
+    }
+
+    LastSignal last;
+    uint64_t start = nanosecondsNow();
+    for (const PlannedStream* planned : block.plan.levels[size_t(block.level)]) {
+        MDStream& stream = *planned->stream;
+        const Claim use(stream.isPlaying);
+        // A stream that comes from a lower level may have sounded further ahead.
+        if (!use || stream.isHeld || stream.playing.soundEnd > block.position)
+            continue;
+        play(block, *planned, last);
+        const uint64_t now = nanosecondsNow();
+        noteTime(stream, now - std::exchange(start, now));
+    }
+
+    if (nodes)
+        CMDNodeInterface::EndBlock(nodes);
+}
+
+// ---- Blocks and levels ---------------------------------------------------------------------------------------------
+
+Long StreamProcessor::allocate()
+{
+    for (size_t level = 0; level < m_scratch.size(); ++level) {
+        if (!m_scratch[level].allocate(m_parts.sizes.levelBlock[level]))
+            return kMemFullErr;
+    }
+    return 0;
+}
+
+void StreamProcessor::reset()
+{
+    m_inputPos = {};
+    for (size_t level = 0; level < kNumLevels; ++level) {
+        m_parts.state.levelPos[level] = 0;
+        m_parts.state.levelLate[level] = false;
+    }
+    m_parts.streams.forEach([](MDStream& stream) {
+        stream.playing.soundEnd = 0;
+        stream.playing.signalEnd = 0;
+        stream.meters.read = stream.meters.write = 0;
+        stream.meters.entries.front() = {};
+    });
+}
+
+ProcessBlock StreamProcessor::nextBlock(eProcessLevel level, const RoutingPlan& plan)
+{
+    const auto index = size_t(level);
+    ProcessBlock block { m_parts, plan, m_scratch[index], level, m_parts.state.levelPos[index],
+        m_parts.sizes.levelBlock[index] };
+    block.inputPosition = m_inputPos[index];
+    block.hasInput = m_parts.state.inputPos - block.inputPosition >= block.frames;
+    return block;
+}
+
+void StreamProcessor::finish(const ProcessBlock& block)
+{
+    if (block.hasInput)
+        m_inputPos[size_t(block.level)] += block.frames;
+    m_parts.state.levelPos[size_t(block.level)] = block.position + block.frames;
+}
+
+void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
+{
+    const PlanPass pass(reader);
+    ProcessBlock block = nextBlock(level, pass.plan());
+    if (CMDPelionInterface::GlobalCentOffsets_Changed(level))
+        block.tuning = CMDPelionInterface::GlobalCentOffsets();
+    if (level == 0 && block.position % m_parts.sizes.memBlockLen == 0)
+        clearAhead(block);
+    StreamProcessing(block);
+    if (level == kDeviceLevel)
+        feedMirrors(block);
+    if (level == m_parts.sizes.liveLevel()) {
+        Long countdown = m_parts.state.midiResetCountdown;
+        if (countdown > 0)
+            m_parts.state.midiResetCountdown.compare_exchange_strong(countdown, countdown - 1);
+    }
+    finish(block);
+}
+
+void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
+{
+    const PlanPass pass(reader);
+    finish(nextBlock(level, pass.plan()));
+}
+
+// Level 0 comes first to each stretch of the time line, so it makes room there; all mixing only adds.
+void StreamProcessor::clearAhead(const ProcessBlock& block)
+{
+    for (const StreamKind kind : { kBusStream, kOutputStream }) {
+        for (const PlannedStream* stream : block.plan.ofKind[size_t(kind)]) {
+            if (!stream->memory)
+                continue;
+            MDMem& memory = stream->memory->blockAt(block.position);
+            memory.clear();
+            memory.position = block.position;
+        }
+    }
+}
+
+// Repeats outputs 0 and 1 on another pair.
+void StreamProcessor::feedMirrors(const ProcessBlock& block)
+{
+    const auto& outputs = block.plan.ofKind[kOutputStream];
+    for (size_t side = 0; side < 2 && side < outputs.size() && outputs[side]->mirror; ++side) {
+        const PlannedStream& mirror = *outputs[side]->mirror;
+        const float* from = ownSignal(block, *outputs[side]).channels[0];
+        float* to = ownSignal(block, mirror).channels[0];
+        if (!from || !to || !hasSound(block, outputs[side]))
+            continue;
+        add(to, from, block.frames);
+        mirror.memory->blockAt(block.position).markWritten(block.level);
+    }
+}

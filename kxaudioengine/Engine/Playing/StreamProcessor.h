@@ -1,0 +1,31 @@
+// Plays the streams, level by level and block by block: each hears its input, runs its plug-ins and mixes into its
+// destinations. A level runs on one thread at a time and reads only what lower levels have finished.
+#pragma once
+
+#include "kxaudioengine/Engine/Playing/ProcessBlock.h"
+
+class StreamProcessor {
+public:
+    explicit StreamProcessor(EngineParts& parts) : m_parts(parts) {}
+
+    // Makes the levels' buffers: 0 or kMemFullErr. Host's thread, before anything plays; so is the next one.
+    Long allocate();
+    // All levels begin at position 0.
+    void reset();
+
+    // Plays the next block of a level and raises its EngineState::levelPos. The level's thread.
+    void Process(eProcessLevel level, PlanReader& reader);
+    // Leaves the next block of a level out.
+    void skip(eProcessLevel level, PlanReader& reader);
+
+private:
+    ProcessBlock nextBlock(eProcessLevel level, const RoutingPlan& plan);
+    void finish(const ProcessBlock& block);
+    void clearAhead(const ProcessBlock& block);
+    void StreamProcessing(const ProcessBlock& block);
+    void feedMirrors(const ProcessBlock& block);
+
+    EngineParts& m_parts;
+    std::array<LevelScratch, kNumLevels> m_scratch;
+    std::array<Long, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
+};

@@ -1,0 +1,111 @@
+#include "kxaudioengine/Engine/PlugIns/MDGainerPlug.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
+#include "platform/base/Bytes.h"
+
+MDGainerPlug::MDGainerPlug()
+    : MDBuiltInPlug("Gainer", bytes::fourCC("GAIN"), { { kGain, 96 }, { kPhase, 0 }, { kPan, 100 }, { kOptions, 0 } })
+{
+    controlCount = 3;
+}
+
+std::span<const MDBuiltInPlug::Configuration> MDGainerPlug::configurations() const
+{
+    static constexpr std::array<Configuration, 3> all {
+        { { kBusMono, kBusMono }, { kBusMono, kBusStereo }, { kBusStereo, kBusStereo } } };
+    return all;
+}
+
+// Pan needs two outputs, and the options two sides to choose from.
+void MDGainerPlug::SetIO(Long inputs, Long outputs, Long configuration)
+{
+    MDBuiltInPlug::SetIO(inputs, outputs, configuration);
+    controlCount = outputChannels < 2 ? 3 : inputChannels < 2 ? 4 : 5;
+}
+
+Long MDGainerPlug::PlugInfo(short selector) { return selector == 518 ? 1 : MDBuiltInPlug::PlugInfo(selector); }
+
+MDBuiltInPlug::Control MDGainerPlug::describe(short control) const
+{
+    const Long numPhases = outputChannels > 1 ? 3 : 1;
+    switch (control) {
+    case 0: return { .limit = numPhases, .flags = 1 };
+    case kGain: return { .name = "Gain", .limit = 120, .unit = " dB" };
+    case kPhase: return { .name = "Phase", .limit = numPhases, .flags = 1 };
+    case kPan: return { .name = inputChannels < 2 ? "Pan" : "Balance", .limit = 200 };
+    case kOptions: return { .name = "Options", .limit = 2, .flags = 1 };
+    default: return {};
+    }
+}
+
+std::string MDGainerPlug::valueText(short control, Long value) const
+{
+    static constexpr std::array phases { "Norm", "Inv.", "Inv. L", "Inv. R" };
+    switch (control) {
+    case 0:
+    case kPhase: return value >= 0 && size_t(value) < phases.size() ? phases[size_t(value)] : "";
+    case kGain: return signedText(value - 96);
+    case kPan: return signedText(value - 100);
+    case kOptions:
+        if (value == kMono) {
+            const char* text = CMDPelionInterface::GetLocalizedStringForkTxMono();
+            return text ? text : "";
+        }
+        return value == kSwapSides ? "SwapLR" : "---";
+    default: return "-";
+    }
+}
+
+// ---- Playing -------------------------------------------------------------------------------------------------------
+
+MDGainerPlug::Factors MDGainerPlug::wantedFactors()
+{
+    const float gain = m_gain.of(value(kGain) - 96);
+    const Long phase = value(kPhase);
+    const Long pan = value(kPan);
+    Factors factors { gain, gain };
+    if (phase == 1 || phase == 2)
+        factors.left = -factors.left;
+    if (phase == 1 || phase == 3)
+        factors.right = -factors.right;
+    if (pan < 100)
+        factors.right *= float(pan) / 100;
+    else
+        factors.left *= float(200 - pan) / 100;
+    return factors;
+}
+
+void MDGainerPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
+                           Long frames, Long, const float*, eProcessLevel)
+{
+    const Factors wanted = wantedFactors();
+    const Factors before = std::exchange(m_end, position + frames) == position ? m_factors : wanted;
+    m_factors = wanted;
+
+    const MDPlugBus& input = inputs->buses[0];
+    const MDPlugBus& output = outputs->buses[0];
+    const bool isStereo = output.format > kBusMono;
+    const Long options = isStereo ? value(kOptions) : 0;
+    const float* left = input.channels[0];
+    const float* right = input.format > kBusMono ? input.channels[1] : left;
+    if (options == kSwapSides)
+        std::swap(left, right);
+    const float share = options == kMono ? 0.5F : 1.0F;
+
+    const auto write = [&](float* to, const float* from, const float* other, float start, float end) {
+        if (from)
+            std::copy_n(from, frames, to);
+        else
+            std::fill_n(to, frames, 0.0F);
+        if (options == kMono && other)
+            add(to, other, frames);
+        scale(to, frames, GainRamp { start * share, (end - start) * share / float(frames) });
+    };
+    write(output.channels[0], left, right, before.left, wanted.left);
+    if (isStereo)
+        write(output.channels[1], right, left, before.right, wanted.right);
+}

@@ -1,0 +1,33 @@
+// The "Gainer": gain, polarity, pan or balance, and both sides swapped or as one.
+#pragma once
+
+#include "kxaudioengine/Engine/PlugIns/MDBuiltInPlug.h"
+
+class MDGainerPlug : public MDBuiltInPlug {
+public:
+    MDGainerPlug();
+
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
+                 Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
+    void SetIO(Long inputs, Long outputs, Long configuration) override;
+    Long PlugInfo(short selector) override;
+
+protected:
+    Control describe(short control) const override;
+    std::string valueText(short control, Long value) const override;
+    std::span<const Configuration> configurations() const override;
+
+private:
+    enum ControlIndex : short { kGain = 1, kPhase = 2, kPan = 3, kOptions = 4 };
+    enum Option : Long { kSwapSides = 1, kMono = 2 };
+    struct Factors {
+        float left;
+        float right;
+    };
+    Factors wantedFactors();
+
+    // Playing thread.
+    DecibelGain m_gain;
+    Factors m_factors { 1, 1 };
+    Long m_end = -1;  // of the last block
+};

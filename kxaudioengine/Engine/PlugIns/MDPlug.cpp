@@ -1,0 +1,206 @@
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
+#include "kxaudioengine/Engine/Host/CMDNodeInterface.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "kxaudioengine/Engine/Playing/MDDelayLine.h"
+#include "kxaudioengine/Engine/Routing/PlanChange.h"
+#include "platform/base/Bytes.h"
+
+using bytes::fourCC;
+
+MDPlug::MDPlug() : typeCode(fourCC("Plug")), makerCode(fourCC("Base")) {}
+MDPlug::~MDPlug() = default;
+
+Long MDPlug::Prime() { return 0; }
+void MDPlug::TouchMemory() {}
+Long MDPlug::Load(Long, Long, Long) { return 0; }
+Long MDPlug::UnLoad() { return 0; }
+void MDPlug::SetTempo(float) {}
+Long MDPlug::GetRegionGate() { return 0; }
+void MDPlug::MidiEvent(const MidiRegion*, bool) {}
+Long MDPlug::Idle() { return 0; }
+MDStream* const* MDPlug::GetUsedIOStreams() { return nullptr; }
+void MDPlug::SetFreezeBypass() { flags |= kPlugFreezeBypassed; }
+void MDPlug::DelFreezeBypass() { flags &= ~kPlugFreezeBypassed; }
+void MDPlug::WillProcessBlock() {}
+void MDPlug::BusPlacementChanged() {}
+void MDPlug::SetLatencyPosition(Long position) { latencyPosition = position; }
+Long MDPlug::HostQueryA() { return -1; }
+Long MDPlug::HostQueryB() { return 0; }
+void* MDPlug::GetNodeDataSource() { return nullptr; }
+void MDPlug::SetNodeDataSource(Long, void*) {}
+void MDPlug::SetNodeProcessing(bool) {}
+void MDPlug::HostHookA(Long) {}
+void MDPlug::HostHookB(Long) {}
+float MDPlug::HostQueryFloat(Long) { return 1.0F; }
+void MDPlug::SetNodeChannel(Long, Long) {}
+
+void MDPlug::SetIO(Long inputs, Long outputs, Long configuration)
+{
+    inputBusFormat[1] = kBusStereo;
+    if (configuration < 0) {
+        numInputBuses = inputs > 0 ? 1 : 0;
+        numOutputBuses = 1;
+        inputBusFormat[0] = inputs < 2 ? kBusMono : kBusStereo;
+        outputBusFormat[0] = outputs < 2 ? kBusMono : kBusStereo;
+        ioConfiguration = 0;
+        inputChannels = inputs;
+        outputChannels = outputs;
+        return;
+    }
+
+    numInputBuses = std::clamp(GetNumBuses(configuration, 1), 0, Long(inputBusFormat.size()));
+    for (Long bus = 0; bus < numInputBuses; ++bus)
+        inputBusFormat[size_t(bus)] = TAudioBusFormat(GetBusFormat(configuration, 1, bus));
+    inputChannels = channelCount(inputBusFormat[0]);
+
+    numOutputBuses = std::clamp(GetNumBuses(configuration, 0), 0, Long(outputBusFormat.size()));
+    uint64_t stereoChannels = 0;
+    int channels = 0;
+    for (Long bus = 0; bus < std::max(numOutputBuses, 1); ++bus) {
+        const auto format = TAudioBusFormat(GetBusFormat(configuration, 0, bus));
+        outputBusFormat[size_t(bus)] = format;
+        if (format == kBusStereo && channels < 63)
+            stereoChannels |= uint64_t(3) << channels;
+        channels += channelCount(format);
+    }
+    stereoOutputMask = stereoChannels;
+    ioConfiguration = configuration;
+    outputChannels = channels;
+}
+
+Long MDPlug::PlugMenuName(short size, char* name) { return PlugName(size, name); }
+
+Long MDPlug::PlugInfo(short selector)
+{
+    switch (selector) {
+    case kInfoTypeCode: return Long(typeCode);
+    case kInfoMakerCode: return Long(makerCode);
+    case kInfoControlCount: return controlCount;
+    case 547: return 1;
+    case 554: return -1;
+    case kInfoFlags: return flags;
+    default: return 0;
+    }
+}
+
+std::string MDPlug::PlugInfoText(short selector)
+{
+    if (selector != kInfoCategory || makerCode != fourCC("TRVA"))
+        return {};
+    switch (typeCode) {
+    case fourCC("DLY1"): return "Delay";
+    case fourCC("GAIN"):
+    case fourCC("_IO_"): return "Utility";
+    case fourCC("MOD1"): return "Modulation";
+    default: return {};
+    }
+}
+
+Long MDPlug::GetControlValueString(short control, Long value, short size, char* text)
+{
+    if (control != 0)
+        return CPlugIn::GetControlValueString(control, value, size, text);
+    if (size > 0)
+        std::snprintf(text, size_t(size), "%s", value ? "bypassed" : "enabled");
+    return 0;
+}
+
+Long MDPlug::GetControlValue(short control) { return control == 0 ? flags & kPlugBypassed : 0; }
+
+Long MDPlug::SetControlValue(short control, Long value)
+{
+    if (control != 0)
+        return -1;
+    if (nodeTwin)
+        nodeTwin->SetControlValue(0, value);
+
+    MD* engine = GetMD();
+    const Long before = flags;
+    Long result = 0;
+    if (value) {
+        flags = before | kPlugBypassed;
+    } else {
+        if ((before & kPlugBypassed) && hasProcessed) {
+            if (engine)
+                waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
+            isHeld = true;
+            if (engine)
+                engine->parts().plan.waitForPlayers();
+            hasProcessed = 0;
+            isPrimed = 1;
+            result = Prime();
+            isHeld = false;
+        }
+        flags = before & (kPlugOffline | kPlugFreezeBypassed | kPlugTooLate);
+    }
+    if (!engine)
+        return result;
+
+    CMDNodeInterface::PerformanceChanged(engine->parts().nodeMaster, 0, this, value ? 2 : 4);
+    const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
+        && engine->parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
+    if (flags != before && ((routingFlags & 2) || latencyCounts))
+        engine->CompileRouting(0);
+    return result;
+}
+
+Long MDPlug::SetControlValueAuto(short control, Long value, Long time)
+{
+    MD* engine = GetMD();
+    if (time < 0 || !engine)
+        return -1;
+    if (time < CMDPelionInterface::GetProcessLookAHead()
+        && CMDPelionInterface::GetVirtualInstrumentPrimeDevice() != engine->parts().deviceNumber)
+        return 0;
+    if (engine->parts().state.synchronous)
+        return -1;
+    EventCell* cell = engine->parts().cells.take();
+    if (!cell)
+        return -1;
+    cell->time = time & ~31;
+    cell->first = control;
+    cell->second = value;
+    controlChanges.push(cell);
+    return 0;
+}
+
+Long MDPlug::SetSideChain(short kind, short index, short option)
+{
+    sideChainOption = option;
+    sideChainStream.reset();
+    if (MD* engine = GetMD()) {
+        if (MDStream* source = engine->GetStream(kind, index); source && source->memory)
+            sideChainStream = source->weak_from_this();
+        engine->CompileRouting(0);
+    }
+    return 0;
+}
+
+MD* MDPlug::GetMD() const { return stream ? stream->engine : nullptr; }
+
+void MDPlug::PlugInMessageCallback(void* node, unsigned long message)
+{
+    auto* plug = static_cast<MDPlug*>(node);
+    if (message != kInfoAlwaysRuns || !plug || !plug->PlugInfo(kInfoAlwaysRuns))
+        return;
+    if (MD* engine = plug->GetMD())
+        engine->CompileRouting(0);
+}
+
+void MDFixedToString(char* text, Long value, Long decimals)
+{
+    int64_t unit = 1;
+    for (decimals = std::clamp(decimals, 0, 9); decimals > 0; --decimals)
+        unit *= 10;
+    const int64_t magnitude = value < 0 ? -int64_t(value) : value;
+    std::string digits = std::to_string(magnitude / unit);
+    if (unit > 1)
+        digits += '.' + std::to_string(unit + magnitude % unit).substr(1);
+    std::snprintf(text, 16, "%s%s", value < 0 ? "-" : "", digits.c_str());
+}

@@ -1,0 +1,75 @@
+#include "kxaudioengine/Engine/Routing/PlanChange.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "platform/base/Clock.h"
+
+namespace {
+
+// A way from a stream to a destination, or of an output to the device.
+struct Path {
+    MDVolume* volume = nullptr;
+    const MDStream* first = nullptr;
+    const MDStream* second = nullptr;
+    const MDDelayLine* delay = nullptr;
+    const MDPlug* pan = nullptr;
+    bool postPan = false;
+
+    auto operator<=>(const Path&) const = default;
+};
+
+std::vector<Path> pathsOf(const RoutingPlan& plan)
+{
+    std::vector<Path> paths;
+    for (const auto& level : plan.levels) {
+        for (const PlannedStream* planned : level) {
+            if (planned->kind == kOutputStream)
+                paths.push_back({ .volume = &planned->stream->mainOutput().volume, .delay = planned->alignment });
+            for (const auto& way : planned->destinations) {
+                paths.push_back({ way.volume, way.first->stream, way.second->stream, way.delay, planned->panPlug,
+                    way.postPan });
+            }
+        }
+    }
+    std::sort(paths.begin(), paths.end());
+    return paths;
+}
+
+std::vector<Path> without(const std::vector<Path>& paths, const std::vector<Path>& others)
+{
+    std::vector<Path> rest;
+    std::set_difference(paths.begin(), paths.end(), others.begin(), others.end(), std::back_inserter(rest));
+    return rest;
+}
+
+}  // namespace
+
+void waitForFade(const EngineParts& parts, const std::function<bool()>& isDone)
+{
+    const auto& state = parts.state;
+    if (state.runState == 0 || PublishedPlan::isPlaying())
+        return;
+    const int64_t frames = 2 * int64_t(state.rampLength) + 8 * int64_t(parts.sizes.levelBlock[0]);
+    const uint64_t end = microsecondsNow() + uint64_t(frames * 1'000'000 / std::max(state.sampleRate.get(), 1));
+    while (!isDone() && microsecondsNow() < end)
+        sleepMicroseconds(500);
+}
+
+void changePlan(EngineParts& parts, std::unique_ptr<const RoutingPlan> next)
+{
+    const auto before = pathsOf(parts.plan.get());
+    const auto after = pathsOf(*next);
+    const auto lost = without(before, after);
+    for (const Path& path : lost)
+        path.volume->isLeaving = true;
+    waitForFade(parts, [&] {
+        return std::none_of(lost.begin(), lost.end(), [](const Path& path) { return path.volume->isHeard(); });
+    });
+
+    for (const Path& path : without(after, before))
+        path.volume->startAt(0);
+    parts.plan.publish(std::move(next));
+    for (const Path& path : lost)
+        path.volume->isLeaving = false;
+}

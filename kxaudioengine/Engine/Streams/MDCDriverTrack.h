@@ -1,0 +1,39 @@
+// A track: an audio stream with a volume and a pan. Host's thread.
+#pragma once
+
+#include <memory>
+
+#include "kxaudioengine/Engine/Host/CDriverTrack.h"
+
+class MDStream;
+
+class MDCDriverTrack : public CDriverTrack {
+public:
+    explicit MDCDriverTrack(std::shared_ptr<MDStream> stream);
+    ~MDCDriverTrack() override;
+
+    const std::shared_ptr<MDStream>& stream() const { return m_stream; }
+
+    int SetFeederValue(void* value) override;
+    int SetRecordFeederValue(void* value) override;
+    int SetVolume(Long volume) override;
+    int SetPan(Long pan, char law) override;
+    int SetChannelMode(Long mode) override;
+    void SetChannelIDMask(Long mask) override;
+
+private:
+    std::shared_ptr<MDStream> m_stream;
+    float m_panLeft = 0;
+    float m_panRight = 0;
+    Long m_volume = 0;
+    Long m_pan = -1;
+    char m_panLaw = 0;
+};
+
+// The parts of a signal that go left and right, by which the levels are multiplied. Pan 0 to 127, 64 the centre. Law 0
+// is a balance; 1 keeps the power; 2 does too, and leaves the centre as it is.
+struct PanGains {
+    float left = 1;
+    float right = 1;
+};
+PanGains panGains(Long pan, char law);

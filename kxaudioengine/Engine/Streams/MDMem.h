@@ -1,0 +1,71 @@
+// The sound of one stream. A ring of blocks, two as a rule, each memBlockLen frames long: the levels that run ahead
+// write the block after the one that the device plays.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <vector>
+
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Streams/EngineMemory.h"
+
+struct FileIO;
+
+// One block. The playing threads share it: a level writes only frames that no other level works on.
+struct MDMem {
+    // The channel in a slot, or null. Slots are only ever added, by the host's thread.
+    float* channel(int slot) const { return channels[size_t(slot)].load(std::memory_order_acquire); }
+    std::array<std::atomic<float*>, kNumChannelSlots> channels {};
+
+    Long frames = 0;                         // room in each channel
+    static constexpr Long kNoPosition = -0x10000000;
+    Relaxed<Long> position = kNoPosition;    // of the first frame
+    Relaxed<Long> length = 0;                // frames that count, for recording and file playback
+    Relaxed<Long> format = kBusUnknown;      // TAudioBusFormat of what was put in; kBusUnknown: nothing
+
+    // Which levels have put sound in since the block was cleared. A block that none wrote is silent.
+    void markWritten(eProcessLevel level) { written.fetch_or(uint8_t(1U << level), std::memory_order_relaxed); }
+    bool isWritten() const { return written.load(std::memory_order_relaxed) != 0; }
+    std::atomic<uint8_t> written = 0;
+
+    FileIO* pending = nullptr;  // reads into this block, see FileIO
+
+    // Clears all channels if anything was written, and forgets format and length.
+    void clear();
+};
+
+// Owns the blocks. Streams that hear another stream's sound share its memory.
+class ChannelMemory {
+public:
+    // Makes `numBlocks` blocks without channels.
+    ChannelMemory(int numBlocks, Long frames);
+    ChannelMemory(const ChannelMemory&) = delete;
+    ChannelMemory& operator=(const ChannelMemory&) = delete;
+
+    // Gives all blocks the channels of `slots`, a bit for each slot, as far as they lack them. Host's thread; streams
+    // may play meanwhile. False when there is not enough memory; what could be had stays.
+    bool addChannels(uint32_t slots);
+    uint32_t channels() const { return m_slots; }
+
+    // The block that holds `position`. A position before 0 lies in the last block.
+    MDMem& blockAt(Long position)
+    {
+        const Long index = position >= 0 ? position / m_frames : position / m_frames - 1;
+        const auto count = Long(m_blocks.size());
+        return m_blocks[size_t((index % count + count) % count)];
+    }
+    // Where it lies in that block.
+    Long offsetOf(Long position) const { return (position % m_frames + m_frames) % m_frames; }
+    std::vector<MDMem>& blocks() { return m_blocks; }
+
+    // From now on all blocks are silent. Also while streams play.
+    void silence();
+    // The same, with cleared channels. No stream plays.
+    void reset();
+
+private:
+    Long m_frames;
+    std::vector<MDMem> m_blocks;
+    std::vector<SoundBuffer> m_buffers;
+    uint32_t m_slots = 0;
+};

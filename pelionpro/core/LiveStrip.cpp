@@ -1,0 +1,282 @@
+#include "pelionpro/core/LiveStrip.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "platform/base/Clock.h"
+
+namespace {
+
+constexpr uint8_t kNoteOff = 0x80;
+constexpr uint8_t kNoteOn = 0x90;
+constexpr uint8_t kController = 0xB0;
+constexpr uint8_t kPressure = 0xD0;
+constexpr uint8_t kPitchBend = 0xE0;
+// A real-time message that only tells the engine that somebody plays.
+constexpr uint8_t kPlayed = 0xFB;
+constexpr uint8_t kFirstModeMessage = 120;
+constexpr uint8_t kResetControllers = 121;
+constexpr uint64_t kNotesWait = 100'000;  // microseconds
+
+uint8_t kindOf(const MidiRegion& event) { return event.status & 0xF0; }
+bool startsNote(const MidiRegion& event) { return kindOf(event) == kNoteOn && event.data2 != 0; }
+bool endsNote(const MidiRegion& event)
+{
+    return kindOf(event) == kNoteOff || (kindOf(event) == kNoteOn && event.data2 == 0);
+}
+
+MidiRegion message(int status, int data1, int data2)
+{
+    return { .status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2) };
+}
+
+uint16_t heldBy(const MidiRegion& event, uint8_t value) { return uint16_t(event.status << 8 | value); }
+
+bool hasSends(int32_t type)
+{
+    return type == kPnAudioStrip || type == kPnInstStrip || type == kPnAuxStrip || type == kPnExtInstStrip;
+}
+
+}  // namespace
+
+LivePlugIn::LivePlugIn(CPlugIn& plugIn)
+    : node(plugIn), isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1), changed(isLive.size())
+{
+    for (size_t control = 1; control < isLive.size(); ++control)
+        isLive[control] = !(plugIn.GetControlFlags(short(control)) & kPnParamNotAutomatable);
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+bool LiveStrip::get(int32_t index, int32_t& value) const
+{
+    const auto at = [index](int32_t first) { return size_t(index - first); };
+    switch (index) {
+    case kPnSolo: value = m_isSoloed; return true;
+    case kPnVolume: value = m_volume; return true;
+    case kPnMute: value = m_isMuted; return true;
+    case kPnPan: value = m_pan; return true;
+    case kPnExpression: value = m_expression; return true;
+    default: break;
+    }
+    if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
+        value = m_sendVolumes[at(kPnSendVolume)];
+    else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
+        value = int32_t(m_bypassed >> at(kPnBypass) & 1);
+    else if (index >= kPnSendMute && index < kPnSendMute + kPnNumSends)
+        value = m_sendMutes[at(kPnSendMute)];
+    else
+        return false;
+    return true;
+}
+
+bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
+{
+    const auto at = [index](int32_t first) { return size_t(index - first); };
+    const auto as7Bit = [value] { return std::clamp(value, 0, 127); };
+    if (index == kPnSolo)
+        m_isSoloed = value != 0;
+    else if (index == kPnVolume)
+        m_volume = std::clamp(value, 0, kPnVolumeMax);
+    else if (index == kPnMute)
+        m_isMuted = value != 0;
+    else if (index == kPnPan)
+        m_pan = as7Bit();
+    else if (index == kPnExpression)
+        m_expression = as7Bit();
+    else if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
+        m_sendVolumes[at(kPnSendVolume)] = std::clamp(value, 0, kPnVolumeMax);
+    else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
+        value ? m_bypassed |= 1U << at(kPnBypass) : m_bypassed &= ~(1U << at(kPnBypass));
+    else if (index >= kPnSendMute && index < kPnSendMute + kPnNumSends)
+        m_sendMutes[at(kPnSendMute)] = value != 0;
+    else
+        return false;
+
+    ++m_version;
+    if (!engine)
+        return true;
+    if (index == kPnExpression && m_type == kPnInstStrip && isAwake)
+        send(message(kController, kPnExpression, m_expression), *engine);
+    else
+        applyLevels(*engine);
+    return true;
+}
+
+StripValues LiveStrip::values() const
+{
+    StripValues values { m_volume, m_pan, m_expression, m_isMuted, m_isSoloed, m_bypassed, {} };
+    for (size_t i = 0; i < values.sends.size(); ++i)
+        values.sends[i] = { m_sendVolumes[i], m_sendMutes[i] };
+    return values;
+}
+
+void LiveStrip::setValues(const StripValues& values)
+{
+    set(kPnVolume, values.volume, nullptr);
+    set(kPnPan, values.pan, nullptr);
+    set(kPnExpression, values.expression, nullptr);
+    set(kPnMute, values.isMuted, nullptr);
+    set(kPnSolo, values.isSoloed, nullptr);
+    m_bypassed = values.bypassed & ((1U << kPnNumSlots) - 1);
+    for (int32_t i = 0; i < kPnNumSends; ++i) {
+        set(kPnSendVolume + i, values.sends[size_t(i)].volume, nullptr);
+        set(kPnSendMute + i, values.sends[size_t(i)].isMuted, nullptr);
+    }
+}
+
+void LiveStrip::takeChanges(const std::function<void(int32_t index)>& report)
+{
+    for (size_t index = 0; index < m_changed.size(); ++index) {
+        if (m_changed[index].load(std::memory_order_relaxed) && m_changed[index].exchange(false))
+            report(int32_t(index));
+    }
+}
+
+// ---- Levels --------------------------------------------------------------------------------------------------------
+
+void LiveStrip::setStream(StreamKind kind, Long index)
+{
+    m_stream = Stream { int16_t(kind), int16_t(index) };
+}
+
+Fader LiveStrip::fader() const
+{
+    Fader fader { .volume = m_volume, .isMuted = m_isMuted || isSilenced };
+    if (m_type == kPnBusStrip || m_type == kPnMasterStrip)
+        return fader;
+    fader.pan = m_pan;
+    if (m_type == kPnOutputStrip)
+        return fader;
+    fader.panLaw = panLaw;
+    if (m_type != kPnInstStrip)
+        fader.expression = m_expression;
+    return fader;
+}
+
+void LiveStrip::applyLevels(CDriver& engine)
+{
+    const Stream stream = m_stream;
+    if (stream.kind < 0 || stream.kind == kInputStream)
+        return;
+    uint32_t version = 0;
+    do {
+        version = m_version;
+        const Fader now = fader();
+        const SideLevels levels = outputLevels(now);
+        if (stream.kind == kOutputStream) {
+            engine.SetStreamVolume(stream.kind, stream.index, levels.left, levels.left);
+            engine.SetStreamVolume(stream.kind, short(stream.index + 1), levels.right, levels.right);
+        } else {
+            engine.SetStreamVolume(stream.kind, stream.index, levels.left, levels.right);
+        }
+        for (short i = 0; i < kPnNumSends && hasSends(m_type); ++i) {
+            const bool isMuted = m_sendMutes[size_t(i)] || isSilenced;
+            const auto mode = PnSend::Mode(sendModes[size_t(i)].get());
+            const SideLevels send = sendLevels(now, isMuted ? 0 : m_sendVolumes[size_t(i)].get(), mode);
+            engine.SetStreamSendVolume(stream.kind, stream.index, i, send.left, send.right);
+        }
+        // Another thread may have changed a value and been quicker.
+    } while (version != m_version);
+}
+
+// ---- Events --------------------------------------------------------------------------------------------------------
+
+void LiveStrip::play(const MidiRegion& event, CDriver* engine)
+{
+    remember(event);
+    if (endsNote(event))
+        m_waitingNotes[event.data1 & 0x7F] = Held(0);
+    if (isAwake && engine) {
+        send(event, *engine);
+    } else if (startsNote(event)) {
+        keepNote(event);
+        if (isAwake && engine && m_waitingNotes[event.data1 & 0x7F].exchange(0) != 0)
+            send(event, *engine);
+    }
+}
+
+void LiveStrip::endAllNotes(CDriver* engine)
+{
+    for (auto& note : m_waitingNotes)
+        note = Held(0);
+    m_hasLostNoteEnd = true;
+    if (engine)
+        endLostNotes(*engine);
+}
+
+void LiveStrip::remember(const MidiRegion& event)
+{
+    switch (kindOf(event)) {
+    case kController:
+        if (event.data1 < kFirstModeMessage)
+            m_controllers[event.data1] = heldBy(event, event.data2);
+        if (event.data1 == kResetControllers) {
+            m_controllers.fill(Held(0));
+            m_pitchBend = 0;
+            m_pressure = Held(0);
+        }
+        break;
+    case kPitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
+    case kPressure: m_pressure = heldBy(event, event.data1); break;
+    default: break;
+    }
+}
+
+Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
+{
+    const Stream stream = m_stream;
+    if (stream.kind != kInstStream)
+        return 0;
+    const Long result = engine.MidiEvent(stream.kind, stream.index, &event, 0);
+    if (result == kParamErr && startsNote(event))
+        keepNote(event);
+    if (result == kQueueFullErr && endsNote(event))
+        m_hasLostNoteEnd = true;
+    return result;
+}
+
+void LiveStrip::keepNote(const MidiRegion& event)
+{
+    m_waitingSince = microsecondsNow();
+    m_waitingNotes[event.data1 & 0x7F] = heldBy(event, event.data2);
+}
+
+bool LiveStrip::resume(CDriver& engine)
+{
+    if (m_stream.load().kind != kInstStream)
+        return true;
+    if (send(message(kPlayed, 0, 0), engine) == kParamErr)
+        return false;
+
+    send(message(kController, kPnExpression, m_expression), engine);
+    for (size_t controller = 0; controller < m_controllers.size(); ++controller) {
+        if (const Held held = m_controllers[controller])
+            send(message(held >> 8, int(controller), held & 0x7F), engine);
+    }
+    if (const uint32_t bend = m_pitchBend)
+        send(message(int(bend >> 16), int(bend >> 8 & 0x7F), int(bend & 0x7F)), engine);
+    if (const Held held = m_pressure)
+        send(message(held >> 8, held & 0x7F, 0), engine);
+
+    const bool isRecent = microsecondsNow() - m_waitingSince < kNotesWait;
+    for (size_t key = 0; key < m_waitingNotes.size(); ++key) {
+        const Held note = m_waitingNotes[key];
+        if (!note)
+            continue;
+        if (isRecent)
+            send(message(note >> 8, int(key), note & 0x7F), engine);
+        // Its key may have gone up just now, before the engine had the note.
+        if (m_waitingNotes[key].exchange(0) == 0 && isRecent)
+            send(message((note >> 8 & 0x0F) | kNoteOff, int(key), 0), engine);
+    }
+    return true;
+}
+
+void LiveStrip::endLostNotes(CDriver& engine)
+{
+    constexpr int allSoundOff = 126;
+    if (m_hasLostNoteEnd.exchange(false) && send(message(0, allSoundOff, 127), engine) == kQueueFullErr)
+        m_hasLostNoteEnd = true;
+}

@@ -1,0 +1,137 @@
+// What any thread may touch of a strip: its values, what it plays, its meters. Once made it lives as long as its
+// project, so that a late event for a deleted strip does no harm.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <functional>
+#include <vector>
+
+#include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Engine/Handoff/Relaxed.h"
+#include "kxaudioengine/Engine/Host/HostRecords.h"
+#include "pelionpro/core/Fader.h"
+#include "pelionpro/core/PnPlugIn.h"
+
+class CDriver;
+class CPlugIn;
+
+// A plug-in as events reach it.
+struct LivePlugIn {
+    explicit LivePlugIn(CPlugIn& node);
+
+    CPlugIn& node;
+    // Which parameters any thread may set. The others do more than take a value, and are left to the main thread.
+    std::vector<bool> isLive;
+    std::vector<std::atomic<bool>> changed;  // by an event, for PnStripChange
+};
+
+// The values that are stored.
+struct StripValues {
+    struct Send {
+        int32_t volume = 0;
+        bool isMuted = false;
+        friend bool operator==(const Send&, const Send&) = default;
+    };
+    int32_t volume = kPnVolumeUnity;
+    int32_t pan = 64;
+    int32_t expression = 127;
+    bool isMuted = false;
+    bool isSoloed = false;
+    uint32_t bypassed = 0;  // one bit for each slot
+    std::array<Send, kPnNumSends> sends {};
+    friend bool operator==(const StripValues&, const StripValues&) = default;
+};
+
+class LiveStrip {
+public:
+    explicit LiveStrip(int32_t type) : m_type(type) {}
+
+    // ---- Any thread
+
+    Relaxed<bool> exists = false;
+
+    // The values of PnStripParam; false for others. A new value is heard at once when there is an engine.
+    bool get(int32_t index, int32_t& value) const;
+    bool set(int32_t index, int32_t value, CDriver* engine);
+
+    // Plays an event on the strip's instrument, and remembers the controllers. Without an engine it does only that.
+    void play(const MidiRegion& event, CDriver* engine);
+    // Cuts off what sounds.
+    void endAllNotes(CDriver* engine);
+
+    // The last reading of the meters, by PnMeterPoint.
+    struct Meter {
+        Relaxed<int32_t> count = 0;
+        std::array<Relaxed<float>, 8> level {};
+        std::array<Relaxed<float>, 8> peak {};
+    };
+    std::array<Meter, 2> meters;
+
+    // The plug-ins in the slots, inside an EnginePass.
+    std::array<std::atomic<LivePlugIn*>, kPnNumSlots> plugIns {};
+
+    // ---- Main thread
+
+    StripValues values() const;
+    void setValues(const StripValues& values);
+
+    // Where the strip is heard: a stream, or two for an output pair. No kind: nowhere.
+    void setStream(StreamKind kind, Long index);
+    void setNoStream() { m_stream = Stream(); }
+
+    Relaxed<int32_t> panLaw = 0;
+    // Other strips are soloed.
+    Relaxed<bool> isSilenced = false;
+    std::array<Relaxed<int32_t>, kPnNumSends> sendModes {};
+    // Gives the engine the levels that follow from all values. Any thread.
+    void applyLevels(CDriver& engine);
+
+    // Events play only while the strip is awake. Of others controllers are remembered, and notes for some moments: their
+    // patch may have begun just now, and the strip is about to wake.
+    Relaxed<bool> isAwake = false;
+    // After waking, or with a new instrument: what the player holds down, and what has been played in the last moments,
+    // when the engine did not have the instrument yet. False: it still does not.
+    bool resume(CDriver& engine);
+    // Ends all notes if the end of one was lost.
+    void endLostNotes(CDriver& engine);
+
+    // Calls `report` with the values that events have changed since the last call.
+    void takeChanges(const std::function<void(int32_t index)>& report);
+    void noteChange(int32_t index) { m_changed[size_t(index)] = true; }  // any thread
+
+private:
+    struct Stream {
+        int16_t kind = -1;
+        int16_t index = 0;
+    };
+    static_assert(std::atomic<Stream>::is_always_lock_free);
+
+    Fader fader() const;
+    void remember(const MidiRegion& event);
+    Long send(const MidiRegion& event, CDriver& engine);
+    void keepNote(const MidiRegion& event);
+
+    const int32_t m_type;
+    std::atomic<Stream> m_stream { Stream() };
+    std::atomic<uint32_t> m_version = 0;  // counts changed values
+
+    Relaxed<int32_t> m_volume = kPnVolumeUnity;
+    Relaxed<int32_t> m_pan = 64;
+    Relaxed<int32_t> m_expression = 127;
+    Relaxed<bool> m_isMuted = false;
+    Relaxed<bool> m_isSoloed = false;
+    std::atomic<uint32_t> m_bypassed = 0;
+    std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
+    std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
+    std::array<std::atomic<bool>, 80> m_changed {};
+
+    // A message's status and its last byte; 0: none yet.
+    using Held = uint16_t;
+    std::array<Relaxed<Held>, 128> m_controllers {};
+    std::atomic<uint32_t> m_pitchBend = 0;  // status and both bytes
+    Relaxed<Held> m_pressure = Held(0);
+    std::array<std::atomic<Held>, 128> m_waitingNotes {};
+    std::atomic<uint64_t> m_waitingSince = 0;
+    std::atomic<bool> m_hasLostNoteEnd = false;
+};

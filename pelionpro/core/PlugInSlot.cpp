@@ -1,0 +1,150 @@
+#include "pelionpro/core/PlugInSlot.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/PnRuntime.h"
+
+PlugInSlot::~PlugInSlot()
+{
+    if (m_live)
+        m_engine->DisposePlug(&m_live->node);
+}
+
+bool PlugInSlot::load(CDriver& engine, int32_t channels)
+{
+    auto& runtime = PnRuntime::shared();
+    const int32_t place = runtime.catalogue.find(m_data);
+    if (place < 0)
+        return false;
+    const auto& record = *runtime.catalogue.at(place);
+    const Long inputs = record.isInstrument ? 0 : channels;
+    CPlugIn* plugIn = nullptr;
+    if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, channels, m_data.configuration) != 0)
+        return false;
+    m_engine = &engine;
+    m_live = std::make_unique<LivePlugIn>(*plugIn);
+    if (takesInstruments() && !m_data.instrumentPath.empty()) {
+        if (m_data.settings.empty())
+            playInstrument(m_data.instrumentPath);  // it was chosen and had not come yet
+        else
+            waitFor(m_data.instrumentPath);
+    }
+    restore(m_data);
+    return true;
+}
+
+void PlugInSlot::unload()
+{
+    if (!m_live)
+        return;
+    m_data = data();
+    m_engine->DisposePlug(&m_live->node);
+    m_live = nullptr;
+    m_engine = nullptr;
+}
+
+PlugInData PlugInSlot::data() const
+{
+    PlugInData data = m_data;
+    CPlugIn* node = plugIn();
+    if (!node)
+        return data;
+    if (!m_chosenInstrument.empty()) {
+        // The settings come with the instrument.
+        data.settings.clear();
+        data.values.clear();
+        data.instrumentPath = data.settingPath = m_chosenInstrument;
+        return data;
+    }
+    data.settings.resize(size_t(std::max(node->GetSettings(nullptr), 0)));
+    data.values.clear();
+    if (!data.settings.empty())
+        node->GetSettings(data.settings.data());
+    for (Long control = 1; data.settings.empty() && control <= node->PlugInfo(kInfoControlCount); ++control)
+        data.values.push_back(node->GetControlValue(short(control)));
+    if (const auto path = PnRuntime::shared().instruments.pathPlayedBy(*node))
+        data.instrumentPath = *path;
+    return data;
+}
+
+bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
+{
+    if (setting.typeCode != m_data.typeCode || setting.makerCode != m_data.makerCode)
+        return false;
+    if (!setting.instrumentPath.empty())
+        PnRuntime::shared().instruments.open(setting.instrumentPath);
+    if (m_live && !apply(setting))
+        return false;
+    m_data.settings = setting.settings;
+    m_data.values = setting.values;
+    m_data.instrumentPath = setting.instrumentPath;
+    m_data.settingPath = path;
+    return true;
+}
+
+bool PlugInSlot::apply(const PlugInData& data)
+{
+    CPlugIn& node = *plugIn();
+    if (data.settings.empty()) {
+        // What a parameter sets going is not stored with it.
+        for (size_t i = 0; i < data.values.size(); ++i) {
+            const auto control = short(i + 1);
+            if (!(node.GetControlFlags(control) & kPnParamMomentary))
+                node.SetControlValue(control, data.values[i]);
+        }
+        return true;
+    }
+    // What a plug-in reads of its settings without asking their size must be there.
+    auto whole = data.settings;
+    whole.resize(std::max(whole.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
+    return node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
+}
+
+// ---- Instruments ---------------------------------------------------------------------------------------------------
+
+bool PlugInSlot::takesInstruments() const { return dynamic_cast<MDSampler*>(plugIn()) != nullptr; }
+
+void PlugInSlot::playInstrument(const std::string& path)
+{
+    m_chosenInstrument = path;
+    if (PnRuntime::shared().instruments.indexOf(path))
+        instrumentCame(path);
+    else
+        waitFor(path);
+}
+
+// A sampler that has nothing else to play would play its sine until the instrument is there.
+void PlugInSlot::waitFor(const std::string& path)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.open(path);
+    if (!instruments.indexOf(path) && !instruments.pathPlayedBy(*plugIn()))
+        static_cast<MDSampler*>(plugIn())->SetFreezeBypass();
+}
+
+void PlugInSlot::instrumentCame(const std::string& path)
+{
+    const bool isChosen = path == m_chosenInstrument;
+    if (!takesInstruments() || (!isChosen && path != m_data.instrumentPath))
+        return;
+    if (isChosen)
+        m_chosenInstrument.clear();
+    auto& instruments = PnRuntime::shared().instruments;
+    const auto index = instruments.indexOf(path);
+    if (index && isChosen) {
+        m_data.settingPath = path;
+        plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
+    } else if (index && !instruments.pathPlayedBy(*plugIn()))
+        restore(data());
+    static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+}
+
+void PlugInSlot::restore(const PlugInData& data)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.restoredPath = data.instrumentPath;
+    apply(data);
+    instruments.restoredPath.reset();
+}

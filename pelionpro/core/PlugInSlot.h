@@ -1,0 +1,53 @@
+// What stands in a slot of a strip: a plug-in's stored data and, while there is an engine that knows it, the plug-in
+// itself. Main thread.
+#pragma once
+
+#include <memory>
+
+#include "pelionpro/core/LiveStrip.h"
+#include "pelionpro/core/ProjectData.h"
+
+class CDriver;
+class CPlugIn;
+
+class PlugInSlot {
+public:
+    explicit PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
+    ~PlugInSlot();
+    PlugInSlot(const PlugInSlot&) = delete;
+    PlugInSlot& operator=(const PlugInSlot&) = delete;
+
+    // Makes the plug-in for a signal of so many channels, with its settings. False for an unknown one, and when it
+    // fails: the data stays.
+    bool load(CDriver& engine, int32_t channels);
+    // Keeps the settings and ends the plug-in, which plays no longer.
+    void unload();
+
+    // Null while it is not loaded.
+    CPlugIn* plugIn() const { return m_live ? &m_live->node : nullptr; }
+    LivePlugIn* live() const { return m_live.get(); }
+
+    // With the settings of this moment.
+    PlugInData data() const;
+    // The same, but the settings may be old.
+    const PlugInData& identity() const { return m_data; }
+    void setSettingPath(const std::string& path) { m_data.settingPath = path; }
+    // Replaces the settings by those of a file; false when they are another plug-in's.
+    bool takeSetting(const PlugInData& setting, const std::string& path);
+
+    // A sampler plays an instrument file as soon as it is loaded.
+    bool takesInstruments() const;
+    void playInstrument(const std::string& path);
+    // An instrument file has been loaded, or could not be.
+    void instrumentCame(const std::string& path);
+
+private:
+    void waitFor(const std::string& path);
+    bool apply(const PlugInData& data);
+    void restore(const PlugInData& data);
+
+    PlugInData m_data;  // settings: those of the last time when it was not loaded
+    std::string m_chosenInstrument;  // a file that is on its way
+    CDriver* m_engine = nullptr;
+    std::unique_ptr<LivePlugIn> m_live;
+};

@@ -1,0 +1,92 @@
+#include "pelionpro/core/PnDocument.h"
+
+#include <utility>
+
+#include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/ProjectFile.h"
+
+PNDOCUMENT PnDocumentCreate() { return new PnProject; }
+
+void PnDocumentClose(PNDOCUMENT document)
+{
+    if (document)
+        document->clear();
+}
+
+void PnDocumentDelete(PNDOCUMENT document) { delete document; }
+
+void PnDocumentSetActiveDocument(PNDOCUMENT document)
+{
+    auto& active = PnRuntime::shared().activeProject;
+    if (document == active)
+        return;
+    if (active)
+        active->setActiveProject(false);
+    active = document;
+    if (active)
+        active->setActiveProject(true);
+}
+
+std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
+{
+    return document ? writeProject(document->data(), document->path) : std::vector<uint8_t>();
+}
+
+int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
+{
+    constexpr int32_t damaged = -39;
+    if (!document)
+        return kParamErr;
+    auto project = readProject(data, path);
+    if (!project)
+        return damaged;
+    document->path = path;
+    document->setData(std::move(*project));
+    return 0;
+}
+
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    token = { kind, std::exchange(document->path, path) };
+    return 0;
+}
+
+int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
+    if (!wasWritten || !hasNewPlace)
+        document->path = token.path;
+    return 0;
+}
+
+void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
+{
+    if (document)
+        document->nsDocument = object;
+}
+
+void* PnDocumentGetNSDocument(PNDOCUMENT document) { return document ? document->nsDocument : nullptr; }
+
+void PnDocumentResetFileReference(PNDOCUMENT document)
+{
+    if (document)
+        document->path.clear();
+}
+
+bool PnDocumentGetFlag(PNDOCUMENT document, PnDocumentFlag flag)
+{
+    return document && (document->song.flags >> flag & 1);
+}
+
+void PnDocumentSetFlag(PNDOCUMENT document, PnDocumentFlag flag, bool value)
+{
+    if (!document)
+        return;
+    const uint32_t bit = 1U << flag;
+    value ? document->song.flags |= bit : document->song.flags &= ~bit;
+}

@@ -1,0 +1,26 @@
+#include "pelionpro/core/PnMakeShortName.h"
+
+#include <algorithm>
+#include <vector>
+
+std::string PnMakeShortName(std::string_view text, size_t maximum)
+{
+    std::vector<std::string_view> characters;
+    for (size_t begin = 0, end = 1; begin < text.size(); begin = end++) {
+        while (end < text.size() && (text[end] & 0xC0) == 0x80)
+            ++end;
+        characters.push_back(text.substr(begin, end - begin));
+    }
+
+    // The first character says most.
+    for (const std::string_view dropped : { " ", "aeiouAEIOU" }) {
+        for (size_t at = characters.size(); at > 1 && characters.size() > maximum; --at) {
+            if (dropped.find(characters[at - 1]) != std::string_view::npos)
+                characters.erase(characters.begin() + std::ptrdiff_t(at - 1));
+        }
+    }
+    std::string name;
+    for (size_t i = 0; i < std::min(maximum, characters.size()); ++i)
+        name += characters[i];
+    return name;
+}

@@ -1,0 +1,115 @@
+// Plug-ins: the catalogue of those that there are, and the ones in the slots of strips. Main thread. Their parameters
+// are set and read with PnStripSetParam and PnStripGetParam.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "pelionpro/core/PnTypes.h"
+
+// ---- The catalogue
+
+struct PnPlugInRecord {
+    int32_t id = 0;         // of the kind of plug-in, see kPnPlayback
+    int32_t productID = 0;
+    uint32_t typeCode = 0;  // these two find a stored plug-in again
+    uint32_t makerCode = 0;
+    std::string menuName;
+    std::string shortName;
+    std::string category;   // a path of menus, split by ":"
+    bool isInstrument = false;
+    bool isOwn = true;      // not from outside
+    struct Configuration {
+        int32_t inputs = 0;  // channels of the main input,
+        int32_t outputs = 0;  // and of the main output
+        int32_t outputBuses = 1;
+    };
+    std::vector<Configuration> configurations;
+};
+int32_t PnPlugInCount();
+// Null outside the catalogue. The record stays.
+const PnPlugInRecord* PnPlugInRecordAt(int32_t index);
+
+// ---- Slots
+
+struct PnInsert {
+    int32_t plugIn = -1;    // in the catalogue; -1: unknown here. Its settings are kept
+    std::string name;
+    bool isLoaded = false;
+};
+// None for an empty slot.
+std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it. Without a configuration
+// it gets the first one that fits the strip's channels.
+bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
+
+// What a slot holds, with its settings, as bytes; none for an empty slot. Putting them back is heard as before.
+std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot);
+bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
+
+struct PnSlot {
+    int32_t instance = 0;
+    int32_t slot = 0;
+};
+// With its settings. What stands at the target is replaced, or moves on with all that follow.
+bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
+bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
+
+// ---- Parameters
+
+struct PnParamRecord {
+    std::string name;
+    std::string path;       // groups split by ":"
+    std::string unit;
+    int32_t limit = 0;      // values run from 0 to it; 0 or less: cannot be driven
+    int32_t defaultValue = 0;
+    int32_t flags = 0;      // PnParamFlag
+};
+enum PnParamFlag : int32_t {
+    kPnParamHidden = 0x4,
+    kPnParamReadOnly = 0x10,
+    kPnParamNotAutomatable = 0x40,  // does more than take a value, and so may follow events a little later
+    kPnParamFastUpdate = 0x80,
+    kPnParamMomentary = 0x100,
+    kPnParamCentred = 0x4000
+};
+int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);
+std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
+std::string PnPlugInParamText(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value);
+// None for a text that the parameter does not understand.
+std::optional<int32_t> PnPlugInParamFromText(
+    PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& text);
+
+// ---- Settings
+
+// 0, or an error that leaves the plug-in as it was.
+int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
+int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
+// The file of the current setting or, when that was chosen last, of a sampler's instrument; or "".
+std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
+// All files with settings for the plug-in, in the order of their names.
+std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t instance, int32_t slot);
+
+int32_t PnPlugInFactoryCount(PNDOCUMENT document, int32_t instance, int32_t slot);
+std::string PnPlugInFactoryName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
+bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
+
+// The files that the plug-in plays.
+std::vector<std::string> PnPlugInUsedFiles(PNDOCUMENT document, int32_t instance, int32_t slot);
+
+// ---- Displays and further outputs
+
+struct PnPoint {
+    float x = 0;
+    float y = 0;
+};
+// The curve that the plug-in shows, such as an equaliser's; empty without one.
+std::vector<PnPoint> PnPlugInCurve(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t kind);
+
+// Output buses; 0 is the main output.
+int32_t PnPlugInOutputBusCount(PNDOCUMENT document, int32_t instance, int32_t slot);
+int32_t PnPlugInOutputBusChannels(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t bus);
+std::string PnPlugInOutputBusName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t bus, bool isShort);

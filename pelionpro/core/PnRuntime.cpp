@@ -1,0 +1,45 @@
+#include "pelionpro/core/PnRuntime.h"
+
+#include "pelionpro/core/PnProject.h"
+
+// It outlives everything that may still call it while the program ends.
+PnRuntime& PnRuntime::shared()
+{
+    static auto& instance = *new PnRuntime;
+    return instance;
+}
+
+PnRuntime::PnRuntime() : audio(makeClient())
+{
+    CMDPelionInterface::SetCSongGetTempoCB(
+        [this] { return float(activeProject ? activeProject->song.tempo : SongData().tempo); });
+}
+
+AudioHost::Client PnRuntime::makeClient()
+{
+    return {
+        .willStop =
+            [this] {
+                for (PnProject* project : projects)
+                    project->engineWillStop();
+            },
+        .didStart =
+            [this] {
+                catalogue.update(*audio.engine());
+                for (PnProject* project : projects)
+                    project->engineDidStart();
+            },
+        .didReset =
+            [this] {
+                for (PnProject* project : projects)
+                    project->engineDidReset();
+            },
+        .devicesChanged =
+            [this] {
+                for (const PnProject* project : projects) {
+                    if (project->callbacks.audioDeviceAdded)
+                        project->callbacks.audioDeviceAdded();
+                }
+            },
+    };
+}

@@ -1,0 +1,48 @@
+// What there is once in the program: the engine, the projects, the plug-ins to choose from. Made on first use, and kept
+// until the program ends. Main thread.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "pelionpro/core/AudioHost.h"
+#include "pelionpro/core/PlugInCatalogue.h"
+#include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/SamplerInstruments.h"
+
+class PnRuntime {
+public:
+    static PnRuntime& shared();
+
+    AudioHost audio;
+    PlugInCatalogue catalogue;
+    SamplerInstruments instruments;
+
+    std::vector<PNDOCUMENT> projects;
+    PNDOCUMENT activeProject = nullptr;
+
+    bool isLive = false;  // nothing may wait for the user
+    std::function<std::string(const std::string&)> alertText;
+    std::function<void()> lockMidi = [] {};
+    std::function<void()> unlockMidi = [] {};
+
+    bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
+
+private:
+    PnRuntime();
+    AudioHost::Client makeClient();
+
+    const std::thread::id m_mainThread = std::this_thread::get_id();
+};
+
+// Keeps other threads' editors away while strips, plug-ins or routings change.
+class MidiLock {
+public:
+    MidiLock() { PnRuntime::shared().lockMidi(); }
+    ~MidiLock() { PnRuntime::shared().unlockMidi(); }
+    MidiLock(const MidiLock&) = delete;
+    MidiLock& operator=(const MidiLock&) = delete;
+};

@@ -1,0 +1,60 @@
+#include <array>
+
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnProject.h"
+#include "platform/midi/MidiMessage.h"
+
+namespace {
+
+constexpr uint8_t kSetParam = 0x50;
+constexpr uint8_t kController = 0xB0;
+constexpr int32_t kAllSoundOff = 120;
+
+// A strip's own values take effect here; the main thread sees to what follows from them.
+void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
+{
+    if (where.slot < 0) {
+        if (strip.set(where.index, value, engine))
+            strip.noteChange(where.index);
+        return;
+    }
+    LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
+    if (!plugIn || where.index < 0 || size_t(where.index) >= plugIn->isLive.size())
+        return;
+    if (!plugIn->isLive[size_t(where.index)])
+        project.setSoon(where, value);
+    else if (plugIn->node.SetControlValue(short(where.index), value) == 0)
+        plugIn->changed[size_t(where.index)] = true;
+}
+
+}  // namespace
+
+void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot)
+{
+    const EnginePass pass;
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return;
+    if (event.status == kSetParam) {
+        setParam(*document, *strip, pass.engine(), { instance, slot, event.data1 }, event.value);
+        return;
+    }
+    if (event.status < 0x80 || event.status >= 0xF0)
+        return;
+
+    const bool isController = (event.status & 0xF0) == kController;
+    if (isController && (event.data1 == kPnVolume || event.data1 == kPnPan || event.data1 == kPnExpression)) {
+        const int32_t value = event.data1 == kPnVolume ? event.value : event.value >> 24;
+        setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
+        return;
+    }
+    if (isController && event.data1 == kAllSoundOff) {
+        strip->endAllNotes(pass.engine());
+        return;
+    }
+    std::array<uint8_t, 3> message {};
+    messageFromEvent(event, message);
+    strip->play({ .status = message[0], .data1 = message[1], .data2 = message[2] }, pass.engine());
+}

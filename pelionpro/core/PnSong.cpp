@@ -1,0 +1,29 @@
+#include "pelionpro/core/PnSong.h"
+
+#include <algorithm>
+
+#include "pelionpro/core/PnProject.h"
+
+void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law)
+{
+    if (document)
+        document->setPanLaw(std::clamp<int32_t>(law, kPnBalance, kPnConstantPowerFullCentre));
+}
+
+int32_t PnSong_GetPanLaw(PNDOCUMENT document) { return document ? document->song.panLaw : 0; }
+
+void PnSong_SetTempo(PNDOCUMENT document, double bpm)
+{
+    if (document && bpm == bpm)
+        document->setTempo(std::clamp(bpm, kPnLowestTempo, kPnHighestTempo));
+}
+
+double PnSong_GetTempo(PNDOCUMENT document) { return document ? document->song.tempo : 0; }
+
+void PnSong_SetMeter(PNDOCUMENT document, PnMeter meter)
+{
+    if (document && meter.numerator > 0 && meter.denominator > 0)
+        document->song.meter = meter;
+}
+
+PnMeter PnSong_GetMeter(PNDOCUMENT document) { return document ? document->song.meter : PnMeter(); }

@@ -1,0 +1,278 @@
+#include "pelionpro/core/PnStrip.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/ProjectFile.h"
+
+namespace {
+
+Strip* find(PNDOCUMENT document, int32_t instance) { return document ? document->find(instance) : nullptr; }
+
+bool isSend(int32_t send) { return send >= 0 && send < kPnNumSends; }
+
+}  // namespace
+
+int32_t PnStripLimit(int32_t type)
+{
+    constexpr int32_t most = 255;
+    constexpr int32_t mostBuses = 64;
+    switch (type) {
+    case kPnAudioStrip:
+    case kPnTunerStrip:
+    case kPnInstStrip:
+    case kPnAuxStrip:
+    case kPnExtInstStrip:
+    // These are as many as the device has channels; a project may come from a larger one.
+    case kPnInputStrip:
+    case kPnOtherInputStrip:
+    case kPnOutputStrip: return most;
+    case kPnBusStrip: return mostBuses;
+    case kPnMasterStrip: return 1;
+    default: return 0;
+    }
+}
+
+int32_t PnStripCreate(PNDOCUMENT document, int32_t type, int32_t index)
+{
+    const Strip* strip = document ? document->create(type, index) : nullptr;
+    return strip ? strip->instance : -1;
+}
+
+bool PnStripDelete(PNDOCUMENT document, int32_t instance)
+{
+    if (!find(document, instance))
+        return false;
+    document->remove(instance);
+    return true;
+}
+
+bool PnStripExists(PNDOCUMENT document, int32_t instance) { return find(document, instance) != nullptr; }
+
+std::vector<int32_t> PnStripInstances(PNDOCUMENT document)
+{
+    std::vector<int32_t> instances;
+    if (document) {
+        for (const auto& [instance, strip] : document->strips())
+            instances.push_back(instance);
+    }
+    return instances;
+}
+
+std::string PnStripGetName(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.name : std::string();
+}
+
+bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& name)
+{
+    if (Strip* strip = find(document, instance)) {
+        strip->settings.name = name;
+        return true;
+    }
+    return false;
+}
+
+int32_t PnStripGetIcon(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.icon : 0;
+}
+
+bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon)
+{
+    if (Strip* strip = find(document, instance)) {
+        strip->settings.icon = icon;
+        return true;
+    }
+    return false;
+}
+
+int32_t PnStripGetNumChannels(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.numChannels : 0;
+}
+
+bool PnStripSetNumChannels(PNDOCUMENT document, int32_t instance, int32_t count)
+{
+    constexpr int32_t most = 5;
+    Strip* strip = find(document, instance);
+    if (!strip || count < 1 || count > (strip->hearsSource() ? 2 : most))
+        return false;
+    document->setNumChannels(*strip, count);
+    return true;
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+int32_t PnStripGetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index)
+{
+    const EnginePass pass;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return 0;
+    int32_t value = 0;
+    if (slot < 0) {
+        strip->get(index, value);
+    } else if (slot < kPnNumSlots) {
+        LivePlugIn* plugIn = strip->plugIns[size_t(slot)];
+        if (plugIn && index > 0 && size_t(index) < plugIn->isLive.size()
+            && (plugIn->isLive[size_t(index)] || PnRuntime::shared().isMainThread()))
+            value = plugIn->node.GetControlValue(short(index));
+    }
+    return value;
+}
+
+bool PnStripSetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value)
+{
+    Strip* strip = find(document, instance);
+    return strip && document->setParam(*strip, slot, index, value);
+}
+
+// ---- Routing -------------------------------------------------------------------------------------------------------
+
+PnStripInput PnStripGetInput(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.input : PnStripInput();
+}
+
+bool PnStripSetInput(PNDOCUMENT document, int32_t instance, const PnStripInput& input)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource() || input.index < 0 || input.outputBus < 0)
+        return false;
+    document->setInput(*strip, input);
+    return true;
+}
+
+bool PnStripSetInputBypassed(PNDOCUMENT document, int32_t instance, bool isBypassed)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource())
+        return false;
+    document->setInputBypassed(*strip, isBypassed);
+    return true;
+}
+
+PnStripOutput PnStripGetOutput(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.output : PnStripOutput();
+}
+
+bool PnStripSetOutput(PNDOCUMENT document, int32_t instance, const PnStripOutput& output)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || strip->isInput() || strip->type() == kPnOutputStrip || strip->type() == kPnMasterStrip
+        || output.index < 0 || (output.kind == PnStripOutput::Bus && output.index >= PnStripLimit(kPnBusStrip)))
+        return false;
+    document->setOutput(*strip, output);
+    return true;
+}
+
+PnSend PnSendGet(PNDOCUMENT document, int32_t instance, int32_t send)
+{
+    const Strip* strip = find(document, instance);
+    return strip && isSend(send) ? strip->settings.sends[size_t(send)] : PnSend();
+}
+
+bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend& value)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->isSource() || !isSend(send) || value.bus < -1 || value.bus >= PnStripLimit(kPnBusStrip))
+        return false;
+    document->setSend(*strip, size_t(send), value);
+    return true;
+}
+
+// ---- Patches -------------------------------------------------------------------------------------------------------
+
+bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return false;
+    document->setActive(*strip, isActive, milliseconds);
+    return true;
+}
+
+bool PnStripIsActive(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip && strip->isActive;
+}
+
+// ---- Meters --------------------------------------------------------------------------------------------------------
+
+PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint point)
+{
+    PnLevels levels;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return levels;
+    const auto& meter = strip->meters[size_t(point)];
+    levels.count = meter.count;
+    for (size_t channel = 0; channel < levels.level.size(); ++channel) {
+        levels.level[channel] = meter.level[channel];
+        levels.peak[channel] = meter.peak[channel];
+    }
+    return levels;
+}
+
+int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    int32_t frames = 0;
+    for (size_t slot = 0; strip && slot < strip->slots.size(); ++slot) {
+        if (CPlugIn* plugIn = strip->plugIn(slot))
+            frames += plugIn->PlugInfo(kInfoLatency);
+    }
+    return frames;
+}
+
+// ---- Strip settings ------------------------------------------------------------------------------------------------
+
+std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category)
+{
+    const Strip* strip = find(document, instance);
+    if (!strip)
+        return {};
+    StripSettingFile setting { document->dataOf(*strip), category };
+    // Elsewhere there may be no such instrument.
+    if (auto& input = setting.strip.settings.input; input.kind == PnStripInput::Instrument)
+        input = {};
+    return writeStripSetting(setting);
+}
+
+bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
+{
+    Strip* strip = find(document, instance);
+    auto setting = strip ? readStripSetting(data) : std::nullopt;
+    if (!setting || (PnTypeOfInstance(setting->strip.instance) == kPnInstStrip) != strip->isInstrument())
+        return false;
+    auto& settings = setting->strip.settings;
+    settings.name = strip->settings.name;
+    if (!withRouting) {
+        settings.input = strip->settings.input;
+        settings.output = strip->settings.output;
+        for (size_t send = 0; send < settings.sends.size(); ++send)
+            settings.sends[send].bus = strip->settings.sends[send].bus;
+    }
+    document->fill(*strip, std::move(setting->strip));
+    return true;
+}
+
+std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
+{
+    const auto setting = readStripSetting(data);
+    if (!setting)
+        return std::nullopt;
+    return PnStripDataInfo { PnTypeOfInstance(setting->strip.instance), setting->strip.settings.numChannels,
+        setting->category };
+}

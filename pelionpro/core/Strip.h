@@ -1,0 +1,41 @@
+// A strip as the main thread knows it.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "pelionpro/core/LiveStrip.h"
+#include "pelionpro/core/MeterFall.h"
+#include "pelionpro/core/PlugInSlot.h"
+#include "pelionpro/core/ProjectData.h"
+
+struct Strip {
+    Strip(int32_t number, LiveStrip& values) : instance(number), live(values) {}
+
+    const int32_t instance;
+    int32_t type() const { return PnTypeOfInstance(instance); }
+    int32_t index() const { return PnIndexOfInstance(instance); }
+    // Those that take a signal on, and can be left out by a solo elsewhere.
+    bool isSource() const { return isInstrument() || hearsSource(); }
+    bool isInstrument() const { return type() == kPnInstStrip; }
+    bool hearsSource() const
+    {
+        return type() == kPnAudioStrip || type() == kPnTunerStrip || type() == kPnAuxStrip || type() == kPnExtInstStrip;
+    }
+    bool isInput() const { return type() == kPnInputStrip || type() == kPnOtherInputStrip; }
+
+    StripSettings settings;
+    LiveStrip& live;
+    std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
+    // Null for an empty slot, and one whose plug-in is not loaded.
+    CPlugIn* plugIn(size_t slot) const { return slots[slot] ? slots[slot]->plugIn() : nullptr; }
+    std::vector<UnknownChunk> unknown;
+
+    // Patches.
+    bool isActive = true;
+    uint64_t fallsAsleepAt = 0;  // microseconds; 0: it is not to
+    bool mustResume = false;     // the engine has not got all that the player holds
+
+    std::array<std::array<MeterFall, 8>, 2> meters;  // by PnMeterPoint
+};

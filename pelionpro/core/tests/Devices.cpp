@@ -1,0 +1,149 @@
+// Devices with several channels, which come and go.
+#include <gmock/gmock.h>
+
+#include <cmath>
+
+#include "kxaudioengine/tests/EngineHost.h"
+#include "kxaudioengine/tests/TestDevice.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/base/Clock.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::FloatNear;
+
+class Devices : public testing::Test {
+protected:
+    Devices() { devices.add(box); }
+    ~Devices() override
+    {
+        PnDocumentDelete(document);
+        PnApplicationExit();
+    }
+    void begin(const std::string& output, const std::string& input)
+    {
+        ASSERT_EQ(PnApplicationInit({ "Test", output, input, -3, false }), 0);
+        PnDocumentSetActiveDocument(document);
+    }
+    static std::string active(AudioSide side)
+    {
+        return PnAudioGetDriverName(PnAudioGetActiveDriver(side).driver, side).value_or("none");
+    }
+    // The loudest samples on the box's outputs, after a while.
+    std::vector<float> listen()
+    {
+        std::vector<float> peaks;
+        for (int round = 0; round < 4; ++round) {
+            PnApplicationIdle(document);
+            box->played.clear();
+            for (int block = 0; block < 40; ++block) {
+                box->play();
+                waitForLevels(dynamic_cast<MD&>(*PnRuntime::shared().audio.engine()));
+            }
+        }
+        for (const auto& channel : box->played)
+            peaks.push_back(std::abs(*std::max_element(channel.begin(), channel.end())));
+        return peaks;
+    }
+    template <typename Condition>
+    bool idleUntil(Condition condition)
+    {
+        for (int i = 0; i < 200 && !condition(); ++i) {
+            PnApplicationIdle(document);
+            sleepMicroseconds(20'000);
+        }
+        return condition();
+    }
+
+    AudioDevices devices;
+    std::shared_ptr<TestDevice> box = std::make_shared<TestDevice>("Stage Box", 4, 4);
+    PNDOCUMENT document = PnDocumentCreate();
+};
+
+}  // namespace
+
+TEST_F(Devices, inputsAreHeardWhereTheyAreSent)
+{
+    box->heard = { 0.1F, 0.2F, 0.3F, 0.4F };
+    begin("Stage Box", "Stage Box");
+    EXPECT_EQ(PnAudioGetNumInputs(), 4);
+    const int32_t voice = PnStripCreate(document, kPnAudioStrip, 0);
+    PnStripSetOutput(document, voice, { PnStripOutput::Outputs, 1 });
+    PnStripSetInput(document, voice, { PnStripInput::DeviceInputs, 1 });
+    const auto near = [](float value) { return FloatNear(value, 1e-4F); };
+    EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.3F), near(0.4F))) << "the second pair";
+    PnStripSetNumChannels(document, voice, 1);
+    EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.2F), near(0.2F))) << "the second input";
+
+    const PnLevels input = PnStripGetLevels(document, voice, PnMeterPoint::Input);
+    EXPECT_EQ(input.count, 1);
+    EXPECT_NEAR(input.peak[0], 0.3, 1e-4);
+    PnStripSetParam(document, voice, -1, kPnVolume, 45 << 24);
+    EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.05F), near(0.05F)));
+    const int32_t output = PnStripCreate(document, kPnOutputStrip, 1);
+    const int32_t master = PnStripCreate(document, kPnMasterStrip, 0);
+    const int32_t jack = PnStripCreate(document, kPnInputStrip, 1);
+    idleUntil([&] { return PnStripGetLevels(document, voice, PnMeterPoint::Output).level[0] < 0.051F; });
+    listen();
+    for (const int32_t strip : { voice, output, master })
+        EXPECT_NEAR(PnStripGetLevels(document, strip, PnMeterPoint::Output).level[0], 0.05, 2e-3) << strip;
+    EXPECT_NEAR(PnStripGetLevels(document, jack, PnMeterPoint::Output).level[1], 0.4, 1e-4);
+
+    const int32_t own = PnStripCreate(document, kPnInputStrip, 0);
+    ASSERT_TRUE(PnInsertSet(document, own, 0, 0));
+    ASSERT_EQ(PnPlugInParamText(document, own, 0, 1, 84), "-12");
+    PnStripSetParam(document, own, 0, 1, 84);
+    EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.01256F), near(0.01256F))) << "the input's own effects";
+
+    PnStripSetInputBypassed(document, voice, true);
+    EXPECT_THAT(listen(), Each(near(0)));
+}
+
+TEST_F(Devices, aLostDeviceIsReplacedAndTakenAgain)
+{
+    begin("Stage Box", "None");
+    EXPECT_EQ(active(AudioSide::Output), "Stage Box");
+    EXPECT_EQ(active(AudioSide::Input), "none");
+    int numNews = 0;
+    PnApplicationRegisterAudioDeviceAddedCallback(document, [&] { ++numNews; });
+    devices.remove(box->id());
+    EXPECT_TRUE(idleUntil([&] { return active(AudioSide::Output) == "No Audio Device"; }));
+    EXPECT_EQ(numNews, 0) << "the program must not take the replacement for the user's choice";
+    devices.add(box);
+    EXPECT_TRUE(idleUntil([&] { return active(AudioSide::Output) == "Stage Box"; }));
+    EXPECT_TRUE(idleUntil([&] { return numNews > 0; }));
+}
+
+TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)
+{
+    begin("Box at Home", "Microphone at Home");
+    EXPECT_EQ(active(AudioSide::Output), "No Audio Device");
+    EXPECT_EQ(PnAudioGetNumOutputs(), 2);
+}
+
+TEST_F(Devices, ratesAndLatencies)
+{
+    box->latencies = { 100, 50 };
+    begin("Stage Box", "Stage Box");
+    EXPECT_EQ(PnAudioGetSampleRate(), 48000);
+    EXPECT_EQ(PnAudioGetSupportedSampleRate(0), 44100);
+    EXPECT_EQ(PnAudioGetSupportedSampleRate(2), 0);
+    EXPECT_EQ(PnAudioSetSampleRate(44000), 44100) << "the nearest";
+    EXPECT_EQ(box->currentRate, 44100);
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(341, false), 10, 0.01);
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(341, true), 18.87, 0.01);
+    PnAudioSetLatency(-1, true);
+    PnAudioSetActiveDrivers(kPnDriverNone, PnAudioGetActiveDriver(AudioSide::Output).driver);
+    EXPECT_EQ(active(AudioSide::Output), "Stage Box");
+    EXPECT_EQ(active(AudioSide::Input), "none");
+    EXPECT_EQ(PnAudioGetSampleRate(), 44100) << "stays";
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(256, false), 1000 * (100 + 2 * 256) / 44100.0, 0.01);
+}

@@ -1,0 +1,248 @@
+// Events from several threads, while patches change and the engine is made anew.
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/tests/Stage.h"
+
+namespace {
+
+// Does something again and again on a thread of its own while the stage plays, once every so many seconds.
+class Player {
+public:
+    Player(const Stage& stage, double interval, std::function<void(int)> act)
+        : m_thread([&stage, interval, act = std::move(act)](const std::stop_token& stop) {
+              double next = stage.now();
+              for (int i = 0; !stop.stop_requested(); ++i, next += interval) {
+                  act(i);
+                  while (stage.now() < next + interval && !stop.stop_requested())
+                      sleepMicroseconds(100);
+              }
+          })
+    {
+    }
+
+private:
+    std::jthread m_thread;
+};
+
+}  // namespace
+
+TEST(LivePlaying, faderMovesAreSmooth)
+{
+    Stage stage;
+    const int32_t tone = stage.addSampler(0);
+    stage.play(0.1);
+    stage.press(tone, 69);
+    stage.play(0.5);
+    stage.play(0.5);
+    const double original = stage.click();
+    {
+        const Player fader(
+            stage, 0.01, [&](int i) { stage.send(tone, 0xB0, 7, i % 20 < 10 ? 70 + i % 10 : 80 - i % 10); });
+        stage.play(0.5);
+    }
+    EXPECT_LT(stage.click(), original + 0.002);
+    EXPECT_GT(stage.measure().peak, 0.05);
+}
+
+TEST(LivePlaying, noNoteHangsAfterBurstsFromThreeThreads)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.1);
+    {
+        std::vector<std::unique_ptr<Player>> players;
+        for (int channel = 0; channel < 3; ++channel) {
+            players.push_back(std::make_unique<Player>(stage, 0.05, [&, channel](int) {
+                for (const int status : { 0x90, 0x80 }) {
+                    for (int key = 32; key < 96; ++key)
+                        stage.send(piano, uint8_t(status | channel), key, 100);
+                }
+            }));
+        }
+        stage.play(2);
+        EXPECT_GT(stage.measure().peak, 0.05);
+    }
+    stage.play(1);
+    EXPECT_EQ(stage.measure(0.5).peak, 0);
+}
+
+TEST(LivePlaying, patchesChangeWithoutAGap)
+{
+    Stage stage;
+    const int32_t first = stage.addSampler(0);
+    const int32_t second = stage.addSampler(1);
+    PnStripSetActive(stage.document, second, false);
+    stage.play(0.2);
+    stage.press(first, 69);
+    stage.play(0.2);
+
+    PnStripSetActive(stage.document, second, true);
+    PnStripSetActive(stage.document, first, false, 5000);
+    stage.play(0.5);
+    EXPECT_LT(stage.click(), 0.002) << "what is held sounds on";
+    EXPECT_GT(stage.measure(0.4, 0.1).peak, 0.1);
+    stage.press(second, 81);
+    stage.play(0.2);
+    EXPECT_GT(stage.measure(0, 0.1).peak, 0.12);
+    stage.release(first, 69);
+    stage.release(second, 81);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0);
+}
+
+TEST(LivePlaying, thePedalStaysDownWhateverTheEngineForgets)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.play(0.2);
+    CDriver* engine = PnRuntime::shared().audio.engine();
+    const std::function<void()> losses[] = {
+        [&] {  // the strip dozes off
+            engine->StreamSetInfo(kInstStream, 0, kStreamLive, 0);
+            engine->StreamSetInfo(kInstStream, 0, kStreamSleep, 0);
+        },
+        [&] {  // the engine begins anew
+            engine->SetInputMonitoring(0);
+            engine->SetInputMonitoring(1);
+        },
+    };
+    for (const auto& lose : losses) {
+        stage.send(piano, 0xB0, 64, 127);
+        stage.play(0.1);
+        lose();
+        stage.play(0.5);
+        stage.press(piano, 69);
+        stage.play(0.1);
+        stage.release(piano, 69);
+        stage.play(0.5);
+        EXPECT_GT(stage.measure(0.4).peak, 0.1);
+        stage.send(piano, 0xB0, 64, 0);
+        stage.play(0.5);
+        EXPECT_EQ(stage.measure(0.4).peak, 0);
+    }
+}
+
+TEST(LivePlaying, aNoteForABrandNewStripSounds)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    stage.press(piano, 69);
+    stage.press(piano, 60);
+    stage.release(piano, 60);
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
+    stage.release(piano, 69);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0);
+}
+
+TEST(LivePlaying, everythingChangesWhileSomebodyPlays)
+{
+    Stage stage;
+    const int32_t steady = stage.addSampler(0);
+    const int32_t guest = PnInstance(kPnInstStrip, 1);
+    stage.play(0.1);
+    stage.press(steady, 69);
+    {
+        std::vector<std::unique_ptr<Player>> players;
+        for (int channel = 0; channel < 3; ++channel) {
+            players.push_back(std::make_unique<Player>(stage, 0.002, [&, channel](int i) {
+                stage.send(guest, uint8_t((i % 2 ? 0x80 : 0x90) | channel), 40 + i % 40, 100);
+                const auto set = [&](int32_t slot, int32_t index, int32_t value) {
+                    PnSendCorvinaEvent(stage.document, guest, { .status = 0x50, .data1 = index, .value = value }, slot);
+                };
+                for (const int32_t slot : { 0, 1, 2 })
+                    set(slot, 1 + i % 30, i % 20);
+                set(-1, kPnBypass + i % 3, i % 2);
+                PnStripGetParam(stage.document, guest, 1, 1);
+            }));
+        }
+        for (int round = 0; round < 10; ++round) {
+            ASSERT_EQ(stage.addSampler(1), guest);
+            stage.play(0.05);
+            PnInsertSet(stage.document, guest, 1, Stage::plugIn("GAIN"));
+            PnInsertMove(stage.document, { guest, 1 }, { steady, 4 }, true);
+            PnInsertCopy(stage.document, { steady, 4 }, { guest, 2 }, false);
+            stage.play(0.05);
+            PnInsertSet(stage.document, guest, 0, round % 2 ? -1 : Stage::plugIn("SAM1"));
+            PnStripSetActive(stage.document, guest, false);
+            stage.play(0.05);
+            PnStripDelete(stage.document, guest);
+        }
+        const std::vector<uint8_t> project = PnDocumentGetData(stage.document);
+        EXPECT_EQ(PnDocumentOpen(project, "", stage.document), 0);
+    }
+    stage.play(0.1);
+    stage.press(steady, 69);
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure(0.1).frequency, 440, 5);
+}
+
+TEST(LivePlaying, aNoteThatComesJustBeforeItsStripWakesSounds)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    PnDocumentSetActiveDocument(nullptr);
+    stage.press(piano, 69);
+    PnDocumentSetActiveDocument(stage.document);
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
+    stage.send(piano, 0xB0, 120, 0);
+    stage.play(0.1);
+    EXPECT_EQ(stage.measure(0.05).peak, 0) << "all sound off";
+}
+
+TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    PnInsertSet(stage.document, piano, 1, Stage::plugIn("GAIN"));
+    PnStripSetParam(stage.document, piano, 1, 1, 84);
+    stage.play(0.1);
+    {
+        const Player player(stage, 0.01, [&](int i) {
+            stage.send(piano, i % 2 ? 0x80 : 0x90, 69, 100);
+            stage.send(piano, 0xB0, 7, 60 + i % 30);
+            stage.send(piano, 0xB0, 1, i % 128);
+            PnStripGetParam(stage.document, piano, -1, kPnVolume);
+            PnStripGetLevels(stage.document, piano, PnMeterPoint::Output);
+        });
+        for (const int32_t step : { -2, -1, -3 }) {
+            PnAudioSetLatency(step, false);
+            PnAudioSetActiveDrivers(kPnDriverNone, kPnDriverOfSystem);
+            stage.play(0.2);
+            EXPECT_GT(stage.measure().peak, 0.001);
+        }
+    }
+    stage.release(piano, 69);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 1, 1), 84);
+}
+
+TEST(LivePlaying, theProgramHearsWhatEventsChanged)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+    stage.play(0.1);
+    std::vector<PnStripChange> heard;
+    PnApplicationRegisterStripChangeCallback(
+        stage.document, [&](auto changes) { heard.insert(heard.end(), changes.begin(), changes.end()); });
+    stage.send(aux, 0xB0, 7, 100);
+    stage.send(aux, 0xB0, 7, 90);
+    constexpr int32_t cutoff = 26;
+    PnSendCorvinaEvent(stage.document, piano, { .status = 0x50, .data1 = cutoff, .value = 500 }, 0);
+    PnSendCorvinaEvent(stage.document, piano, { .status = 0x50, .data1 = kPnBypass, .value = 1 }, -1);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, cutoff), 500);
+    stage.play(0.1);
+    const std::vector<PnStripChange> expected {
+        { piano, -1, kPnBypass }, { piano, 0, cutoff }, { aux, -1, kPnVolume } };
+    EXPECT_EQ(heard, expected);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 0), 0);
+    stage.press(piano, 69);
+    stage.play(0.2);
+    EXPECT_EQ(stage.measure().peak, 0) << "it is bypassed";
+}

@@ -1,0 +1,262 @@
+// A tone, measured at each point of its way through faders, sends, buses and outputs.
+#include <cmath>
+
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+#include "pelionpro/core/tests/Stage.h"
+
+namespace {
+
+class Mixing : public testing::Test {
+protected:
+    Mixing()
+    {
+        stage.play(0.1);
+        stage.press(tone, 69);
+        stage.play(0.2);
+        original = decibels(1);
+    }
+    void set(int32_t instance, int32_t index, int32_t value)
+    {
+        EXPECT_TRUE(PnStripSetParam(stage.document, instance, -1, index, value));
+    }
+    // What the device gets, after changes have settled.
+    double decibels(int channel)
+    {
+        PnApplicationIdle(stage.document);
+        stage.play(0.15);
+        const double peak = stage.measure(0.1, 0.04, channel).peak;
+        return peak > 0 ? 20 * std::log10(peak) : -200;
+    }
+    // Both sides, compared with the tone as the sampler plays it.
+    void expectSides(double left, double right, const char* what)
+    {
+        const double heardLeft = decibels(1) - original;
+        const double heardRight = decibels(2) - original;
+        EXPECT_NEAR(std::max(heardLeft, -100.0), left, 0.15) << what;
+        EXPECT_NEAR(std::max(heardRight, -100.0), right, 0.15) << what;
+    }
+    // An aux that hears a bus.
+    int32_t addReturn(int32_t index, int32_t bus)
+    {
+        const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, index);
+        EXPECT_TRUE(PnStripSetInput(stage.document, aux, { PnStripInput::Bus, bus }));
+        return aux;
+    }
+
+    static constexpr double kSilent = -100;
+    Stage stage;
+    const int32_t tone = stage.addSampler(0);
+    double original = 0;
+};
+
+}  // namespace
+
+TEST_F(Mixing, faders)
+{
+    expectSides(0, 0, "the original level");
+    set(tone, kPnVolume, kPnVolumeMax);
+    expectSides(5.98, 5.98, "the top");
+    set(tone, kPnVolume, 45 << 24);
+    expectSides(-12.04, -12.04, "half way");
+    set(tone, kPnVolume, 100);
+    expectSides(kSilent, kSilent, "a level so small that the engine would take it for another one");
+    set(tone, kPnVolume, kPnVolumeUnity);
+    set(tone, kPnMute, 1);
+    expectSides(kSilent, kSilent, "muted");
+    set(tone, kPnMute, 0);
+    expectSides(0, 0, "and back");
+}
+
+TEST_F(Mixing, panLaws)
+{
+    struct Case {
+        int32_t law;
+        int32_t pan;
+        double left;
+        double right;
+    };
+    constexpr double quarter = -12.04;  // a level of one half
+    for (const auto& [law, pan, left, right] : { Case { kPnBalance, 64, 0, 0 }, Case { kPnBalance, 0, 0, kSilent },
+             Case { kPnBalance, 32, 0, quarter }, Case { kPnBalance, 127, kSilent, 0 },
+             Case { kPnConstantPower, 64, -3, -3 }, Case { kPnConstantPower, 0, 0, kSilent },
+             Case { kPnConstantPower, 127, kSilent, 0 }, Case { kPnConstantPowerFullCentre, 64, 0, 0 },
+             Case { kPnConstantPowerFullCentre, 0, 3, kSilent } }) {
+        PnSong_SetPanLaw(stage.document, law);
+        set(tone, kPnPan, pan);
+        expectSides(left, right, ("law " + std::to_string(law) + ", pan " + std::to_string(pan)).c_str());
+    }
+}
+
+TEST_F(Mixing, sends)
+{
+    const int32_t aux = addReturn(0, 5);
+    PnStripSetOutput(stage.document, tone, {});
+    expectSides(kSilent, kSilent, "no way out");
+    set(tone, kPnSendVolume, kPnVolumeUnity);
+    set(tone, kPnVolume, 45 << 24);
+    set(tone, kPnPan, 0);
+    const auto send = [&](PnSend::Mode mode) { EXPECT_TRUE(PnSendSet(stage.document, tone, 0, { 5, mode })); };
+    send(PnSend::PreFader);
+    expectSides(0, 0, "before the fader");
+    send(PnSend::PostFader);
+    expectSides(-12.04, -12.04, "behind the fader");
+    send(PnSend::PostPan);
+    expectSides(-12.04, kSilent, "behind the pan");
+
+    send(PnSend::PreFader);
+    set(tone, kPnSendVolume, kPnVolumeMax);
+    expectSides(5.98, 5.98, "a louder send");
+    set(tone, kPnMute, 1);
+    expectSides(5.98, 5.98, "muted behind the send");
+    set(tone, kPnSendMute, 1);
+    expectSides(kSilent, kSilent, "the send muted");
+    set(tone, kPnSendMute, 0);
+    send(PnSend::PostFader);
+    expectSides(kSilent, kSilent, "muted before the send");
+    set(tone, kPnMute, 0);
+    set(tone, kPnSendVolume, kPnVolumeUnity);
+    set(tone, kPnVolume, kPnVolumeUnity);
+    set(aux, kPnExpression, 64);
+    expectSides(-11.9, -11.9, "an effect's expression");
+}
+
+TEST_F(Mixing, busesOutputsAndMaster)
+{
+    addReturn(0, 3);
+    EXPECT_TRUE(PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 3 }));
+    expectSides(0, 0, "through a bus");
+    const int32_t bus = PnStripCreate(stage.document, kPnBusStrip, 3);
+    expectSides(0, 0, "through a bus with a strip of its own");
+    const int32_t output = PnStripCreate(stage.document, kPnOutputStrip, 0);
+    const int32_t master = PnStripCreate(stage.document, kPnMasterStrip, 0);
+    for (const int32_t strip : { bus, output, master }) {
+        const auto name = "strip " + std::to_string(strip);
+        set(strip, kPnVolume, 45 << 24);
+        expectSides(-12.04, -12.04, name.c_str());
+        set(strip, kPnMute, 1);
+        expectSides(kSilent, kSilent, name.c_str());
+        set(strip, kPnMute, 0);
+        set(strip, kPnVolume, kPnVolumeUnity);
+        expectSides(0, 0, name.c_str());
+    }
+    set(output, kPnPan, 0);
+    expectSides(0, kSilent, "an output's balance");
+    PnStripSetParam(stage.document, output, -1, kPnVolume, 45 << 24);
+    PnStripDelete(stage.document, output);
+    PnStripDelete(stage.document, bus);
+    expectSides(0, 0, "without the strips");
+}
+
+TEST_F(Mixing, aMonoStripIsInTheMiddle)
+{
+    const int32_t aux = addReturn(0, 1);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 1 });
+    PnStripSetNumChannels(stage.document, aux, 1);
+    expectSides(0, 0, "mono");
+    set(aux, kPnPan, 0);
+    expectSides(0, kSilent, "to the left");
+}
+
+TEST_F(Mixing, soloLeavesOnlyTheStripsOnItsWay)
+{
+    const int32_t other = stage.addSampler(1);
+    const int32_t aux = addReturn(0, 2);
+    const int32_t unheard = addReturn(1, 9);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 2 });
+    PnSendSet(stage.document, other, 0, { 2, PnSend::PreFader });
+    set(other, kPnSendVolume, kPnVolumeUnity);
+    stage.press(other, 69);
+    stage.play(0.1);
+    set(tone, kPnSolo, 1);
+    expectSides(0, 0, "its return is heard, and nothing else of it");
+    set(tone, kPnSolo, 0);
+    set(unheard, kPnSolo, 1);
+    expectSides(kSilent, kSilent, "nobody feeds the soloed strip");
+    set(unheard, kPnSolo, 0);
+    stage.release(other, 69);
+    stage.play(0.5);
+    set(aux, kPnSolo, 1);
+    expectSides(0, 0, "what feeds the soloed strip is heard");
+}
+
+TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
+{
+    addReturn(0, 3);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 3 });
+    constexpr int32_t gain = 1;
+    constexpr int32_t minus12 = 84;
+    for (const int32_t strip : { tone, PnInstance(kPnAuxStrip, 0), PnStripCreate(stage.document, kPnBusStrip, 3),
+             PnStripCreate(stage.document, kPnOutputStrip, 0) }) {
+        const auto name = "strip " + std::to_string(strip);
+        ASSERT_TRUE(PnInsertSet(stage.document, strip, 3, Stage::plugIn("GAIN"))) << name;
+        ASSERT_EQ(PnPlugInParamText(stage.document, strip, 3, gain, minus12), "-12");
+        EXPECT_TRUE(PnStripSetParam(stage.document, strip, 3, gain, minus12));
+        expectSides(-12, -12, name.c_str());
+        set(strip, kPnBypass + 3, 1);
+        expectSides(0, 0, name.c_str());
+        set(strip, kPnBypass + 3, 0);
+        expectSides(-12, -12, name.c_str());
+        EXPECT_TRUE(PnInsertSet(stage.document, strip, 3, -1));
+        expectSides(0, 0, name.c_str());
+    }
+}
+
+TEST_F(Mixing, returnsOfOtherPatchesFallSilentAndComeBack)
+{
+    const int32_t aux = addReturn(0, 2);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 2 });
+    expectSides(0, 0, "active");
+    PnStripSetActive(stage.document, aux, false, 60'000);
+    expectSides(0, 0, "it sounds on for a minute");
+    PnStripSetActive(stage.document, aux, false, 0);
+    stage.play(0.3);
+    EXPECT_LT(stage.click(), 0.01);
+    expectSides(kSilent, kSilent, "asleep");
+    PnStripSetActive(stage.document, aux, true);
+    stage.play(0.3);
+    EXPECT_LT(stage.click(), 0.01);
+    expectSides(0, 0, "active again");
+}
+
+TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
+{
+    constexpr int32_t multiOutput = 2;
+    const auto path = writeSquareInstrument(stage.folder.path(), 1);
+    stage.release(tone, 69);
+    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, Stage::plugIn("SAM1"), multiOutput));
+    EXPECT_EQ(PnPlugInOutputBusCount(stage.document, tone, 0), 11);
+    EXPECT_EQ(PnPlugInOutputBusName(stage.document, tone, 0, 1, false), "Output 3-4");
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, tone, 0, path), 0);
+    do {
+        stage.play(0.1);
+    } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
+    stage.press(tone, 69);
+    stage.play(0.1);
+    original = decibels(1);
+    EXPECT_GT(original, -30) << "with the rest, as nobody else hears it";
+
+    const int32_t aux = PnStripCreate(stage.document, kPnAuxStrip, 0);
+    ASSERT_TRUE(PnStripSetInput(stage.document, aux, { PnStripInput::Instrument, tone, 1 }));
+    expectSides(0, 0, "through the strip");
+    set(tone, kPnVolume, 0);
+    expectSides(0, 0, "not with the rest any more");
+    set(aux, kPnPan, 0);
+    expectSides(0, kSilent, "a strip like any other");
+
+    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, -1));
+    expectSides(kSilent, kSilent, "without the instrument");
+}
+
+TEST_F(Mixing, aLoopOfBusesComesBackABlockLater)
+{
+    const int32_t there = addReturn(0, 1);
+    const int32_t back = addReturn(1, 2);
+    PnStripSetOutput(stage.document, tone, { PnStripOutput::Bus, 1 });
+    PnStripSetOutput(stage.document, there, { PnStripOutput::Bus, 2 });
+    PnSendSet(stage.document, back, 0, { 1, PnSend::PostFader });
+    set(back, kPnSendVolume, 45 << 24);
+    // 64 frames are 230 degrees of the tone.
+    expectSides(-1.41, -1.41, "a quarter comes back, again and again");
+}

@@ -1,0 +1,284 @@
+// Projects and settings as bytes: they come back as they were, and damaged ones do no harm.
+#include <random>
+
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/base/Folders.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr int32_t cutoff = 26;
+
+// A project with something of everything.
+PNDOCUMENT makeProject()
+{
+    PNDOCUMENT project = PnDocumentCreate();
+    PnSong_SetTempo(project, 93.5);
+    PnSong_SetMeter(project, { 7, 8 });
+    PnSong_SetPanLaw(project, kPnConstantPower);
+    PnDocumentSetFlag(project, kPnCopiesLoops, true);
+
+    const int32_t piano = PnStripCreate(project, kPnInstStrip, 3);
+    PnStripSetName(project, piano, "Grand Piano ♪");
+    PnStripSetIcon(project, piano, 17);
+    PnInsertSet(project, piano, 0, Stage::plugIn("SAM1"));
+    PnStripSetParam(project, piano, 0, cutoff, 321);
+    PnInsertSet(project, piano, 2, Stage::plugIn("GAIN"));
+    PnStripSetParam(project, piano, 2, 1, 84);
+    PnStripSetParam(project, piano, -1, kPnBypass + 2, 1);
+    PnStripSetParam(project, piano, -1, kPnVolume, 70 << 24);
+    PnStripSetParam(project, piano, -1, kPnPan, 20);
+    PnSendSet(project, piano, 4, { 12, PnSend::PostPan });
+    PnStripSetParam(project, piano, -1, kPnSendVolume + 4, 50 << 24);
+    PnStripSetParam(project, piano, -1, kPnSendMute + 4, 1);
+
+    const int32_t aux = PnStripCreate(project, kPnAuxStrip, 0);
+    PnStripSetNumChannels(project, aux, 1);
+    PnStripSetInput(project, aux, { PnStripInput::Bus, 12 });
+    PnStripSetInputBypassed(project, aux, true);
+    PnStripSetOutput(project, aux, { PnStripOutput::Bus, 1 });
+    PnStripCreate(project, kPnMasterStrip, 0);
+    return project;
+}
+
+}  // namespace
+
+TEST(Projects, anEmptyOneIsSmall)
+{
+    const Stage stage;
+    const Bytes data = PnDocumentGetData(stage.document);
+    EXPECT_LT(data.size(), 100U);
+    EXPECT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    EXPECT_TRUE(PnStripInstances(stage.document).empty());
+}
+
+TEST(Projects, comeBackAsTheyWere)
+{
+    const Stage stage;
+    PNDOCUMENT first = makeProject();
+    const Bytes data = PnDocumentGetData(first);
+    PNDOCUMENT second = PnDocumentCreate();
+    ASSERT_EQ(PnDocumentOpen(data, "/concerts/A.concert", second), 0);
+    PnDocumentSetActiveDocument(second);
+    EXPECT_EQ(PnDocumentGetData(second), data);
+
+    const int32_t piano = PnInstance(kPnInstStrip, 3);
+    EXPECT_EQ(PnStripGetName(second, piano), "Grand Piano ♪");
+    EXPECT_EQ(PnStripGetParam(second, piano, 0, cutoff), 321);
+    EXPECT_EQ(PnStripGetParam(second, piano, 2, 1), 84);
+    EXPECT_EQ(PnStripGetParam(second, piano, -1, kPnSendVolume + 4), 50 << 24);
+    EXPECT_EQ(PnSendGet(second, piano, 4), (PnSend { 12, PnSend::PostPan }));
+    EXPECT_EQ(PnSong_GetTempo(second), 93.5);
+    EXPECT_EQ(PnSong_GetMeter(second).numerator, 7);
+    EXPECT_TRUE(PnDocumentGetFlag(second, kPnCopiesLoops));
+    EXPECT_FALSE(PnDocumentGetFlag(second, kPnIsProject));
+    PnDocumentDelete(first);
+    PnDocumentDelete(second);
+}
+
+TEST(Projects, keepWhatThisVersionDoesNotKnow)
+{
+    const Stage stage;
+    ProjectData project;
+    project.unknown = { { bytes::fourCC("futr"), { 1, 2, 3 } } };
+    StripData& strip = project.strips.emplace_back();
+    strip.instance = PnInstance(kPnAudioStrip, 0);
+    strip.unknown = { { bytes::fourCC("glow"), {} } };
+    PlugInData& plugIn = strip.slots[5].emplace();
+    plugIn.typeCode = bytes::fourCC("Echo");
+    plugIn.name = "Somebody's Echo";
+    plugIn.settings = { 9, 8, 7 };
+    const Bytes data = writeProject(project);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    const auto insert = PnInsertGet(stage.document, strip.instance, 5);
+    ASSERT_TRUE(insert);
+    EXPECT_EQ(insert->plugIn, -1);
+    EXPECT_EQ(insert->name, "Somebody's Echo");
+    EXPECT_FALSE(insert->isLoaded);
+    EXPECT_EQ(PnDocumentGetData(stage.document), data);
+}
+
+TEST(Projects, damagedOnesAreRefusedOrOpened)
+{
+    Stage stage;
+    PNDOCUMENT project = makeProject();
+    const Bytes data = PnDocumentGetData(project);
+    std::minstd_rand random(7);
+    int numRefused = 0;
+    for (int i = 0; i < 3000; ++i) {
+        Bytes damaged = data;
+        for (int flip = random() % 3; flip >= 0; --flip)
+            damaged[random() % damaged.size()] ^= uint8_t(1U << random() % 8);
+        if (i % 10 == 0)
+            damaged.resize(random() % damaged.size());
+        const auto read = readProject(damaged);
+        numRefused += !read;
+        if (i % 100 != 0)
+            continue;
+        const Bytes before = PnDocumentGetData(stage.document);
+        const bool isOpen = PnDocumentOpen(damaged, "", stage.document) == 0;
+        EXPECT_EQ(isOpen, read.has_value());
+        EXPECT_TRUE(isOpen || PnDocumentGetData(stage.document) == before);
+        PnApplicationIdle(stage.document);
+    }
+    EXPECT_GT(numRefused, 300);
+    PnDocumentDelete(project);
+}
+
+TEST(Projects, stripSettingsGoToOtherStrips)
+{
+    const Stage stage;
+    PNDOCUMENT project = makeProject();
+    const int32_t piano = PnInstance(kPnInstStrip, 3);
+    const Bytes setting = PnStripGetData(project, piano, "Keys");
+    const auto info = PnGetStripDataInfo(setting);
+    ASSERT_TRUE(info);
+    EXPECT_EQ(info->type, kPnInstStrip);
+    EXPECT_EQ(info->category, "Keys");
+
+    const int32_t other = PnStripCreate(project, kPnInstStrip, 0);
+    PnStripSetName(project, other, "Other");
+    ASSERT_TRUE(PnStripSetData(project, other, setting));
+    EXPECT_EQ(PnStripGetName(project, other), "Other");
+    EXPECT_EQ(PnStripGetParam(project, other, 0, cutoff), 321);
+    EXPECT_EQ(PnStripGetParam(project, other, -1, kPnVolume), 70 << 24);
+    EXPECT_EQ(PnSendGet(project, other, 4).bus, -1);
+    ASSERT_TRUE(PnStripSetData(project, other, setting, true));
+    EXPECT_EQ(PnSendGet(project, other, 4).bus, 12);
+
+    EXPECT_FALSE(PnStripSetData(project, PnInstance(kPnAuxStrip, 0), setting)) << "an instrument's";
+    EXPECT_FALSE(PnStripSetData(project, other, PnDocumentGetData(project)));
+    EXPECT_FALSE(PnGetStripDataInfo(Bytes { 1, 2, 3 }));
+    PnDocumentDelete(project);
+}
+
+TEST(Projects, plugInSettingsAreFiles)
+{
+    const Stage stage;
+    PNDOCUMENT project = makeProject();
+    const int32_t piano = PnInstance(kPnInstStrip, 3);
+    const auto path = (stage.folder.path() / "Soft.pst").string();
+    ASSERT_EQ(PnPlugInSaveFile(project, piano, 0, path), 0);
+    PnStripSetParam(project, piano, 0, cutoff, 1000);
+    EXPECT_EQ(PnPlugInLoadFile(project, piano, 0, path), 0);
+    EXPECT_EQ(PnStripGetParam(project, piano, 0, cutoff), 321);
+    EXPECT_EQ(PnPlugInSettingPath(project, piano, 0), path);
+    EXPECT_NE(PnPlugInLoadFile(project, piano, 2, path), 0) << "the gainer takes no sampler's setting";
+    EXPECT_NE(PnPlugInLoadFile(project, piano, 0, path + "x"), 0);
+    PnDocumentDelete(project);
+}
+
+TEST(Projects, samplersFindTheirInstrumentAgain)
+{
+    Stage stage;
+    const auto concerts = stage.folder.path() / "old";
+    const auto path = writeSquareInstrument(concerts);
+    const int32_t square = stage.addSampler(0);
+    EXPECT_EQ(PnPlugInLoadFile(stage.document, square, 0, path), 0);
+    const auto listen = [&] {
+        stage.press(square, 69);
+        const auto& instruments = PnRuntime::shared().instruments;
+        do {
+            stage.play(0.05);
+            EXPECT_TRUE(instruments.progress().numWaiting == 0 || stage.measure().peak == 0);
+        } while (instruments.progress().numWaiting > 0);
+        stage.release(square, 69);
+        stage.play(0.3);
+        stage.press(square, 69);
+        stage.play(0.5);
+        stage.release(square, 69);
+        const Sound sound = stage.measure(0.1, 0.3);
+        stage.play(0.3);
+        return sound;
+    };
+    const Sound before = listen();
+    EXPECT_GT(before.frequency, 1000) << "a square has more than its 441 Hz";
+    PnStripSetParam(stage.document, square, 0, 4, 40);
+
+    // The instrument moves with the concert.
+    const Sound softer = listen();
+    PnDocumentOpen(PnDocumentGetData(stage.document), concerts / "A.concert", stage.document);
+    const Bytes data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    stage.play(0.1);
+    std::filesystem::rename(concerts, stage.folder.path() / "new");
+    ASSERT_EQ(PnDocumentOpen(data, stage.folder.path() / "new/A.concert", stage.document), 0);
+    const Sound after = listen();
+    EXPECT_NEAR(after.peak, softer.peak, 0.01);
+    EXPECT_NEAR(after.frequency, softer.frequency, 10);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, square, 0),
+        std::vector { (stage.folder.path() / "new/Square.ovt").string() });
+}
+
+TEST(Projects, endWhileAnInstrumentIsLoading)
+{
+    const TemporaryFolder folder;
+    const auto path = writeSquareInstrument(folder.path());
+    auto& instruments = PnRuntime::shared().instruments;
+    for (int i = 0; i < 2; ++i) {
+        {
+            const Stage stage;
+            instruments.open(path);
+            EXPECT_EQ(instruments.progress().numWaiting, 1);
+        }
+        EXPECT_EQ(instruments.progress().numWaiting, 0);
+    }
+}
+
+TEST(Projects, keepAnInstrumentThatIsStillLoading)
+{
+    Stage stage;
+    const auto path = writeSquareInstrument(stage.folder.path());
+    const int32_t square = stage.addSampler(0);
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, square, 0, path), 0);
+    ASSERT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 1);
+    const Bytes data = PnDocumentGetData(stage.document);
+
+    PnDocumentClose(stage.document);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+        stage.play(0.05);
+    stage.play(0.1);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, square, 0), std::vector { path });
+    stage.press(square, 69);
+    stage.play(0.5);
+    stage.release(square, 69);
+    EXPECT_GT(stage.measure(0.1, 0.3).frequency, 1000);
+}
+
+TEST(Projects, findWhatCameWithTheProgramWhereThatIsNow)
+{
+    ProjectData project;
+    auto& strip = project.strips.emplace_back();
+    strip.instance = PnInstance(kPnInstStrip, 0);
+    auto& sampler = strip.slots[0].emplace();
+    for (const auto& [stored, found] : {
+             std::pair {"/gone/share/corvina/pictures", (resourceFolder() / "pictures").string()},
+             std::pair {"/gone/share/corvina/no such file", std::string("/gone/share/corvina/no such file")},
+         }) {
+        sampler.instrumentPath = stored;
+        const auto read = readProject(writeProject(project));
+        ASSERT_TRUE(read);
+        EXPECT_EQ(read->strips[0].slots[0]->instrumentPath, found);
+    }
+}
+
+TEST(Projects, twoHundredStripsOpenQuickly)
+{
+    Stage stage;
+    for (int32_t i = 0; i < 200; ++i)
+        stage.addSampler(i);
+    const Bytes data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    const uint64_t start = microsecondsNow();
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    PnApplicationIdle(stage.document);
+    RecordProperty("milliseconds", int((microsecondsNow() - start) / 1000));
+    std::printf("%d ms\n", int((microsecondsNow() - start) / 1000));
+    EXPECT_EQ(PnStripInstances(stage.document).size(), 200U);
+}

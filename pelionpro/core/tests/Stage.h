@@ -1,0 +1,129 @@
+// The engine framework on the device that needs no hardware, faster than time, with all that it plays in a file.
+//
+//     Stage stage;
+//     const int32_t piano = stage.addSampler(0);
+//     stage.play(0.1);
+//     stage.press(piano, 69);
+//     stage.play(1);
+//     EXPECT_NEAR(stage.measure(0.2, 0.8).frequency, 440, 1);       // of the last second
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <thread>
+
+#include "kxaudioengine/tests/EngineHost.h"
+#include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/base/Clock.h"
+#include "platform/midi/MidiMessage.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
+
+class Stage {
+public:
+    static constexpr double kRate = 44100;
+
+    explicit Stage(PnStartup startup = { .programName = "Test", .latencyStep = -3 })
+    {
+        devices.nullDevice().setSpeed(0);
+        EXPECT_EQ(PnApplicationInit(startup), 0);
+        document = PnDocumentCreate();
+        PnDocumentSetActiveDocument(document);
+        m_device = std::thread([this] { run(); });
+    }
+    ~Stage()
+    {
+        PnDocumentDelete(document);
+        PnApplicationExit();
+        m_ends = true;
+        m_device.join();
+    }
+
+    // An instrument that plays a sine.
+    int32_t addSampler(int32_t index)
+    {
+        const int32_t instance = PnStripCreate(document, kPnInstStrip, index);
+        EXPECT_TRUE(PnInsertSet(document, instance, 0, plugIn("SAM1")));
+        return instance;
+    }
+    // The first plug-in of that type in the catalogue.
+    static int32_t plugIn(const char (&type)[5])
+    {
+        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
+            if (PnPlugInRecordAt(i)->typeCode == bytes::fourCC(type))
+                return i;
+        }
+        return -1;
+    }
+
+    void send(int32_t instance, uint8_t status, int data1, int data2)
+    {
+        PnSendCorvinaEvent(document, instance, eventFromMessage(status, uint8_t(data1), uint8_t(data2)));
+    }
+    void press(int32_t instance, int key, int velocity = 127) { send(instance, 0x90, key, velocity); }
+    void release(int32_t instance, int key) { send(instance, 0x80, key, 64); }
+
+    // Plays so many seconds, and records them in place of the last ones.
+    void play(double seconds)
+    {
+        constexpr double idleInterval = 0.04;
+        devices.nullDevice().record(file());
+        const uint64_t start = m_frames;
+        const auto played = [&] { return double(m_frames - start) / kRate; };
+        for (double next = 0; played() < seconds; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            if (played() >= next) {
+                PnApplicationIdle(document);
+                next = played() + idleInterval;
+            }
+        }
+        devices.nullDevice().stopRecording();
+    }
+    // A part of what was recorded.
+    Sound measure(double from = 0, double length = 1e4, int channel = 1) const
+    {
+        return measureSound(file(), channel, "trim " + std::to_string(from) + " " + std::to_string(length));
+    }
+    // The largest click in a part of the tone of key 69.
+    double click(double from = 0, double length = 1e4) const
+    {
+        return largestClick(file(), 440, "trim " + std::to_string(from) + " " + std::to_string(length));
+    }
+    // Seconds since the beginning, as the device counts them. Any thread.
+    double now() const { return double(m_frames) / kRate; }
+    std::filesystem::path file() const { return folder.path() / "played.wav"; }
+
+    AudioDevices devices;
+    TemporaryFolder folder;
+    PNDOCUMENT document = nullptr;
+
+private:
+    // As fast as the engine's threads follow, but not so fast that the main thread would miss it all.
+    void run()
+    {
+        constexpr double speed = 8;
+        constexpr uint32_t frames = 64;
+        const uint64_t start = microsecondsNow();
+        while (!m_ends) {
+            {
+                const EnginePass pass;
+                if (auto* engine = dynamic_cast<MD*>(pass.engine()))
+                    waitForLevels(*engine);
+            }
+            devices.nullDevice().step();
+            m_frames += frames;
+            const double ahead = double(m_frames) / kRate / speed - double(microsecondsNow() - start) / 1e6;
+            if (ahead > 0.001)
+                sleepMicroseconds(uint64_t(ahead * 1e6));
+        }
+    }
+
+    std::atomic<uint64_t> m_frames = 0;
+    std::atomic<bool> m_ends = false;
+    std::thread m_device;
+};

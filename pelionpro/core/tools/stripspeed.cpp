@@ -1,0 +1,112 @@
+// How many strips with samplers play at once: lets more and more of them play a chord each, and compares the processor
+// time that the device's thread needs for a block with the time that a block lasts.
+//     stripspeed [notes of the chord]
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+#include <vector>
+
+#include "kxaudioengine/tests/EngineHost.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/midi/MidiMessage.h"
+
+namespace {
+
+constexpr double kRate = 44100;
+
+double threadSeconds()
+{
+    timespec time {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+}
+
+int32_t findSampler()
+{
+    int32_t index = 0;
+    while (PnPlugInRecordAt(index) && PnPlugInRecordAt(index)->typeCode != bytes::fourCC("SAM1"))
+        ++index;
+    return index;
+}
+
+// Of a block, in microseconds: the middle one of many, which knows nothing of what else the machine does.
+double blockTime(AudioDevices& devices)
+{
+    constexpr int numBlocks = 2000;
+    std::vector<double> times;
+    for (int i = 0; i < numBlocks; ++i) {
+        waitForLevels(dynamic_cast<MD&>(*PnRuntime::shared().audio.engine()));
+        const double start = threadSeconds();
+        devices.nullDevice().step();
+        times.push_back((threadSeconds() - start) * 1e6);
+    }
+    std::nth_element(times.begin(), times.begin() + numBlocks / 2, times.end());
+    return times[numBlocks / 2];
+}
+
+void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
+{
+    const double frames = 512 >> -latencyStep;
+    const double period = frames / kRate * 1e6;
+    if (PnApplicationInit({ .programName = "stripspeed", .latencyStep = latencyStep }) != 0)
+        std::exit(1);
+    PNDOCUMENT document = PnDocumentCreate();
+    PnDocumentSetActiveDocument(document);
+    std::printf("%3.0f frames last %5.0f us:", frames, period);
+    double time = 0;
+    int32_t numStrips = 0;
+    for (const int32_t count : { 0, 10, 20, 40, 80, 160, 250 }) {
+        while (numStrips < count) {
+            const int32_t strip = PnStripCreate(document, kPnInstStrip, numStrips++);
+            PnInsertSet(document, strip, 0, findSampler());
+        }
+        // With a clock that stands, whoever waits for sound to end waits in vain for a moment.
+        for (int i = 0; i < 2; ++i) {
+            PnApplicationIdle(document);
+            devices.nullDevice().step(4);
+        }
+        for (int32_t strip = 0; strip < count; ++strip) {
+            for (int note = 0; note < numNotes; ++note) {
+                PnSendCorvinaEvent(
+                    document, PnInstance(kPnInstStrip, strip), eventFromMessage(0x90, uint8_t(40 + 4 * note), 100));
+            }
+        }
+        devices.nullDevice().step(4);
+        time = blockTime(devices);
+        std::printf("  %d: %.0f us", count, time);
+        std::fflush(stdout);
+        if (time > period)
+            break;
+    }
+    std::printf("\n    %.1f us a strip; %d of them fill four fifths of the time\n", time / numStrips,
+        int(0.8 * period / (time / numStrips)));
+    const double start = threadSeconds();
+    for (int i = 0; i < 100; ++i)
+        PnApplicationIdle(document);
+    std::printf("    PnApplicationIdle: %.0f us\n", (threadSeconds() - start) * 1e4);
+    devices.nullDevice().step(4);
+    const double sending = threadSeconds();
+    for (int32_t i = 0; i < 100; ++i)
+        PnSendCorvinaEvent(document, PnInstance(kPnInstStrip, i), eventFromMessage(0x80, 40, 0));
+    std::printf("    PnSendCorvinaEvent: %.2f us\n", (threadSeconds() - sending) * 1e4);
+    PnDocumentDelete(document);
+    PnApplicationExit();
+}
+
+}  // namespace
+
+int main(int argc, char** argv)
+{
+    const int numNotes = argc > 1 ? std::atoi(argv[1]) : 4;
+    AudioDevices devices;
+    devices.nullDevice().setSpeed(0);
+    for (const int32_t step : { -3, -2, -1 })
+        measure(devices, step, numNotes);
+    return 0;
+}

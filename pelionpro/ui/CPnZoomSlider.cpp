@@ -1,0 +1,32 @@
+#include "pelionpro/ui/CPnZoomSlider.h"
+
+#include <QMouseEvent>
+#include <QStyleOptionSlider>
+#include <algorithm>
+#include <cmath>
+
+CPnZoomSlider::CPnZoomSlider(Qt::Orientation orientation, QWidget* parent) : QSlider(orientation, parent)
+{
+    setRange(0, 1000);
+    connect(this, &QSlider::sliderMoved, this, &CPnZoomSlider::used);
+}
+
+void CPnZoomSlider::setDoubleValue(double value)
+{
+    setValue(int(std::lround(std::clamp(value, 0.0, 1.0) * maximum())));
+}
+
+void CPnZoomSlider::mousePressEvent(QMouseEvent* event)
+{
+    QStyleOptionSlider option;
+    initStyleOption(&option);
+    const QRect knob = style()->subControlRect(QStyle::CC_Slider, &option, QStyle::SC_SliderHandle, this);
+    const QPoint at = event->position().toPoint();
+    if (event->button() != Qt::LeftButton || knob.contains(at)) {
+        m_hitPart = Knob;
+        return QSlider::mousePressEvent(event);
+    }
+    const bool isBelow = orientation() == Qt::Vertical ? at.y() > knob.center().y() : at.x() < knob.center().x();
+    m_hitPart = isBelow ? Below : Above;
+    emit used();
+}

@@ -1,0 +1,31 @@
+#include <gtest/gtest.h>
+
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/UserSettings.h"
+
+TEST(NoteNames, followTheUsersMiddleC)
+{
+    const struct {
+        int note;
+        const char* name;
+        const char* nameOneHigher;
+    } cases[] = {{0, "C-2", "C-1"}, {60, "C3", "C4"}, {61, "C#3", "C#4"}, {127, "G8", "G9"}};
+    for (const auto& [note, name, nameOneHigher] : cases) {
+        UserSettings::standard().setValue(0, "MiddleC");
+        EXPECT_EQ(NoteFormatter::noteName(note), name);
+        UserSettings::standard().setValue(1, "MiddleC");
+        EXPECT_EQ(NoteFormatter::sharedNoteFormatter().stringForObjectValue(note), nameOneHigher);
+    }
+}
+
+TEST(NoteNames, canBeTyped)
+{
+    UserSettings::standard().setValue(0, "MiddleC");
+    const auto& formatter = SegmentedNoteFormatter::sharedSegmentedNoteFormatter();
+    for (int note = 0; note < 128; ++note)
+        EXPECT_EQ(formatter.getObjectValueForString(formatter.stringForObjectValue(note)), note);
+    EXPECT_EQ(formatter.getObjectValueForString(" c#3 "), 61);
+    EXPECT_EQ(formatter.getObjectValueForString("61"), 61);
+    for (const char* nothing : {"", "H3", "C9", "128", "-1"})
+        EXPECT_FALSE(formatter.getObjectValueForString(nothing).isValid()) << nothing;
+}
