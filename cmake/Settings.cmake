@@ -1,39 +1,61 @@
-# What holds for every target: language, warnings, sanitizers, and a fast build.
+# What applies to every target: language, warnings, sanitizers, and a fast build.
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
-set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 
 if(NOT CMAKE_BUILD_TYPE)
     set(CMAKE_BUILD_TYPE RelWithDebInfo)
 endif()
 set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 
-add_compile_options(-Wall -Wextra -Wshadow=local -Werror -fno-math-errno)
+# Programs are compiled like libraries, so that both can use the same precompiled headers.
+add_compile_options(-fPIC -fvisibility-inlines-hidden -fno-semantic-interposition -fno-math-errno)
+add_compile_options(-Wall -Wextra -Werror)
+if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    # No fused multiply-add of the compiler's own choice: sound and geometry come out the same with both compilers.
+    add_compile_options(-ffp-contract=off)
+    # typeid(*pointer) of a smart pointer is meant to be evaluated.
+    add_compile_options(-Wno-potentially-evaluated-expression)
+else()
+    add_compile_options(-Wshadow=local)
+endif()
 
-# "address" or "thread"; the presets asan and tsan set it.
-set(CORVINA_SANITIZE "" CACHE STRING "Sanitizer to build with: address or thread")
-if(CORVINA_SANITIZE STREQUAL "address")
+# A library calls its own functions directly, and a change inside it does not link its users again.
+string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,-Bsymbolic-functions")
+set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
+
+# The presets asan, tsan and fuzz set it. Code asks platform/base/Sanitizers.h.
+set(CORVINA_SANITIZE "" CACHE STRING "Sanitizer to build with: address, thread or fuzzer")
+if(CORVINA_SANITIZE MATCHES "address|fuzzer")
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    # The sanitizer's own code makes the compiler see uninitialised values in the standard library.
-    add_compile_options(-Wno-maybe-uninitialized)
     add_link_options(-fsanitize=address,undefined)
+    if(CORVINA_SANITIZE STREQUAL "fuzzer")
+        add_compile_options(-fsanitize=fuzzer-no-link)
+        add_link_options(-fsanitize=fuzzer-no-link)
+    elseif(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+        # The sanitizer's own code makes g++ see uninitialised values in the standard library.
+        add_compile_options(-Wno-maybe-uninitialized)
+    endif()
 elseif(CORVINA_SANITIZE STREQUAL "thread")
     add_compile_options(-fsanitize=thread -fno-omit-frame-pointer)
-    # The thread sanitizer cannot see stand-alone fences, and the compiler says so.
-    add_compile_options(-Wno-tsan)
     add_link_options(-fsanitize=thread)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+        # The thread sanitizer cannot see stand-alone fences, and g++ says so.
+        add_compile_options(-Wno-tsan)
+    endif()
+else()
+    # A library must list all that it needs. Not with sanitizers, whose run time only the program brings.
+    string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,--no-undefined")
 endif()
 
 # ccache keeps objects of every checkout on this machine: paths are taken relative to the source tree.
 find_program(CCACHE ccache)
 if(CCACHE)
-    set(launcher ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
-        CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
-    set(CMAKE_C_COMPILER_LAUNCHER ${launcher})
-    set(CMAKE_CXX_COMPILER_LAUNCHER ${launcher})
+    set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_DEPEND=1
+        CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ${CCACHE})
 endif()
 find_program(MOLD mold)
 if(MOLD)

@@ -1,5 +1,7 @@
 // Part of every test program and of Corvina: what the sanitizers are not to report, as it isn't ours.
-#if defined(__SANITIZE_THREAD__)
+#include "platform/base/Sanitizers.h"
+
+#if CORVINA_THREAD_SANITIZER
 // Qt, X11 and JACK are not built with the sanitizer, which therefore misses how they keep their own threads apart: the
 // ones that read from the screen and the session bus; that Qt's event thread has ended before the first; and that JACK
 // passes the buffers of one client on to another.
@@ -14,7 +16,7 @@ extern "C" const char* __tsan_default_suppressions()
            "race:QWaitCondition::~QWaitCondition\n"
            "race:jack_midi_event_write\n";
 }
-#elif defined(__SANITIZE_ADDRESS__)
+#elif CORVINA_ADDRESS_SANITIZER
 // What Qt's connection to the session bus keeps until the end.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1\n"; }
 #endif

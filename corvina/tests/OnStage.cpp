@@ -117,7 +117,7 @@ protected:
         for (const char* variable : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_DATA_HOME"})
             environment.insert(variable, QString::fromStdString(home.path().string()));
         program.setProcessEnvironment(environment);
-        program.setProgram(PROGRAM);
+        program.setProgram(QCoreApplication::applicationDirPath() + "/corvina");
         program.setProcessChannelMode(QProcess::ForwardedChannels);
     }
 

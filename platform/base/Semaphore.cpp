@@ -4,8 +4,9 @@
 #include <ctime>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Sanitizers.h"
 
-#if defined(__SANITIZE_THREAD__)
+#if CORVINA_THREAD_SANITIZER
 #include <sanitizer/tsan_interface.h>
 #endif
 
@@ -32,7 +33,7 @@ bool Semaphore::waitFor(uint64_t microseconds)
         if (errno == ETIMEDOUT)
             return false;
     }
-#if defined(__SANITIZE_THREAD__)
+#if CORVINA_THREAD_SANITIZER
     __tsan_acquire(&m_semaphore);  // it does not know sem_clockwait
 #endif
     return true;

@@ -8,6 +8,8 @@
 
 #if defined(QT_WIDGETS_LIB)
 #include <QApplication>
+
+#include "platform/testing/VirtualScreen.h"
 #elif defined(QT_CORE_LIB)
 #include <QCoreApplication>
 #endif
@@ -35,6 +37,7 @@ std::string filterForFile(std::string_view path)
 int main(int argc, char** argv)
 {
 #if defined(QT_WIDGETS_LIB)
+    const VirtualScreen screen;
     QApplication application(argc, argv);
 #elif defined(QT_CORE_LIB)
     QCoreApplication application(argc, argv);

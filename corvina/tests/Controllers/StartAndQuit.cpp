@@ -22,7 +22,7 @@ struct StartAndQuit : testing::Test {
         for (const char* variable : {"HOME", "XDG_RUNTIME_DIR", "XDG_CONFIG_HOME", "XDG_DATA_HOME"})
             environment.insert(variable, home);
         process.setProcessEnvironment(environment);
-        process.setProgram(PROGRAM);
+        process.setProgram(QCoreApplication::applicationDirPath() + "/corvina");
         process.setProcessChannelMode(QProcess::MergedChannels);
     }
 

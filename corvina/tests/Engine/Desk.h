@@ -22,7 +22,9 @@ public:
     }
     ~Desk() override { m_jack.remove(*this); }
 
+    using JackPart::play;
     void play(const std::vector<uint8_t>& message) { m_messages.add(message); }
+    void play(std::initializer_list<uint8_t> message) { m_messages.add(message); }
 
 private:
     void send(const JackCycle&) override

@@ -14,6 +14,7 @@
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Slowness.h"
+#include "platform/base/Sanitizers.h"
 
 namespace {
 
@@ -87,7 +88,7 @@ std::atomic<size_t> g_allocations = 0;
 }  // namespace
 
 // The sanitizers allocate in their own way.
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#if !CORVINA_ADDRESS_SANITIZER && !CORVINA_THREAD_SANITIZER
 void* operator new(size_t size)
 {
     ++g_allocations;

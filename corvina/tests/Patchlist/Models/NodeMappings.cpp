@@ -96,7 +96,7 @@ TEST_F(NodeMappings, standInSlotsOfWhichSomeAreEmpty)
         {"A-BC", move(3, 0), "CA-B", "Move Parameter Mapping"},
         {"ABC", [this](WsPatch& node) { node.removeAllParameterMappingsForPluginIdentity(fader); }, "-",
             "Unmap Parameter"},
-        {"A-B", [this](WsPatch& node) { node.removeParameterMapping(letter('B')); }, "A--", "Remove Mapping"},
+        {"A-B", [](WsPatch& node) { node.removeParameterMapping(letter('B')); }, "A--", "Remove Mapping"},
     };
     for (const auto& [before, edit, after, action] : cases) {
         SCOPED_TRACE(std::string(before) + " to " + after + " " + action);
