@@ -6,11 +6,6 @@
 
 namespace {
 
-constexpr uint8_t kNoteOff = 0x80;
-constexpr uint8_t kNoteOn = 0x90;
-constexpr uint8_t kController = 0xB0;
-constexpr uint8_t kExpression = 11;
-
 // How a host wants an event to affect the instrument.
 enum EventMode { kLeavesAsleep = 3, kKeeps = 4, kKeepsForNow = 5 };
 
@@ -23,12 +18,11 @@ bool passesTailStart(MDStream& stream, const MidiRegion& event)
 {
     if (stream.tailStart == 0)
         return true;
-    const uint8_t kind = event.status & 0xF0;
-    const bool isExpression = kind == kController && event.data1 == kExpression;
-    const bool ends = kind == kNoteOff || kind == kNoteOn || event.status == 0xFB || event.status == 0xFC;
+    const bool isTransport = event.kind() == midi::Continue || event.kind() == midi::Stop;
+    const bool ends = event.isNoteOn() || event.isNoteOff() || isTransport;
     if (ends)
         stream.tailStart = 0;
-    return ends || isExpression;
+    return ends || event.isController(midi::Expression);
 }
 
 }  // namespace

@@ -12,13 +12,9 @@
 
 namespace {
 
-constexpr uint8_t kNoteOn = 0x90;
-constexpr uint8_t kController = 0xB0;
-constexpr uint8_t kPitchBend = 0xE0;
-
-void send(MDPlug& plug, int status, int channel, int data1, int data2)
+void send(MDPlug& plug, midi::Kind kind, int channel, int data1, int data2)
 {
-    const MidiRegion event { 0, 0, uint8_t(status | channel), uint8_t(data1), uint8_t(data2), 0 };
+    const MidiRegion event { 0, 0, midi::statusOf(kind, channel), uint8_t(data1), uint8_t(data2), 0 };
     plug.MidiEvent(&event, false);
 }
 
@@ -30,9 +26,9 @@ void endNotes(MDPlug& plug, MidiEventQueue& queue)
         queue.pop(false);
     }
     for (size_t key = 0; key < queue.noteChannels.size(); ++key) {
-        for (int channel = 0; channel < 16; ++channel) {
+        for (int channel = 0; channel < midi::channelCount; ++channel) {
             if (queue.noteChannels[key] & 1U << channel)
-                send(plug, kNoteOn, channel, int(key), 0);
+                send(plug, midi::NoteOn, channel, int(key), 0);
         }
         queue.noteChannels[key] = 0;
     }
@@ -81,18 +77,18 @@ Long leadOf(Long level, const EngineSizes& sizes, const EngineState& state)
 void MDResetControllers(MDPlug& plug, uint32_t channels)
 {
     const auto asked = [](ESelector selector) { return CMDConfiguration::GetIntPreference(selector, 0) != 0; };
-    for (int channel = 0; channel < 16; ++channel) {
+    for (int channel = 0; channel < midi::channelCount; ++channel) {
         if (!(channels & 1U << channel))
             continue;
-        send(plug, kController, channel, 123, 0);
+        send(plug, midi::ControlChange, channel, midi::AllNotesOff, 0);
         if (asked(kPrefResetModulation))
-            send(plug, kController, channel, 1, 0);
+            send(plug, midi::ControlChange, channel, midi::Modulation, 0);
         if (asked(kPrefResetSustain))
-            send(plug, kController, channel, 64, 0);
+            send(plug, midi::ControlChange, channel, midi::Sustain, 0);
         if (CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
-            send(plug, kController, channel, 11, plug.PlugInfo(kInfoSoftExpression) ? 90 : 127);
+            send(plug, midi::ControlChange, channel, midi::Expression, plug.PlugInfo(kInfoSoftExpression) ? 90 : 127);
         if (asked(kPrefResetPitchBend))
-            send(plug, kPitchBend, channel, 0, 64);
+            send(plug, midi::PitchBend, channel, 0, midi::middleValue);
     }
 }
 

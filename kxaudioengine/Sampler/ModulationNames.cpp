@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "kxaudioengine/Sampler/SamplerControls.h"
+#include "platform/midi/Midi.h"
 
 namespace {
 
@@ -76,7 +77,8 @@ std::string modSourceName(Long source, bool isShort, bool hasSideChain)
         return isShort ? name->shortName : name->name;
     if (source < 1)
         return "-";
-    const char* remark = source == 7 || source == 10 ? " (Not available)" : source == 11 ? " (Expression)" : "";
+    const bool movesStrip = source == midi::Volume || source == midi::Pan;
+    const char* remark = movesStrip ? " (Not available)" : source == midi::Expression ? " (Expression)" : "";
     return "Ctrl #" + std::to_string(source) + (isShort ? "" : remark);
 }
 

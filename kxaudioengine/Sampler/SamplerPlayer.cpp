@@ -10,25 +10,9 @@
 
 namespace {
 
-enum Status : uint8_t {
-    kInternal = 0,
-    kNoteOff = 0x80,
-    kNoteOn = 0x90,
-    kKeyPressure = 0xA0,
-    kControlChange = 0xB0,
-    kProgramChange = 0xC0,
-    kChannelPressure = 0xD0,
-    kPitchBend = 0xE0
-};
-constexpr uint8_t kKillVoices = 126;  // of an internal event
-constexpr uint8_t kExpression = 11;
-constexpr uint8_t kResetControllers = 121;
-constexpr uint8_t kAllNotesOff = 123;
 constexpr uint8_t kFirstVelocity = 64;  // of keys that were never pressed
 
 constexpr Long kBendGlide = 25;  // ms
-
-uint8_t kindOf(uint8_t status) { return status & 0xF0; }
 
 // How long controls and events stay as they are.
 Long stretchLength(double sampleRate, Long largestBlock)
@@ -54,9 +38,8 @@ SamplerPlayer::SamplerPlayer(const SamplerValues& values, double sampleRate, Lon
 
 void SamplerPlayer::addEvent(const MidiRegion& event)
 {
-    const uint8_t kind = kindOf(event.status);
-    const bool endsNotes = kind == kNoteOff || kind == kInternal || (kind == kNoteOn && event.data2 == 0)
-        || (kind == kControlChange && event.data1 == kAllNotesOff);
+    const bool endsNotes
+        = event.isNoteOff() || event.kind() == midi::EngineCommand || event.isController(midi::AllNotesOff);
     if (m_numEvents >= kMostEvents - (endsNotes ? 0 : kRoomForNoteEnds))
         return;
     m_events[(m_firstEvent + m_numEvents++) % kMostEvents]
@@ -103,11 +86,11 @@ void SamplerPlayer::handleDueEvents(int64_t time, Long frames)
 bool SamplerPlayer::isInstrumentTrigger(const Event& event)
 {
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
-    const uint8_t kind = kindOf(event.status);
-    if (!preferences || kind == kNoteOff || (event.data2 == 0 && kind != kProgramChange))
+    const uint8_t kind = midi::kindOf(event.status);
+    if (!preferences || kind == midi::NoteOff || (event.data2 == 0 && kind != midi::ProgramChange))
         return false;
     const auto is = [&](MDSamplerPrefs::Trigger trigger) {
-        return trigger.status != 0 && kindOf(trigger.status) == kind && trigger.data1 == event.data1;
+        return trigger.status != 0 && midi::kindOf(trigger.status) == kind && trigger.data1 == event.data1;
     };
     if (is(preferences->GetPrevInstrumentTrigger()))
         instrumentStep = -1;
@@ -120,17 +103,17 @@ bool SamplerPlayer::isInstrumentTrigger(const Event& event)
 
 void SamplerPlayer::handle(const Event& event)
 {
-    switch (kindOf(event.status)) {
-    case kPitchBend: return setBend(event.data2 * 128 + event.data1 - 8192);
-    case kControlChange: return changeController(event);
-    case kChannelPressure: return m_state.modulation.set(ModulationMatrix::kInputPressure, event.data1);
-    case kKeyPressure: return m_state.modulation.set(ModulationMatrix::kInputPressure, event.data2);
-    case kInternal:
-        if (event.data1 == kKillVoices)
+    switch (midi::kindOf(event.status)) {
+    case midi::PitchBend: return setBend(event.data2 * 128 + event.data1 - 8192);
+    case midi::ControlChange: return changeController(event);
+    case midi::ChannelPressure: return m_state.modulation.set(ModulationMatrix::kInputPressure, event.data1);
+    case midi::KeyPressure: return m_state.modulation.set(ModulationMatrix::kInputPressure, event.data2);
+    case midi::EngineCommand:
+        if (event.data1 == midi::killVoices)
             m_voices.kill(event.data2, { .time = event.time });
         return;
-    case kNoteOff:
-    case kNoteOn:
+    case midi::NoteOff:
+    case midi::NoteOn:
         if (m_state.matrix)
             handleNote(event);
         return;
@@ -165,11 +148,11 @@ void SamplerPlayer::moveBend(Long frames)
 void SamplerPlayer::changeController(const Event& event)
 {
     m_state.controllers[event.data1] = event.data2;
-    if (event.data1 == kResetControllers)
+    if (event.data1 == midi::ResetAllControllers)
         return resetControllers();
-    if (event.data1 == kAllNotesOff)
+    if (event.data1 == midi::AllNotesOff)
         return m_voices.endAll(event.time);
-    if (event.data1 == kExpression)
+    if (event.data1 == midi::Expression)
         m_state.expressionGain = float(event.data2 * event.data2) / (127 * 127);
     m_state.modulation.setController(event.data1, event.data2);
 }
@@ -179,16 +162,16 @@ void SamplerPlayer::handleNote(const Event& event)
     SamplerVoices::Note note { .time = event.time,
                                .key = event.data1 + m_transpose,
                                .velocity = event.data2,
-                               .channel = event.status & 15 };
+                               .channel = midi::channelIndexOf(event.status) };
     if (note.key < 0 || note.key > 127)
         return;
     auto& pressedWith = m_noteVelocities[size_t(note.key)];
-    if (kindOf(event.status) == kNoteOn && note.velocity > 0) {
+    if (midi::kindOf(event.status) == midi::NoteOn && note.velocity > 0) {
         pressedWith = uint8_t(note.velocity);
         return startNote(note);
     }
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
-    if (kindOf(event.status) == kNoteOn || (preferences && preferences->UseNoteOnVelocityForRelease()))
+    if (midi::kindOf(event.status) == midi::NoteOn || (preferences && preferences->UseNoteOnVelocityForRelease()))
         note.velocity = pressedWith;
     m_state.modulation.set(ModulationMatrix::kInputRelease, note.velocity);
     m_voices.endNote(note);

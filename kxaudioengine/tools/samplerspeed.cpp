@@ -188,7 +188,7 @@ int main(int argc, char** argv)
         sampler.SetAbsControlValue(kControlFilter, 1);
         sampler.SetAbsControlValue(kControlCutoff, 867);
         for (int key = 0; key < kNumKeys; ++key) {
-            const MidiRegion event { 0, 0, 0x90, uint8_t(kFirstKey + key), 100, 0 };
+            const MidiRegion event { 0, 0, midi::NoteOn, uint8_t(kFirstKey + key), 100, 0 };
             sampler.MidiEvent(&event, false);
         }
     }

@@ -8,23 +8,9 @@
 
 namespace {
 
-constexpr uint8_t kNoteOff = 0x80;
-constexpr uint8_t kNoteOn = 0x90;
-constexpr uint8_t kController = 0xB0;
-constexpr uint8_t kPressure = 0xD0;
-constexpr uint8_t kPitchBend = 0xE0;
 // A real-time message that only tells the engine that somebody plays.
-constexpr uint8_t kPlayed = 0xFB;
-constexpr uint8_t kFirstModeMessage = 120;
-constexpr uint8_t kResetControllers = 121;
+constexpr uint8_t kPlayed = midi::Continue;
 constexpr uint64_t kNotesWait = 100'000;  // microseconds
-
-uint8_t kindOf(const MidiRegion& event) { return event.status & 0xF0; }
-bool startsNote(const MidiRegion& event) { return kindOf(event) == kNoteOn && event.data2 != 0; }
-bool endsNote(const MidiRegion& event)
-{
-    return kindOf(event) == kNoteOff || (kindOf(event) == kNoteOn && event.data2 == 0);
-}
 
 MidiRegion message(int status, int data1, int data2)
 {
@@ -98,7 +84,7 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
     if (!engine)
         return true;
     if (index == kPnExpression && m_type == kPnInstStrip && isAwake)
-        send(message(kController, kPnExpression, m_expression), *engine);
+        send(message(midi::ControlChange, midi::Expression, m_expression), *engine);
     else
         applyLevels(*engine);
     return true;
@@ -186,11 +172,11 @@ void LiveStrip::applyLevels(CDriver& engine)
 void LiveStrip::play(const MidiRegion& event, CDriver* engine)
 {
     remember(event);
-    if (endsNote(event))
+    if (event.isNoteOff())
         m_waitingNotes[event.data1 & 0x7F] = Held(0);
     if (isAwake && engine) {
         send(event, *engine);
-    } else if (startsNote(event)) {
+    } else if (event.isNoteOn()) {
         keepNote(event);
         if (isAwake && engine && m_waitingNotes[event.data1 & 0x7F].exchange(0) != 0)
             send(event, *engine);
@@ -208,18 +194,18 @@ void LiveStrip::endAllNotes(CDriver* engine)
 
 void LiveStrip::remember(const MidiRegion& event)
 {
-    switch (kindOf(event)) {
-    case kController:
-        if (event.data1 < kFirstModeMessage)
+    switch (event.kind()) {
+    case midi::ControlChange:
+        if (!midi::isModeMessage(event.data1))
             m_controllers[event.data1] = heldBy(event, event.data2);
-        if (event.data1 == kResetControllers) {
+        if (event.data1 == midi::ResetAllControllers) {
             m_controllers.fill(Held(0));
             m_pitchBend = 0;
             m_pressure = Held(0);
         }
         break;
-    case kPitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
-    case kPressure: m_pressure = heldBy(event, event.data1); break;
+    case midi::PitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
+    case midi::ChannelPressure: m_pressure = heldBy(event, event.data1); break;
     default: break;
     }
 }
@@ -230,9 +216,9 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
     if (stream.kind != kInstStream)
         return 0;
     const Long result = engine.MidiEvent(stream.kind, stream.index, &event, 0);
-    if (result == kParamErr && startsNote(event))
+    if (result == kParamErr && event.isNoteOn())
         keepNote(event);
-    if (result == kQueueFullErr && endsNote(event))
+    if (result == kQueueFullErr && event.isNoteOff())
         m_hasLostNoteEnd = true;
     return result;
 }
@@ -250,7 +236,7 @@ bool LiveStrip::resume(CDriver& engine)
     if (send(message(kPlayed, 0, 0), engine) == kParamErr)
         return false;
 
-    send(message(kController, kPnExpression, m_expression), engine);
+    send(message(midi::ControlChange, midi::Expression, m_expression), engine);
     for (size_t controller = 0; controller < m_controllers.size(); ++controller) {
         if (const Held held = m_controllers[controller])
             send(message(held >> 8, int(controller), held & 0x7F), engine);
@@ -269,14 +255,14 @@ bool LiveStrip::resume(CDriver& engine)
             send(message(note >> 8, int(key), note & 0x7F), engine);
         // Its key may have gone up just now, before the engine had the note.
         if (m_waitingNotes[key].exchange(0) == 0 && isRecent)
-            send(message((note >> 8 & 0x0F) | kNoteOff, int(key), 0), engine);
+            send(message(midi::statusOf(midi::NoteOff, midi::channelIndexOf(uint8_t(note >> 8))), int(key), 0), engine);
     }
     return true;
 }
 
 void LiveStrip::endLostNotes(CDriver& engine)
 {
-    constexpr int allSoundOff = 126;
-    if (m_hasLostNoteEnd.exchange(false) && send(message(0, allSoundOff, 127), engine) == kQueueFullErr)
+    const auto kill = message(midi::EngineCommand, midi::killVoices, 127);
+    if (m_hasLostNoteEnd.exchange(false) && send(kill, engine) == kQueueFullErr)
         m_hasLostNoteEnd = true;
 }

@@ -8,8 +8,8 @@
 struct CEv;
 
 // Plays an event on a strip, at once: notes, controllers, pitch bend, pressure and programs on instruments. Controllers
-// 7, 10 and 11 move volume, pan and expression on every strip; 120 ends all notes within 4 ms. Status 0x50 sets a
-// value, as PnStripSetParam does: `slot`, data1 its index, and the value. Never waits, allocates or locks, but for a
+// 7, 10 and 11 move volume, pan and expression on every strip; 120 ends all notes within 4 ms. midi::SetParameter sets
+// a value, as PnStripSetParam does: `slot`, data1 its index, and the value. Never waits, allocates or locks, but for a
 // thread's first call: make that one for no document.
 void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot = -1);
 

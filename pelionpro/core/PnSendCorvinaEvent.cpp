@@ -8,10 +8,6 @@
 
 namespace {
 
-constexpr uint8_t kSetParam = 0x50;
-constexpr uint8_t kController = 0xB0;
-constexpr int32_t kAllSoundOff = 120;
-
 // A strip's own values take effect here; the main thread sees to what follows from them.
 void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
 {
@@ -37,20 +33,20 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     LiveStrip* strip = document ? document->live(instance) : nullptr;
     if (!strip || !strip->exists)
         return;
-    if (event.status == kSetParam) {
+    if (event.status == midi::SetParameter) {
         setParam(*document, *strip, pass.engine(), { instance, slot, event.data1 }, event.value);
         return;
     }
-    if (event.status < 0x80 || event.status >= 0xF0)
+    if (!event.isChannelMessage())
         return;
 
-    const bool isController = (event.status & 0xF0) == kController;
-    if (isController && (event.data1 == kPnVolume || event.data1 == kPnPan || event.data1 == kPnExpression)) {
-        const int32_t value = event.data1 == kPnVolume ? event.value : event.value >> 24;
+    // These controllers have the numbers of the values that they move.
+    if (event.isController(midi::Volume) || event.isController(midi::Pan) || event.isController(midi::Expression)) {
+        const int32_t value = event.data1 == midi::Volume ? event.value : event.value7();
         setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
         return;
     }
-    if (isController && event.data1 == kAllSoundOff) {
+    if (event.isController(midi::AllSoundOff)) {
         strip->endAllNotes(pass.engine());
         return;
     }

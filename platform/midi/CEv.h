@@ -1,7 +1,12 @@
 // One MIDI event, or one internal event of the program, as the playing threads pass it on. Plain data.
+//
+//     if (event.isController(midi::Sustain) && event.value7() >= midi::middleValue)
+//         send(event.onChannel(2));
 #pragma once
 
 #include <cstdint>
+
+#include "platform/midi/Midi.h"
 
 struct CEv {
     uint8_t status = 0;
@@ -12,4 +17,28 @@ struct CEv {
     int32_t sequence = 0;  // events are numbered in the order in which they came to be
     uint32_t sysExLength = 0;
     const uint8_t* sysEx = nullptr;  // not owned
+    uint32_t frame = 0;              // where it came in the period that is being played; 0: as soon as possible
+
+    constexpr midi::Kind kind() const { return midi::kindOf(status); }
+    constexpr bool isChannelMessage() const { return midi::isChannelStatus(status); }
+    constexpr bool isInternal() const { return !midi::isStatus(status); }
+    // From 1 to 16.
+    constexpr int32_t channel() const { return midi::channelIndexOf(status) + 1; }
+    constexpr CEv onChannel(int32_t channel) const
+    {
+        CEv event = *this;
+        event.status = midi::statusOf(kind(), channel - 1);
+        return event;
+    }
+
+    // A note-on without velocity is a note-off.
+    constexpr bool isNoteOn() const { return kind() == midi::NoteOn && value != 0; }
+    constexpr bool isNoteOff() const { return kind() == midi::NoteOff || (kind() == midi::NoteOn && value == 0); }
+    constexpr bool isController(int32_t number) const { return kind() == midi::ControlChange && data1 == number; }
+
+    // Velocity, a controller's value, pressure or the program, from 0 to 127; and pitch bend, from 0 to 16383.
+    constexpr uint8_t value7() const { return midi::dataByte(value >> 24); }
+    constexpr int32_t value14() const { return value >> 17; }
+    constexpr void setValue7(int32_t number) { value = fromValue7(number); }
+    static constexpr int32_t fromValue7(int32_t number) { return midi::dataByte(number) << 24; }
 };

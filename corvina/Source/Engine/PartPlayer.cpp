@@ -7,58 +7,28 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "platform/midi/MidiMessage.h"
 
+using enum midi::Kind;
+using enum midi::Controller;
+
 namespace {
 
 constexpr size_t mostNotes = 8192;
 constexpr size_t mostControls = 1024;
 
-enum Message : uint8_t {
-    NoteOff = 0x80,
-    NoteOn = 0x90,
-    KeyPressure = 0xA0,
-    ControlChange = 0xB0,
-    ProgramChange = 0xC0,
-    ChannelPressure = 0xD0,
-    PitchBend = 0xE0,
-};
-enum ControllerNumber : int32_t {
-    Modulation = 1,
-    Expression = 11,
-    Sustain = 64,
-    LastPedal = 69,
-    AllSoundOff = 120,
-    ResetAllControllers = 121,
-    AllNotesOff = 123,  // as do those that follow
-};
-constexpr int32_t bendAtRest = 0x40000000;
-constexpr int32_t pedalIsDown = 0x40000000;
-
-uint8_t messageOf(const CEv& event) { return event.status & 0xF0; }
-
-CEv toChannel(CEv event, int32_t channel)
-{
-    event.status = uint8_t(messageOf(event) | ((channel - 1) & 0x0F));
-    return event;
-}
-
 // Pedals, wheels and pressure, which come to rest when they are let go.
 bool canBeHeld(const CEv& event)
 {
-    const uint8_t message = messageOf(event);
-    return message == PitchBend || message == ChannelPressure
-        || (message == ControlChange && event.data1 >= Sustain && event.data1 <= LastPedal);
+    const auto kind = event.kind();
+    return kind == PitchBend || kind == ChannelPressure || (kind == ControlChange && midi::isPedal(event.data1));
 }
 
-int32_t restOf(uint8_t message) { return message == PitchBend ? bendAtRest : 0; }
+int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
-bool isSustainDown(const CEv& event)
-{
-    return messageOf(event) == ControlChange && event.data1 == Sustain && event.value >= pedalIsDown;
-}
+bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
 
 bool isFiltered(const WsChannelEngine& channel, const CEv& event)
 {
-    switch (messageOf(event)) {
+    switch (event.kind()) {
     case ChannelPressure: return channel.shouldFilterAftertouch;
     case PitchBend: return channel.shouldFilterPitchBend;
     case ControlChange:
@@ -71,15 +41,15 @@ bool isFiltered(const WsChannelEngine& channel, const CEv& event)
 
 bool isTransformed(const WsChannelEngine& channel, const CEv& event)
 {
-    return messageOf(event) == ControlChange && event.data1 == channel.controllerTransformIn;
+    return event.isController(channel.controllerTransformIn);
 }
 
 CEv transform(const WsChannelEngine& channel, CEv event)
 {
     event.data1 = channel.controllerTransformOut;
     if (const auto* graph = channel.transformGraphData()) {
-        const auto output = std::lround(127 * (*graph)[size_t(event.value >> 24)]);
-        event.value = int32_t(std::clamp(output, 0L, 127L)) << 24;
+        const auto output = std::lround(127 * (*graph)[event.value7()]);
+        event.setValue7(int32_t(std::clamp(output, 0L, 127L)));
     }
     return event;
 }
@@ -122,20 +92,19 @@ void PartPlayer::setTransposition(int32_t keyboardIndex, int32_t semitones)
 
 void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 {
-    const uint8_t message = messageOf(event);
-    if (event.status < NoteOff || event.status > 0xEF)
+    if (!event.isChannelMessage())
         return;
-    const MIDIInput input {port, (event.status & 0x0F) + 1};
+    const MIDIInput input {port, event.channel()};
     const auto* performance = m_performance.get();
-    if (message == ProgramChange && performance && performance->programChanges.includes(input)) {
-        m_outputs.selectPatch(event.value >> 24);
+    if (event.kind() == ProgramChange && performance && performance->programChanges.includes(input)) {
+        m_outputs.selectPatch(event.value7());
         return;
     }
-    if (message == NoteOn && event.value != 0)
+    if (event.isNoteOn())
         press(input, event);
-    else if (message == NoteOn || message == NoteOff)
+    else if (event.isNoteOff())
         release(input, event);
-    else if (message == KeyPressure)
+    else if (event.kind() == KeyPressure)
         pressHeldKey(input, event);
     else if (!runsModeMessage(input, event))
         control(input, event);
@@ -150,7 +119,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
     for (const auto& part : performance->parts) {
         if (!part.keyboard.includes(input))
             continue;
-        const int32_t velocity = part.velocityOfNote(event.data1, event.value >> 24);
+        const int32_t velocity = part.velocityOfNote(event.data1, event.value7());
         const int32_t key = event.data1 + part.transposition + transposition(part.keyboardIndex);
         const auto destination = part.destination(input.channel);
         // A note that cannot be remembered would never end.
@@ -159,7 +128,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
         m_notes.push_back({input, event.data1, destination, key, !part.channel->shouldFilterAftertouch});
         auto note = event;
         note.data1 = key;
-        note.value = velocity << 24;
+        note.setValue7(velocity);
         send(destination, note);
     }
 }
@@ -200,19 +169,18 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
         if (isTransformed(*part.channel, event)) {
             output = transform(*part.channel, event);
             const auto controller = [&](const CEv& change) {
-                const int32_t value = change.value >> 24;
-                return WsController(input.port, input.channel, change.data1, WsController::Absolute, value);
+                return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value7());
             };
             m_outputs.transformed(controller(event), controller(output));
         }
         if (isHeld)
-            hold({input, messageOf(event), event.data1, destination, output.data1, isSustainDown(event), true});
+            hold({input, event.kind(), event.data1, destination, output.data1, isSustainDown(event), true});
         send(destination, output);
     }
     if (!isHeld)
         return;
     const auto isHere = [&](const HeldControl& held) {
-        const bool isMessage = held.message == messageOf(event);
+        const bool isMessage = held.message == event.kind();
         return isMessage && held.input == input && (held.message != ControlChange || held.controller == event.data1);
     };
     for (auto& held : m_controls) {
@@ -223,7 +191,7 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
         output.data1 = held.soundingController;
         send(held.destination, output);
     }
-    if (event.value == restOf(messageOf(event)))
+    if (event.value == restOf(event.kind()))
         std::erase_if(m_controls, isHere);
 }
 
@@ -243,7 +211,7 @@ void PartPlayer::hold(const HeldControl& control)
 // Ends what the sender holds. Notes of other keyboards go on, so "all notes off" itself is not passed on.
 bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 {
-    if (messageOf(event) != ControlChange || event.data1 < AllSoundOff)
+    if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
         return false;
     const auto isHere = [&](const auto& held) { return held.input == input; };
     if (event.data1 == ResetAllControllers)
@@ -307,7 +275,7 @@ void PartPlayer::endControlsWhere(Which which)
 
 void PartPlayer::send(const PartDestination& destination, CEv event) const
 {
-    m_outputs.send(destination, toChannel(event, destination.channel));
+    m_outputs.send(destination, event.onChannel(destination.channel));
 }
 
 void PartPlayer::updateHolding()

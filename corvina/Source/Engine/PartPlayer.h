@@ -63,7 +63,7 @@ private:
     };
     struct HeldControl {
         MIDIInput input;
-        uint8_t message = 0;     // the status without its channel
+        midi::Kind message {};
         int32_t controller = 0;  // of a control change
         PartDestination destination;
         int32_t soundingController = 0;

@@ -10,6 +10,7 @@
 
 #include "corvina/Source/Mixer/Models/WsChannelID.h"
 #include "platform/base/Published.h"
+#include "platform/midi/Midi.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class WsKeyboardLayer;
@@ -45,8 +46,8 @@ public:
     // Controller `In` reaches the channel as controller `Out`, and its values through the table: an output from 0 to 1
     // for each of the 128 inputs. Without a table, which is null, they stay as they are. It is read on the main thread,
     // and on the MIDI thread while an event is run.
-    std::atomic<quint8> controllerTransformIn = 11;
-    std::atomic<quint8> controllerTransformOut = 11;
+    std::atomic<quint8> controllerTransformIn = midi::Expression;
+    std::atomic<quint8> controllerTransformOut = midi::Expression;
     const std::vector<double>* transformGraphData() const { return m_transformGraphData.get(); }
     // Any number of outputs but 128 is none.
     void setTransformGraphData(std::vector<double> outputs);

@@ -32,10 +32,6 @@ namespace {
 
 constexpr int priority = 5;  // that of a client of the audio server
 
-constexpr uint8_t sustain = 64;
-constexpr uint8_t allSoundOff = 120;
-constexpr uint8_t allNotesOff = 123;
-
 // This many packets within this time are more than a cable carries.
 constexpr int packetsOfLoop = 2500;
 constexpr uint64_t timeOfLoop = 625'000;
@@ -317,20 +313,20 @@ void silenceStrips(PNDOCUMENT project)
     for (const int32_t strip : PnStripInstances(project)) {
         if (PnTypeOfInstance(strip) != kPnInstStrip)
             continue;
-        PnSendCorvinaEvent(project, strip, eventFromMessage(0xB0, sustain, 0));
-        PnSendCorvinaEvent(project, strip, eventFromMessage(0xB0, allSoundOff, 0));
-        PnSendCorvinaEvent(project, strip, eventFromMessage(0xE0, 0, 64));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Sustain, 0));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::AllSoundOff, 0));
+        PnSendCorvinaEvent(project, strip, eventFromMessage(midi::PitchBend, 0, midi::middleValue));
     }
 }
 
 void silence(WsMIDIPortReference port, bool noteByNote)
 {
-    for (uint8_t channel = 0; channel < 16; ++channel) {
-        for (const uint8_t controller : {sustain, allNotesOff, allSoundOff})
-            sendAtLast(port, eventFromMessage(0xB0 | channel, controller, 0));
-        sendAtLast(port, eventFromMessage(0xE0 | channel, 0, 64));
-        for (uint8_t note = 0; noteByNote && note < 128; ++note)
-            sendAtLast(port, eventFromMessage(0x80 | channel, note, 0));
+    for (int channel = 1; channel <= midi::channelCount; ++channel) {
+        for (const uint8_t controller : {midi::Sustain, midi::AllNotesOff, midi::AllSoundOff})
+            sendAtLast(port, eventFromMessage(midi::ControlChange, controller, 0).onChannel(channel));
+        sendAtLast(port, eventFromMessage(midi::PitchBend, 0, midi::middleValue).onChannel(channel));
+        for (uint8_t note = 0; noteByNote && note < midi::keyCount; ++note)
+            sendAtLast(port, eventFromMessage(midi::NoteOff, note, 0).onChannel(channel));
     }
 }
 

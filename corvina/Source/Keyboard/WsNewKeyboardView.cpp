@@ -78,7 +78,8 @@ void WsNewKeyboardView::setKeyState(bool isDown, int note, int velocity)
         return;
     m_pressedKeys[note] += isDown ? 1 : -1;
     setVisualKeyState(isDown, note);
-    WsMIDIInjectEvent(WsMIDIPortReference::all(), isDown ? 0x90 : 0x80, uint8_t(note), uint8_t(isDown ? velocity : 0));
+    const auto kind = isDown ? midi::NoteOn : midi::NoteOff;
+    WsMIDIInjectEvent(WsMIDIPortReference::all(), kind, uint8_t(note), uint8_t(isDown ? velocity : 0));
 }
 
 void WsNewKeyboardView::allKeysUp()

@@ -87,7 +87,7 @@ int commandIn(const CEv& event)
 {
     const auto* bytes = event.sysEx;
     const bool isCommand = event.sysExLength == 6 && bytes[1] == 0x7F && bytes[2] == 0x7F && bytes[3] == 0x06
-        && bytes[4] <= 15 && bytes[5] == 0xF7;
+        && bytes[4] <= 15 && bytes[5] == midi::EndOfSysEx;
     return isCommand ? bytes[4] : -1;
 }
 
@@ -136,41 +136,41 @@ WsController WsController::keyboardType()
 std::optional<WsController> WsController::controllerWithPortMidiEvent(WsMIDIPortReference port, const CEv& event,
     int32_t type)
 {
-    const int32_t channel = (event.status & 0x0F) + 1;
-    const uint8_t first = event.data1 & 0x7F;
-    const uint8_t second = (event.value >> 24) & 0x7F;
-    if (event.status < 0x80) {
+    const int32_t channel = event.channel();
+    const uint8_t first = midi::dataByte(event.data1);
+    const uint8_t second = event.value7();
+    if (event.isInternal()) {
         WsController controller(port, channel, event.data1, Internal, event.value, 31);
-        controller.setMaxValue(0x7F000000);
+        controller.setMaxValue(CEv::fromValue7(midi::highestValue));
         return controller;
     }
-    switch (event.status & 0xF0) {
-    case 0x80:
+    switch (event.kind()) {
+    case midi::NoteOff:
         return controllerWithNote(port, channel, first, 0);
-    case 0x90:
+    case midi::NoteOn:
         return controllerWithNote(port, channel, first, second);
-    case 0xB0:
+    case midi::ControlChange:
         return WsController(port, channel, first, type, second);
-    case 0xC0:
+    case midi::ProgramChange:
         return WsController(port, channel, ProgramChange, Absolute, second);
-    case 0xD0:
+    case midi::ChannelPressure:
         return WsController(port, channel, ChannelPressure, Absolute, second);
-    case 0xE0:
-        return WsController(port, channel, PitchBend, Absolute, event.value >> 17, 14);
+    case midi::PitchBend:
+        return WsController(port, channel, PitchBend, Absolute, event.value14(), 14);
     default:
         break;
     }
     const auto button = [port](int32_t controllerID) { return WsController(port, 0, controllerID, ButtonSingle, 127); };
     switch (event.status) {
-    case 0xF0:
+    case midi::SysEx:
         return commandIn(event) < 0 ? std::nullopt : std::optional(button(FirstMMCCommand + commandIn(event)));
-    case 0xFA:
+    case midi::Start:
         return button(Start);
-    case 0xFB:
+    case midi::Continue:
         return button(Continue);
-    case 0xFC:
+    case midi::Stop:
         return button(Stop);
-    case 0xFF:
+    case midi::Reset:
         return button(Reset);
     default:
         return {};
@@ -187,7 +187,7 @@ std::optional<WsController> WsController::controllerFromMIDI(const QVariant& byt
     for (const auto& number : numbers)
         sysEx.push_back(static_cast<uint8_t>(number.toInt()));
     CEv event {.status = sysEx.empty() ? uint8_t(0) : sysEx[0]};
-    if (event.status == 0xF0) {
+    if (event.status == midi::SysEx) {
         event.sysExLength = static_cast<uint32_t>(sysEx.size());
         event.sysEx = sysEx.data();
     } else {
@@ -195,7 +195,7 @@ std::optional<WsController> WsController::controllerFromMIDI(const QVariant& byt
         event.value = static_cast<int32_t>(numbers.value(2).toUInt() << 24);
     }
     // A wheel is where it rests.
-    if ((event.status & 0xF0) == 0xE0)
+    if (event.kind() == midi::PitchBend)
         event.value = -1;
     return controllerWithPortMidiEvent(port, event, type);
 }
@@ -209,17 +209,17 @@ int32_t WsController::controllerTypeByString(const QString& name)
 
 WsController WsController::sustainPedalForMainController(const std::optional<WsController>& main)
 {
-    return controllerBeside(main, 64, 0);
+    return controllerBeside(main, midi::Sustain, 0);
 }
 
 WsController WsController::expressionPedalForMainController(const std::optional<WsController>& main)
 {
-    return controllerBeside(main, 11, 127);
+    return controllerBeside(main, midi::Expression, 127);
 }
 
 WsController WsController::volumePedalForMainController(const std::optional<WsController>& main)
 {
-    return controllerBeside(main, 7, 127);
+    return controllerBeside(main, midi::Volume, 127);
 }
 
 WsController WsController::panKnobForMainController(const std::optional<WsController>& main)
@@ -229,7 +229,7 @@ WsController WsController::panKnobForMainController(const std::optional<WsContro
 
 WsController WsController::modWheelForMainController(const std::optional<WsController>& main)
 {
-    return controllerBeside(main, 1, 0);
+    return controllerBeside(main, midi::Modulation, 0);
 }
 
 WsController WsController::pitchWheelForMainController(const std::optional<WsController>& main)
@@ -356,33 +356,33 @@ bool WsController::matchesController(const WsController& other) const
 uint8_t WsController::midiStatus() const
 {
     if (m_type == Internal || m_type == Baseplate)
-        return 0x50;
+        return midi::SetParameter;
     if (m_type == Note)
-        return 0x90;
+        return midi::NoteOn;
     switch (m_controllerID) {
     case PitchBend:
-        return 0xE0;
+        return midi::PitchBend;
     case ProgramChange:
-        return 0xC0;
+        return midi::ProgramChange;
     case ChannelPressure:
-        return 0xD0;
+        return midi::ChannelPressure;
     case Start:
-        return 0xFA;
+        return midi::Start;
     case Continue:
-        return 0xFB;
+        return midi::Continue;
     case Stop:
-        return 0xFC;
+        return midi::Stop;
     case Reset:
-        return 0xFF;
+        return midi::Reset;
     default:
-        return isMMCCommand(m_controllerID) ? 0xF0 : 0xB0;
+        return isMMCCommand(m_controllerID) ? midi::SysEx : midi::ControlChange;
     }
 }
 
 uint8_t WsController::midiByte0() const
 {
     const uint8_t status = midiStatus();
-    return status < 0xF0 ? status | ((m_channelID - 1) & 15) : status;
+    return status < midi::SysEx ? midi::statusOf(midi::kindOf(status), m_channelID - 1) : status;
 }
 
 uint8_t WsController::midiByte1() const
@@ -400,7 +400,8 @@ int32_t WsController::defaultValue() const
 {
     if (autoCenters())
         return static_cast<int32_t>((int64_t(m_maxValue) - m_minValue + 1) / 2);
-    return m_controllerID == ChannelPressure || m_controllerID == 7 || m_controllerID == 11 ? 127 : 0;
+    const bool isLevel = m_controllerID == midi::Volume || m_controllerID == midi::Expression;
+    return isLevel || m_controllerID == ChannelPressure ? 127 : 0;
 }
 
 bool WsController::autoCenters() const

@@ -7,16 +7,7 @@
 
 namespace {
 
-constexpr uint8_t kNoteOff = 0x80;
-constexpr uint8_t kNoteOn = 0x90;
-
-uint8_t kindOf(const MidiRegion& event) { return event.status & 0xF0; }
-uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << (event.status & 0x0F)); }
-bool isNoteOff(const MidiRegion& event)
-{
-    return kindOf(event) == kNoteOff || (kindOf(event) == kNoteOn && event.data2 == 0);
-}
-bool isNoteOn(const MidiRegion& event) { return kindOf(event) == kNoteOn && event.data2 != 0; }
+uint16_t channelBit(const MidiRegion& event) { return uint16_t(1U << midi::channelIndexOf(event.status)); }
 
 struct Event {
     MidiRegion region;
@@ -77,7 +68,7 @@ Long MidiEventQueue::push(const MidiRegion& event)
 {
     auto& events = *m_events;
     const Long count = event.length > 0 ? 2 : 1;
-    const Long room = isNoteOff(event) ? events.room : events.roomForAll;
+    const Long room = event.isNoteOff() ? events.room : events.roomForAll;
     if (events.waiting.fetch_add(count) + count > room) {
         events.waiting.fetch_sub(count);
         return kQueueFullErr;
@@ -115,9 +106,9 @@ void MidiEventQueue::account(const MidiRegion& event)
 {
     usedChannels = usedChannels | channelBit(event);
     auto& sounding = noteChannels[event.data1 & 0x7F];
-    if (isNoteOn(event))
+    if (event.isNoteOn())
         sounding |= channelBit(event);
-    else if (isNoteOff(event))
+    else if (event.isNoteOff())
         sounding &= uint16_t(~channelBit(event));
 }
 
@@ -131,7 +122,7 @@ uint32_t MidiEventQueue::keepOnlyNoteEnds()
     std::vector<Event> ends;
     for (auto event = events.sorted.begin() + events.first; event != events.sorted.end(); ++event) {
         auto& sounding = noteChannels[event->region.data1 & 0x7F];
-        if (!isNoteOff(event->region) || !(sounding & channelBit(event->region)))
+        if (!event->region.isNoteOff() || !(sounding & channelBit(event->region)))
             continue;
         sounding &= uint16_t(~channelBit(event->region));
         channels |= channelBit(event->region);

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
+#include "platform/midi/Midi.h"
 
 class CPlugIn;
 class MDFile;
@@ -36,6 +37,13 @@ struct MidiRegion {
     uint8_t data1 = 0;
     uint8_t data2 = 0;
     uint8_t data3 = 0;
+    Long frame = 0;  // of an event that is played at once: where it came in the device's period
+
+    midi::Kind kind() const { return midi::kindOf(status); }
+    // A note-on without velocity is a note-off.
+    bool isNoteOn() const { return kind() == midi::NoteOn && data2 != 0; }
+    bool isNoteOff() const { return kind() == midi::NoteOff || (kind() == midi::NoteOn && data2 == 0); }
+    bool isController(uint8_t number) const { return kind() == midi::ControlChange && data1 == number; }
 };
 
 // Where a stream's input comes from.

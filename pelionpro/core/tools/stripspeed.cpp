@@ -74,7 +74,8 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
         for (int32_t strip = 0; strip < count; ++strip) {
             for (int note = 0; note < numNotes; ++note) {
                 PnSendCorvinaEvent(
-                    document, PnInstance(kPnInstStrip, strip), eventFromMessage(0x90, uint8_t(40 + 4 * note), 100));
+                    document, PnInstance(kPnInstStrip, strip),
+                    eventFromMessage(midi::NoteOn, uint8_t(40 + 4 * note), 100));
             }
         }
         devices.nullDevice().step(4);
@@ -93,7 +94,7 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
     devices.nullDevice().step(4);
     const double sending = threadSeconds();
     for (int32_t i = 0; i < 100; ++i)
-        PnSendCorvinaEvent(document, PnInstance(kPnInstStrip, i), eventFromMessage(0x80, 40, 0));
+        PnSendCorvinaEvent(document, PnInstance(kPnInstStrip, i), eventFromMessage(midi::NoteOff, 40, 0));
     std::printf("    PnSendCorvinaEvent: %.2f us\n", (threadSeconds() - sending) * 1e4);
     PnDocumentDelete(document);
     PnApplicationExit();

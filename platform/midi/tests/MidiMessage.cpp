@@ -80,6 +80,21 @@ TEST(MidiMessage, holdsDataWhereThePlayingThreadsLookForIt)
     EXPECT_EQ(events[3].sequence, events[0].sequence + 3);
 }
 
+TEST(MidiMessage, tellsKindChannelAndValue)
+{
+    const auto key = eventFromMessage(0x9F, 60, 100);
+    EXPECT_TRUE(key.isNoteOn() && !key.isNoteOff());
+    EXPECT_EQ(key.channel(), 16);
+    EXPECT_EQ(key.value7(), 100);
+    EXPECT_EQ(messageOf(key.onChannel(1)), (Bytes {0x90, 60, 100}));
+
+    const auto withoutVelocity = eventFromMessage(0x90, 60, 0);
+    EXPECT_TRUE(withoutVelocity.isNoteOff() && !withoutVelocity.isNoteOn());
+    EXPECT_TRUE(eventFromMessage(0xB3, 64, 1).isController(midi::Sustain));
+    EXPECT_FALSE(eventFromMessage(0x93, 64, 1).isController(midi::Sustain));
+    EXPECT_EQ(eventFromMessage(0xFA).kind(), midi::Start) << "system messages have no channel to take off";
+}
+
 TEST(MidiMessage, leavesOutEndlessExclusiveMessages)
 {
     MidiParser parser;

@@ -1,0 +1,85 @@
+// The vocabulary of MIDI 1.0: status bytes and controller numbers by name. They are bytes on the wire and in files, so
+// they convert to numbers.
+//
+//     send(midi::statusOf(midi::ControlChange, channelIndex), midi::Sustain, 0);
+#pragma once
+
+#include <cstdint>
+
+namespace midi {
+
+// The status of a channel message is that of its first channel.
+enum Kind : uint8_t {
+    NoteOff = 0x80,
+    NoteOn = 0x90,
+    KeyPressure = 0xA0,
+    ControlChange = 0xB0,
+    ProgramChange = 0xC0,
+    ChannelPressure = 0xD0,
+    PitchBend = 0xE0,
+
+    SysEx = 0xF0,
+    QuarterFrame = 0xF1,
+    SongPosition = 0xF2,
+    SongSelect = 0xF3,
+    TuneRequest = 0xF6,
+    EndOfSysEx = 0xF7,
+
+    // Real-time messages, which may stand in the middle of others.
+    Clock = 0xF8,
+    Start = 0xFA,
+    Continue = 0xFB,
+    Stop = 0xFC,
+    ActiveSensing = 0xFE,
+    Reset = 0xFF,
+
+    // The program's own events, which never reach a port.
+    EngineCommand = 0x00,  // from the host to an instrument: see killVoices
+    SetParameter = 0x50,   // sets a value of a strip or plug-in
+};
+
+enum Controller : uint8_t {
+    BankSelect = 0,
+    Modulation = 1,
+    Breath = 2,
+    Foot = 4,
+    Volume = 7,
+    Pan = 10,
+    Expression = 11,
+    BankSelectLSB = 32,
+    Sustain = 64,
+    Portamento = 65,
+    Sostenuto = 66,
+    SoftPedal = 67,
+    Legato = 68,
+    Hold2 = 69,
+
+    // Mode messages. Those after AllNotesOff end all notes, too.
+    AllSoundOff = 120,
+    ResetAllControllers = 121,
+    LocalControl = 122,
+    AllNotesOff = 123,
+};
+
+constexpr int channelCount = 16;
+constexpr int keyCount = 128;
+constexpr uint8_t highestValue = 127;
+// Where pan and the high byte of the pitch wheel rest, and from where on a pedal is down.
+constexpr uint8_t middleValue = 64;
+// The first data byte of the EngineCommand that ends all voices at once.
+constexpr uint8_t killVoices = 126;
+
+constexpr bool isStatus(uint8_t byte) { return byte >= NoteOff; }
+constexpr bool isChannelStatus(uint8_t status) { return status >= NoteOff && status < SysEx; }
+constexpr bool isRealTime(uint8_t status) { return status >= Clock; }
+constexpr uint8_t dataByte(int32_t number) { return number & 0x7F; }
+
+constexpr Kind kindOf(uint8_t status) { return Kind(status < SysEx ? status & 0xF0 : status); }
+// An index counts from 0 to 15, as on the wire. What the user sees, and CEv::channel(), counts from 1.
+constexpr int channelIndexOf(uint8_t status) { return status & 0x0F; }
+constexpr uint8_t statusOf(Kind kind, int channelIndex) { return uint8_t(kind | (channelIndex & 0x0F)); }
+
+constexpr bool isPedal(int32_t controller) { return controller >= Sustain && controller <= Hold2; }
+constexpr bool isModeMessage(int32_t controller) { return controller >= AllSoundOff; }
+
+}  // namespace midi
