@@ -1,0 +1,78 @@
+// The root of the render tree: the draw thread's picture of the stage. It carries out render commands, owns the GL items
+// and the nodes that draw them, and holds what all renderers share. On the thread that has the context.
+#pragma once
+
+#include <set>
+#include <unordered_map>
+
+#include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderShaders.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderTree.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/renderItemStore.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+
+class WsGLRenderer : public WsRenderTree {
+public:
+    // The workspace outlives it.
+    explicit WsGLRenderer(WsRenderHost& workspace);
+    // Hands the names of all items and nodes to the workspace's WsGLDeallocHelper.
+    ~WsGLRenderer() override;
+
+    void processRenderCommand(const renderItemStore& command);
+
+    // The shelves, the controls and the selection boxes of one frame.
+    void draw(GLContext& gl);
+    void drawGlowPass(GLContext& gl);
+    void drawSelectionOutlines(GLContext& gl);
+
+    // Give OpenGL `viewport`, `projectionMatrix` or another projection; the model-view matrix is current afterwards.
+    void resetViewport(GLContext& gl) const;
+    void resetProjectionMatrix(GLContext& gl) const { loadProjection(gl, projectionMatrix); }
+    static void loadProjection(GLContext& gl, const WsMatrix& projection);
+
+    glColor outlineColor() const;
+    bool hasSelection() const { return !m_selectedCreators.empty(); }
+    WsRenderNode& shelfNode() const { return *m_shelfNode; }
+    WsRenderNode& selectionBoxNode() const { return *m_selectionBoxNode; }
+
+    const WsRenderShaders shaders;
+    glColor frameColor;  // how much shows of a dimmed control
+
+    // Set by commands.
+    WsViewport viewport;
+    WsMatrix modelViewMatrix;
+    WsMatrix projectionMatrix;
+    WsMatrix fullProjectionMatrix;  // the whole stage, however the view is zoomed
+    WsMatrix orthoMatrix;  // pixels of the screen
+
+    // Set by the frame.
+    int renderMode = WsViewState::EditMode;
+    bool learnModeOutline = false;
+    WsMatrix transitionMatrix;
+
+    // Set by commands, cleared by the frame. A renderer sets `needsDraw` to have another frame follow.
+    bool needsDraw = true;
+    bool sceneChanged = true;  // the halo of the selection must be drawn anew
+    bool glowChanged = false;
+    QRect dirtyRect;
+
+private:
+    WsRenderNode* targetOf(const renderItemStore& command);
+    WsRenderNode& childOf(WsRenderTree& parent, const WsRenderClass& nodeClass);
+    void addDrawItem(const std::shared_ptr<WsRTItem>& clone, WsRenderNode& target);
+    void updateSelection(const WsRTItem& clone);
+    void removeCreator(WsCreator creator);
+    void deleteCreator(WsCreator creator);
+    void freeItem(WsGLItem& item);
+    void prepareNewItems(GLContext& gl);
+    void markSelectionInStencil(GLContext& gl);
+    void useOutlineColor(GLContext& gl) const;
+
+    WsRenderHost& m_workspace;
+    std::unique_ptr<WsRenderNode> m_shelfNode;
+    std::unique_ptr<WsRenderNode> m_selectionBoxNode;
+    std::unordered_map<WsCreator, WsRenderNode*> m_nodeOfCreator;  // for those in glItems()
+    WsGLItemMap m_parkedGLItems;  // removed, but not deleted
+    std::set<WsCreator> m_selectedCreators;
+    bool m_newItems = true;
+};

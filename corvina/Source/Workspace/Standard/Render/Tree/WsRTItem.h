@@ -1,0 +1,41 @@
+// What one screen control, shelf or selection box looks like. Its owner keeps one item, fills it on the calculate
+// thread, and queues it with WsStandardWorkspace::addRenderDrawItem...(); the draw thread gets a clone.
+//
+//     struct WsRTLamp : WsRTItem {
+//         glColor color;
+//         std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTLamp>(*this); }
+//     };
+//
+// Arrays are members by value, so that a clone has its own; textures and labels are shared pointers.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+class WsGLItem;
+
+// Who an item belongs to, as the draw thread knows it. A running number, as an address could be that of a later control.
+enum class WsCreator : uint64_t { None = 0 };
+WsCreator WsNewCreator();
+
+class WsRTItem : public std::enable_shared_from_this<WsRTItem> {
+public:
+    explicit WsRTItem(WsCreator creator = WsNewCreator()) : creatorPtr(creator) {}
+    virtual ~WsRTItem() = default;
+
+    virtual std::shared_ptr<WsRTItem> clone() const = 0;
+    // Called on the first clone that reaches the draw thread. A class whose instances need names in the context
+    // returns its own kind: std::make_shared<WsGLLamp>(shared_from_this()).
+    virtual std::shared_ptr<WsGLItem> createGLItem();
+    // Called on the owner's item when a clone of it has been queued.
+    virtual void clearChangeFlags() { forceRerenderSelection = false; }
+
+    WsCreator creatorPtr;
+    bool isSelected = false;
+    // The halo of the selection must be drawn anew though `isSelected` is as it was.
+    bool forceRerenderSelection = false;
+
+protected:
+    WsRTItem(const WsRTItem&) = default;
+    WsRTItem& operator=(const WsRTItem&) = default;
+};

@@ -1,0 +1,17 @@
+// Who uses which bits of the stencil buffer, which every frame begins cleared.
+#pragma once
+
+namespace stencil {
+
+// A renderer's own mask within one pass: the face of a meter, the slot of a wheel, the fill of a zone.
+constexpr unsigned mask = 0x01;
+// No glow is added here: something covers the light.
+constexpr unsigned noGlow = 0x10;
+// What renderers may write.
+constexpr unsigned rendererBits = 0x1F;
+// A selected control itself, which its halo leaves out.
+constexpr unsigned selected = 0x80;
+// The write mask that every pass leaves behind.
+constexpr unsigned allBits = 0xFF;
+
+}  // namespace stencil
