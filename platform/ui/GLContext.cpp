@@ -33,10 +33,7 @@ GLContext::~GLContext()
         m_context->moveToThread(QThread::currentThread());
 }
 
-QSurfaceFormat GLContext::format() const
-{
-    return m_context->format();
-}
+QSurfaceFormat GLContext::format() const { return m_context->format(); }
 
 bool GLContext::makeCurrent()
 {
@@ -95,7 +92,4 @@ GLenum GLContext::glCheckFramebufferStatus(GLenum target)
     return m_context->functions()->glCheckFramebufferStatus(target);
 }
 
-GLboolean GLContext::glIsFramebuffer(GLuint name)
-{
-    return m_context->functions()->glIsFramebuffer(name);
-}
+GLboolean GLContext::glIsFramebuffer(GLuint name) { return m_context->functions()->glIsFramebuffer(name); }

@@ -135,7 +135,7 @@ public:
     {
         return WsPluginThemeEngine().meshPathInCurrentThemeForKey(key);
     }
-    bool showOutlineSelection() const override { return m_renderer->renderMode == WsViewState::LayoutMode; }
+    bool showOutlineSelection() const override { return m_renderer->renderMode == WsWindowMode::Layout; }
     void setGLViewSize(const QSizeF&) override {}
 
     const WsCamera camera {{1120, 700}, 8400};

@@ -4,10 +4,7 @@
 
 namespace {
 
-unsigned takeAny(std::set<unsigned>& unused)
-{
-    return unused.extract(unused.begin()).value();
-}
+unsigned takeAny(std::set<unsigned>& unused) { return unused.extract(unused.begin()).value(); }
 
 }  // namespace
 
@@ -30,20 +27,14 @@ unsigned WsGLLight::glGenLight()
     return light;
 }
 
-void WsGLLight::glRemoveLight(unsigned light)
-{
-    m_unusedLights.insert(light - GL_LIGHT0);
-}
+void WsGLLight::glRemoveLight(unsigned light) { m_unusedLights.insert(light - GL_LIGHT0); }
 
 std::shared_ptr<WsGLNameStack> WsGLNameStack::nameStackForCGLContextObj(WsGLContextKey key)
 {
     return glObjectWithContextKey<WsGLNameStack>(key, {}, [] { return std::make_shared<WsGLNameStack>(); });
 }
 
-unsigned WsGLNameStack::glGenName()
-{
-    return m_unusedNames.empty() ? m_allocName++ : takeAny(m_unusedNames);
-}
+unsigned WsGLNameStack::glGenName() { return m_unusedNames.empty() ? m_allocName++ : takeAny(m_unusedNames); }
 
 void WsGLNameStack::glRemoveName(unsigned name)
 {

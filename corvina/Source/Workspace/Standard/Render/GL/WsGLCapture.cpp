@@ -16,15 +16,9 @@ WsGLCapture::WsGLCapture(GLContext& gl, const QSize& size, int samples) : m_gl(g
     gl.glScissor(0, 0, size.width(), size.height());
 }
 
-WsGLCapture::~WsGLCapture()
-{
-    QOpenGLFramebufferObject::bindDefault();
-}
+WsGLCapture::~WsGLCapture() { QOpenGLFramebufferObject::bindDefault(); }
 
-bool WsGLCapture::isValid() const
-{
-    return m_framebuffer->isValid();
-}
+bool WsGLCapture::isValid() const { return m_framebuffer->isValid(); }
 
 QImage WsGLCapture::image()
 {

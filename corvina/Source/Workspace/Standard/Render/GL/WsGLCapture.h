@@ -1,5 +1,5 @@
-// Draws into a picture instead of the window, whose pixels are undefined where it is covered. While a capture lives, the
-// context draws into it, and viewport and scissor box are the whole picture.
+// Draws into a picture instead of the window, whose pixels are undefined where it is covered. While a capture lives,
+// the context draws into it, and viewport and scissor box are the whole picture.
 #pragma once
 
 #include <QImage>

@@ -52,10 +52,7 @@ void WsGLMeshLoad::createObjectUseForHitTesting(std::string_view name, bool useF
     m_mesh->createObjectNamedUseForHitTesting(name, useForHitTesting);
 }
 
-QString WsGLMeshLoad::textureFolder() const
-{
-    return QFileInfo(m_mesh->meshPath()).path() + "/Textures";
-}
+QString WsGLMeshLoad::textureFolder() const { return QFileInfo(m_mesh->meshPath()).path() + "/Textures"; }
 
 void WsGLMeshLoad::createTextureSetForSizeInContext(const QSizeF& size, GLContext& gl)
 {
@@ -150,15 +147,9 @@ void WsGLMeshLoad::fastDrawObjectInCGLContextObj(std::string_view name, GLContex
             GL_UNSIGNED_SHORT, offsetOf<uint16_t>(group->vertexStart));
 }
 
-size_t WsGLMeshLoad::vertexDataLength() const
-{
-    return m_vboID != 0 ? m_mesh->vertexData().size_bytes() : 0;
-}
+size_t WsGLMeshLoad::vertexDataLength() const { return m_vboID != 0 ? m_mesh->vertexData().size_bytes() : 0; }
 
-QString WsGLMeshLoad::description() const
-{
-    return "Loaded: " + m_mesh->description();
-}
+QString WsGLMeshLoad::description() const { return "Loaded: " + m_mesh->description(); }
 
 void WsGLMeshLoad::freeInContextObj(GLContext& gl)
 {

@@ -25,10 +25,7 @@ WsGLPixelFormat::Format WsGLPixelFormat::formatOfMachine(const Attributes& attri
     return GLContext::create(format) ? Format(format) : std::nullopt;
 }
 
-WsGLPixelFormat::WsGLPixelFormat(Chooser chooser) : m_chooser(std::move(chooser))
-{
-    windowedOglPixelFormat();
-}
+WsGLPixelFormat::WsGLPixelFormat(Chooser chooser) : m_chooser(std::move(chooser)) { windowedOglPixelFormat(); }
 
 WsGLPixelFormat::Format WsGLPixelFormat::windowedOglPixelFormat()
 {

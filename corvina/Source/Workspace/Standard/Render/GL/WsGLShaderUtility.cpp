@@ -22,10 +22,10 @@ std::shared_ptr<WsGLShaderUtility> WsGLShaderUtility::shaderUtilityForCGLContext
 }
 
 WsGLShaderUtility::WsGLShaderUtility(GLContext& gl, const QString& sourceFolder)
-    : m_gl(gl)
-    , m_sourceFolder(sourceFolder)
-    , m_vertexPrograms {GL_VERTEX_SHADER, ".vp", "Couldn't find vertex program named", {}}
-    , m_fragmentPrograms {GL_FRAGMENT_SHADER, ".fp", "Couldn't find fragment program named", {}}
+    : m_gl(gl),
+      m_sourceFolder(sourceFolder),
+      m_vertexPrograms {GL_VERTEX_SHADER, ".vp", "Couldn't find vertex program named", {}},
+      m_fragmentPrograms {GL_FRAGMENT_SHADER, ".fp", "Couldn't find fragment program named", {}}
 {
 }
 

@@ -37,20 +37,11 @@ void setLights(GLContext& gl)
 
 }  // namespace
 
-bool WsGLHasExtension(GLContext& gl, const char* name)
-{
-    return stringContains(gl, GL_EXTENSIONS, name);
-}
+bool WsGLHasExtension(GLContext& gl, const char* name) { return stringContains(gl, GL_EXTENSIONS, name); }
 
-bool WsGLVendorContains(GLContext& gl, const char* text)
-{
-    return stringContains(gl, GL_VENDOR, text);
-}
+bool WsGLVendorContains(GLContext& gl, const char* text) { return stringContains(gl, GL_VENDOR, text); }
 
-bool WsGLRendererContains(GLContext& gl, const char* text)
-{
-    return stringContains(gl, GL_RENDERER, text);
-}
+bool WsGLRendererContains(GLContext& gl, const char* text) { return stringContains(gl, GL_RENDERER, text); }
 
 bool WsGLSupportsShaders(GLContext& gl)
 {

@@ -91,42 +91,18 @@ bool WsGraphics::allows(WsGraphicsFeature feature) const
     return demand <= std::max(level - 1, 0);
 }
 
-void WsDetermineGraphicsLevel()
-{
-    graphics();
-}
+void WsDetermineGraphicsLevel() { graphics(); }
 
-bool WsEnableGraphicsFeature(WsGraphicsFeature feature)
-{
-    return graphics().allows(feature);
-}
+bool WsEnableGraphicsFeature(WsGraphicsFeature feature) { return graphics().allows(feature); }
 
-int WsGraphicsLevel()
-{
-    return graphics().level;
-}
+int WsGraphicsLevel() { return graphics().level; }
 
-int WsMaxTextureSize()
-{
-    return graphics().maxTextureSize;
-}
+int WsMaxTextureSize() { return graphics().maxTextureSize; }
 
-bool WsLowEndGraphics()
-{
-    return graphics().level <= 2;
-}
+bool WsLowEndGraphics() { return graphics().level <= 2; }
 
-bool WsGMAX3100Graphics()
-{
-    return graphics().isGMAX3100;
-}
+bool WsGMAX3100Graphics() { return graphics().isGMAX3100; }
 
-WsForcedGraphics::WsForcedGraphics(const WsGraphics& forced) : m_previous(graphics())
-{
-    setGraphics(forced);
-}
+WsForcedGraphics::WsForcedGraphics(const WsGraphics& forced) : m_previous(graphics()) { setGraphics(forced); }
 
-WsForcedGraphics::~WsForcedGraphics()
-{
-    setGraphics(m_previous);
-}
+WsForcedGraphics::~WsForcedGraphics() { setGraphics(m_previous); }

@@ -14,30 +14,15 @@ WsMatrix rotation(size_t from, size_t to, float radians)
 
 }  // namespace
 
-WsMatrix WsMatrix::translation(float x, float y, float z)
-{
-    return {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1}};
-}
+WsMatrix WsMatrix::translation(float x, float y, float z) { return {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 1}}; }
 
-WsMatrix WsMatrix::scale(float x, float y, float z)
-{
-    return {{x, 0, 0, 0, 0, y, 0, 0, 0, 0, z, 0, 0, 0, 0, 1}};
-}
+WsMatrix WsMatrix::scale(float x, float y, float z) { return {{x, 0, 0, 0, 0, y, 0, 0, 0, 0, z, 0, 0, 0, 0, 1}}; }
 
-WsMatrix WsMatrix::rotationX(float radians)
-{
-    return rotation(1, 2, radians);
-}
+WsMatrix WsMatrix::rotationX(float radians) { return rotation(1, 2, radians); }
 
-WsMatrix WsMatrix::rotationY(float radians)
-{
-    return rotation(2, 0, radians);
-}
+WsMatrix WsMatrix::rotationY(float radians) { return rotation(2, 0, radians); }
 
-WsMatrix WsMatrix::rotationZ(float radians)
-{
-    return rotation(0, 1, radians);
-}
+WsMatrix WsMatrix::rotationZ(float radians) { return rotation(0, 1, radians); }
 
 WsMatrix WsMatrix::frustum(float left, float right, float bottom, float top, float nearPlane, float farPlane)
 {

@@ -15,10 +15,7 @@ double determinant(const WsMatrix& m)
         - upper(1, 3) * lower(0, 2) + upper(2, 3) * lower(0, 1);
 }
 
-glPoint3f absolute(const glPoint3f& point)
-{
-    return {std::abs(point.x), std::abs(point.y), std::abs(point.z)};
-}
+glPoint3f absolute(const glPoint3f& point) { return {std::abs(point.x), std::abs(point.y), std::abs(point.z)}; }
 
 }  // namespace
 

@@ -17,9 +17,9 @@ struct WsViewport {
 
 // The line of sight through a point of the window, in an object's coordinates.
 struct baryIntersectRay {
-    glPoint3f origin;  // on the near plane
+    glPoint3f origin;     // on the near plane
     glPoint3f direction;  // of length 1
-    glPoint3f segment;  // from the origin to the far plane
+    glPoint3f segment;    // from the origin to the far plane
 };
 
 // Nothing for a point in the plane of the eye.

@@ -6,7 +6,19 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "platform/base/Log.h"
+#include "platform/model/GeometryText.h"
 #include "platform/ui/GLContext.h"
+
+namespace {
+
+std::string failureText(const QString& path, const QSizeF& size)
+{
+    return QString("Trying to load %1 at size %2")
+        .arg(path, textOfSize(WsGLTextureMipmap::cappedSize(size)))
+        .toStdString();
+}
+
+}  // namespace
 
 std::shared_ptr<WsGLTextureMipmap> WsGLTextureMipmap::textureMipMapChainPath(
     const QString& path, const QSizeF& size, WsGLAlpha alpha, GLContext* loadIn, WsGLContextKey key)
@@ -14,16 +26,10 @@ std::shared_ptr<WsGLTextureMipmap> WsGLTextureMipmap::textureMipMapChainPath(
     if (path.isEmpty())
         return nullptr;
     const auto read = [&]() -> std::shared_ptr<WsGLTextureMipmap> {
-        const auto capped = cappedSize(size);
-        auto chain = std::make_shared<WsGLTextureMipmap>(path, capped, alpha);
+        auto chain = std::make_shared<WsGLTextureMipmap>(path, cappedSize(size), alpha);
         if (chain->levelCount() > 0)
             return chain;
-        const auto failure = QString("Trying to load %1 at size {%2, %3}")
-                                 .arg(path, QString::number(capped.width()), QString::number(capped.height()));
-        // A concert can name any path, but cannot make the program's folder hold a broken chain.
-        if (WsIsProgramResource(path) && QFileInfo(path).path().endsWith("/Textures"))
-            stopProgram(failure.toStdString());
-        logText(failure.toStdString());
+        logText(failureText(path, size));
         return nullptr;
     };
     auto chain = glObjectWithContextKey<WsGLTextureMipmap>(key, path, read);
@@ -39,7 +45,11 @@ std::shared_ptr<WsGLTextureMipmap> WsGLTextureMipmap::textureMipMapChainPath(
 std::shared_ptr<WsGLTextureMipmap> WsGLTextureMipmap::textureMipMapChainName(
     const QString& fileName, const QSizeF& size, WsGLAlpha alpha, GLContext& gl, WsGLContextKey key)
 {
-    return textureMipMapChainPath(WsStageResourcePath("Textures", fileName), size, alpha, &gl, key);
+    const auto path = WsStageResourcePath("Textures", fileName);
+    auto chain = textureMipMapChainPath(path, size, alpha, &gl, key);
+    if (!chain)
+        stopProgram(failureText(path, size));
+    return chain;
 }
 
 QSizeF WsGLTextureMipmap::cappedSize(QSizeF size)
@@ -61,12 +71,12 @@ QString WsGLTextureMipmap::levelPath(const QString& chainPath, const QSize& size
 }
 
 WsGLTextureMipmap::WsGLTextureMipmap(const QString& path, const QSizeF& size, WsGLAlpha alpha)
-    : WsGLAbstractTexture(GL_TEXTURE_2D, {1, 1})
-    , m_path(path)
-    , m_firstLevelSize(size)
-    , m_alpha(alpha)
-    , m_mipmapData(loadIntoMemoryMipMapChain())
-    , m_levelCount(int(m_mipmapData.size()))
+    : WsGLAbstractTexture(GL_TEXTURE_2D, {1, 1}),
+      m_path(path),
+      m_firstLevelSize(size),
+      m_alpha(alpha),
+      m_mipmapData(loadIntoMemoryMipMapChain()),
+      m_levelCount(int(m_mipmapData.size()))
 {
 }
 

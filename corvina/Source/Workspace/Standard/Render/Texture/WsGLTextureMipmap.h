@@ -10,11 +10,10 @@
 
 class WsGLTextureMipmap : public WsGLAbstractTexture {
 public:
-    // Loaded at once when there is a context; without one from any thread. A chain without files is logged and null,
-    // but stops the program when it is one of its own resources.
+    // Loaded at once when there is a context; without one from any thread. A chain without files is logged and null.
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainPath(
         const QString& path, const QSizeF& size, WsGLAlpha alpha, GLContext* loadIn, WsGLContextKey key);
-    // A chain in the resource folder "Textures".
+    // A chain in the resource folder "Textures". The program stops when it is missing.
     static std::shared_ptr<WsGLTextureMipmap> textureMipMapChainName(
         const QString& fileName, const QSizeF& size, WsGLAlpha alpha, GLContext& gl, WsGLContextKey key);
 

@@ -7,11 +7,12 @@
 #include "platform/ui/GLContext.h"
 
 WsGLRenderer::WsGLRenderer(WsRenderHost& workspace)
-    : WsRenderTree(workspace)
-    , shaders(workspace.cgl_ctx(), workspace.contextKey())
-    , m_workspace(workspace)
-    , m_shelfNode(std::make_unique<WsRenderNode>(workspace))  // TODO(WsRenderShelf): make it one
-    , m_selectionBoxNode(std::make_unique<WsRenderNode>(workspace))  // TODO(WsRenderSelectionBox): make it one
+    : WsRenderTree(workspace),
+      shaders(workspace.cgl_ctx(), workspace.contextKey()),
+      m_workspace(workspace),
+      m_shelfNode(std::make_unique<WsRenderNode>(workspace))  // TODO(WsRenderShelf): make it one
+      ,
+      m_selectionBoxNode(std::make_unique<WsRenderNode>(workspace))  // TODO(WsRenderSelectionBox): make it one
 {
 }
 
@@ -31,18 +32,10 @@ void WsGLRenderer::processRenderCommand(const renderItemStore& command)
         if (satisfied(target, "nodeClass != nil"))
             addDrawItem(std::get<std::shared_ptr<WsRTItem>>(payload), *target);
         break;
-    case RIS_REMOVECREATOR:
-        removeCreator(std::get<WsCreator>(payload));
-        break;
-    case RIS_DELETECREATOR:
-        deleteCreator(std::get<WsCreator>(payload));
-        break;
-    case RIS_CONTENTSCHANGED:
-        sceneChanged = true;
-        break;
-    case RIS_GLOWCHANGED:
-        glowChanged = true;
-        break;
+    case RIS_REMOVECREATOR: removeCreator(std::get<WsCreator>(payload)); break;
+    case RIS_DELETECREATOR: deleteCreator(std::get<WsCreator>(payload)); break;
+    case RIS_CONTENTSCHANGED: sceneChanged = true; break;
+    case RIS_GLOWCHANGED: glowChanged = true; break;
     case RIS_MODELVIEWMATRIX:
         modelViewMatrix = std::get<WsMatrix>(payload);
         glowChanged = sceneChanged = true;
@@ -51,26 +44,19 @@ void WsGLRenderer::processRenderCommand(const renderItemStore& command)
         projectionMatrix = std::get<WsMatrix>(payload);
         resetProjectionMatrix(m_workspace.cgl_ctx());
         break;
-    case RIS_PROJECTIONFULLMATRIX:
-        fullProjectionMatrix = std::get<WsMatrix>(payload);
-        break;
-    case RIS_ORTHOMATRIX:
-        orthoMatrix = std::get<WsMatrix>(payload);
-        break;
+    case RIS_PROJECTIONFULLMATRIX: fullProjectionMatrix = std::get<WsMatrix>(payload); break;
+    case RIS_ORTHOMATRIX: orthoMatrix = std::get<WsMatrix>(payload); break;
     case RIS_VIEWPORT:
         viewport = std::get<WsViewport>(payload);
         resetViewport(m_workspace.cgl_ctx());
         break;
-    case RIS_GLVIEWSIZE:
-        m_workspace.setGLViewSize(std::get<QSizeF>(payload));
-        break;
+    case RIS_GLVIEWSIZE: m_workspace.setGLViewSize(std::get<QSizeF>(payload)); break;
     case RIS_GROUP:
         for (const auto& member : std::get<renderItemStore::Group>(payload))
             processRenderCommand(member);
         return;
     case RIS_ADDNODE:
-    case RIS_REDRAW:
-        break;
+    case RIS_REDRAW: break;
     }
     dirtyRect |= command.bounds.toAlignedRect();
     needsDraw = true;
@@ -160,7 +146,7 @@ void WsGLRenderer::draw(GLContext& gl)
 
     m_shelfNode->drawAll(gl, *this);
     drawAll(gl, *this);
-    if (renderMode == WsViewState::EditMode)
+    if (renderMode == WsWindowMode::Edit)
         markSelectionInStencil(gl);
     if (showsOutlines) {
         useOutlineColor(gl);

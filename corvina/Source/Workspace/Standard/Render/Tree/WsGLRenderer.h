@@ -1,15 +1,15 @@
-// The root of the render tree: the draw thread's picture of the stage. It carries out render commands, owns the GL items
-// and the nodes that draw them, and holds what all renderers share. On the thread that has the context.
+// The root of the render tree: the draw thread's picture of the stage. It carries out render commands, owns the GL
+// items and the nodes that draw them, and holds what all renderers share. On the thread that has the context.
 #pragma once
 
 #include <set>
 #include <unordered_map>
 
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderShaders.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderTree.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/renderItemStore.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 
 class WsGLRenderer : public WsRenderTree {
 public:
@@ -43,10 +43,10 @@ public:
     WsMatrix modelViewMatrix;
     WsMatrix projectionMatrix;
     WsMatrix fullProjectionMatrix;  // the whole stage, however the view is zoomed
-    WsMatrix orthoMatrix;  // pixels of the screen
+    WsMatrix orthoMatrix;           // pixels of the screen
 
     // Set by the frame.
-    int renderMode = WsViewState::EditMode;
+    WsWindowMode renderMode = WsWindowMode::Edit;
     bool learnModeOutline = false;
     WsMatrix transitionMatrix;
 
@@ -72,7 +72,7 @@ private:
     std::unique_ptr<WsRenderNode> m_shelfNode;
     std::unique_ptr<WsRenderNode> m_selectionBoxNode;
     std::unordered_map<WsCreator, WsRenderNode*> m_nodeOfCreator;  // for those in glItems()
-    WsGLItemMap m_parkedGLItems;  // removed, but not deleted
+    WsGLItemMap m_parkedGLItems;                                   // removed, but not deleted
     std::set<WsCreator> m_selectedCreators;
     bool m_newItems = true;
 };

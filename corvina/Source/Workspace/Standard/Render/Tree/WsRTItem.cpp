@@ -10,7 +10,4 @@ WsCreator WsNewCreator()
     return WsCreator(++last);
 }
 
-std::shared_ptr<WsGLItem> WsRTItem::createGLItem()
-{
-    return std::make_shared<WsGLItem>(shared_from_this());
-}
+std::shared_ptr<WsGLItem> WsRTItem::createGLItem() { return std::make_shared<WsGLItem>(shared_from_this()); }

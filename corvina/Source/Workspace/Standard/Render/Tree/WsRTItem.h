@@ -14,7 +14,8 @@
 
 class WsGLItem;
 
-// Who an item belongs to, as the draw thread knows it. A running number, as an address could be that of a later control.
+// Who an item belongs to, as the draw thread knows it. A running number, as an address could be that of a later
+// control.
 enum class WsCreator : uint64_t { None = 0 };
 WsCreator WsNewCreator();
 

@@ -11,10 +11,7 @@ WsRenderNode::WsRenderNode(WsRenderHost& workspace, const std::shared_ptr<WsGLMe
 {
 }
 
-WsRenderNode::~WsRenderNode()
-{
-    deallocHelper().addAndReleaseObject(std::move(m_mesh));
-}
+WsRenderNode::~WsRenderNode() { deallocHelper().addAndReleaseObject(std::move(m_mesh)); }
 
 std::span<const std::string> WsRenderNode::lightNames()
 {

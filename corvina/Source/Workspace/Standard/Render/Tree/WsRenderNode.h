@@ -1,5 +1,5 @@
-// Draws all instances of one class of screen control, with the class's mesh bound once for each pass. A renderer derives
-// from it and overrides the draw...Items() that it needs. On the thread that has the context.
+// Draws all instances of one class of screen control, with the class's mesh bound once for each pass. A renderer
+// derives from it and overrides the draw...Items() that it needs. On the thread that has the context.
 //
 //     void WsRenderLamp::drawItems(GLContext& gl, WsGLRenderer& renderer)
 //     {
@@ -12,7 +12,8 @@
 //         }
 //     }
 //
-// A pass finds the state of WsGLSetRestingState(), the model-view matrix current and the depth test on, and leaves it so.
+// A pass finds the state of WsGLSetRestingState(), the model-view matrix current and the depth test on, and leaves it
+// so.
 #pragma once
 
 #include <span>

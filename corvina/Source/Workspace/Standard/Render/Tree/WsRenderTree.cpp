@@ -34,7 +34,7 @@ void WsRenderTree::drawAll(GLContext& gl, WsGLRenderer& renderer)
     for (const auto& [key, child] : m_children)
         child->drawAll(gl, renderer);
     m_hasSelectedItem = false;
-    if (renderer.renderMode == WsViewState::EditMode)
+    if (renderer.renderMode == WsWindowMode::Edit)
         for (const auto& item : m_glItems.rtItems<WsRTItem>())
             m_hasSelectedItem |= item.isSelected;
     drawPass1(gl, renderer);

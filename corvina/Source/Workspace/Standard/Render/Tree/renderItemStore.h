@@ -11,26 +11,26 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderClass.h"
 
 enum WsRenderOperation : int {  // with its payload
-    RIS_ADDDRAWITEM,  // a clone: adds the instance, or changes it
-    RIS_REMOVECREATOR,  // WsCreator: hides the instance, which keeps its GL item for the next time
-    RIS_DELETECREATOR,  // WsCreator: the instance is gone for good
+    RIS_ADDDRAWITEM,            // a clone: adds the instance, or changes it
+    RIS_REMOVECREATOR,          // WsCreator: hides the instance, which keeps its GL item for the next time
+    RIS_DELETECREATOR,          // WsCreator: the instance is gone for good
     RIS_ADDNODE,
     RIS_CONTENTSCHANGED,
     RIS_GLOWCHANGED,
     RIS_REDRAW,
-    RIS_MODELVIEWMATRIX,  // WsMatrix
-    RIS_PROJECTIONMATRIX,  // WsMatrix
+    RIS_MODELVIEWMATRIX,       // WsMatrix
+    RIS_PROJECTIONMATRIX,      // WsMatrix
     RIS_PROJECTIONFULLMATRIX,  // WsMatrix
-    RIS_ORTHOMATRIX,  // WsMatrix
-    RIS_GROUP,  // further commands, which are drawn in one frame
-    RIS_VIEWPORT,  // WsViewport
-    RIS_GLVIEWSIZE,  // QSizeF
+    RIS_ORTHOMATRIX,           // WsMatrix
+    RIS_GROUP,                 // further commands, which are drawn in one frame
+    RIS_VIEWPORT,              // WsViewport
+    RIS_GLVIEWSIZE,            // QSizeF
 };
 
 struct renderItemStore {
     using Group = std::vector<renderItemStore>;
-    using Payload
-        = std::variant<std::monostate, std::shared_ptr<WsRTItem>, WsCreator, WsMatrix, WsViewport, QSizeF, Group>;
+    using Payload =
+        std::variant<std::monostate, std::shared_ptr<WsRTItem>, WsCreator, WsMatrix, WsViewport, QSizeF, Group>;
 
     WsRenderOperation operation = RIS_REDRAW;
     Payload payload {};
