@@ -2,7 +2,7 @@
 
 #include <QFile>
 
-#include "corvina/Source/UI/WsDataAdditions.h"
+#include "corvina/Source/UI/Foundation/WsDataAdditions.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 
 namespace {
