@@ -5,6 +5,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "kxfiles/Source/PropertyList.h"
 #include "platform/base/Log.h"
+#include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;
@@ -52,6 +53,7 @@ TEST(FileAliases, filesThatMoveTogetherAreFoundFromTheirBase)
 
 TEST(FileAliases, whatIsNoAliasMakesNone)
 {
+    const ExpectedRefusal refusal("targetPath");
     const TemporaryFolder folder;
     int32_t error = 0;
     EXPECT_FALSE(FileAlias::initWithFilePath(folder.path() / "missing", nullptr, &error));

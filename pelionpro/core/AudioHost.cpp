@@ -10,6 +10,7 @@
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
 #include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
@@ -166,13 +167,13 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 
 void AudioHost::restart(const Choice& choice)
 {
-    notices::post("EventAudioDriverWillChange Notification");
+    notices::post(audioDriverWillChangeNotification);
     {
         const MidiLock lock;
         end();
         start(choice);
     }
-    notices::post("EventAudioDriverChange Notification");
+    notices::post(audioDriverChangeNotification);
 }
 
 // ---- Idle ----------------------------------------------------------------------------------------------------------
@@ -222,7 +223,7 @@ void AudioHost::watchTime()
     const Long position = m_engine->DrvGetInfo(kDrvPosition);
     if (position < std::exchange(m_position, position)) {
         m_client.didReset();
-        notices::post("Audio Engine Reset Notification");
+        notices::post(audioEngineResetNotification);
     }
 }
 

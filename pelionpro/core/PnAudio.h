@@ -6,7 +6,11 @@
 #include <optional>
 #include <string>
 
+#include "kxaudioengine/Engine/Devices/DriverNotifications.h"
 #include "platform/audio/AudioEvents.h"
+
+// Posted without a sender when the audio engine has been started anew.
+inline constexpr NotificationName<> audioEngineResetNotification {"Audio Engine Reset Notification"};
 
 constexpr int kPnDriverNone = -2;
 constexpr int kPnDriverOfSystem = -1;  // the one that the system prefers

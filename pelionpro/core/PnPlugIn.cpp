@@ -210,8 +210,7 @@ std::optional<std::vector<uint8_t>> contentsOf(const std::string& path)
 
 void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
 {
-    notices::post("com.korvan.pelion.pluginsetting_loaded", project,
-        { { "audioplugin_ginstID", instance }, { "audioplugin_insert_slot", slot } });
+    notices::post(plugInSettingLoadedNotification, project, { instance, slot });
 }
 
 }  // namespace

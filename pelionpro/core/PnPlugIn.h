@@ -9,6 +9,18 @@
 #include <vector>
 
 #include "pelionpro/core/PnTypes.h"
+#include "platform/base/NotificationName.h"
+
+// ---- Notifications, whose sender is the project
+
+struct PnPlugInChange {
+    int32_t instID = -1;
+    int slot = 0;
+};
+// A plug-in has loaded a setting; a sampler has got another instrument.
+inline constexpr NotificationName<PnPlugInChange> plugInSettingLoadedNotification {
+    "com.korvan.pelion.pluginsetting_loaded"};
+inline constexpr NotificationName<PnPlugInChange> OVTInstrumentChangedNotification {"PNOVTInstrumentChanged"};
 
 // ---- The catalogue
 

@@ -5,6 +5,7 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/base/Notices.h"
@@ -157,7 +158,7 @@ void SamplerInstruments::InstrumentSwitched(CSamplerInst*, CSamplerInst*, MDSamp
     for (const PnProject* project : PnRuntime::shared().projects) {
         for (const auto& [instance, strip] : project->strips()) {
             if (strip->plugIn(0) == sampler)
-                notices::post("PNOVTInstrumentChanged", project, { { "PNOVTInstrumentChangedGInstID", instance } });
+                notices::post(OVTInstrumentChangedNotification, project, { instance, 0 });
         }
     }
 }

@@ -1,8 +1,11 @@
 // The names of MIDI notes: "C3", "C#3". Whether note 60 is C3 or C4 is the user's setting "MiddleC" (0 or 1); after a
-// change "Middle C Notification" is posted, and names are to be read anew. From any thread but those that play.
+// change middleCNotification is posted, and names are to be read anew. From any thread but those that play.
 #pragma once
 
+#include "platform/base/NotificationName.h"
 #include "platform/model/Formatter.h"
+
+inline constexpr NotificationName<> middleCNotification {"Middle C Notification"};
 
 class NoteFormatter : public Formatter {
 public:

@@ -1,6 +1,7 @@
 #include "platform/base/Log.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
@@ -12,6 +13,7 @@ namespace {
 std::mutex g_mutex;
 std::string g_crashText;
 std::string* g_captured = nullptr;
+std::atomic<void (*)(std::string_view)> g_refusalHandler = nullptr;
 
 }  // namespace
 
@@ -43,8 +45,17 @@ bool satisfied(bool condition, const char* text)
         const auto message = std::string("Invalid parameter not satisfying: ") + text;
         logText(message);
         setCrashText(message);
+        if (const auto handler = g_refusalHandler.load())
+            handler(text);
+        else if (std::getenv("CORVINA_FATAL_PRECONDITIONS"))
+            std::abort();
     }
     return condition;
+}
+
+void setRefusalHandler(void (*handler)(std::string_view text))
+{
+    g_refusalHandler = handler;
 }
 
 void stopProgram(const std::string& text)

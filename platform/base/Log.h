@@ -14,6 +14,9 @@ void logText(std::string_view line);
 //         return;
 // A condition that does not hold is logged as "Invalid parameter not satisfying: " and its text, and becomes the crash text.
 bool satisfied(bool condition, const char* text);
+// Has a function called with the text of each refused precondition, which is how they fail tests. Without one, the
+// environment variable CORVINA_FATAL_PRECONDITIONS makes them stop the program: tests set it for programs they start.
+void setRefusalHandler(void (*handler)(std::string_view text));
 
 // For states that ordinary input does not reach: logs the text, makes it the crash text and stops the program.
 [[noreturn]] void stopProgram(const std::string& text);

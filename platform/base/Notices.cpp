@@ -16,9 +16,9 @@ Listeners<Notice>& listeners()
 
 }  // namespace
 
-void post(std::string name, const void* sender, Setting::Dictionary details)
+void passOn(const Notice& notice)
 {
-    listeners().call({std::move(name), sender, std::move(details)});
+    listeners().call(notice);
 }
 
 Listener::Listener(std::function<void(const Notice&)> hear) : m_token(listeners().add(std::move(hear))) {}

@@ -48,11 +48,11 @@ public:
     }
 };
 
-void passOn(const Notice& notice)
+void postOnMainThread(const Notice& notice)
 {
     const auto post = [notice] {
-        NotificationCenter::defaultCenter().post(QString::fromStdString(notice.name),
-            NotificationSender::engineObject(notice.sender), variantFrom(notice.details).toMap());
+        NotificationCenter::defaultCenter().passOn(
+            {notice.name, NotificationSender::engineObject(notice.sender), notice.details});
     };
     auto* application = QCoreApplication::instance();
     if (application && QThread::currentThread() == application->thread())
@@ -67,5 +67,5 @@ void installEngineServices()
 {
     settings::install(std::make_shared<EngineSettings>());
     installMainThread(std::make_shared<EventLoopDispatcher>());
-    static const notices::Listener listener(passOn);
+    static const notices::Listener listener(postOnMainThread);
 }

@@ -1,12 +1,12 @@
 #include "platform/model/NotificationCenter.h"
 
 #include <QAbstractEventDispatcher>
-#include <QHash>
 #include <QScopeGuard>
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
 #include <thread>
+#include <unordered_map>
 
 #include "platform/base/Log.h"
 
@@ -26,6 +26,7 @@ bool operator==(const NotificationSender& a, const NotificationSender& b)
 
 struct NotificationCenter::Observer {
     NotificationSender sender;
+    const std::type_info* detailsType;
     std::function<void(const Notification&)> hear;
     std::vector<std::thread::id> callers;  // threads that call it just now
     bool hasEnded = false;
@@ -34,13 +35,13 @@ struct NotificationCenter::Observer {
 struct NotificationCenter::Observers {
     std::mutex mutex;  // never held while an observer runs
     std::condition_variable callEnded;
-    QHash<QString, std::vector<std::shared_ptr<Observer>>> byName;
+    std::unordered_map<std::string_view, std::vector<std::shared_ptr<Observer>>> byName;
 
-    void end(const QString& name, const std::shared_ptr<Observer>& observer)
+    void end(AnyNotificationName name, const std::shared_ptr<Observer>& observer)
     {
         std::unique_lock lock(mutex);
         observer->hasEnded = true;
-        std::erase(byName[name], observer);
+        std::erase(byName[name.text()], observer);
         const auto isOurs = [self = std::this_thread::get_id()](auto thread) { return thread == self; };
         callEnded.wait(lock, [&] { return std::ranges::all_of(observer->callers, isOurs); });
     }
@@ -56,27 +57,24 @@ NotificationCenter::NotificationCenter() : m_observers(std::make_shared<Observer
 
 NotificationCenter::~NotificationCenter() = default;
 
-Observation NotificationCenter::addObserver(
-    const QString& name, const NotificationSender& sender, std::function<void(const Notification&)> hear)
+Observation NotificationCenter::add(AnyNotificationName name, const NotificationSender& sender,
+    const std::type_info& detailsType, std::function<void(const Notification&)> hear)
 {
-    const auto observer = std::make_shared<Observer>(Observer {sender, std::move(hear), {}, false});
+    const auto observer = std::make_shared<Observer>(Observer {sender, &detailsType, std::move(hear), {}, false});
     const std::lock_guard lock(m_observers->mutex);
-    m_observers->byName[name].push_back(observer);
+    m_observers->byName[name.text()].push_back(observer);
     return Observation([observers = m_observers, name, observer] { observers->end(name, observer); });
-}
-
-void NotificationCenter::post(const QString& name, const NotificationSender& sender, const QVariantMap& userInfo)
-{
-    tell({name, sender, userInfo});
 }
 
 void NotificationCenter::tell(const Notification& notification)
 {
     const auto all = m_observers;
     std::unique_lock lock(all->mutex);
-    const auto observers = all->byName.value(notification.name);
+    const auto observers = all->byName[notification.name.text()];
     for (const auto& observer : observers) {
         if (observer->hasEnded || (observer->sender && !(observer->sender == notification.sender)))
+            continue;
+        if (!satisfied(*observer->detailsType == notification.details.type(), "a notification is declared once"))
             continue;
         observer->callers.push_back(std::this_thread::get_id());
         lock.unlock();
@@ -126,18 +124,18 @@ void ThreadNotificationCenter::unbind()
     m_pending->loop.reset();
 }
 
-void ThreadNotificationCenter::post(const QString& name, const NotificationSender& sender, const QVariantMap& userInfo)
+void ThreadNotificationCenter::passOn(const Notification& notification)
 {
     {
         const std::lock_guard lock(m_pending->mutex);
         if (m_pending->thread != std::this_thread::get_id()) {
             if (m_pending->posts.empty() && m_pending->loop)
                 QMetaObject::invokeMethod(m_pending->loop.get(), [this] { deliver(); }, Qt::QueuedConnection);
-            m_pending->posts.push_back({{name, sender, userInfo}, sender.m_owner.lock()});
+            m_pending->posts.push_back({notification, notification.sender.m_owner.lock()});
             return;
         }
     }
-    tell({name, sender, userInfo});
+    tell(notification);
 }
 
 void ThreadNotificationCenter::deliver()

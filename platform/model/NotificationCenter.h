@@ -1,22 +1,25 @@
 // Notifications: an object announces under a name what has happened, and everyone who asked for that name is called.
 //
-//     NotificationCenter::defaultCenter().post("Document Did Close Notification", this, {{"path", path}});
+// The sender's header declares the name and a struct for the details: see platform/base/NotificationName.h.
 //
-//     m_observation = NotificationCenter::defaultCenter().addObserver("Document Did Close Notification", document,
-//         [this](const Notification& notification) { forget(notification.userInfo["path"].toString()); });
+//     auto& center = NotificationCenter::defaultCenter();
+//     center.post(insertChangedNotification, this, {.slot = slot});
+//
+//     m_observation = center.addObserver(WsAbstractChannel::insertChangedNotification, channel,
+//         [this](const auto& change) { updateSlot(change.slot); });
 //
 // From any thread but those that play.
 #pragma once
 
 #include <QObject>
 #include <QPointer>
-#include <QString>
-#include <QVariant>
+#include <any>
 #include <concepts>
 #include <functional>
 #include <memory>
 #include <vector>
 
+#include "platform/base/NotificationName.h"
 #include "platform/model/Object.h"
 #include "platform/model/Observation.h"
 
@@ -59,10 +62,11 @@ private:
     QPointer<QObject> m_qobject;
 };
 
+// A notification of any name, as it waits in a queue or is passed on.
 struct Notification {
-    QString name;
+    AnyNotificationName name;
     NotificationSender sender;
-    QVariantMap userInfo;
+    std::any details;
 };
 
 class NotificationCenter {
@@ -75,24 +79,45 @@ public:
     NotificationCenter(const NotificationCenter&) = delete;
     NotificationCenter& operator=(const NotificationCenter&) = delete;
 
-    // Calls `hear` for each notification of that name from that sender, or from any when none is given. Observers may
-    // come and go while a notification is posted: who comes is not told of it, who goes is told no more. Ending an
-    // observation waits for a call that runs on another thread.
-    Observation addObserver(const QString& name, const NotificationSender& sender,
-        std::function<void(const Notification&)> hear);
-    Observation addObserver(const QString& name, std::function<void(const Notification&)> hear)
+    // Calls `hear` for each notification of that name from that sender, or from any when none is given. It takes what
+    // it needs: (), (details) or (details, sender). Observers may come and go while a notification is posted: who comes
+    // is not told of it, who goes is told no more. Ending an observation waits for a call that runs on another thread.
+    template <typename Details, typename Hear>
+    Observation addObserver(NotificationName<Details> name, const NotificationSender& sender, Hear hear)
+    {
+        return add(name, sender, typeid(Details), [hear = std::move(hear)](const Notification& posted) mutable {
+            const auto& details = *std::any_cast<Details>(&posted.details);
+            if constexpr (std::invocable<Hear&>)
+                hear();
+            else if constexpr (std::invocable<Hear&, const Details&>)
+                hear(details);
+            else
+                hear(details, posted.sender);
+        });
+    }
+    template <typename Details, typename Hear>
+    Observation addObserver(NotificationName<Details> name, Hear hear)
     {
         return addObserver(name, nullptr, std::move(hear));
     }
 
     // Calls the observers in the order in which they were added, on the calling thread, before it returns.
-    virtual void post(
-        const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {});
+    template <typename Details>
+    void post(NotificationName<Details> name, const NotificationSender& sender = nullptr,
+        NotificationDetails<Details> details = NoDetails())
+    {
+        passOn({name, sender, std::move(details)});
+    }
+    // The same for a notification that was made elsewhere.
+    virtual void passOn(const Notification& notification) { tell(notification); }
 
 protected:
     void tell(const Notification& notification);
 
 private:
+    Observation add(AnyNotificationName name, const NotificationSender& sender, const std::type_info& detailsType,
+        std::function<void(const Notification&)> hear);
+
     struct Observer;
     struct Observers;
     std::shared_ptr<Observers> m_observers;
@@ -110,8 +135,7 @@ public:
     void bindToCurrentThread();
     void unbind();
 
-    void post(
-        const QString& name, const NotificationSender& sender = nullptr, const QVariantMap& userInfo = {}) override;
+    void passOn(const Notification& notification) override;
     // Tells what waits. For a bound thread without an event loop, at each of its turns.
     void deliver();
 

@@ -98,6 +98,8 @@ Observation Observable::observe(
     observer->object = this;
     observer->path = path;
     observer->keys = keysBehind(path.section('.', 0, 0));
+    for (const auto& key : std::as_const(observer->keys))
+        checkKey(key);
     observer->rest = path.section('.', 1);
     observer->changed = std::move(changed);
     observer->willChange = std::move(willChange);
@@ -118,6 +120,19 @@ Observation Observable::add(const std::shared_ptr<Observer>& observer)
     m_observers.push_back(observer);
     m_isObserved = true;
     return Observation([observer] { observer->end(); });
+}
+
+// Every change comes by here, so a property is found without allocating.
+bool Observable::checkKey(QAnyStringView key) const
+{
+    const auto& properties = keys();
+    for (int i = properties.propertyCount(); i-- > 0;) {
+        if (key == QLatin1StringView(properties.property(i).name()))
+            return true;
+    }
+    const auto name = key.toString();
+    return hasKey(name)
+        || satisfied(false, qUtf8Printable(QStringLiteral("%1 has the key \"%2\"").arg(properties.className(), name)));
 }
 
 // `key`, followed by all keys that it depends on, directly or through others.
@@ -147,7 +162,7 @@ QStringList Observable::keysChangedWith(const QString& key) const
 
 void Observable::willChange(QAnyStringView key)
 {
-    if (!m_isObserved || QThread::currentThread() != QCoreApplication::instance()->thread())
+    if (!checkKey(key) || !m_isObserved || QThread::currentThread() != QCoreApplication::instance()->thread())
         return;
     const auto observers = m_observers;
     const auto name = key.toString();
@@ -159,7 +174,7 @@ void Observable::willChange(QAnyStringView key)
 
 void Observable::didChange(QAnyStringView key, const QList<qsizetype>& indexes)
 {
-    if (!m_isObserved)
+    if (!checkKey(key) || !m_isObserved)
         return;
     const auto name = key.toString();
     if (QThread::currentThread() != QCoreApplication::instance()->thread()) {

@@ -15,6 +15,9 @@
 //         ...
 //
 //     m_observation = channel->observe("keyboardLayer.name", [this](const Observable::Change& change) { ... });
+//
+// That the object has the key is a precondition of observe(), willChange() and didChange(). So a misspelt key is logged
+// and fails a test, and so does a class that has forgotten keys().
 #pragma once
 
 #include <QAnyStringView>
@@ -78,6 +81,7 @@ protected:
 
 private:
     struct Observer;
+    bool checkKey(QAnyStringView key) const;
     QStringList keysBehind(const QString& key) const;
     QStringList keysChangedWith(const QString& key) const;
     Observation add(const std::shared_ptr<Observer>& observer);

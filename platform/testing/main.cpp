@@ -2,9 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
+
+#include "platform/base/Log.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 #if defined(QT_WIDGETS_LIB)
 #include <QApplication>
@@ -36,6 +40,8 @@ std::string filterForFile(std::string_view path)
 
 int main(int argc, char** argv)
 {
+    setRefusalHandler(ExpectedRefusal::handleRefusal);
+    setenv("CORVINA_FATAL_PRECONDITIONS", "1", 1);
 #if defined(QT_WIDGETS_LIB)
     const VirtualScreen screen;
     QApplication application(argc, argv);

@@ -127,6 +127,14 @@ bool hasCommand(const QObject* object, const QString& command)
         || (object->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(object), command));
 }
 
+// The object or the first of its owners that has the command, or null.
+QObject* receiverFrom(QObject* object, const QString& command)
+{
+    while (object && !hasCommand(object, command))
+        object = ownerOf(object);
+    return object;
+}
+
 bool isTextCommand(const QObject* receiver, const QString& command)
 {
     return receiver->isWidgetType() && takesTextCommand(static_cast<const QWidget*>(receiver), command);
@@ -161,21 +169,16 @@ void Commands::setOwner(QObject* object, QObject* owner)
 
 QObject* Commands::receiverOf(const QString& command)
 {
-    const auto first = [&](QObject* object) {
-        while (object && !hasCommand(object, command))
-            object = ownerOf(object);
-        return object;
-    };
     const auto& watcher = Watcher::instance();
     for (auto* widget = watcher.focus(); widget; widget = widget->parentWidget()) {
-        if (auto* found = first(widget))
+        if (auto* found = receiverFrom(widget, command))
             return found;
     }
     if (auto* window = watcher.mainWindow()) {
-        if (auto* found = first(window))
+        if (auto* found = receiverFrom(window, command))
             return found;
     }
-    return first(qApp);
+    return receiverFrom(qApp, command);
 }
 
 void Commands::setGate(std::function<bool(const QString& command, QObject* sender)> newGate)
@@ -239,6 +242,23 @@ bool Commands::validate(QAction& item)
         isEnabled = validator->validate(command, item);
     item.setEnabled(isEnabled);
     return isEnabled;
+}
+
+QStringList Commands::commandsThatNobodyTakes(QWidget& window)
+{
+    const auto widgets = window.findChildren<QWidget*>() << &window;
+    QStringList commands;
+    for (const auto* widget : widgets) {
+        for (const auto* item : widget->actions())
+            commands.append(item->property(commandProperty).toString());
+    }
+    commands.removeDuplicates();
+    commands.removeIf([&](const QString& command) {
+        return command.isEmpty() || receiverFrom(qApp, command)
+            || std::ranges::any_of(widgets, [&](QWidget* widget) { return receiverFrom(widget, command); });
+    });
+    commands.sort();
+    return commands;
 }
 
 bool Commands::needsSelection(const QString& command)

@@ -17,7 +17,7 @@
 #pragma once
 
 #include <QKeySequence>
-#include <QString>
+#include <QStringList>
 #include <QVariant>
 #include <functional>
 #include <vector>
@@ -69,6 +69,9 @@ public:
     static void connect(QAction* item, const QString& command);
     // Asks the object that would get the item's command, and enables the item accordingly.
     static bool validate(QAction& item);
+    // The commands of the window's menus and tool bars that no object takes, wherever in the window the focus may be;
+    // sorted. For tests: such an item is disabled for good, so its command is misspelt or has no slot yet.
+    static QStringList commandsThatNobodyTakes(QWidget& window);
     // True for the commands that act on what is selected, and so are disabled without a selection: cut, copy, delete_
     // and duplicate.
     static bool needsSelection(const QString& command);

@@ -251,6 +251,17 @@ void Form::write(const QString& key, const QVariant& value)
         keyChanged(key);  // the object may have refused the value, or made another of it
 }
 
+QStringList Form::keysThatNoObjectHad() const
+{
+    QStringList keys;
+    for (const auto& binding : m_bindings) {
+        if (!m_foundKeys.contains(binding.key) && !keys.contains(binding.key))
+            keys.append(binding.key);
+    }
+    keys.sort();
+    return keys;
+}
+
 bool Form::eventFilter(QObject* receiver, QEvent* event)
 {
     // Scrolling the form must not turn the fields that pass under the mouse.
@@ -280,6 +291,8 @@ void Form::showChanges()
     for (const auto& binding : m_bindings) {
         if (!m_object || !m_keysToShow.contains(binding.key))
             continue;
+        if (m_object->hasKey(binding.key))
+            m_foundKeys.insert(binding.key);
         if (!values.contains(binding.key))
             values[binding.key] = m_object->valueForKey(binding.key);
         binding.show(values[binding.key]);

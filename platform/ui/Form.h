@@ -82,6 +82,10 @@ public:
     // Writes a value that the user has chosen. Does nothing while the form itself changes its fields.
     void write(const QString& key, const QVariant& value);
 
+    // The keys that none of the form's objects has had so far, sorted. A form's test gives it one object of each kind
+    // and expects none: what is left is misspelt.
+    QStringList keysThatNoObjectHad() const;
+
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
@@ -111,5 +115,6 @@ private:
     Observation m_observation;
     QSet<QString> m_changedKeys;      // since they were last shown
     QSet<QString> m_keysToShow;       // just now
+    QSet<QString> m_foundKeys;        // in any object so far
     bool m_isShowing = false;
 };

@@ -8,7 +8,10 @@ Selection::Selection(const QVariantList& objects)
     for (const auto& object : objects) {
         if (auto* observable = observableIn(object)) {
             m_objects.append(object);
-            m_observations.push_back(observable->observeKeys([this](const QString& key) { didChange(key); }));
+            m_observations.push_back(observable->observeKeys([this](const QString& key) {
+                if (hasKey(key))
+                    didChange(key);
+            }));
         }
     }
 }

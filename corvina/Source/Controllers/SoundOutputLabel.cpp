@@ -23,7 +23,7 @@ std::shared_ptr<AudioDevice> audibleDevice()
 SoundOutputLabel::SoundOutputLabel(QWidget* parent)
     : QLabel(parent)
     , m_driverObservation(NotificationCenter::defaultCenter().addObserver(
-          "EventAudioDriverChange Notification", nullptr, [this](const auto&) { updateText(); }))
+          audioDriverChangeNotification, nullptr, [this](const auto&) { updateText(); }))
 {
     setAlignment(Qt::AlignRight | Qt::AlignVCenter);
     setContentsMargins(8, 0, 8, 0);

@@ -156,9 +156,9 @@ void WsAppDelegate::registerObservers()
 {
     auto& center = NotificationCenter::defaultCenter();
     m_observations.push_back(
-        center.addObserver("kCoreMIDIMsgObjectRemoved", [this](const auto&) { midiObjectRemoved(); }));
-    m_observations.push_back(center.addObserver("kMIDIMsgLoopDetected", [this](const Notification& notification) {
-        const auto port = notification.userInfo["MIDIPort"].value<WsMIDIPortReference>();
+        center.addObserver(MIDIObjectRemovedNotification, [this](const auto&) { midiObjectRemoved(); }));
+    m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
+        const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
     }));
 }
@@ -240,7 +240,7 @@ void WsAppDelegate::timerIdle()
     const bool hasNews = PnApplicationIdle(document ? document->pelionDocument() : nullptr);
     if (!hasNews || !document || !document->isActive() || isTracking())
         return;
-    NotificationCenter::defaultCenter().post("Idle Call Notification", document.data());
+    NotificationCenter::defaultCenter().post(WsDocument::idleCallNotification, document.data());
     if (const auto engine = document ? document->corvinaEngine() : nullptr)
         engine->mainThreadDeliverInDocument(document);
 }

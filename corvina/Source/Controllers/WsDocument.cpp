@@ -76,7 +76,7 @@ void WsDocument::documentDidBecomeMain()
     WsMIDIUnlock();
     observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
-    NotificationCenter::defaultCenter().post("Document Did Become Main Notification", this);
+    NotificationCenter::defaultCenter().post(didBecomeMainNotification, this);
 }
 
 void WsDocument::documentDidResignMain()
@@ -88,7 +88,7 @@ void WsDocument::documentDidResignMain()
     WsMIDILock();
     WsMIDISetActiveDocument(nullptr);
     WsMIDIUnlock();
-    NotificationCenter::defaultCenter().post("Document Did Resign Main Notification", this);
+    NotificationCenter::defaultCenter().post(didResignMainNotification, this);
 }
 
 void WsDocument::close()

@@ -11,6 +11,7 @@
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/DocumentError.h"
 #include "pelionpro/core/PnTypes.h"
+#include "platform/base/NotificationName.h"
 #include "platform/model/DelayedCalls.h"
 #include "platform/model/Observable.h"
 #include "platform/model/Observation.h"
@@ -23,6 +24,7 @@ struct PnProgress;
 class CPnPluginManager;
 class Coder;
 class WsAbstractNode;
+class WsChannelID;
 class WsConcert;
 class WsControllerEventManager;
 class WsCorvinaController;
@@ -54,6 +56,30 @@ public:
     bool canClose() override;
     // Ends everything in order. The destructor calls it, too.
     void close() override;
+
+    // ---- Notifications, with the document as sender -----------------------------------------------------------------
+
+    static constexpr NotificationName<> willLoadNotification {"Document Will Load Notification"};
+    static constexpr NotificationName<> didLoadNotification {"Document Did Load Notification"};
+    static constexpr NotificationName<> didBecomeMainNotification {"Document Did Become Main Notification"};
+    static constexpr NotificationName<> didResignMainNotification {"Document Did Resign Main Notification"};
+    // From the application's idle timer, for the active document.
+    static constexpr NotificationName<> idleCallNotification {"Idle Call Notification"};
+    static constexpr NotificationName<> panicNotification {"Panic Notification"};
+    // Without a sender.
+    static constexpr NotificationName<> audioDeviceChangedNotification {"Audio Device Changed"};
+
+    struct SelectionChange {
+        QObject* sender = nullptr;  // the controller of the pane whose selection has changed
+    };
+    static constexpr NotificationName<SelectionChange> selectionChangedNotification {"Selection Changed Notification"};
+
+    struct ChannelStateChange {
+        enum class Reason { StripChanged, OutputChanged, NumChaChanged, SendChanged };
+        Reason reason = Reason::StripChanged;
+        std::shared_ptr<WsChannelID> channelID;
+    };
+    static constexpr NotificationName<ChannelStateChange> channelStateChangedNotification {"DfChannelStateChanged"};
 
     // ---- The concert on the disk: see ConcertPackage.h -------------------------------------------------------------
 

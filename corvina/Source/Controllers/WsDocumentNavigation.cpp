@@ -157,5 +157,5 @@ void WsDocument::currentNodeDidChange()
     const auto patch = std::dynamic_pointer_cast<WsPatch>(folder ? folder->getPatchAtIndex(0) : node);
     if (patch && !patch->patchPath().isEmpty())
         m_currentPatchPath = patch->patchPath();
-    NotificationCenter::defaultCenter().post("Selection Changed Notification", this);
+    NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {});
 }

@@ -1,6 +1,7 @@
 // What the document hears while the concert runs: from the engine framework, and from the rest of the program.
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -8,6 +9,7 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnPlugIn.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 
@@ -96,7 +98,7 @@ void WsDocument::audioDeviceAdded() const
         return;
     storeActiveDriver(AudioSide::Input, "InputAudioDriverName");
     storeActiveDriver(AudioSide::Output, "OutputAudioDriverName");
-    NotificationCenter::defaultCenter().post("Audio Device Changed");
+    NotificationCenter::defaultCenter().post(audioDeviceChangedNotification);
 }
 
 // ---- The program ----
@@ -104,24 +106,24 @@ void WsDocument::audioDeviceAdded() const
 void WsDocument::observeNotifications()
 {
     auto& center = NotificationCenter::defaultCenter();
-    const auto observe = [&](const char* name, const NotificationSender& sender, auto hear) {
+    const auto observe = [&](auto name, const NotificationSender& sender, auto hear) {
         m_observations.push_back(center.addObserver(name, sender, hear));
     };
-    observe("Document Will Load Notification", nullptr, [this](const auto&) { documentDidResignMain(); });
-    observe("Document Current Node Changed Notification", m_corvinaEngine,
+    observe(willLoadNotification, nullptr, [this](const auto&) { documentDidResignMain(); });
+    observe(WsCorvinaEngine::currentNodeChangedNotification, m_corvinaEngine,
         [this](const auto&) { currentNodeDidChange(); });
-    observe("kMIDIMsgConfChanged", nullptr, [this](const auto&) {
+    observe(MIDIConfChangedNotification, nullptr, [this](const auto&) {
         if (pelionDocument())
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     });
-    observe("EventAudioDriverChange Notification", nullptr, [this](const auto&) {
+    observe(audioDriverChangeNotification, nullptr, [this](const auto&) {
         if (pelionDocument())
             panicWithExternalInstrumentsAllNotesOff(false, false);
     });
-    observe("Panic Notification", this,
+    observe(panicNotification, this,
         [this](const auto&) { m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary); });
-    observe("Parameter Touched Notification", m_corvinaEngine, [this](const Notification& touched) {
-        const auto mapping = objectIn<WsParameterMapping>(touched.userInfo["parameterMapping"]);
+    observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
+        const auto& mapping = touch.mapping;
         const bool isChange = !mapping || !(mapping->controlFlags() & isNoChange);
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
@@ -133,15 +135,10 @@ void WsDocument::observePlugIns()
 {
     auto& center = NotificationCenter::defaultCenter();
     const auto sender = NotificationSender::engineObject(m_pelionDocument);
-    m_observationsWhileActive.push_back(
-        center.addObserver("PNOVTInstrumentChanged", sender, [this](const Notification& changed) {
-            plugInPresetChanged(changed.userInfo["PNOVTInstrumentChangedGInstID"].toInt(), 0, true);
-        }));
-    m_observationsWhileActive.push_back(
-        center.addObserver("com.korvan.pelion.pluginsetting_loaded", sender, [this](const Notification& changed) {
-            plugInPresetChanged(changed.userInfo["audioplugin_ginstID"].toInt(),
-                changed.userInfo["audioplugin_insert_slot"].toInt(), false);
-        }));
+    m_observationsWhileActive.push_back(center.addObserver(OVTInstrumentChangedNotification, sender,
+        [this](const PnPlugInChange& change) { plugInPresetChanged(change.instID, change.slot, true); }));
+    m_observationsWhileActive.push_back(center.addObserver(plugInSettingLoadedNotification, sender,
+        [this](const PnPlugInChange& change) { plugInPresetChanged(change.instID, change.slot, false); }));
 }
 
 void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)

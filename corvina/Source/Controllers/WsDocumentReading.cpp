@@ -158,7 +158,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     error = concertPackage::isCorrupted();
     {
         const Loading loading(*this);
-        NotificationCenter::defaultCenter().post("Document Will Load Notification", this);
+        NotificationCenter::defaultCenter().post(willLoadNotification, this);
         setFilePath(path);
         if (!openPelionDocument(*project, path))
             return false;
@@ -179,7 +179,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         updateChangeCount(ChangeKind::Cleared);
         m_isHalfDirty = false;
     }
-    NotificationCenter::defaultCenter().post("Document Did Load Notification", this);
+    NotificationCenter::defaultCenter().post(didLoadNotification, this);
     warnOfSilence();
     return true;
 }

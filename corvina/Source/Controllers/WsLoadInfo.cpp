@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Machine.h"
@@ -19,7 +20,7 @@ float fraction(uint64_t part, uint64_t whole)
 WsLoadInfo::WsLoadInfo()
 {
     m_didLoad = NotificationCenter::defaultCenter().addObserver(
-        "Document Did Load Notification", [this](const auto&) { documentStartedLoading(); });
+        WsDocument::didLoadNotification, [this](const auto&) { documentStartedLoading(); });
     m_updateTimer.start();
 }
 
@@ -39,7 +40,7 @@ void WsLoadInfo::take(const Figures& figures)
     m_programLoad = fraction(figures.usedByProgram, figures.memory);
     const uint64_t inUse = figures.memory > figures.freeMemory ? figures.memory - figures.freeMemory : 0;
     m_machineLoad = std::max(fraction(inUse, figures.memory), m_programLoad);
-    NotificationCenter::defaultCenter().post("LoadInfo Notification");
+    NotificationCenter::defaultCenter().post(measuredNotification);
 }
 
 void WsLoadInfo::documentStartedLoading()

@@ -1,5 +1,4 @@
-// How busy the machine is, measured twice a second from the first call of sharedInstance() on. After each measurement
-// the default notification centre posts "LoadInfo Notification". Main thread only.
+// How busy the machine is, measured twice a second from the first call of sharedInstance() on. Main thread only.
 //
 //     const int percent = WsLoadInfo::sharedInstance().cpuLoad();
 #pragma once
@@ -14,6 +13,9 @@
 
 class WsLoadInfo : public JxSingleton<WsLoadInfo> {
 public:
+    // After each measurement, without a sender.
+    static constexpr NotificationName<> measuredNotification {"LoadInfo Notification"};
+
     // Per cent of the time that the busiest processor has for playing. 0 while documentIsLoading().
     int cpuLoad() const { return m_isLoading ? 0 : m_cpuLoad; }
     // Free memory in megabytes.

@@ -57,7 +57,7 @@ void WsMainWindowController::windowDidLoad()
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);
     mainWindow()->correctWindowFrame(*document);
-    m_nodeObservation = NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
+    m_nodeObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
         document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
@@ -78,7 +78,7 @@ void WsMainWindowController::setWindowMode(int mode)
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
     m_layoutController->setWindowMode(mode);
-    NotificationCenter::defaultCenter().post("Window Mode Changed", this);
+    NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
     Commands::validateToolBars();
 }
 

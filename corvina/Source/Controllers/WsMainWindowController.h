@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
+#include "platform/base/NotificationName.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
@@ -20,6 +21,9 @@ class WsWindow;
 class WsMainWindowController : public WindowController, public CommandValidator {
     Q_OBJECT
 public:
+    static constexpr NotificationName<> windowModeChangedNotification {"Window Mode Changed"};
+    static constexpr NotificationName<> userTriggeredPanicNotification {"User-triggered Panic Notification"};
+
     WsMainWindowController();
     ~WsMainWindowController() override;
 
@@ -28,7 +32,7 @@ public:
     bool shouldCloseDocument() const override { return true; }
 
     // 2 edit: patches and their sound are changed. 3 perform: a patch is played, and only what that needs is shown.
-    // -1 before the window has its content. Posts "Window Mode Changed".
+    // -1 before the window has its content. Posts windowModeChangedNotification.
     int windowMode() const { return m_windowMode; }
     int oldWindowMode() const { return m_oldWindowMode; }
     void setWindowMode(int mode);

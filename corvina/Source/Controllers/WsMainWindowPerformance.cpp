@@ -36,5 +36,5 @@ void WsMainWindowController::resetMIDI(QObject*)
 {
     const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
-    NotificationCenter::defaultCenter().post("User-triggered Panic Notification", this);
+    NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
 }

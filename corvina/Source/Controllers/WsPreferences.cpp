@@ -69,7 +69,7 @@ void WsPreferences::initialize()
     settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
         JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
     static const auto observation = settings().observe("ViewingDistance",
-        [](const auto&) { NotificationCenter::defaultCenter().post("Update Viewing Depth Notification"); });
+        [](const auto&) { NotificationCenter::defaultCenter().post(updateViewingDepthNotification); });
 }
 
 QVariantMap WsPreferences::basePreferences(

@@ -12,12 +12,15 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
+#include "platform/base/NotificationName.h"
 #include "platform/ui/Picture.h"
 
 class WsPreferences {
 public:
-    // Registers the defaults, and from now on posts "Update Viewing Depth Notification" when the preference
-    // "ViewingDistance" changes. Called once, when the program starts.
+    // The preference "ViewingDistance" has changed. Without a sender.
+    static constexpr NotificationName<> updateViewingDepthNotification {"Update Viewing Depth Notification"};
+
+    // Registers the defaults, and posts notifications from now on. Called once, when the program starts.
     static void initialize();
     // The defaults that a folder holds for a kind of machine: those for all machines in BasePreferences.plist, others
     // in files whose names go on with the processor's name, the number of processors, both, the letters of the

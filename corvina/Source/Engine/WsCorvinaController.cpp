@@ -4,10 +4,10 @@
 
 WsCorvinaController::WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine)
 {
-    const auto update = [engine = std::weak_ptr(engine)](const Notification&) {
+    const auto update = [engine = std::weak_ptr(engine)] {
         if (const auto current = engine.lock())
             current->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     };
     auto& center = NotificationCenter::defaultCenter();
-    m_nodeReconfigured = center.addObserver("Document Node Reconfigured Notification", engine, update);
+    m_nodeReconfigured = center.addObserver(WsCorvinaEngine::nodeReconfiguredNotification, engine, update);
 }

@@ -9,13 +9,13 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnEvent.h"
 #include "platform/base/MainThread.h"
 #include "platform/base/RealTimeThread.h"
 
 namespace {
 
-constexpr auto willChangeNode = "Document Current Node Changing Notification";
 constexpr int layoutMode = 1;
 // Below all that plays: a patch change must not wait for windows, nor hold up sound.
 constexpr int processPriority = 1;
@@ -68,11 +68,11 @@ void WsCorvinaEngine::sendToPart(const PartDestination& destination, const CEv& 
 
 void WsCorvinaEngine::init()
 {
-    const auto passOn = [this](const Notification& changed) {
-        m_workspaceCenter.post(changed.name, changed.sender, changed.userInfo);
+    const auto passOn = [this](NoDetails, const NotificationSender& layer) {
+        m_workspaceCenter.post(WsKeyboardLayer::visualParameterChangedNotification, layer);
     };
     auto& center = NotificationCenter::defaultCenter();
-    m_visualParameterObservation = center.addObserver("Visual Parameter Changed Notification", passOn);
+    m_visualParameterObservation = center.addObserver(WsKeyboardLayer::visualParameterChangedNotification, passOn);
     m_processThread = std::thread([this] { process(); });
 }
 
@@ -127,7 +127,7 @@ void WsCorvinaEngine::updateConfiguration()
         }
     }
     if (modes & 1U << ConcertOrPortsChanged)
-        postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadMIDIReconfigured");
+        postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceMIDIReconfiguredNotification);
 }
 
 void WsCorvinaEngine::updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode)
@@ -187,7 +187,7 @@ void WsCorvinaEngine::setCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 
 void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& node)
 {
-    postNotificationOnMainThread(willChangeNode);
+    postNotificationOnMainThread(currentNodeChangingNotification);
     {
         const std::lock_guard lock(m_nodeLock);
         m_waitingNode = nullptr;
@@ -226,16 +226,16 @@ void WsCorvinaEngine::changeToWaitingNode()
             return;
         m_currentNode = std::exchange(m_waitingNode, nullptr);
     }
-    postNotificationOnMainThread(willChangeNode);
+    postNotificationOnMainThread(currentNodeChangingNotification);
     announceNewNode();
 }
 
 void WsCorvinaEngine::announceNewNode()
 {
     updatePelionConfiguration(WsCorvinaConfiguration::PatchChange);
-    postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadCurrentNodeChanged");
+    postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceCurrentNodeChangedNotification);
     m_workspaceHearsOfNewNode = true;
-    postNotificationOnMainThread("Document Current Node Changed Notification");
+    postNotificationOnMainThread(currentNodeChangedNotification);
     if (isMainThread())
         return;
     // The channels of the new node wait for this, so it is not left to the next delivery.
@@ -323,48 +323,41 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::previousSetAfterNode(const std::s
     return set ? set : nodeBefore(start, isEnabledSet);
 }
 
-void WsCorvinaEngine::postNotificationOnWorkspaceThreadWithUserInfoDict(
-    const QString& name, const QVariantMap& userInfo)
-{
-    m_workspaceCenter.post(name, this, userInfo);
-}
-
 void WsCorvinaEngine::calculateThreadUpdateParameterWithIdentityReloading(
     const std::shared_ptr<WsMapping>& mapping, const Key& identity, bool reloading)
 {
-    postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadParameterUpdated",
-        {{"parameterMapping", variantOf(mapping)}, {"identity", identity.toVariant()}, {"reload", reloading}});
+    postNotificationOnWorkspaceThreadWithUserInfoDict(
+        workspaceParameterUpdatedNotification, {mapping, identity, reloading});
 }
 
-void WsCorvinaEngine::postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo)
+void WsCorvinaEngine::passOnToMainThread(Notification notification)
 {
     if (isMainThread())
-        NotificationCenter::defaultCenter().post(name, this, userInfo);
+        NotificationCenter::defaultCenter().passOn(notification);
     else
-        m_mainThreadNotifications.addObject({name, userInfo});
+        m_mainThreadNotifications.addObject(std::move(notification));
 }
 
 void WsCorvinaEngine::deliverNotifications()
 {
     while (const auto notification = m_mainThreadNotifications.dequeueObject())
-        postNotificationOnMainThread(notification->name, notification->userInfo);
+        passOnToMainThread(*notification);
 }
 
 void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument*)
 {
     deliverNotifications();
     if (m_nodesWereUpdated.exchange(false))
-        postNotificationOnMainThread("Document Nodes Updated Notification");
+        postNotificationOnMainThread(nodesUpdatedNotification);
     if (m_nodesWereReconfigured.exchange(false))
-        postNotificationOnMainThread("Document Node Reconfigured Notification");
+        postNotificationOnMainThread(nodeReconfiguredNotification);
 
     // Only the last values are of interest.
     QHash<WsControllerKey, TransformedController> transformed;
     while (const auto change = m_transformed.dequeueObject())
         transformed.insert(change->output.key(), *change);
-    for (const auto& [input, output] : std::as_const(transformed))
-        postNotificationOnMainThread("MIDI Feedback Notification",
-            {{"InputController", QVariant::fromValue(input)}, {"OutputController", QVariant::fromValue(output)}});
+    for (const auto& change : std::as_const(transformed))
+        postNotificationOnMainThread(MIDIFeedbackNotification, change);
 }
 
 std::optional<WsController> WsCorvinaEngine::seenControllerOfController(const WsController& controller) const
@@ -393,16 +386,11 @@ void WsCorvinaEngine::calculateThreadDeliverWithSetup(const std::shared_ptr<WsHa
 {
     while (const auto controller = m_controllerActivity.dequeueObject()) {
         const auto driven = setup ? setup->effectivePluginElementIdentitiesForController(*controller) : KeySet();
-        QVariantList identities;
-        for (const auto& identity : driven)
-            identities.append(identity.toVariant());
-        m_workspaceCenter.post("WsWorkspaceThreadControllerChanged", this,
-            {{"identities", identities}, {"controller", QVariant::fromValue(*controller)},
-                {"engine", QVariant::fromValue(ObjectRef(self(this)))}});
+        m_workspaceCenter.post(workspaceControllerChangedNotification, this, {driven, controller});
     }
     // What was told at the last tick has been drawn since.
     if (m_workspaceShowsNewNode)
-        postNotificationOnMainThread("WsWorkspaceThreadFinishedNodeChange");
+        postNotificationOnMainThread(finishedNodeChangeNotification);
     m_workspaceShowsNewNode = m_workspaceHearsOfNewNode.exchange(false);
     m_workspaceCenter.deliver();
 }

@@ -15,17 +15,73 @@
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
+#include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
 
 class WsDocument;
-class Key;
 class WsFolderEngine;
 class WsHardwareSetup;
 class WsMapping;
 class WsNodeEngine;
+class WsParameterMapping;
 
 class WsCorvinaEngine : public Object {
 public:
+    // ---- Notifications on the default centre and the main thread, with the engine as sender -------------------------
+
+    static constexpr NotificationName<> currentNodeChangingNotification {"Document Current Node Changing Notification"};
+    static constexpr NotificationName<> currentNodeChangedNotification {"Document Current Node Changed Notification"};
+    // The stage has drawn the new node.
+    static constexpr NotificationName<> finishedNodeChangeNotification {"WsWorkspaceThreadFinishedNodeChange"};
+    // See updatedNodes() and reconfigureNodes().
+    static constexpr NotificationName<> nodesUpdatedNotification {"Document Nodes Updated Notification"};
+    static constexpr NotificationName<> nodeReconfiguredNotification {"Document Node Reconfigured Notification"};
+
+    // What a part has made of a controller.
+    struct TransformedController {
+        WsController input;
+        WsController output;
+    };
+    static constexpr NotificationName<TransformedController> MIDIFeedbackNotification {"MIDI Feedback Notification"};
+
+    // The user has touched a parameter of a strip or plug-in.
+    struct ParameterTouch {
+        std::shared_ptr<WsParameterMapping> mapping;
+    };
+    static constexpr NotificationName<ParameterTouch> parameterTouchedNotification {"Parameter Touched Notification"};
+
+    // ---- Notifications on workspaceCenter() and the calculate thread ------------------------------------------------
+    //
+    // WsKeyboardLayer::visualParameterChangedNotification is passed on there, too.
+
+    static constexpr NotificationName<> workspaceCurrentNodeChangedNotification {"WsWorkspaceThreadCurrentNodeChanged"};
+    static constexpr NotificationName<> workspaceMIDIReconfiguredNotification {"WsWorkspaceThreadMIDIReconfigured"};
+
+    // A controller has moved, or screen controls have got another one, or none.
+    struct ControllerChange {
+        KeySet identities;  // of the screen controls
+        std::optional<WsController> controller;
+        std::optional<WsController> oldController {};
+    };
+    static constexpr NotificationName<ControllerChange> workspaceControllerChangedNotification {
+        "WsWorkspaceThreadControllerChanged"};
+
+    struct ParameterUpdate {
+        std::shared_ptr<WsMapping> mapping;
+        Key identity;         // of the screen control
+        bool reload = false;  // more than the value may have changed
+    };
+    static constexpr NotificationName<ParameterUpdate> workspaceParameterUpdatedNotification {
+        "WsWorkspaceThreadParameterUpdated"};
+
+    struct KeyboardSetupChange {
+        int keyboardIndex = 0;
+    };
+    static constexpr NotificationName<KeyboardSetupChange> workspaceKeyboardSetupChangedNotification {
+        "WsWorkspaceThreadEffectiveKeyboardSetupChanged"};
+
+    // ---- The engine -------------------------------------------------------------------------------------------------
+
     WsCorvinaEngine();
     void init() override;
     void teardown() override;
@@ -86,12 +142,22 @@ public:
     // Where the parts of the workspace hear of changes, on the calculate thread, whoever posts. That thread binds the
     // centre at its start and unbinds it at its end.
     ThreadNotificationCenter& workspaceCenter() { return m_workspaceCenter; }
-    void postNotificationOnWorkspaceThreadWithUserInfoDict(const QString& name, const QVariantMap& userInfo = {});
+    template <typename Details>
+    void postNotificationOnWorkspaceThreadWithUserInfoDict(
+        NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
+    {
+        m_workspaceCenter.post(name, this, std::move(details));
+    }
     // Has the screen control show the mapping's value again, or with `reloading` all that it shows of the mapping.
     void calculateThreadUpdateParameterWithIdentityReloading(
         const std::shared_ptr<WsMapping>& mapping, const Key& identity, bool reloading);
     // Posts on the default centre, on the main thread: at once when called there, else with the next delivery.
-    void postNotificationOnMainThread(const QString& name, const QVariantMap& userInfo = {});
+    template <typename Details>
+    void postNotificationOnMainThread(
+        NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
+    {
+        passOnToMainThread({name, this, std::move(details)});
+    }
 
     // Hand the threads what waits for them: the main thread 25 times a second, the calculate thread at each of its
     // ticks.
@@ -99,17 +165,6 @@ public:
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
 private:
-    struct MainThreadNotification {
-        QString name;
-        QVariantMap userInfo;
-    };
-
-    // What a part has made of a controller.
-    struct TransformedController {
-        WsController input;
-        WsController output;
-    };
-
     PartPlayer::Outputs outputsOfParts();
     void sendToPart(const PartDestination& destination, const CEv& event) const;
 
@@ -119,6 +174,7 @@ private:
     void announceNewNode();
     void updateConfiguration();
     void letWait(const std::shared_ptr<WsNodeEngine>& next);
+    void passOnToMainThread(Notification notification);
     void deliverNotifications();
     // With m_nodeLock.
     bool mustWait(const std::shared_ptr<WsNodeEngine>& next) const;
@@ -140,7 +196,7 @@ private:
     QHash<WsControllerKey, WsController> m_seenControllers;
     WsNonBlockingQueue<WsController> m_controllerActivity;  // for the calculate thread
 
-    WsNonBlockingQueue<MainThreadNotification> m_mainThreadNotifications;
+    WsNonBlockingQueue<Notification> m_mainThreadNotifications;
     std::atomic<bool> m_nodesWereUpdated = false;
     std::atomic<bool> m_nodesWereReconfigured = false;
 

@@ -264,16 +264,15 @@ private:
             end(*input(m_knownPorts[i].number + 1));
         }
         if (hasGone)
-            center.post("kCoreMIDIMsgObjectRemoved");
-        center.post("kMIDIMsgConfChanged");
+            center.post(MIDIObjectRemovedNotification);
+        center.post(MIDIConfChangedNotification);
     }
 
     void tellOfLoops()
     {
         for (int32_t slot = 0; const auto source = input(slot); ++slot) {
             if (source->isLoopUntold.exchange(false))
-                NotificationCenter::defaultCenter().post("kMIDIMsgLoopDetected", nullptr,
-                    {{"MIDIPort", QVariant::fromValue(portInSlot(slot))}});
+                NotificationCenter::defaultCenter().post(MIDILoopDetectedNotification, nullptr, {portInSlot(slot)});
         }
     }
 

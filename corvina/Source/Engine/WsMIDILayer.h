@@ -11,19 +11,24 @@
 //     Published<Table> m_table {WsMIDIEvents()};
 //
 // When a port goes, what is held there ends. When one sends so much that it must hear itself, its input is suspended,
-// and the default notification centre posts "kMIDIMsgLoopDetected" on the main thread, with a WsMIDIPortReference under
-// "MIDIPort".
+// and MIDILoopDetectedNotification is posted on the main thread.
 #pragma once
 
 #include <cstdint>
 #include <functional>
 
+#include "platform/base/NotificationName.h"
 #include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class GracePeriod;
 class JackClient;
 class WsDocument;
+
+struct MIDILoop {
+    WsMIDIPortReference port;
+};
+inline constexpr NotificationName<MIDILoop> MIDILoopDetectedNotification {"kMIDIMsgLoopDetected"};
 
 // Main thread. `jack` outlives the layer. A second call of either does nothing.
 void WsMIDIStartup(JackClient& jack);

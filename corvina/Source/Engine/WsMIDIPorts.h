@@ -7,9 +7,6 @@
 //         if (WsMIDIPortIsSource(port))
 //             menu.add(WsMIDIPortDisplayName(port));
 //
-// After a change the default notification centre posts "kMIDIMsgConfChanged" on the main thread, and before it
-// "kCoreMIDIMsgObjectRemoved" when a port went away.
-//
 // From any thread but those that play. Before WsMIDIStartup() there is only slot 0. Who has a port as two numbers calls
 // WsMIDIPortDisplayName({type, index}).
 #pragma once
@@ -18,7 +15,12 @@
 #include <QVariantMap>
 #include <cstdint>
 
+#include "platform/base/NotificationName.h"
 #include "platform/midi/WsMIDIPortReference.h"
+
+// Posted on the main thread, without a sender: the first when a port went away, then the second after any change.
+inline constexpr NotificationName<> MIDIObjectRemovedNotification {"kCoreMIDIMsgObjectRemoved"};
+inline constexpr NotificationName<> MIDIConfChangedNotification {"kMIDIMsgConfChanged"};
 
 // False past the last slot.
 bool WsMIDIGetPortAtIndex(int32_t slot, WsMIDIPortReference* port = nullptr);

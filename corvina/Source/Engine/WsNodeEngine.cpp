@@ -341,7 +341,7 @@ void WsNodeEngine::updateEffectiveKeyboardSetupForIndexNumber(int keyboard)
     if (!engine)
         return;
     engine->postNotificationOnWorkspaceThreadWithUserInfoDict(
-        "WsWorkspaceThreadEffectiveKeyboardSetupChanged", {{"index", keyboard}});
+        WsCorvinaEngine::workspaceKeyboardSetupChangedNotification, {keyboard});
     engine->reconfigureNodes();
 }
 

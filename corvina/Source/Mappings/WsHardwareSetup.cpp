@@ -225,31 +225,16 @@ void WsHardwareSetup::registerUndo(const QString& actionName, std::function<void
 
 void WsHardwareSetup::tellWhoListensToInputs(const Change& change)
 {
-    auto details = detailsOf({.identity = change.identity, .controller = change.controller,
-        .oldController = change.oldController});
-    details.insert("identities", QVariantList {change.identity.toVariant()});
-    NotificationCenter::defaultCenter().post("ControllerAssignmentChangedNotification", this, details);
+    postChange({.identity = change.identity, .controller = change.controller, .oldController = change.oldController});
     if (const auto corvinaEngine = engine())
-        corvinaEngine->postNotificationOnWorkspaceThreadWithUserInfoDict("WsWorkspaceThreadControllerChanged", details);
+        corvinaEngine->postNotificationOnWorkspaceThreadWithUserInfoDict(
+            WsCorvinaEngine::workspaceControllerChangedNotification,
+            {{change.identity}, change.controller, change.oldController});
 }
 
 void WsHardwareSetup::postChange(const Change& change)
 {
-    NotificationCenter::defaultCenter().post("ControllerAssignmentChangedNotification", this, detailsOf(change));
-}
-
-QVariantMap WsHardwareSetup::detailsOf(const Change& change)
-{
-    QVariantMap details {{"pluginIdentity", change.identity.toVariant()}};
-    const auto add = [&details](const char* name, const std::optional<WsController>& controller) {
-        if (controller)
-            details.insert(name, QVariant::fromValue(*controller));
-    };
-    add("controller", change.controller);
-    add("oldController", change.oldController);
-    add("outputController", change.outputController);
-    add("oldOutputController", change.oldOutputController);
-    return details;
+    NotificationCenter::defaultCenter().post(assignmentChangedNotification, this, change);
 }
 
 std::shared_ptr<WsCorvinaEngine> WsHardwareSetup::engine() const

@@ -4,10 +4,6 @@
 // Keys are the identities of screen controls (WsPluginIdentity); an empty one is none and changes nothing. From any
 // thread but those that play, where nothing else is said. A change by another thread than the main thread is registered
 // for undo and announced a little later.
-//
-// Each change of an assignment posts "ControllerAssignmentChangedNotification" with the setup as sender. Its details
-// are those that are there of "pluginIdentity", "identities" (a list of it), "controller", "oldController",
-// "outputController" and "oldOutputController"; a new input controller is announced twice.
 #pragma once
 
 #include <QPointer>
@@ -16,6 +12,7 @@
 #include <optional>
 
 #include "corvina/Source/Mappings/WsAssignmentTable.h"
+#include "platform/base/NotificationName.h"
 #include "platform/base/Published.h"
 #include "platform/model/Object.h"
 
@@ -24,6 +21,16 @@ class WsDocument;
 
 class WsHardwareSetup : public Object {
 public:
+    // Each change of an assignment is posted with what it concerns; a new input controller is announced twice.
+    struct Change {
+        Key identity;
+        std::optional<WsController> controller {};
+        std::optional<WsController> oldController {};
+        std::optional<WsController> outputController {};
+        std::optional<WsController> oldOutputController {};
+    };
+    static constexpr NotificationName<Change> assignmentChangedNotification {"ControllerAssignmentChangedNotification"};
+
     // Without a document nothing can be undone, and no engine is told.
     explicit WsHardwareSetup(WsDocument* document = nullptr);
     ~WsHardwareSetup() override;
@@ -84,13 +91,6 @@ public:
 
 private:
     using Assignments = QHash<Key, WsController>;
-    struct Change {
-        Key identity;
-        std::optional<WsController> controller {};
-        std::optional<WsController> oldController {};
-        std::optional<WsController> outputController {};
-        std::optional<WsController> oldOutputController {};
-    };
 
     // Make a change known, on the main thread.
     void inputWasAssigned(const Change& change);
@@ -98,7 +98,6 @@ private:
     void outputWasAssigned(const Change& change);
     void tellWhoListensToInputs(const Change& change);
     void postChange(const Change& change);
-    static QVariantMap detailsOf(const Change& change);
     void registerUndo(const QString& actionName, std::function<void(WsHardwareSetup&)> step);
 
     std::shared_ptr<WsCorvinaEngine> engine() const;

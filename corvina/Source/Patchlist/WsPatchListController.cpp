@@ -52,17 +52,18 @@ WsPatchListController::WsPatchListController(
 void WsPatchListController::observe()
 {
     auto& center = NotificationCenter::defaultCenter();
-    const auto hear = [&](const QString& name, void (WsPatchListController::*handler)()) {
-        m_observations.push_back(
-            center.addObserver(name, m_document->corvinaEngine(), [this, handler](const auto&) { (this->*handler)(); }));
+    const auto hear = [&](NotificationName<> name, void (WsPatchListController::*handler)()) {
+        m_observations.push_back(center.addObserver(
+            name, m_document->corvinaEngine(), [this, handler](const auto&) { (this->*handler)(); }));
     };
-    hear("Document Current Node Changed Notification", &WsPatchListController::nodeChanged);
-    hear("Document Nodes Updated Notification", &WsPatchListController::reload);
-    hear("Document Node Reconfigured Notification", &WsPatchListController::reload);
-    m_observations.push_back(center.addObserver("Window Mode Changed", [this](const auto&) {
-        reload();
-        nodeChanged();
-    }));
+    hear(WsCorvinaEngine::currentNodeChangedNotification, &WsPatchListController::nodeChanged);
+    hear(WsCorvinaEngine::nodesUpdatedNotification, &WsPatchListController::reload);
+    hear(WsCorvinaEngine::nodeReconfiguredNotification, &WsPatchListController::reload);
+    m_observations.push_back(
+        center.addObserver(WsMainWindowController::windowModeChangedNotification, [this](const auto&) {
+            reload();
+            nodeChanged();
+        }));
     connect(m_document, &WsDocument::closed, this, &WsPatchListController::documentDidClose);
     connect(m_outlineView->selectionModel(), &QItemSelectionModel::selectionChanged, this,
         &WsPatchListController::selectionDidChange);
@@ -223,7 +224,7 @@ void WsPatchListController::postSelectionChanged()
 {
     if (m_document)
         NotificationCenter::defaultCenter().post(
-            "Selection Changed Notification", m_document, {{"sender", QVariant::fromValue<QObject*>(this)}});
+            WsDocument::selectionChangedNotification, m_document, {.sender = this});
 }
 
 void WsPatchListController::selectAll(QObject*) { m_outlineView->selectAll(); }

@@ -8,7 +8,10 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
@@ -35,7 +38,7 @@ protected:
 struct AppDelegate : testing::Test {
     AppDelegate() { registerClasses(); }
 
-    int count(const QString& name, int milliseconds)
+    int count(NotificationName<> name, int milliseconds)
     {
         int count = 0;
         const auto observation = NotificationCenter::defaultCenter().addObserver(name, [&](const auto&) { ++count; });
@@ -63,17 +66,18 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
 
 TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
 {
-    EXPECT_EQ(count("Idle Call Notification", 100), 0) << "without a concert";
+    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0) << "without a concert";
     delegate.applicationDidFinishLaunching();
     auto* document = WsApplication::currentDocument();
     ASSERT_TRUE(document && document->isActive());
     EXPECT_FALSE(document->isDirty());
-    EXPECT_GT(count("Idle Call Notification", 300), 3);
+    EXPECT_GT(count(WsDocument::idleCallNotification, 300), 3);
     int withDialog = 0;
-    auto observation = NotificationCenter::defaultCenter().addObserver("Idle Call Notification", [&](const auto&) {
-        if (++withDialog == 1)
-            QTest::qWait(300);
-    });
+    auto observation =
+        NotificationCenter::defaultCenter().addObserver(WsDocument::idleCallNotification, [&](const auto&) {
+            if (++withDialog == 1)
+                QTest::qWait(300);
+        });
     QTest::qWait(100);
     EXPECT_GT(withDialog, 5) << "time goes on while something that came with a tick waits for the user";
     observation = {};
@@ -82,16 +86,16 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
     menu.addAction("Patch");
     menu.popup({});
     document->corvinaEngine()->updatedNodes();
-    EXPECT_EQ(count("Document Nodes Updated Notification", 150), 0);
+    EXPECT_EQ(count(WsCorvinaEngine::nodesUpdatedNotification, 150), 0);
     menu.close();
-    EXPECT_EQ(count("Document Nodes Updated Notification", 150), 1);
+    EXPECT_EQ(count(WsCorvinaEngine::nodesUpdatedNotification, 150), 1);
 
     delegate.stopIdleTimer();
-    EXPECT_EQ(count("Idle Call Notification", 100), 0);
+    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0);
     document->close();
     EXPECT_EQ(WsApplication::currentDocument(), nullptr);
     delegate.startIdleTimer();
-    EXPECT_EQ(count("Idle Call Notification", 100), 0);
+    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0);
 }
 
 TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
@@ -99,13 +103,13 @@ TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
     delegate.applicationDidFinishLaunching();
     const AlertAnswer answer("OK");
     for (int i = 0; i < 3; ++i)
-        NotificationCenter::defaultCenter().post("kCoreMIDIMsgObjectRemoved");
+        NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
     EXPECT_EQ(answer.messages(), QStringList());
     QTest::qWait(400);
     EXPECT_EQ(answer.messages(), QStringList("MIDI Input no longer available"));
 
     documents.currentDocument()->close();
-    NotificationCenter::defaultCenter().post("kCoreMIDIMsgObjectRemoved");
+    NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
     QTest::qWait(400);
     EXPECT_EQ(answer.messages().size(), 1) << "no concert misses it";
 }
@@ -116,9 +120,9 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
     const auto detect = [&](const char* button) {
         const AlertAnswer answer(button);
         const int panics = [&] {
-            NotificationCenter::defaultCenter().post("kMIDIMsgLoopDetected", nullptr,
-                {{"MIDIPort", QVariant::fromValue(WsMIDIPortReference::all())}});
-            return count("Panic Notification", 100);
+            NotificationCenter::defaultCenter().post(
+                MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
+            return count(WsDocument::panicNotification, 100);
         }();
         EXPECT_EQ(answer.messages(), QStringList("MIDI Loop detected"));
         return panics;
@@ -126,6 +130,19 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
     EXPECT_EQ(detect("Keep offline"), 0);
     EXPECT_EQ(detect("Take online"), 0);
     EXPECT_EQ(detect("Trigger Panic"), 1);
+}
+
+TEST_F(AppDelegate, hasAReceiverForEveryCommand)
+{
+    delegate.launch({});
+    auto commands = Commands::commandsThatNobodyTakes(*documents.currentDocument()->mainWindowController()->window());
+    commands.removeIf([](const QString& command) {  // the tests' application is a plain one
+        return WsApplication::staticMetaObject.indexOfSlot(qPrintable(command + "(QObject*)")) >= 0;
+    });
+    // Text fields take the first three while there is one. TODO(WsPreferencesController): it takes the last.
+    for (const char* command : {"cut", "copy", "paste", "showPreferences"})
+        commands.removeOne(command);
+    EXPECT_EQ(commands.join(' ').toStdString(), "");
 }
 
 TEST_F(AppDelegate, refusesOldWidgets)

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "platform/base/Machine.h"
 
 namespace {
@@ -12,8 +13,8 @@ TEST(LoadInfo, countsWhatTheMachineReallyHas)
 {
     auto& info = WsLoadInfo::sharedInstance();
     int told = 0;
-    const auto observation
-        = NotificationCenter::defaultCenter().addObserver("LoadInfo Notification", [&](const auto&) { ++told; });
+    const auto observation =
+        NotificationCenter::defaultCenter().addObserver(WsLoadInfo::measuredNotification, [&](const auto&) { ++told; });
 
     info.take({.highestProcessorLoad = 80, .memory = 64_GiB, .freeMemory = 48_GiB, .usedByProgram = 8_GiB});
     EXPECT_EQ(info.cpuLoad(), 80);
@@ -35,7 +36,7 @@ TEST(LoadInfo, countsWhatTheMachineReallyHas)
 TEST(LoadInfo, saysNothingOfTheProcessorRightAfterAConcertWasRead)
 {
     auto& info = WsLoadInfo::sharedInstance();
-    NotificationCenter::defaultCenter().post("Document Did Load Notification");
+    NotificationCenter::defaultCenter().post(WsDocument::didLoadNotification);
     info.take({.highestProcessorLoad = 50, .memory = 1_GiB, .freeMemory = 0, .usedByProgram = 0});
     EXPECT_TRUE(info.documentIsLoading());
     EXPECT_EQ(info.cpuLoad(), 0);

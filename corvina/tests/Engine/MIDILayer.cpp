@@ -113,8 +113,8 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
     layer.listen();
     int changes = 0, removals = 0;
     auto& center = NotificationCenter::defaultCenter();
-    const auto change = center.addObserver("kMIDIMsgConfChanged", [&](const Notification&) { ++changes; });
-    const auto removal = center.addObserver("kCoreMIDIMsgObjectRemoved", [&](const Notification&) { ++removals; });
+    const auto change = center.addObserver(MIDIConfChangedNotification, [&] { ++changes; });
+    const auto removal = center.addObserver(MIDIObjectRemovedNotification, [&] { ++removals; });
 
     const auto keyboard = WsMIDIPortFromDictionary({{"uniqueIDType", 1}, {"isSource", true}, {"name", "Keyboard out"}});
     for (int round = 1; round <= 2; ++round) {
@@ -242,8 +242,8 @@ TEST(MIDILayer, suspendsAPortThatSendsTooMuch)
     Layer layer(server.name());
     layer.listen();
     std::vector<WsMIDIPortReference> loops;
-    const auto observation = NotificationCenter::defaultCenter().addObserver("kMIDIMsgLoopDetected",
-        [&](const Notification& loop) { loops.push_back(loop.userInfo["MIDIPort"].value<WsMIDIPortReference>()); });
+    const auto observation = NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification,
+        [&](const MIDILoop& loop) { loops.push_back(loop.port); });
 
     // 8000 messages a second.
     std::thread tool([&] { server.run("timeout -k 1 2.5 jack_midiseq Loop 12 0 60 6"); });

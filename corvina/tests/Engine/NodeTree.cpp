@@ -344,18 +344,19 @@ TEST_F(NodeTree, readsBackFromPlainAndSplitArchives)
 
 TEST_F(NodeTree, announcesChangesOnTheirThreads)
 {
-    QStringList heard;
+    using Names = QList<AnyNotificationName>;
+    Names heard;
     std::vector<Observation> observations;
-    const auto observe = [&](NotificationCenter& center, const QString& name) {
-        const auto hear = [&, name](const Notification&) { heard.append(name); };
+    const auto observe = [&](NotificationCenter& center, NotificationName<> name) {
+        const auto hear = [&, name] { heard.append(name); };
         observations.push_back(center.addObserver(name, engine, hear));
     };
-    const QString changing = "Document Current Node Changing Notification";
-    const QString changed = "Document Current Node Changed Notification";
-    const QString updated = "Document Nodes Updated Notification";
-    const QString reconfigured = "Document Node Reconfigured Notification";
-    const QString onWorkspace = "WsWorkspaceThreadCurrentNodeChanged";
-    const QString finished = "WsWorkspaceThreadFinishedNodeChange";
+    const auto changing = WsCorvinaEngine::currentNodeChangingNotification;
+    const auto changed = WsCorvinaEngine::currentNodeChangedNotification;
+    const auto updated = WsCorvinaEngine::nodesUpdatedNotification;
+    const auto reconfigured = WsCorvinaEngine::nodeReconfiguredNotification;
+    const auto onWorkspace = WsCorvinaEngine::workspaceCurrentNodeChangedNotification;
+    const auto finished = WsCorvinaEngine::finishedNodeChangeNotification;
     const auto take = [&] { return std::exchange(heard, {}); };
     engine->mainThreadDeliverInDocument(nullptr);
     for (const auto& name : {changing, changed, updated, reconfigured, finished})
@@ -363,25 +364,25 @@ TEST_F(NodeTree, announcesChangesOnTheirThreads)
     observe(engine->workspaceCenter(), onWorkspace);
 
     engine->setCurrentNode(nodes["1"]);
-    EXPECT_EQ(take(), QStringList({changing, changed})) << "at once";
+    EXPECT_EQ(take(), Names({changing, changed})) << "at once";
     std::thread([&] { engine->setCurrentNode(nodes["2"]); }).join();
-    EXPECT_EQ(take(), QStringList());
+    EXPECT_EQ(take(), Names());
     concert->removeChildren({nodes["5"]});
     concert->removeChildren({nodes["1"]});
     nodes["2"]->setPatchNumber(1);
     nodes["3"]->setPatchNumber(2);
     engine->mainThreadDeliverInDocument(nullptr);
-    EXPECT_EQ(take(), QStringList({changing, changed, updated, reconfigured}));
+    EXPECT_EQ(take(), Names({changing, changed, updated, reconfigured}));
 
     std::thread([&] {
         engine->workspaceCenter().bindToCurrentThread();
-        EXPECT_EQ(take(), QStringList({onWorkspace, onWorkspace}));
+        EXPECT_EQ(take(), Names({onWorkspace, onWorkspace}));
         engine->calculateThreadDeliverWithSetup(nullptr);
         engine->calculateThreadDeliverWithSetup(nullptr);
         engine->workspaceCenter().unbind();
     }).join();
     engine->mainThreadDeliverInDocument(nullptr);
-    EXPECT_EQ(take(), QStringList({finished}));
+    EXPECT_EQ(take(), Names({finished}));
 }
 
 TEST_F(NodeTree, theProcessThreadWaitsForTheConcertAndEndsOnce)
@@ -400,7 +401,7 @@ TEST_F(NodeTree, theProcessThreadWaitsForTheConcertAndEndsOnce)
     auto& center = engine->workspaceCenter();
     center.bindToCurrentThread();
     const auto observation =
-        center.addObserver("WsWorkspaceThreadMIDIReconfigured", [&](const Notification&) { hasHeard = true; });
+        center.addObserver(WsCorvinaEngine::workspaceMIDIReconfiguredNotification, [&] { hasHeard = true; });
     engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     EXPECT_TRUE(comesTrue([&] {
         engine->calculateThreadDeliverWithSetup(nullptr);

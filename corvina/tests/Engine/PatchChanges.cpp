@@ -116,7 +116,7 @@ TEST_F(PatchChanges, manyStepsAtOnceAreOneChange)
 {
     int changes = 0;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
-        "Document Current Node Changed Notification", engine, [&](const auto&) { ++changes; });
+        WsCorvinaEngine::currentNodeChangedNotification, engine, [&](const auto&) { ++changes; });
     for (int i = 0; i < 10; ++i)
         engine->executeActionTypeValueFlipped(NextPatch, 127, true);
     EXPECT_EQ(engine->chosenNode(), patches[10]->engineNode());

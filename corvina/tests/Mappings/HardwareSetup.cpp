@@ -102,14 +102,19 @@ TEST(HardwareSetup, takesAssignmentsBack)
     auto* undo = document.undoManager();
     const auto setup = make<WsHardwareSetup>(&document);
     const auto fader = identity("fader");
-    std::vector<QStringList> posted;
-    const auto observation = NotificationCenter::defaultCenter().addObserver("ControllerAssignmentChangedNotification",
-        setup, [&posted](const Notification& change) { posted.push_back(change.userInfo.keys()); });
+    std::vector<WsHardwareSetup::Change> posted;
+    const auto observation =
+        NotificationCenter::defaultCenter().addObserver(WsHardwareSetup::assignmentChangedNotification, setup,
+            [&posted](const auto& change) { posted.push_back(change); });
     const auto assigned = [&] { return setup->uncheckedControllerForPluginIdentity(fader); };
 
     setup->setPluginIdentityForController(fader, knob(7));
-    EXPECT_EQ(posted, (std::vector<QStringList> {{"controller", "identities", "pluginIdentity"},
-        {"controller", "pluginIdentity"}}));
+    EXPECT_EQ(posted.size(), 2);
+    for (const auto& change : posted) {
+        EXPECT_EQ(change.identity, fader);
+        EXPECT_EQ(change.controller, knob(7));
+        EXPECT_FALSE(change.oldController || change.outputController || change.oldOutputController);
+    }
     EXPECT_EQ(undo->undoActionName(), "Assign Controller");
     undo->undo();
     EXPECT_FALSE(assigned());

@@ -7,6 +7,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/Key.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -86,6 +87,7 @@ TEST_F(ChannelLists, outputsAndMasterStandBehindAllOthers)
 
 TEST_F(ChannelLists, severalChannelsComeAndGoAtTheirIndexes)
 {
+    const ExpectedRefusal index("< count"), count("channels.count == indexes.count");
     const auto before = list->channels();
     list->removeObjectsFromChannelsAtIndexes({ 0, 2, 5 });
     EXPECT_EQ(list->channels(), (WsChannels { strings, output1, output2 }));

@@ -102,8 +102,8 @@ TEST_F(ChannelSound, slotsKeepTheirPlugInsAndTheirSettings)
 
     int inserts = 0;
     const auto hearing = NotificationCenter::defaultCenter().addObserver(
-        "Channel Insert Changed Notification", channel, [&](const Notification& change) {
-            if (change.userInfo["Channel Slot Key"].toInt() != 1)
+        WsAbstractChannel::insertChangedNotification, channel, [&](const auto& change) {
+            if (change.slot != 1)
                 return;
             ++inserts;
             EXPECT_TRUE(channel->shouldInhibitExternalUpdates()) << "the user has moved no parameter";

@@ -1,5 +1,6 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -87,11 +88,11 @@ TEST_F(Channels, inputsAndOutputsComeToLifeWhenTheyAreChosen)
     const auto voice = add(WsChannelType::Audio);
     EXPECT_FALSE(voice->getInputIndex()) << "no microphone is heard before it is asked for";
     QStringList inputs;
-    const auto observation = center.addObserver("Channel Input Changed Notification", voice, [&](const auto& change) {
-        const auto channels = change.userInfo["Channel Input Changed: New Channels"];
-        for (const auto& channel : objectsIn<WsAbstractChannel>(channels))
-            inputs << channel->name();
-    });
+    const auto observation =
+        center.addObserver(WsAbstractChannel::inputChangedNotification, voice, [&](const auto& change) {
+            for (const auto& channel : change.newChannels)
+                inputs << channel->name();
+        });
     voice->setInputIndexIsBus(1, false);
     voice->setNumChannels(1);
     EXPECT_EQ(voice->inputChannels(), WsChannels {channel(WsChannelType::Input, 0)}) << "the device's second input";
@@ -177,7 +178,7 @@ TEST_F(Channels, anAliasIsTheSameStripInAnotherPlace)
         alias->observe("name", [&](const auto& change) { names << change.oldValue << change.newValue; });
     int posted = 0;
     const auto hearing = center.addObserver(
-        "Channel Keyboard Layer Changed Notification", alias, [&](const auto&) { ++posted; });
+        WsAbstractChannel::keyboardLayerChangedNotification, alias, [&](const auto&) { ++posted; });
     piano->setName("Grand");
     alias->setLongVolume(0);
     alias->keyboardLayer()->setLowNote(40);
@@ -198,7 +199,7 @@ TEST_F(Channels, aPanicLeavesTheMasterAsItWas)
 {
     const auto project = document.pelionDocument();
     int panics = 0;
-    const auto hearing = center.addObserver("Panic Notification", &document, [&](const auto&) { ++panics; });
+    const auto hearing = center.addObserver(WsDocument::panicNotification, &document, [&](const auto&) { ++panics; });
     for (const bool isMuted : {false, true}) {
         mixer()->masterChannel()->setMuted(isMuted);
         document.panicWithExternalInstrumentsAllNotesOff(true, false);
@@ -223,6 +224,7 @@ TEST_F(Channels, theFlagsOfAProjectAreThoseOfTheEngineFramework)
 
 TEST_F(Channels, busesOfOldConcertsBecomeAuxes)
 {
+    const ExpectedRefusal refusal("canAddChannelsOfType");
     const auto concert = document.concert();
     const auto bus = mixer()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, 4, true);
     bus->setName("Hall");

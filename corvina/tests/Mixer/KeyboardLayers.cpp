@@ -26,9 +26,9 @@ protected:
     int shownChanges = 0;
     int layerChanges = 0;
     Observation shown = NotificationCenter::defaultCenter().addObserver(
-        "Visual Parameter Changed Notification", layer, [this](const Notification&) { ++shownChanges; });
+        WsKeyboardLayer::visualParameterChangedNotification, layer, [this] { ++shownChanges; });
     Observation changed = NotificationCenter::defaultCenter().addObserver(
-        "Channel Keyboard Layer Changed Notification", channel, [this](const Notification&) { ++layerChanges; });
+        WsAbstractChannel::keyboardLayerChangedNotification, channel, [this] { ++layerChanges; });
 };
 
 TEST_F(KeyboardLayers, theLowNoteIsNeverAboveTheHighNote)

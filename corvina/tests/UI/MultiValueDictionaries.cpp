@@ -5,6 +5,7 @@
 #include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
 #include "corvina/Source/UI/Containers/WsMutableSetDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -14,6 +15,7 @@ Identity identity(const char* text) { return std::make_shared<WsIdentity>(text);
 
 TEST(MultiValueDictionaries, aSetHoldsAnObjectOnceAndGoesWithItsLastOne)
 {
+    const ExpectedRefusal member("containsObject"), kind("isKindOfClass");
     LogCapture log;
     WsMutableSetDictionary<ObjectRef> sets;
     const Key key(identity("key")), other("other");
@@ -53,6 +55,7 @@ qsizetype sum(const Dictionary& dictionary)
 
 TEST(MultiValueDictionaries, theTotalIsAlwaysTheSumOverAllKeys)
 {
+    const ExpectedRefusal index("count"), member("object");
     LogCapture log;  // some of the calls are refused
     std::mt19937 random(7);
     WsMutableArrayDictionary<int> lists, other;
@@ -87,6 +90,7 @@ TEST(MultiValueDictionaries, theTotalIsAlwaysTheSumOverAllKeys)
 
 TEST(MultiValueDictionaries, listsCompareAndFindTheirObjectsByEquality)
 {
+    const ExpectedRefusal refusal("objects");
     LogCapture log;
     WsMutableArrayDictionary<Identity> lists;
     const auto compare = [](const Identity& a, const Identity& b) { return a->compare(*b); };

@@ -20,8 +20,8 @@ TEST(Stage, startsAndStopsAHundredTimes)
     auto& manager = *document.workspaceManager();
     const auto engine = document.corvinaEngine();
     std::atomic<int> heard = 0;
-    const auto observation =
-        engine->workspaceCenter().addObserver("WsWorkspaceThreadControllerChanged", [&](const auto&) { ++heard; });
+    const auto observation = engine->workspaceCenter().addObserver(
+        WsCorvinaEngine::workspaceControllerChangedNotification, [&](const auto&) { ++heard; });
     std::atomic<bool> isOver = false;
     std::thread others([&] {
         while (!isOver) {

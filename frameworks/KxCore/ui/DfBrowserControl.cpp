@@ -85,10 +85,10 @@ DfBrowserControl::DfBrowserControl(QWidget* parent) : QScrollArea(parent)
     setWidgetResizable(true);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_splitterObservation = NotificationCenter::defaultCenter().addObserver(
-        JxBrowserColumnScrollViewSplitterNotification, [this](const Notification& notification) {
+        JxBrowserColumnScrollViewSplitterNotification, [this](const auto& drag, const NotificationSender& sender) {
             for (int column = 0; column < int(m_columns.size()); ++column) {
-                if (notification.sender.as<QWidget>() == matrixInColumn(column))
-                    setColumnWidth(column, settings(column).width + notification.userInfo["DELTAX"].toInt());
+                if (sender.as<QWidget>() == matrixInColumn(column))
+                    setColumnWidth(column, settings(column).width + drag.deltaX);
             }
         });
 }

@@ -11,13 +11,17 @@
 #include <memory>
 #include <vector>
 
+#include "platform/base/NotificationName.h"
 #include "platform/model/Object.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Picture.h"
 
-// Posted by a column's view, as the sender, when its edge was dragged: "DELTAX" is how much wider the column becomes.
-inline constexpr const char* JxBrowserColumnScrollViewSplitterNotification =
-    "JxBrowserColumnScrollViewSplitterNotification";
+// Posted by a column's view, as the sender, when its edge was dragged.
+struct JxSplitterDrag {
+    int deltaX = 0;  // how much wider the column becomes
+};
+inline constexpr NotificationName<JxSplitterDrag> JxBrowserColumnScrollViewSplitterNotification {
+    "JxBrowserColumnScrollViewSplitterNotification"};
 
 // A row. One that is no leaf opens the next column.
 struct JxBrowserCell : Object {

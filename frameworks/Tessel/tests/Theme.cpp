@@ -6,6 +6,7 @@
 
 #include "frameworks/Tessel/theme.h"
 #include "platform/base/Log.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -46,6 +47,7 @@ TEST(Theme, isDarkAndCanBeRead)
 
 TEST(Theme, saysWhichColorIsMissing)
 {
+    const ExpectedRefusal refusal("the theme has the colour");
     LogCapture log;
     theme::color("noSuchColor");
     EXPECT_EQ(log.take(), "Invalid parameter not satisfying: the theme has the colour\n");

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/DriverNotifications.h"
 #include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "platform/audio/AudioDevices.h"
@@ -181,14 +182,14 @@ bool MDCoreAudioDriver::offerDevice(const CoreAudioDriverInfo& entry)
         return false;
     const bool isReduced = isOn(kFeatureReducedEngine);
     if (isReduced)
-        notices::post("EventAudioDriverWillChange Notification");
+        notices::post(audioDriverWillChangeNotification);
     if (entry.outputDevice != 0)
         choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Output), AudioSide::Output);
     if (entry.inputDevice != 0 && isOn(kFeatureSeparateInputDevice))
         choose(FindCoreAudioDriver(entry.name.c_str(), AudioSide::Input), AudioSide::Input);
     relaunch();
     if (isReduced)
-        notices::post("EventAudioDriverChange Notification");
+        notices::post(audioDriverChangeNotification);
     return true;
 }
 

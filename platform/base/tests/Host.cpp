@@ -66,20 +66,20 @@ TEST(Notices, ReachListenersOnThePostingThreadUntilTheyGo)
     std::vector<std::string> heard;
     std::thread::id heardOn;
     const notices::Listener first([&](const Notice& notice) {
-        heard.push_back("first " + notice.name);
+        heard.push_back("first " + std::string(notice.name.text()));
         heardOn = std::this_thread::get_id();
     });
     std::unique_ptr<notices::Listener> second;
     second = std::make_unique<notices::Listener>([&](const Notice& notice) {
-        heard.push_back("second " + notice.details.at("device").toString());
+        heard.push_back("second " + std::any_cast<std::string>(notice.details));
         second.reset();  // goes while it is called
     });
     int sender = 0;
     std::thread engine([&] {
         const auto self = std::this_thread::get_id();
-        notices::post("Changed", &sender, {{"device", "Built-in Output"}});
+        notices::post(NotificationName<std::string>("Changed"), &sender, "Built-in Output");
         EXPECT_EQ(heardOn, self);
-        notices::post("Gone");
+        notices::post(NotificationName<>("Gone"));
     });
     engine.join();
     EXPECT_EQ(heard, (std::vector<std::string> {"first Changed", "second Built-in Output", "first Gone"}));

@@ -6,13 +6,27 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/testing/ExpectedRefusal.h"
+
 namespace {
+
+struct Change {
+    int number = 0;
+};
+constexpr NotificationName<Change> changed {"Changed"};
+constexpr NotificationName<> closed {"Closed"};
+
+template <typename... Arguments>
+constexpr bool canPost = requires(NotificationCenter center, Arguments... arguments) { center.post(arguments...); };
+static_assert(canPost<decltype(closed)> && canPost<decltype(changed), QObject*, Change>);
+static_assert(!canPost<const char*> && !canPost<QString>, "no string is a name");
+static_assert(!canPost<decltype(closed), QObject*, Change> && !canPost<decltype(changed), QObject*, QVariantMap>);
 
 struct Notifying : testing::Test {
     auto hear(const QString& name)
     {
-        return [this, name](const Notification& notification) {
-            heard.append(name + notification.userInfo["n"].toString());
+        return [this, name](const Change& change) {
+            heard.append(change.number ? name + QString::number(change.number) : name);
         };
     }
     QStringList take() { return std::exchange(heard, {}); }
@@ -26,21 +40,31 @@ TEST_F(Notifying, callsThoseWhoAskedForNameAndSenderInTheirOrder)
     const auto node = std::make_shared<Object>(), other = std::make_shared<Object>();
     QObject document;
     const Observation observations[] = {
-        center.addObserver("Changed", hear("any")),
-        center.addObserver("Changed", node, hear("node")),
-        center.addObserver("Changed", &document, hear("document")),
-        center.addObserver("Other", hear("other")),
-        center.addObserver("Changed", [&](const auto& notification) {
-            EXPECT_EQ(notification.sender.template as<QObject>(), nullptr);
-            heard.append(notification.sender.template as<Object>() == node.get() ? "is node" : "is not");
+        center.addObserver(changed, hear("any")),
+        center.addObserver(changed, node, hear("node")),
+        center.addObserver(changed, &document, hear("document")),
+        center.addObserver(closed, [&] { heard.append("closed"); }),
+        center.addObserver(changed, [&](const Change&, const NotificationSender& sender) {
+            EXPECT_EQ(sender.as<QObject>(), nullptr);
+            heard.append(sender.as<Object>() == node.get() ? "is node" : "is not");
         }),
     };
-    center.post("Changed", node.get(), {{"n", 1}});
+    center.post(changed, node.get(), {1});
     EXPECT_EQ(take(), (QStringList {"any1", "node1", "is node"}));
-    center.post("Changed", other);
+    center.post(changed, other, {});
     EXPECT_EQ(take(), (QStringList {"any", "is not"}));
-    center.post("Changed");
+    center.post(changed, nullptr, {});
     EXPECT_EQ(take(), (QStringList {"any", "is not"}));
+    center.post(closed);
+    EXPECT_EQ(take(), QStringList {"closed"});
+}
+
+TEST_F(Notifying, refusesANameThatIsDeclaredAgainWithOtherDetails)
+{
+    const auto observation = center.addObserver(changed, hear("first"));
+    const ExpectedRefusal refusal("declared once");
+    center.post(NotificationName<>("Changed"));
+    EXPECT_EQ(take(), QStringList());
 }
 
 TEST_F(Notifying, takesNoOtherObjectForASenderThatHasGone)
@@ -51,26 +75,26 @@ TEST_F(Notifying, takesNoOtherObjectForASenderThatHasGone)
         return std::shared_ptr<Object>(new (place) Object, [](Object* last) { last->~Object(); });
     };
     auto first = make();
-    const auto observation = center.addObserver("Changed", first, hear("first"));
+    const auto observation = center.addObserver(changed, first, hear("first"));
     first.reset();
     const auto second = make();
-    center.post("Changed", second);
+    center.post(changed, second, {});
     EXPECT_EQ(take(), QStringList());
 }
 
 TEST_F(Notifying, observersMayComeAndGoWhilePosting)
 {
     Observation first, second, third;
-    first = center.addObserver("Changed", [&](const auto&) {
+    first = center.addObserver(changed, [&](const auto&) {
         heard.append("first");
         first = {};
         second = {};
-        third = center.addObserver("Changed", hear("third"));
+        third = center.addObserver(changed, hear("third"));
     });
-    second = center.addObserver("Changed", hear("second"));
-    center.post("Changed");
+    second = center.addObserver(changed, hear("second"));
+    center.post(changed, nullptr, {});
     EXPECT_EQ(take(), QStringList {"first"});
-    center.post("Changed");
+    center.post(changed, nullptr, {});
     EXPECT_EQ(take(), QStringList {"third"});
 }
 
@@ -79,11 +103,11 @@ TEST_F(Notifying, noCallComesAfterAnObservationOnAnotherThreadHasEnded)
     std::atomic<bool> stop = false;
     std::thread poster([&] {
         while (!stop)
-            center.post("Changed");
+            center.post(changed, nullptr, {});
     });
     for (int i = 0; i < 500; ++i) {
         const auto alive = std::make_unique<std::atomic<int>>(0);
-        const auto observation = center.addObserver("Changed", [state = alive.get()](const auto&) { ++*state; });
+        const auto observation = center.addObserver(changed, [state = alive.get()](const auto&) { ++*state; });
         while (*alive == 0)
             std::this_thread::yield();
     }
@@ -95,21 +119,21 @@ TEST_F(Notifying, aBoundCenterCallsOnItsThreadWhoeverPosts)
 {
     ThreadNotificationCenter bound;
     const auto thread = std::this_thread::get_id();
-    const auto observation = bound.addObserver("Changed", [&](const Notification& notification) {
+    const auto observation = bound.addObserver(changed, [&](const Change& change, const NotificationSender& sender) {
         EXPECT_EQ(std::this_thread::get_id(), thread);
-        EXPECT_EQ(notification.sender.as<Object>() != nullptr, notification.userInfo["n"] == 2);
-        heard.append(notification.userInfo["n"].toString());
+        EXPECT_EQ(sender.as<Object>() != nullptr, change.number == 2);
+        heard.append(QString::number(change.number));
     });
-    bound.post("Changed", nullptr, {{"n", 1}});
+    bound.post(changed, nullptr, {1});
     EXPECT_EQ(take(), QStringList()) << "bound to no thread yet";
     bound.bindToCurrentThread();
     EXPECT_EQ(take(), QStringList {"1"});
 
     std::thread([&] {
-        bound.post("Changed", std::make_shared<Object>(), {{"n", 2}});
-        bound.post("Changed", nullptr, {{"n", 3}});
+        bound.post(changed, std::make_shared<Object>(), {2});
+        bound.post(changed, nullptr, {3});
     }).join();
-    bound.post("Changed", nullptr, {{"n", 4}});
+    bound.post(changed, nullptr, {4});
     EXPECT_EQ(take(), QStringList {"4"}) << "told at once on the thread itself";
     QCoreApplication::sendPostedEvents();
     EXPECT_EQ(take(), (QStringList {"2", "3"}));
@@ -121,7 +145,7 @@ TEST_F(Notifying, aThreadWithoutAnEventLoopFetchesWhatWaits)
     ThreadNotificationCenter bound;
     std::atomic<int> told = 0;
     std::atomic<bool> isBound = false;
-    const auto observation = bound.addObserver("Changed", [&](const auto&) { ++told; });
+    const auto observation = bound.addObserver(changed, [&](const auto&) { ++told; });
     std::thread ticking([&] {
         bound.bindToCurrentThread();
         isBound = true;
@@ -132,7 +156,7 @@ TEST_F(Notifying, aThreadWithoutAnEventLoopFetchesWhatWaits)
     while (!isBound)
         std::this_thread::yield();
     for (int i = 0; i < 100; ++i)
-        bound.post("Changed");
+        bound.post(changed, nullptr, {});
     ticking.join();
     EXPECT_EQ(told, 100);
 }

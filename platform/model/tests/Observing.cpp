@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "platform/model/Object.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -64,6 +65,11 @@ class MidLayer : public Layer {
 public:
     const QMetaObject& keys() const override { return staticMetaObject; }
     int depth() const { return 7; }
+};
+
+class ForgetfulLayer : public Layer {
+    Q_GADGET
+    Q_PROPERTY(int width MEMBER low)
 };
 
 class Controller : public QObject, public Observable {
@@ -204,6 +210,20 @@ TEST(Observing, changesOfOtherThreadsAreToldOnTheMainThread)
     EXPECT_EQ(told, std::thread::id());
     QCoreApplication::sendPostedEvents();
     EXPECT_EQ(told, std::this_thread::get_id());
+}
+
+TEST(Observing, refusesKeysThatTheObjectDoesNotHave)
+{
+    ForgetfulLayer layer;
+    const ExpectedRefusal refusals[] = {ExpectedRefusal("Layer has the key \"nmae\""), ExpectedRefusal("\"nxet\""),
+        ExpectedRefusal("\"lwo\""), ExpectedRefusal("\"hihg\""), ExpectedRefusal("\"width\"")};
+    layer.willChange("lwo");  // although nobody observes
+    layer.didChange("hihg");
+    layer.didChange("width");
+    Log log;
+    const auto first = layer.observe("nxet.name", log.hear());
+    const auto second = layer.observe("next.nmae", log.hear());
+    layer.setNext(std::make_shared<Layer>());
 }
 
 TEST(Observing, readsAndWritesValuesByName)

@@ -12,6 +12,7 @@
 #include "platform/model/EngineServices.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -87,6 +88,7 @@ TEST_F(SettingsTest, findsKeysByTheirBeginning)
 
 TEST_F(SettingsTest, aValueThatNoFileHoldsIsRefusedAndADamagedFileIsKept)
 {
+    const ExpectedRefusal refusal("canBeStored");
     LogCapture log;
     auto settings = open();
     settings->setValue(1, "good");
@@ -108,6 +110,7 @@ TEST_F(SettingsTest, aValueThatNoFileHoldsIsRefusedAndADamagedFileIsKept)
 
 TEST(EngineServices, engineCodeReachesSettingsMainThreadAndNotifications)
 {
+    static constexpr NotificationName<int> deviceListChanged {"DeviceListChanged"};
     installEngineServices();
     QStringList told;
     const auto main = std::this_thread::get_id();
@@ -117,12 +120,12 @@ TEST(EngineServices, engineCodeReachesSettingsMainThreadAndNotifications)
     };
     const Observation observations[] = {
         UserSettings::standard().observe("devices", [&](const auto&) { tell("setting"); }),
-        NotificationCenter::defaultCenter().addObserver("DeviceListChanged", NotificationSender::engineObject(&told),
-            [&](const Notification& notification) { tell("notice " + notification.userInfo["count"].toString()); }),
+        NotificationCenter::defaultCenter().addObserver(deviceListChanged, NotificationSender::engineObject(&told),
+            [&](int count) { tell("notice " + QString::number(count)); }),
     };
     std::thread([&] {
         settings::setValue("devices", Setting::Dictionary {{"output", "Null"}});
-        notices::post("DeviceListChanged", &told, {{"count", 3}});
+        notices::post(deviceListChanged, &told, 3);
         callOnMainThread([&] { tell("call"); });
     }).join();
     EXPECT_EQ(settings::value("devices")["output"].toString(), "Null");

@@ -4,6 +4,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMenuBar>
+#include <QToolBar>
 #include <QVBoxLayout>
 
 #include "platform/testing/Screen.h"
@@ -101,6 +102,15 @@ struct CommandRouting : testing::Test {
     QMenuBar* menuBar = new QMenuBar;
     QMenu* menu;
 };
+
+TEST_F(CommandRouting, listsTheCommandsThatNobodyTakes)
+{
+    auto* toolBar = new QToolBar(window);
+    for (const char* command : {"quit", "addPtach"})
+        Commands::connect(toolBar->addAction(command), command);
+    mixer->setFocus();
+    EXPECT_EQ(Commands::commandsThatNobodyTakes(*window), (QStringList {"addPtach", "nothing"}));
+}
 
 TEST_F(CommandRouting, beginsAtTheFocusAndEndsAtTheApplication)
 {

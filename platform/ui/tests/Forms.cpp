@@ -112,6 +112,16 @@ struct Forms : testing::Test {
     ColorWell* color;
 };
 
+TEST_F(Forms, ListTheKeysThatNoObjectHad)
+{
+    form.checkBox("Solo", "sloo").enabled("!lcoked");
+    form.setObject(std::make_shared<Bus>());
+    EXPECT_TRUE(form.keysThatNoObjectHad().contains("tempo"));
+    form.setObject(piano);
+    form.setObject(std::make_shared<Bus>());
+    EXPECT_EQ(form.keysThatNoObjectHad(), (QStringList {"lcoked", "sloo"}));
+}
+
 TEST_F(Forms, ShowAndFollowTheObjectWithoutWritingToIt)
 {
     form.setObject(piano.get());

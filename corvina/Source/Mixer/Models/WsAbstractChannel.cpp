@@ -179,14 +179,14 @@ void WsAbstractChannel::setMIDIOutputPort(WsMIDIPortReference port)
 {
     if (change(m_channelEngine->MIDIOutputPort, port, "MIDIOutputPort", outputUndoName,
             &WsAbstractChannel::setMIDIOutputPort))
-        post("Channel Did Update MIDI Output Notification");
+        post(didUpdateMIDIOutputNotification);
 }
 
 void WsAbstractChannel::setMIDIOutputChannel(int channel)
 {
     if (change(m_channelEngine->MIDIOutputChannel, channel, "MIDIOutputChannel", outputUndoName,
             &WsAbstractChannel::setMIDIOutputChannel))
-        post("Channel Did Update MIDI Output Notification");
+        post(didUpdateMIDIOutputNotification);
 }
 
 // ---- Undo, announcements ----
@@ -229,13 +229,13 @@ void WsAbstractChannel::didChangeEverywhere(const char* key)
         channel->didChange(key);
 }
 
-void WsAbstractChannel::post(const QString& name, const QVariantMap& userInfo)
+void WsAbstractChannel::postEverywhere(AnyNotificationName name, const std::any& details)
 {
     if (m_document && !m_document->willPostNotifications())
         return;
     const auto channels = m_shared->channels;
     for (auto* channel : channels)
-        NotificationCenter::defaultCenter().post(name, channel, userInfo);
+        NotificationCenter::defaultCenter().passOn({name, channel, details});
 }
 
 // ---- Archives ----

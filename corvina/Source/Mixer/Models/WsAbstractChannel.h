@@ -13,7 +13,7 @@
 #include <QCoreApplication>
 #include <QList>
 #include <QPointer>
-#include <QVariantMap>
+#include <any>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -77,6 +77,29 @@ public:
     ~WsAbstractChannel() override;
     void init() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // ---- Notifications, with the channel and each of its aliases as sender ------------------------------------------
+
+    static constexpr NotificationName<> sourceChangedNotification {"Channel Source Changed Notification"};
+    static constexpr NotificationName<> numLevelsChangedNotification {"Channel Num Levels Changed Notification"};
+    static constexpr NotificationName<> latencyChangedNotification {"Channel Latency Changed Notification"};
+    static constexpr NotificationName<> keyboardLayerChangedNotification {
+        "Channel Keyboard Layer Changed Notification"};
+    static constexpr NotificationName<> didUpdateMIDIOutputNotification {"Channel Did Update MIDI Output Notification"};
+
+    struct SlotChange {
+        int slot = 0;
+    };
+    static constexpr NotificationName<SlotChange> insertChangedNotification {"Channel Insert Changed Notification"};
+
+    // What has left inputChannels() or signalFlowChannels(), and what has taken its place.
+    struct ConnectionChange {
+        WsChannels oldChannels;
+        WsChannels newChannels;
+    };
+    static constexpr NotificationName<ConnectionChange> inputChangedNotification {"Channel Input Changed Notification"};
+    static constexpr NotificationName<ConnectionChange> signalFlowChangedNotification {
+        "ChannelSignalFlowChangedNotification"};
 
     // ---- Who it is -------------------------------------------------------------------------------------------------
 
@@ -284,7 +307,7 @@ public:
     int MIDIOutputChannel() const { return m_channelEngine->MIDIOutputChannel; }
     void setMIDIOutputChannel(int channel);
     // The ports have changed, and with them what the user sees of this one.
-    void updateMIDIOutputs() { post("Channel Did Update MIDI Output Notification"); }
+    void updateMIDIOutputs() { post(didUpdateMIDIOutputNotification); }
 
     // ---- For its parts ---------------------------------------------------------------------------------------------
 
@@ -292,7 +315,7 @@ public:
     // setting "undoForChannels" is off, the document only becomes dirty.
     void registerUndo(std::function<void()> step, const QString& actionName);
     // Called by the keyboard layer after each change.
-    void keyboardLayerChanged() { post("Channel Keyboard Layer Changed Notification"); }
+    void keyboardLayerChanged() { post(keyboardLayerChangedNotification); }
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -313,7 +336,11 @@ protected:
     void setStrip(qint32 instID);
 
     // Posts a notification with the channel as sender, and each of its aliases, unless the document wants none.
-    void post(const QString& name, const QVariantMap& userInfo = {});
+    template <typename Details>
+    void post(NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
+    {
+        postEverywhere(name, std::move(details));
+    }
 
 private:
     friend class WsMixerModel;
@@ -340,6 +367,7 @@ private:
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine);
     void setShared(const std::shared_ptr<Shared>& shared);
     QStringList keysAffecting(const QString& key) const override;
+    void postEverywhere(AnyNotificationName name, const std::any& details);
     void willChangeEverywhere(const char* key);
     void didChangeEverywhere(const char* key);
     // What most setters do. Answers whether the value has changed; `setter` undoes it.
@@ -358,7 +386,6 @@ private:
     WsChannels connectedChannels(const PnStripInput& input, bool createIfMissing) const;
     WsChannels connectedChannels(const PnStripOutput& output, bool createIfMissing) const;
     void postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels);
-    void postStateChange(const char* reason);
     void updatePlugIns();
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
     void plugInReplaced(int slot);

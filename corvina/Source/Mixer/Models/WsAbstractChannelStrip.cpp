@@ -41,6 +41,15 @@ const Parameter* parameterWithIndex(qint32 index)
     }
 }
 
+using StateReason = WsDocument::ChannelStateChange::Reason;
+
+void postStateChange(const WsAbstractChannel& channel, StateReason reason)
+{
+    if (auto* document = channel.document(); document && document->willPostNotifications())
+        NotificationCenter::defaultCenter().post(
+            WsDocument::channelStateChangedNotification, document, {reason, channel.channelID()});
+}
+
 int fadeOutMilliseconds()
 {
     return int(1000 * std::clamp(UserSettings::standard().doubleForKey("fadeOutInactivePatches"), 0.0, 3600.0));
@@ -94,7 +103,7 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
     if (const auto* changed = parameterWithIndex(index))
         return didChangeEverywhere(changed->key);
     if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
-        return post("Channel Insert Changed Notification", {{"Channel Slot Key", index - BaseplateParameter::Bypass}});
+        return post(insertChangedNotification, {index - BaseplateParameter::Bypass});
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
         return;
     if (!isActive())
@@ -157,8 +166,8 @@ void WsAbstractChannel::setNumChannels(int count)
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
     makeConnectedChannels();
     postSignalFlowChange(oldInputs, inputChannels());
-    postStateChange("DfChannelStateReasonNumChaChanged");
-    post("Channel Num Levels Changed Notification");
+    postStateChange(*this, StateReason::NumChaChanged);
+    post(numLevelsChangedNotification);
 }
 
 // ---- Patches ----
@@ -254,11 +263,9 @@ void WsAbstractChannel::setInput(const PnStripInput& input)
     applyInputBypass();
     makeConnectedChannels();
     const auto newChannels = inputChannels();
-    post("Channel Input Changed Notification",
-        {{"Channel Input Changed: Old Channels", listOf(oldChannels)},
-            {"Channel Input Changed: New Channels", listOf(newChannels)}});
+    post(inputChangedNotification, {oldChannels, newChannels});
     postSignalFlowChange(oldChannels, newChannels);
-    post("Channel Source Changed Notification");
+    post(sourceChangedNotification);
 }
 
 void WsAbstractChannel::setBypassingInput(bool bypasses)
@@ -292,7 +299,7 @@ void WsAbstractChannel::setOutput(const PnStripOutput& output)
     registerUndo([channel = self(this), old] { channel->setOutput(old); }, tr("Change Output"));
     makeConnectedChannels();
     postSignalFlowChange(connectedChannels(old, false), connectedChannels(output, false));
-    postStateChange("DfChannelStateReasonOutputChanged");
+    postStateChange(*this, StateReason::OutputChanged);
 }
 
 QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
@@ -368,8 +375,7 @@ void WsAbstractChannel::signalFlowAuxesChangedForBus(
 void WsAbstractChannel::postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels)
 {
     if (newChannels != oldChannels)
-        post("ChannelSignalFlowChangedNotification",
-            {{"WsChannelOldChannelsKey", listOf(oldChannels)}, {"WsChannelNewChannelsKey", listOf(newChannels)}});
+        post(signalFlowChangedNotification, {oldChannels, newChannels});
 }
 
 int WsAbstractChannel::signalFlowUseCount() const
@@ -385,13 +391,6 @@ int WsAbstractChannel::signalFlowUseCount() const
 bool WsAbstractChannel::isUnused() const
 {
     return isDeleteAllowed() && (isOutput() || isBus()) && parent() && signalFlowUseCount() == 0;
-}
-
-void WsAbstractChannel::postStateChange(const char* reason)
-{
-    if (m_document && m_document->willPostNotifications())
-        NotificationCenter::defaultCenter().post("DfChannelStateChanged", m_document.data(),
-            {{"DfChannelStateChangedReason", reason}, {"DfChannelStateChangedChannelID", variantOf(m_channelID)}});
 }
 
 // ---- Plug-ins ----
@@ -479,8 +478,8 @@ void WsAbstractChannel::plugInReplaced(int slot)
 {
     m_shared->plugIns.remove(slot);
     updatePlugIns();
-    post("Channel Insert Changed Notification", {{"Channel Slot Key", slot}});
-    post("Channel Latency Changed Notification");
+    post(insertChangedNotification, {slot});
+    post(latencyChangedNotification);
     followPlugInWithName();
 }
 
@@ -499,7 +498,7 @@ void WsAbstractChannel::updatePlugIns()
 
 void WsAbstractChannel::plugInDidChange(int slot)
 {
-    post("Channel Insert Changed Notification", {{"Channel Slot Key", slot}});
+    post(insertChangedNotification, {slot});
     if (slot < plugInSlotBase())
         followPlugInWithName();
 }

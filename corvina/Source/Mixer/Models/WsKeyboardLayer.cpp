@@ -73,7 +73,7 @@ void WsKeyboardLayer::set(T Values::*field, const T& value, Kind kind)
     }
     didChange(kind.key);
     if (kind.isShown)
-        NotificationCenter::defaultCenter().post("Visual Parameter Changed Notification", this);
+        NotificationCenter::defaultCenter().post(visualParameterChangedNotification, this);
     if (const auto channel = m_channel.lock())
         channel->keyboardLayerChanged();
 }

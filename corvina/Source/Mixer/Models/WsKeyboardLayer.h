@@ -2,7 +2,7 @@
 // edits it; the performance engine and the workspace read it on their own threads.
 //
 // Edits can be undone, and the channel's nodes are told of them. Changes of what a keyboard display shows, which are
-// the name, the colour and the ranges, also post "Visual Parameter Changed Notification" with the layer as sender.
+// the name, the colour and the ranges, also post visualParameterChangedNotification with the layer as sender.
 //
 // Made with make<WsKeyboardLayer>(). A copy belongs to the same twin of a channel, but changing it has no undo.
 #pragma once
@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
+#include "platform/base/NotificationName.h"
 #include "platform/model/Object.h"
 #include "platform/model/Observable.h"
 
@@ -43,18 +44,25 @@ class WsKeyboardLayer : public Object, public Observable {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(QColor color READ color WRITE setColor)
+    Q_PROPERTY(WsMIDIRange notes READ smartNoteRange)  // changes with the next two
     Q_PROPERTY(int lowNote READ lowNote WRITE setLowNote)
     Q_PROPERTY(int highNote READ highNote WRITE setHighNote)
     Q_PROPERTY(int lowNoteSmart READ lowNoteSmart WRITE setLowNoteSmart)
     Q_PROPERTY(int highNoteSmart READ highNoteSmart WRITE setHighNoteSmart)
+    Q_PROPERTY(WsMIDIRange velocityRange READ velocityRange WRITE setVelocityRange)
     Q_PROPERTY(int keyboardIndex READ keyboardIndex WRITE setKeyboardIndex)
     Q_PROPERTY(bool multitimbralEnabled READ multitimbralEnabled WRITE setMultitimbralEnabled)
+    Q_PROPERTY(QList<WsMultitimbralSetting> multitimbralSettings READ multitimbralSettings)
     Q_PROPERTY(bool overridesParentsKeyZone READ overridesParentsKeyZone WRITE setOverridesParentsKeyZone)
     Q_PROPERTY(int transposition READ transposition WRITE setTransposition)
+    Q_PROPERTY(QString velocityResponseGraphPresetPath READ velocityResponseGraphPresetPath)
+    Q_PROPERTY(QString keyScalingGraphPresetPath READ keyScalingGraphPresetPath)
     Q_PROPERTY(TransformGraph velocityResponseGraph READ velocityResponseGraph WRITE setVelocityResponseGraph)
     Q_PROPERTY(TransformGraph keyScalingGraph READ keyScalingGraph WRITE setKeyScalingGraph)
 
 public:
+    static constexpr NotificationName<> visualParameterChangedNotification {"Visual Parameter Changed Notification"};
+
     WsKeyboardLayer() = default;
     WsKeyboardLayer(const WsKeyboardLayer& other);
     // For a copy that nobody knows yet: its keys, and those of them and their neighbours that sound. Tells nobody.

@@ -214,7 +214,7 @@ void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& chann
     m_deletedChannels.remove(instanceOf(*channel->channelID()));
     didChange("channels");
     channel->makeConnectedChannels();
-    announce("Mixer Model Channel Added Notification", channel);
+    announce(channelAddedNotification, channel);
 }
 
 void WsMixerModel::removeChannel(const std::shared_ptr<WsAbstractChannel>& channel)
@@ -225,15 +225,15 @@ void WsMixerModel::removeChannel(const std::shared_ptr<WsAbstractChannel>& chann
     m_channelsByUUID.remove(channel->UUID());
     m_deletedChannels[instanceOf(*channel->channelID())] = channel;
     didChange("channels");
-    announce("Mixer Model Channel Removed Notification", channel);
+    announce(channelRemovedNotification, channel);
 }
 
-void WsMixerModel::announce(const char* name, const std::shared_ptr<WsAbstractChannel>& channel)
+void WsMixerModel::announce(NotificationName<ChannelChange> name, const std::shared_ptr<WsAbstractChannel>& channel)
 {
     auto& center = NotificationCenter::defaultCenter();
-    center.post(name, this, {{"Mixer Model Channel Key", variantOf(channel)}});
+    center.post(name, this, {channel});
     if (channel->isOutput() || channel->isBus())
-        center.post("Outputs Changed Notification", this);
+        center.post(outputsChangedNotification, this);
 }
 
 void WsMixerModel::stripsDidChange(std::span<const PnStripChange> changes)

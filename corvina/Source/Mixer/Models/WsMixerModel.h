@@ -1,9 +1,5 @@
 // All channels of a concert: those of its nodes, without aliases, and the buses and inputs that no node holds. Main
 // thread only.
-//
-// New and deleted channels are announced under the key "channels", and by "Mixer Model Channel Added Notification" and
-// "Mixer Model Channel Removed Notification" with the channel under "Mixer Model Channel Key". After an output or a bus,
-// "Outputs Changed Notification" follows.
 #pragma once
 
 #include <QHash>
@@ -20,6 +16,17 @@ class WsMixerModel : public Object, public Observable {
     Q_DECLARE_TR_FUNCTIONS(WsMixerModel)
 
 public:
+    // New and deleted channels are announced by these, and under the key "channels".
+    struct ChannelChange {
+        std::shared_ptr<WsAbstractChannel> channel;
+    };
+    static constexpr NotificationName<ChannelChange> channelAddedNotification {
+        "Mixer Model Channel Added Notification"};
+    static constexpr NotificationName<ChannelChange> channelRemovedNotification {
+        "Mixer Model Channel Removed Notification"};
+    // Follows them for an output or a bus.
+    static constexpr NotificationName<> outputsChangedNotification {"Outputs Changed Notification"};
+
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     // The document calls this when the model becomes its own, and with null before it is another's or none's.
@@ -84,7 +91,7 @@ private:
     PNDOCUMENT pelionDocument() const;
     void insertChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
-    void announce(const char* name, const std::shared_ptr<WsAbstractChannel>& channel);
+    void announce(NotificationName<ChannelChange> name, const std::shared_ptr<WsAbstractChannel>& channel);
     void registerUndo(std::function<void()> step, const QString& actionName);
     void makeConnectedChannels();
 

@@ -10,7 +10,7 @@
 WsMixerModelController::WsMixerModelController(WsDocument& document) : m_document(&document)
 {
     m_currentNodeObservation =
-        NotificationCenter::defaultCenter().addObserver("Document Current Node Changed Notification",
+        NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
             document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/WsChannelStripSliderCell.h"
 #include "corvina/Source/Mixer/Views/WsClipIndicatorCell.h"
 #include "corvina/Source/Mixer/Views/WsLevelIndicatorCell.h"
@@ -99,7 +100,7 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsAbstractChannel>&
 
     m_observations.push_back(channel->observeKeys([this](const QString&) { reloadData(); }));
     m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
-        "Channel Insert Changed Notification", channel, [this](const Notification&) { reloadData(); }));
+        WsAbstractChannel::insertChangedNotification, channel, [this] { reloadData(); }));
     reloadData();
 }
 

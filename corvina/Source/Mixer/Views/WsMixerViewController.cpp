@@ -69,11 +69,14 @@ WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* pare
     connect(m_view, &WsMixerView::selectionDidChange, this, &WsMixerViewController::selectionDidChange);
     connect(m_view, &WsMixerView::deleteWanted, this, [this] { Commands::send("delete_", m_view); });
     auto& center = NotificationCenter::defaultCenter();
-    m_observations.push_back(center.addObserver("Document Current Node Changed Notification", document->corvinaEngine(),
-        [this](const Notification&) { setSelectedNode(m_document ? m_document->currentNode() : nullptr); }));
-    for (const auto* name : {"AbstractNodeChannelsAdded", "AbstractNodeChannelsRemoved", "AbstractNodeChannelMoved"})
-        m_observations.push_back(
-            center.addObserver(name, [this](const Notification& notification) { nodeChannelsChanged(notification); }));
+    m_observations.push_back(center.addObserver(WsCorvinaEngine::currentNodeChangedNotification,
+        document->corvinaEngine(), [this] { setSelectedNode(m_document ? m_document->currentNode() : nullptr); }));
+    m_observations.push_back(center.addObserver(WsAbstractNode::channelsAddedNotification,
+        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, true); }));
+    m_observations.push_back(center.addObserver(WsAbstractNode::channelsRemovedNotification,
+        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, false); }));
+    m_observations.push_back(center.addObserver(WsAbstractNode::channelMovedNotification,
+        [this](const auto&, const auto& node) { nodeChannelsChanged(node, {}, false); }));
     setSelectedNode(document->currentNode());
 }
 
@@ -90,17 +93,18 @@ void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode
         m_view->setSelectedChannels(node->lastSelectedChannels());
 }
 
-void WsMixerViewController::nodeChannelsChanged(const Notification& notification)
+void WsMixerViewController::nodeChannelsChanged(
+    const NotificationSender& node, const WsAbstractNode::ChannelsChange& change, bool wereAdded)
 {
-    if (!m_document || !m_selectedNode || notification.sender.as<WsAbstractNode>() != m_selectedNode.get())
+    if (!m_document || !m_selectedNode || node.as<WsAbstractNode>() != m_selectedNode.get())
         return;
     const auto former = m_view->selectedChannels();
     m_view->setChannels(m_selectedNode->channels());
     const auto* undo = m_document->undoManager();
-    if (undo->isUndoing() || undo->isRedoing() || !notification.userInfo["AbstractNodeIsInteractive"].toBool())
+    if (undo->isUndoing() || undo->isRedoing() || !change.isInteractive)
         return;
-    const auto indexes = notification.userInfo["AbstractNodeChannelIndexes"].value<WsChannelList::Indexes>();
-    if (notification.name == "AbstractNodeChannelsAdded") {
+    const auto& indexes = change.indexes;
+    if (wereAdded) {
         m_view->setSelectedChannels(m_selectedNode->objectsInChannelsAtIndexes(indexes));
         m_scrollView->ensureWidgetVisible(m_view->channelStripViewForChannel(m_view->selectedChannels().first()), 0, 0);
     } else if (!former.isEmpty() && m_view->selectedChannels().isEmpty() && m_selectedNode->countOfChannels() > 0) {
@@ -115,7 +119,7 @@ void WsMixerViewController::selectionDidChange()
         return;
     m_selectedNode->setLastSelectedChannels(m_view->selectedChannels());
     NotificationCenter::defaultCenter().post(
-        "Selection Changed Notification", m_document.data(), {{"sender", QVariant::fromValue<QObject*>(this)}});
+        WsDocument::selectionChangedNotification, m_document.data(), {.sender = this});
 }
 
 // ---- Commands ----

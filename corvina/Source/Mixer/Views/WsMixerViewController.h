@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
@@ -14,7 +15,6 @@ class QScrollArea;
 class SegmentedProjectHeader;
 class WsDocument;
 class WsMixerView;
-struct Notification;
 
 class WsMixerViewController : public QWidget, public CommandValidator {
     Q_OBJECT
@@ -35,7 +35,8 @@ public slots:
 
 private:
     void setSelectedNode(const std::shared_ptr<WsAbstractNode>& node);
-    void nodeChannelsChanged(const Notification& notification);
+    void nodeChannelsChanged(
+        const NotificationSender& node, const WsAbstractNode::ChannelsChange& change, bool wereAdded);
     void selectionDidChange();
     bool confirmCreateChannels() const;
     void deleteChannels(const WsChannels& channels);

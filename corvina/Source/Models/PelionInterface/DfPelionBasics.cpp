@@ -49,5 +49,5 @@ void WsDocument::panicWithExternalInstrumentsAllNotesOff(bool externalInstrument
     PnStripSetParam(project, master, -1, kPnMute, 1);
     WsMIDIPanic(externalInstruments, allNotesOff);
     PnStripSetParam(project, master, -1, kPnMute, wasMuted);
-    NotificationCenter::defaultCenter().post("Panic Notification", this);
+    NotificationCenter::defaultCenter().post(panicNotification, this);
 }

@@ -196,11 +196,6 @@ bool WsAbstractNode::isUndoingOrRedoing() const
     return m_document && (m_document->undoManager()->isUndoing() || m_document->undoManager()->isRedoing());
 }
 
-void WsAbstractNode::post(const QString& name, const QVariantMap& userInfo)
-{
-    NotificationCenter::defaultCenter().post(name, this, userInfo);
-}
-
 std::shared_ptr<WsCorvinaEngine> WsAbstractNode::engine() const
 {
     return m_engineNode->corvinaEngine();

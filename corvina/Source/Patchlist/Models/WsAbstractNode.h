@@ -60,6 +60,50 @@ public:
     void teardown() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
+    // ---- Notifications, with the node as sender ---------------------------------------------------------------------
+
+    struct ChannelsChange {
+        WsChannels channels;
+        WsChannelList::Indexes indexes;
+        bool isInteractive = false;
+    };
+    static constexpr NotificationName<ChannelsChange> channelsAddedNotification {"AbstractNodeChannelsAdded"};
+    static constexpr NotificationName<ChannelsChange> channelsRemovedNotification {"AbstractNodeChannelsRemoved"};
+
+    struct ChannelMove {
+        std::shared_ptr<WsChannelID> channelID;
+        qsizetype fromIndex = 0;
+        qsizetype toIndex = 0;
+    };
+    static constexpr NotificationName<ChannelMove> channelMovedNotification {"AbstractNodeChannelMoved"};
+
+    // See signalFlowChannels().
+    static constexpr NotificationName<> signalFlowChangedNotification {"AbstractNodeSignalFlowChanged"};
+
+    struct AuxesChange {
+        std::shared_ptr<WsAbstractChannel> bus;
+    };
+    static constexpr NotificationName<AuxesChange> effectiveAuxesChangedNotification {
+        "Abstract Node Effective Auxes For Bus Changed"};
+
+    // After every change of what a screen control drives, on the node and on those that inherit it.
+    struct EffectiveMappingChange {
+        Key identity;
+        std::shared_ptr<WsMapping> mapping;  // null when no single one is concerned
+        bool isNewMapping = true;            // false when a mapping has only moved, or got other values
+    };
+    static constexpr NotificationName<EffectiveMappingChange> effectiveMappingChangedNotification {
+        "AbstractNodeEffectiveParameterMappingChangedNotification"};
+
+    // A slot has another mapping, or the empty one; a mapping was not stored, as the screen control has it already.
+    struct SlotMapping {
+        Key identity;
+        qsizetype slot = 0;
+        std::shared_ptr<WsMapping> mapping;
+    };
+    static constexpr NotificationName<SlotMapping> mappingDidChangeNotification {"Parameter Mapping Did Change"};
+    static constexpr NotificationName<SlotMapping> mappingWasSetAgainNotification {"Parameter Mapping Was Set Again"};
+
     // ---- Its place -------------------------------------------------------------------------------------------------
 
     WsDocument* document() const;
@@ -169,8 +213,7 @@ public:
     std::shared_ptr<WsAbstractChannel> channelForTuning() const;
 
     // Changes of the channels. `interactively`: the user does it by hand. Indexes are ascending, and count as in the
-    // longer list. Each change posts "AbstractNodeChannelsAdded", "AbstractNodeChannelsRemoved" or
-    // "AbstractNodeChannelMoved".
+    // longer list.
     virtual bool canAddChannelsOfTypeInteractively(WsChannelType type, bool interactively) const;
     void insertChannelsAtIndexesInteractively(
         const WsChannels& channels, const WsChannelList::Indexes& indexes, bool interactively);
@@ -191,7 +234,7 @@ public:
     void moveChannelToIndex(const std::shared_ptr<WsAbstractChannel>& channel, qsizetype index);
 
     // The auxes that take their input from a bus: the node's, and with those of the folders around it, nearest first.
-    // Changes of the second post "Abstract Node Effective Auxes For Bus Changed".
+    // Changes of the second post effectiveAuxesChangedNotification.
     WsChannels auxesForBus(const WsAbstractChannel& bus) const;
     WsChannels effectiveAuxesForBus(const WsAbstractChannel& bus) const;
     WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> effectiveAuxesByInputBus() const;
@@ -249,7 +292,7 @@ public:
     WsMappingsByIndex parameterMappingsByIndexForChannel(const WsAbstractChannel& channel) const;
 
     // Puts a mapping into a slot, in place of the one there. A mapping that the screen control has already is not
-    // stored twice; that posts "Parameter Mapping Was Set Again".
+    // stored twice; that posts mappingWasSetAgainNotification.
     virtual void setMappingAtIndexForPluginIdentity(
         const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity);
     // Fills an empty slot, or makes a new one before a mapping.
@@ -340,7 +383,11 @@ protected:
 private:
     std::shared_ptr<WsCorvinaEngine> engine() const;
     std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
-    void post(const QString& name, const QVariantMap& userInfo = {});
+    template <typename Details>
+    void post(NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())
+    {
+        NotificationCenter::defaultCenter().post(name, this, std::move(details));
+    }
     void setOwnDisabled(bool disabled);
     QVariantList multiOutputInstrumentValues() const { return listOf(m_multiOutputInstruments); }
     QVariantList effectiveMultiOutputInstrumentValues() const { return listOf(m_effectiveMultiOutputInstruments); }
@@ -354,8 +401,6 @@ private:
     void updateChannelPlacement();
     void updateMultiOutputInstruments();
     bool isPlayingNow() const;
-    void postChannelChange(const QString& name, const WsChannels& channels, const WsChannelList::Indexes& indexes,
-        bool interactively);
     void addAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
     void removeAux(const std::shared_ptr<WsAbstractChannel>& aux, const WsChannels& inputChannels);
     void insertLayer(const WsAbstractChannel& channel);
@@ -367,7 +412,7 @@ private:
     bool countSignalFlowOut(const WsChannels& channels);
     bool countSignalFlowInOf(const WsChannels& ownChannels);
     bool countSignalFlowOutOf(const WsChannels& ownChannels);
-    void signalFlowOfChannelChanged(const QVariantMap& change);
+    void signalFlowOfChannelChanged(const WsAbstractChannel::ConnectionChange& change);
 
     // Mappings.
     MappingSlots slotsForIdentity(const Key& identity) const;

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -19,12 +20,6 @@ std::shared_ptr<DfPlugIn> sourceOf(const WsAbstractChannel& channel)
     if (channel.isSoftware())
         return channel.currentPlugInForSlot(0);
     return channel.isAux() ? channel.getSourceInstrument() : nullptr;
-}
-
-WsChannels channelsIn(const QVariant& list)
-{
-    const auto channels = objectsIn<WsAbstractChannel>(list);
-    return {channels.begin(), channels.end()};
 }
 
 }  // namespace
@@ -55,7 +50,7 @@ void WsAbstractNode::enterMixer()
     for (const auto& channel : channels())
         channel->setParent(self(this));
     if (countSignalFlowInOf(channels()))
-        post("AbstractNodeSignalFlowChanged");
+        post(signalFlowChangedNotification);
     setChannelMappingsAwake(true);
     for (const auto& channel : channels()) {
         insertLayer(*channel);
@@ -67,7 +62,7 @@ void WsAbstractNode::leaveMixer()
 {
     setChannelMappingsAwake(false);
     if (countSignalFlowOutOf(channels()))
-        post("AbstractNodeSignalFlowChanged");
+        post(signalFlowChangedNotification);
     for (const auto& channel : channels()) {
         channel->setParent(nullptr);
         ignoreChannel(channel);
@@ -80,15 +75,15 @@ void WsAbstractNode::observeChannel(const std::shared_ptr<WsAbstractChannel>& ch
     auto& center = NotificationCenter::defaultCenter();
     std::vector<Observation> observations;
     observations.push_back(channel->observe("name", [this](const auto&) { channelNameChanged(); }));
-    observations.push_back(center.addObserver("ChannelSignalFlowChangedNotification", channel,
-        [this](const Notification& change) { signalFlowOfChannelChanged(change.userInfo); }));
+    observations.push_back(center.addObserver(WsAbstractChannel::signalFlowChangedNotification, channel,
+        [this](const auto& change) { signalFlowOfChannelChanged(change); }));
     if (channel->hasMIDIInput()) {
         const auto& owned = *channel;
         observations.push_back(channel->observe("keyboardLayer.keyboardIndex", [this, &owned](const auto& change) {
             m_engineNode->removeLayerOnKeyboardNumber(owned.keyboardLayer(), change.oldValue.toInt());
             insertLayer(owned);
         }));
-        observations.push_back(center.addObserver("Channel Keyboard Layer Changed Notification", channel,
+        observations.push_back(center.addObserver(WsAbstractChannel::keyboardLayerChangedNotification, channel,
             [this, &owned](const auto&) { keyboardLayerChanged(*owned.keyboardLayer()); }));
         observations.push_back(
             channel->observe("multiOutputInstrument", [this](const auto&) { updateChannelPlacement(); }));
@@ -96,9 +91,9 @@ void WsAbstractNode::observeChannel(const std::shared_ptr<WsAbstractChannel>& ch
     if (channel->isAux()) {
         const std::weak_ptr aux = channel;
         observations.push_back(center.addObserver(
-            "Channel Input Changed Notification", channel, [this, aux](const Notification& change) {
-                removeAux(aux.lock(), channelsIn(change.userInfo["Channel Input Changed: Old Channels"]));
-                addAux(aux.lock(), channelsIn(change.userInfo["Channel Input Changed: New Channels"]));
+            WsAbstractChannel::inputChangedNotification, channel, [this, aux](const auto& change) {
+                removeAux(aux.lock(), change.oldChannels);
+                addAux(aux.lock(), change.newChannels);
             }));
     }
     m_channelObservations[channel] = std::move(observations);
@@ -241,8 +236,8 @@ void WsAbstractNode::insertChannelsAtIndexesInteractively(
         insertLayer(*channel);
 
     if (hasOtherSignalFlow)
-        post("AbstractNodeSignalFlowChanged");
-    postChannelChange("AbstractNodeChannelsAdded", channels, indexes, interactively);
+        post(signalFlowChangedNotification);
+    post(channelsAddedNotification, {channels, indexes, interactively});
     registerUndo([node = self(this), indexes, interactively] {
         node->removeChannelsAtIndexesInteractively(indexes, interactively);
     }, tr("Add Channel"));
@@ -268,19 +263,11 @@ void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::I
     updateChannelPlacement();
 
     if (hasOtherSignalFlow)
-        post("AbstractNodeSignalFlowChanged");
-    postChannelChange("AbstractNodeChannelsRemoved", channels, indexes, interactively);
+        post(signalFlowChangedNotification);
+    post(channelsRemovedNotification, {channels, indexes, interactively});
     registerUndo([node = self(this), channels, indexes, interactively] {
         node->insertChannelsAtIndexesInteractively(channels, indexes, interactively);
     }, tr("Remove Channels"));
-}
-
-void WsAbstractNode::postChannelChange(const QString& name, const WsChannels& channels,
-    const WsChannelList::Indexes& indexes, bool interactively)
-{
-    post(name,
-        {{"AbstractNodeChannelIDs", listOf(channels)}, {"AbstractNodeChannelIndexes", QVariant::fromValue(indexes)},
-            {"AbstractNodeIsInteractive", interactively}});
 }
 
 bool WsAbstractNode::isPlayingNow() const
@@ -377,9 +364,7 @@ void WsAbstractNode::moveChannelToIndex(const std::shared_ptr<WsAbstractChannel>
         return;
     updateChannelPlacement();
     insertLayer(*channel);
-    post("AbstractNodeChannelMoved",
-        {{"AbstractNodeChannelID", variantOf(channel->channelID())}, {"AbstractNodeChannelFromIndex", from},
-            {"AbstractNodeChannelToIndex", index}});
+    post(channelMovedNotification, {channel->channelID(), from, index});
     registerUndo([node = self(this), channel, from] { node->moveChannelToIndex(channel, from); }, tr("Move Channel"));
 }
 
@@ -430,14 +415,14 @@ bool WsAbstractNode::countSignalFlowOutOf(const WsChannels& ownChannels)
     return hasChanged;
 }
 
-void WsAbstractNode::signalFlowOfChannelChanged(const QVariantMap& change)
+void WsAbstractNode::signalFlowOfChannelChanged(const WsAbstractChannel::ConnectionChange& change)
 {
     if (!mixerModel())
         return;
-    const bool hasLost = countSignalFlowOut(channelsIn(change["WsChannelOldChannelsKey"]));
-    const bool hasGot = countSignalFlowIn(channelsIn(change["WsChannelNewChannelsKey"]));
+    const bool hasLost = countSignalFlowOut(change.oldChannels);
+    const bool hasGot = countSignalFlowIn(change.newChannels);
     if (hasLost || hasGot)
-        post("AbstractNodeSignalFlowChanged");
+        post(signalFlowChangedNotification);
 }
 
 // ---- Auxes, instruments with several outputs ----
@@ -491,8 +476,7 @@ void WsAbstractNode::effectiveAuxesChangedForBus(
     for (const auto& channel : channels())
         channel->signalFlowAuxesChangedForBus(*bus, oldAuxes, newAuxes);
     updateChannelPlacement();
-    post("Abstract Node Effective Auxes For Bus Changed",
-        {{"Abstract Node Auxes for Bus Changed: Bus", variantOf(bus)}});
+    post(effectiveAuxesChangedNotification, {bus});
 }
 
 bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error)

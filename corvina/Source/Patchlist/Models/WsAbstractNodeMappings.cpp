@@ -214,20 +214,13 @@ void WsAbstractNode::restoreSlots(const MappingSlots& controlSlots, const Key& i
 
 void WsAbstractNode::postSlotChange(qsizetype slot, const Key& identity)
 {
-    post("Parameter Mapping Did Change",
-        {{"new mapping", variantOf(virtualMappingForPluginIdentityAtIndex(identity, slot))},
-            {"plugin identity", identity.toVariant()}, {"mapping index", slot}});
+    post(mappingDidChangeNotification, {identity, slot, virtualMappingForPluginIdentityAtIndex(identity, slot)});
 }
 
 void WsAbstractNode::parameterMappingDidChangeForPluginIdentity(
     const std::shared_ptr<WsMapping>& mapping, const Key& identity)
 {
-    QVariantMap change {{"pluginIdentity", identity.toVariant()}};
-    if (mapping)
-        change.insert("parameterMapping", variantOf(mapping));
-    if (m_isMovingMapping)
-        change.insert("isNewMapping", false);
-    post("AbstractNodeEffectiveParameterMappingChangedNotification", change);
+    post(effectiveMappingChangedNotification, {identity, mapping, !m_isMovingMapping});
     if (const auto engine = this->engine())
         engine->updatedNodes();
 }
@@ -250,7 +243,7 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
     // Mappings that transpose the same keyboard are equal, but may do it by other steps.
     const bool isSetAgain = old && old->isEqual(*mapping) && mapping->kind() != WsMapping::Kind::Keyboard;
     if (isSetAgain || others.hasEqualMapping(*mapping)) {
-        post("Parameter Mapping Was Set Again", {{"parameter mapping", variantOf(mapping)}});
+        post(mappingWasSetAgainNotification, {identity, slot, mapping});
         return;
     }
     const auto stored = mapping->copy();

@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Controls/WsPMIDIChannel.h"
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
@@ -31,15 +32,14 @@ void WsPMIDIChannel::setIdentity(const std::shared_ptr<WsPluginIdentity>& newIde
 void WsPMIDIChannel::didEnterWorkspace()
 {
     WsPluginFactory::didEnterWorkspace();
-    observeWorkspaceThread("WsWorkspaceThreadControllerChanged",
-        [this](const QVariantMap& details) { handleControllerChangedNotification(details); });
+    observeWorkspaceThread(WsCorvinaEngine::workspaceControllerChangedNotification,
+        [this](const auto& change) { handleControllerChangedNotification(change); });
 }
 
-void WsPMIDIChannel::handleControllerChangedNotification(const QVariantMap& details) const
+void WsPMIDIChannel::handleControllerChangedNotification(const WsCorvinaEngine::ControllerChange& change) const
 {
-    const auto controller = controllerIn(details["controller"]);
-    if (controller && details["identities"].toList().contains(identity().toVariant()))
-        m_midiModel->controllerEvent(*controller);
+    if (change.controller && change.identities.contains(identity()))
+        m_midiModel->controllerEvent(*change.controller);
 }
 
 WsPMIDIChannelModel& WsPMIDIChannel::model() const

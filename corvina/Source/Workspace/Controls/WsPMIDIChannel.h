@@ -5,6 +5,7 @@
 #include <QCoreApplication>
 #include <atomic>
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Workspace/Controls/WsPMIDIModel.h"
 #include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
 
@@ -37,7 +38,7 @@ protected:
 private:
     WsPMIDIChannelModel& model() const;
     QString baseName() const;
-    void handleControllerChangedNotification(const QVariantMap& details) const;
+    void handleControllerChangedNotification(const WsCorvinaEngine::ControllerChange& change) const;
 
     std::unique_ptr<WsPMIDIModel> m_midiModel;
     mutable QString m_placeholderName;  // the last name that was made

@@ -68,16 +68,14 @@ std::shared_ptr<WsPluginController> WsPluginFactory::newController()
 
 void WsPluginFactory::didEnterWorkspace()
 {
-    observeWorkspaceThread("WsWorkspaceThreadCurrentNodeChanged", [this](const QVariantMap&) { nodeChanged(); });
+    observeWorkspaceThread(WsCorvinaEngine::workspaceCurrentNodeChangedNotification, [this] { nodeChanged(); });
     workspaceManager().hardwareSetup()->addPluginIdentity(identity());
     reloadAttributeDictionary();
 }
 
-void WsPluginFactory::observeWorkspaceThread(const QString& name, std::function<void(const QVariantMap&)> hear)
+NotificationCenter& WsPluginFactory::workspaceCenter() const
 {
-    auto& center = workspaceManager().corvinaEngine()->workspaceCenter();
-    m_observations.push_back(center.addObserver(
-        name, [hear = std::move(hear)](const Notification& notification) { hear(notification.userInfo); }));
+    return workspaceManager().corvinaEngine()->workspaceCenter();
 }
 
 WsWorkspaceManager& WsPluginFactory::workspaceManager() const

@@ -15,7 +15,7 @@
 
 #include "corvina/Source/Workspace/Controls/WsPluginModel.h"
 #include "platform/model/Key.h"
-#include "platform/model/Observation.h"
+#include "platform/model/NotificationCenter.h"
 
 class WsMaskedDictionary;
 class WsPluginController;
@@ -104,11 +104,17 @@ protected:
     virtual void initWithModel(const std::shared_ptr<WsPluginModel>& model);
 
     // Calls `hear` on the stage's thread, until teardown().
-    void observeWorkspaceThread(const QString& name, std::function<void(const QVariantMap& details)> hear);
+    template <typename Details, typename Hear>
+    void observeWorkspaceThread(NotificationName<Details> name, Hear hear)
+    {
+        m_observations.push_back(workspaceCenter().addObserver(name, std::move(hear)));
+    }
     // On the stage's thread: another node is played.
     virtual void nodeChanged() { reloadAttributeDictionary(); }
 
 private:
+    NotificationCenter& workspaceCenter() const;
+
     std::shared_ptr<WsPluginModel> m_pluginModel;
     std::shared_ptr<WsPluginController> m_controller;
     WsStandardWorkspace* m_standardWorkspace = nullptr;

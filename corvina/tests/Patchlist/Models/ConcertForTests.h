@@ -27,15 +27,13 @@ public:
     void setInputs(const WsChannels& channels)
     {
         const auto old = std::exchange(inputs, channels);
-        post("Channel Input Changed Notification", {{"Channel Input Changed: Old Channels", listOf(old)},
-                                                       {"Channel Input Changed: New Channels", listOf(channels)}});
+        post(WsAbstractChannel::inputChangedNotification, {old, channels});
     }
     WsChannels signalFlowChannels() const override { return signalFlow; }
     void setSignalFlow(const WsChannels& channels)
     {
         const auto old = std::exchange(signalFlow, channels);
-        post("ChannelSignalFlowChangedNotification",
-            {{"WsChannelOldChannelsKey", listOf(old)}, {"WsChannelNewChannelsKey", listOf(channels)}});
+        post(WsAbstractChannel::signalFlowChangedNotification, {old, channels});
     }
     std::shared_ptr<DfPlugIn> currentPlugInForSlot(int) const override { return instrument; }
     std::shared_ptr<DfPlugIn> getSourceInstrument() const override { return instrument; }

@@ -1,6 +1,7 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -115,6 +116,7 @@ TEST_F(ConcertTree, aMovedPatchGoesOnPlaying)
 
 TEST_F(ConcertTree, refusesWhatWouldBreakTheTree)
 {
+    const ExpectedRefusal refusal("isDescendantOfNode");
     LogCapture log;
     concert->insertChildAtIndex(nodes["1"], 0);
     EXPECT_EQ(log.take(), "Trying to insert child whom already exists\n");

@@ -2,6 +2,7 @@
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -13,10 +14,10 @@ protected:
         return std::shared_ptr<DfPlugIn>(place, reinterpret_cast<DfPlugIn*>(place.get()));
     }
     // What the node posts, in short.
-    Observation hear(const QString& notification, const std::shared_ptr<WsAbstractNode>& node)
+    Observation hear(auto notification, const std::shared_ptr<WsAbstractNode>& node)
     {
         return NotificationCenter::defaultCenter().addObserver(
-            notification, node, [this](const Notification& posted) { heard.append(posted); });
+            notification, node, [this](const auto& details) { heard.append(details); });
     }
     QString layersOf(const WsAbstractNode& node, int keyboard)
     {
@@ -28,14 +29,16 @@ protected:
 
     std::shared_ptr<WsSet> set = addSet("Set");
     std::shared_ptr<WsPatch> patch = addPatch("Patch", *set);
-    QList<Notification> heard;
+    QList<std::any> heard;
+    auto lastChange() const { return std::any_cast<WsAbstractNode::ChannelsChange>(heard.last()); }
 };
 
 }  // namespace
 
 TEST_F(NodeChannels, comeAndGoWithAllThatBelongsToThem)
 {
-    const auto added = hear("AbstractNodeChannelsAdded", patch), removed = hear("AbstractNodeChannelsRemoved", patch);
+    const auto added = hear(WsAbstractNode::channelsAddedNotification, patch);
+    const auto removed = hear(WsAbstractNode::channelsRemovedNotification, patch);
     document.corvinaEngine()->setCurrentNode(patch->engineNode());
     const auto strip = addStrip(*set);
     const auto elsewhere = addStrip(*addPatch("Other", *concert));
@@ -43,8 +46,7 @@ TEST_F(NodeChannels, comeAndGoWithAllThatBelongsToThem)
     EXPECT_FALSE(elsewhere->isActive);
 
     const auto first = addStrip(*patch), second = addStrip(*patch);
-    EXPECT_EQ(heard.last().userInfo["AbstractNodeChannelIndexes"].value<WsChannelList::Indexes>(),
-        (WsChannelList::Indexes {1}));
+    EXPECT_EQ(lastChange().indexes, (WsChannelList::Indexes {1}));
     EXPECT_EQ(patch->effectiveChannels(), (WsChannels {strip, first, second}));
     EXPECT_EQ(patch->engineNode()->channelEngineForChannelID(second->channelID()), second->channelEngine());
     patch->setMappingAtIndexForPluginIdentity(std::make_shared<ChannelMapping>(*first, 7), 0, control("fader"));
@@ -55,7 +57,7 @@ TEST_F(NodeChannels, comeAndGoWithAllThatBelongsToThem)
     patch->deleteChannelInteractively(first, true);
     EXPECT_EQ(undo.undoActionName(), "Delete Channel");
     EXPECT_EQ(mixer->deleted, WsChannels {first});
-    EXPECT_EQ(objectsIn(heard.last().userInfo["AbstractNodeChannelIDs"]).front(), first);
+    EXPECT_EQ(lastChange().channels, WsChannels {first});
     EXPECT_EQ(first->parent(), nullptr);
     EXPECT_FALSE(first->isActive);
     EXPECT_EQ(patch->engineNode()->channelEngineForChannelID(first->channelID()), nullptr);
@@ -155,7 +157,7 @@ TEST_F(NodeChannels, signalFlowIsCounted)
     const auto a = mixer->strip(WsChannelType::Instrument), b = mixer->strip(WsChannelType::Instrument);
     a->signalFlow = {bus, aux, output};
     b->signalFlow = {output};
-    const auto observation = hear("AbstractNodeSignalFlowChanged", patch);
+    const auto observation = hear(WsAbstractNode::signalFlowChangedNotification, patch);
 
     patch->addChannelsInteractively({a, b}, false);
     EXPECT_EQ(patch->signalFlowChannels(), (WsChannels {output, master}));
@@ -175,7 +177,7 @@ TEST_F(NodeChannels, auxesAreFoundByTheirBus)
 {
     const auto bus = mixer->strip(WsChannelType::Bus), otherBus = mixer->strip(WsChannelType::Bus);
     const auto shared = addStrip(*concert, WsChannelType::Aux), own = addStrip(*patch, WsChannelType::Aux);
-    const auto observation = hear("Abstract Node Effective Auxes For Bus Changed", patch);
+    const auto observation = hear(WsAbstractNode::effectiveAuxesChangedNotification, patch);
     shared->setInputs({bus});
     own->setInputs({bus});
     EXPECT_EQ(heard.size(), 2) << "what the concert's auxes hear counts for its patches";
@@ -211,6 +213,7 @@ TEST_F(NodeChannels, aBusGetsAnAuxWhenNoneListens)
 
 TEST_F(NodeChannels, busesOfOldConcertsBecomeAuxesWhereThatIsPossible)
 {
+    const ExpectedRefusal refusal("canAddChannelsOfType");
     for (const bool isFull : {true, false}) {
         document.setMixerModel(nullptr);
         concert->deleteAllChannelsInteractively(false);

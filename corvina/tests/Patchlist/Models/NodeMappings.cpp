@@ -121,27 +121,29 @@ TEST_F(NodeMappings, standInSlotsOfWhichSomeAreEmpty)
 TEST_F(NodeMappings, tellWhoShowsThem)
 {
     QStringList heard;
-    std::vector<Observation> observations;
-    for (const auto* name : {"AbstractNodeEffectiveParameterMappingChangedNotification",
-             "Parameter Mapping Did Change", "Parameter Mapping Was Set Again"})
-        observations.push_back(
-            NotificationCenter::defaultCenter().addObserver(name, [&heard](const Notification& posted) {
-                const auto mapping = posted.name.endsWith("Did Change") ? posted.userInfo["new mapping"]
-                                                                        : posted.userInfo["parameterMapping"];
-                const auto letter = objectIn(mapping) ? QString(letterOf(objectIn<WsMapping>(mapping))) : "none";
-                heard.append(posted.sender.as<WsAbstractNode>()->name() + ' ' + posted.name.right(9) + ' ' + letter);
-            }));
+    const auto hear = [&heard](auto name, const QString& word) {
+        return NotificationCenter::defaultCenter().addObserver(
+            name, [&heard, word](const auto& change, const NotificationSender& node) {
+                const auto letter = change.mapping ? QString(letterOf(change.mapping)) : "none";
+                heard.append(node.as<WsAbstractNode>()->name() + ' ' + word + ' ' + letter);
+            });
+    };
+    const Observation observations[] = {
+        hear(WsAbstractNode::effectiveMappingChangedNotification, "effective"),
+        hear(WsAbstractNode::mappingDidChangeNotification, "slot"),
+        hear(WsAbstractNode::mappingWasSetAgainNotification, "again"),
+    };
     const auto other = addPatch("Other", *set);
     give(*other, "X");
     heard.clear();
     set->setMappingAtIndexForPluginIdentity(letter('A'), 0, fader);
-    EXPECT_EQ(heard.join(", "), "Set id Change A, Set ification A, Patch ification A") << "Other has its own";
+    EXPECT_EQ(heard.join(", "), "Set slot A, Set effective A, Patch effective A") << "Other has its own";
     heard.clear();
     set->setMappingAtIndexForPluginIdentity(letter('A'), 0, fader);
-    EXPECT_EQ(heard.join(", "), "Set Set Again none");
+    EXPECT_EQ(heard.join(", "), "Set again A");
     heard.clear();
     set->setParameterMappingsByIndexForPluginIdentities({{fader, {{0, letter('B')}, {1, nullptr}}}});
-    EXPECT_EQ(heard.join(", "), "Set ification B, Patch ification B, Set ification none, Patch ification none");
+    EXPECT_EQ(heard.join(", "), "Set effective B, Patch effective B, Set effective none, Patch effective none");
 }
 
 TEST_F(NodeMappings, changeByIndexAndBack)

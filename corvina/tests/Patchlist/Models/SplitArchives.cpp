@@ -9,6 +9,7 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
+#include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -353,6 +354,7 @@ TEST_F(SplitArchives, theCombinedFormHoldsEverythingInOneFile)
 
 TEST_F(SplitArchives, callsOutOfOrderAreLogged)
 {
+    const ExpectedRefusal writing("Archiver"), reading("Unarchiver");
     LogCapture log;
     {
         WsSplitKeyedArchiver archiver(directory);

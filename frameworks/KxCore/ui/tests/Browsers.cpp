@@ -91,7 +91,7 @@ TEST_F(Browsers, MoveTheEdgeOfAColumn)
 {
     auto* view = browser.matrixInColumn(1);
     const int width = view->width();
-    NotificationCenter::defaultCenter().post(JxBrowserColumnScrollViewSplitterNotification, view, {{"DELTAX", -30.0f}});
+    NotificationCenter::defaultCenter().post(JxBrowserColumnScrollViewSplitterNotification, view, {.deltaX = -30});
     QTest::qWait(0);
     EXPECT_EQ(view->width(), width - 30);
 }

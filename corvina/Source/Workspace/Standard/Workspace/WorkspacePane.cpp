@@ -21,9 +21,9 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
     , m_patchName(new QLabel)
 {
     auto& center = NotificationCenter::defaultCenter();
-    m_nodeObservation = center.addObserver("Document Current Node Changed Notification", document->corvinaEngine(),
+    m_nodeObservation = center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(),
         [this](const auto&) { currentNodeDidChange(); });
-    m_treeObservation = center.addObserver("Document Nodes Updated Notification", document->corvinaEngine(),
+    m_treeObservation = center.addObserver(WsCorvinaEngine::nodesUpdatedNotification, document->corvinaEngine(),
         [this](const auto&) { updateNames(); });
 
     setFocusPolicy(Qt::StrongFocus);

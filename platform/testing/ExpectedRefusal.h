@@ -1,0 +1,51 @@
+// A refused precondition, see satisfied(), fails the test in which it happens, unless the test expects it:
+//
+//     const ExpectedRefusal refusal("index < count");
+//     list.remove(99);
+//
+// While it lives, preconditions whose text contains the given one may be refused, on any thread and any number of
+// times. When none was, the test fails.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class [[nodiscard]] ExpectedRefusal {
+public:
+    explicit ExpectedRefusal(std::string_view text) : m_text(text)
+    {
+        const std::lock_guard lock(s_mutex);
+        s_expected.push_back(this);
+    }
+    ~ExpectedRefusal()
+    {
+        const std::lock_guard lock(s_mutex);
+        std::erase(s_expected, this);
+        EXPECT_TRUE(m_hasHappened) << "No precondition was refused whose text contains: " << m_text;
+    }
+    ExpectedRefusal(const ExpectedRefusal&) = delete;
+    ExpectedRefusal& operator=(const ExpectedRefusal&) = delete;
+
+    // The handler that main() of every test program installs.
+    static void handleRefusal(std::string_view text)
+    {
+        const std::lock_guard lock(s_mutex);
+        bool isExpected = false;
+        for (const auto* expected : s_expected) {
+            if (text.find(expected->m_text) != text.npos)
+                isExpected = expected->m_hasHappened = true;
+        }
+        EXPECT_TRUE(isExpected) << "A precondition was refused (see ExpectedRefusal.h): " << text;
+    }
+
+private:
+    static inline std::mutex s_mutex;
+    static inline std::vector<const ExpectedRefusal*> s_expected;
+
+    std::string m_text;
+    mutable bool m_hasHappened = false;
+};
