@@ -130,6 +130,12 @@ void SegmentedControl::setSelectedSegment(int index)
         segment(i).setSelected(i == index);
 }
 
+QRectF SegmentedControl::rectForSegment(int index)
+{
+    layoutCells();
+    return segment(index).frame();
+}
+
 double SegmentedControl::maxSegmentWidth() const
 {
     double width = 0;
@@ -176,17 +182,23 @@ void SegmentedControl::layoutCells()
     }
 }
 
-void SegmentedControl::drawSegment(QPainter& painter, const Segment& segment)
+void SegmentedControl::drawSegmentBackground(QPainter& painter, const Segment& segment) const
 {
     const auto& frame = segment.frame();
     const auto whole = QRectF(rect()).adjusted(0.5, 0.5, -0.5, -0.5);
     const bool isOn = segment.isSelected() || segment.isPressed();
-    // Each segment draws its part of one rounded bar.
     painter.setPen(palette().color(QPalette::Window).darker(160));
     painter.setBrush(palette().color(isOn ? QPalette::Highlight : QPalette::Button));
     painter.drawRoundedRect(whole, 3, 3);
     if (&segment != m_segments.back().get())
         painter.drawLine(QPointF(frame.right() - 0.5, whole.top()), QPointF(frame.right() - 0.5, whole.bottom()));
+}
+
+void SegmentedControl::drawSegment(QPainter& painter, const Segment& segment)
+{
+    const auto& frame = segment.frame();
+    const bool isOn = segment.isSelected() || segment.isPressed();
+    drawSegmentBackground(painter, segment);
     painter.setOpacity(segment.isEnabled() && isEnabled() ? 1 : 0.4);
     if (const auto& image = segment.image()) {
         const QSizeF size = image.size();

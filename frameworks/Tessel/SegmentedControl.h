@@ -65,6 +65,7 @@ public:
     int selectedSegment() const;
     void setSelectedSegment(int index);
 
+    QRectF rectForSegment(int index);
     double maxSegmentWidth() const;
     void setUniformWidth(double width);
 
@@ -78,6 +79,8 @@ protected:
     friend class Segment;
 
     virtual void drawSegment(QPainter& painter, const Segment& segment);
+    // The segment's part of the rounded bar, which drawSegment() begins with.
+    void drawSegmentBackground(QPainter& painter, const Segment& segment) const;
     void layoutCells() override;
     void keyPressEvent(QKeyEvent* event) override;
     void focusInEvent(QFocusEvent* event) override;

@@ -18,6 +18,7 @@ const QHash<QString, QColor>& colors()
         {"paneBackgroundColor", 0x2b2d30},
         {"paneHeaderColor", 0x3a3d41},
         {"paneHeaderFocusColor", 0x54626f},
+        {"paneHeaderPressedColor", 0x1d4669},
         {"paneHeaderLineColor", 0x17181a},
         {"paneHeaderTextColor", 0xe4e6e8},
         {"paneFocusColor", 0x4b9fe0},

@@ -31,6 +31,8 @@ public:
     QString toolTip;
     // What screen readers call the cell; without it they use the tool tip, and pass over a cell that has neither.
     QString accessibleName;
+    // A title is a text to them, even if it takes clicks.
+    bool isTitle = false;
 
     // The view that shows the cell, or null.
     CellView* view() const { return m_view; }

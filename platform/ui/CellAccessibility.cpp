@@ -31,7 +31,7 @@ public:
 
     QAccessible::Role role() const override
     {
-        return isValid() && cell()->isClickable() ? QAccessible::Button : QAccessible::StaticText;
+        return isValid() && cell()->isClickable() && !cell()->isTitle ? QAccessible::Button : QAccessible::StaticText;
     }
 
     QAccessible::State state() const override

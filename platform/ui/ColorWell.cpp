@@ -1,16 +1,12 @@
 #include "platform/ui/ColorWell.h"
 
-#include <QColorDialog>
 #include <QMenu>
 #include <QPainter>
-#include <QPointer>
 #include <QStyleOptionButton>
 
-namespace {
+#include "platform/ui/ColorPanel.h"
 
-QPointer<QColorDialog> panel;
-QPointer<ColorWell> panelOwner;
-QMetaObject::Connection panelConnection;
+namespace {
 
 QIcon chipOf(const QColor& color)
 {
@@ -34,8 +30,7 @@ void ColorWell::showColor(const QColor& color)
         return;
     m_color = color;
     update();
-    if (panelOwner == this)
-        connectPanel();
+    ColorPanel::showColor(this, color);
 }
 
 void ColorWell::openMenu()
@@ -56,25 +51,7 @@ void ColorWell::openMenu()
 
 void ColorWell::openPanel()
 {
-    if (!panel || panel->parentWidget() != window()) {
-        delete panel;
-        panel = new QColorDialog(window());
-        panel->setOptions(QColorDialog::NoButtons | QColorDialog::ShowAlphaChannel | QColorDialog::DontUseNativeDialog);
-    }
-    panelOwner = this;
-    connectPanel();
-    panel->show();
-    panel->raise();
-}
-
-void ColorWell::connectPanel()
-{
-    // While the panel gets its colour, nobody listens: the colour would come back as the user's.
-    if (!panel)
-        return;
-    disconnect(panelConnection);
-    panel->setCurrentColor(m_color);
-    panelConnection = connect(panel, &QColorDialog::currentColorChanged, this, [this](const QColor& color) {
+    ColorPanel::open(this, m_color, [this](const QColor& color) {
         m_color = color;
         update();
         emit taken(color);

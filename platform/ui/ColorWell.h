@@ -1,5 +1,5 @@
-// A button that shows a colour and lets the user choose another, from a menu and from the colour panel. There is one
-// panel; it belongs to the well that opened it last. Main thread only.
+// A button that shows a colour and lets the user choose another, from a menu and from the colour panel. Main thread
+// only.
 #pragma once
 
 #include <QAbstractButton>
@@ -33,7 +33,6 @@ protected:
 private:
     void openMenu();
     void openPanel();
-    void connectPanel();
 
     const ColorChoices m_choices;
     QColor m_color;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QMenu>
 
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
@@ -72,6 +73,24 @@ TEST_F(PaneHeaders, actOpenMenusAndHandOnTheFocus)
     EXPECT_TRUE(isUpToDate(header));
     header.setShowsFocus(true);
     EXPECT_TRUE(isUpToDate(header));
+}
+
+TEST_F(PaneHeaders, drawTheMenuTriangleInItsOwnSegment)
+{
+    const auto before = header.grab().toImage();
+    header.setShowMenuIndicator(true);
+    const auto after = header.grab().toImage();
+    const QRect others(0, 0, header.offsetOfSegment(2), header.height());
+    EXPECT_NE(after, before);
+    EXPECT_EQ(after.copy(others), before.copy(others));
+}
+
+TEST_F(PaneHeaders, areATextAndButtonsToScreenReaders)
+{
+    const auto* accessible = QAccessible::queryAccessibleInterface(&header);
+    EXPECT_EQ(accessible->child(0)->role(), QAccessible::StaticText);
+    EXPECT_EQ(accessible->child(1)->role(), QAccessible::Button);
+    EXPECT_EQ(accessible->child(1)->text(QAccessible::Name), "Add a new patch");
 }
 
 TEST_F(PaneHeaders, canBeUsedWithTheKeyboard)

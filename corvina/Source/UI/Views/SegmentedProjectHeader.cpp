@@ -3,6 +3,8 @@
 #include <QPainter>
 #include <QPainterPath>
 
+#include "corvina/Source/UI/Drawing/WsBoxStyles.h"
+#include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "frameworks/Tessel/theme.h"
 
 namespace {
@@ -10,6 +12,14 @@ namespace {
 // Below the header's line there is a gap to the pane.
 constexpr int gap = 5;
 constexpr int radius = 5;
+
+void drawMenuIndicator(QPainter& painter, const QRectF& frame)
+{
+    const auto triangle = Picture::named("List_Glyphs_ListHdrTri");
+    const QPointF center(frame.left() + 2, std::floor(frame.center().y()) - 1);
+    const auto place = WsRectPlaceAtPosition({QPointF(), triangle.size()}, WsPositionCenter, center);
+    drawAtPoint(painter, triangle, {std::max(std::floor(place.x()), frame.left()), place.y()});
+}
 
 }  // namespace
 
@@ -26,6 +36,12 @@ void SegmentedProjectHeader::setShowsFocus(bool showsFocus)
 {
     if (std::exchange(m_showsFocus, showsFocus) != showsFocus)
         update();
+}
+
+void SegmentedProjectHeader::setIsOpen(bool isOpen)
+{
+    m_isOpen = isOpen;
+    update();
 }
 
 void SegmentedProjectHeader::setShowMenuIndicator(bool showMenuIndicator)
@@ -49,7 +65,7 @@ int SegmentedProjectHeader::segmentAtPoint(QPointF point) const
     return -1;
 }
 
-// Where a segment begins. One point between two of them is for the line that separates them.
+// One point between two segments is for the line that separates them.
 int SegmentedProjectHeader::offsetOfSegment(int index) const
 {
     if (index == segmentCount())
@@ -58,6 +74,12 @@ int SegmentedProjectHeader::offsetOfSegment(int index) const
     for (int i = 0; i < index; ++i)
         offset += int(segment(i).width()) + 1;
     return offset;
+}
+
+QString SegmentedProjectHeader::toolTipAtLocation(QPointF point) const
+{
+    const int index = segmentAtPoint(point);
+    return index >= 0 && !segment(index).toolTip.isEmpty() ? segment(index).toolTip : toolTip();
 }
 
 void SegmentedProjectHeader::resetSegmentSizes()
@@ -74,54 +96,58 @@ void SegmentedProjectHeader::layoutCells()
     resetSegmentSizes();
     for (int index = 0; index < segmentCount(); ++index) {
         const int left = offsetOfSegment(index);
+        segment(index).isTitle = index == 0;
         segment(index).setFrame(QRectF(left, 0, offsetOfSegment(index + 1) - left, height()));
     }
 }
 
+// The strip above the line, with its upper corners rounded.
+QPainterPath SegmentedProjectHeader::pathForControlBackground() const
+{
+    QPainterPath strip;
+    strip.addRect(0, 0, width(), height() - gap);
+    return strip & roundedRectPath(QRectF(0, 0, width(), height() + radius), radius);
+}
+
 void SegmentedProjectHeader::drawBackground(QPainter& painter)
 {
-    const QRectF strip(0, 0, width(), height() - gap);
-    QPainterPath shape;
-    shape.addRoundedRect(strip.adjusted(0, 0, 0, radius), radius, radius);  // the lower corners are cut off
-    QLinearGradient gradient(strip.topLeft(), strip.bottomLeft());
-    gradient.setColorAt(0, m_showsFocus ? theme::color("paneHeaderFocusColor") : theme::color("paneHeaderColor"));
-    gradient.setColorAt(1, theme::color("paneHeaderColor"));
-    painter.setClipRect(strip);
-    painter.fillPath(shape, gradient);
-    painter.setClipping(false);
-    painter.fillRect(QRectF(0, strip.bottom(), strip.width(), 1), theme::color("paneHeaderLineColor"));
+    const auto& ground = theme::color("paneHeaderColor");
+    drawGradient(
+        painter, pathForControlBackground(), m_showsFocus ? theme::color("paneHeaderFocusColor") : ground, ground, 90);
+    painter.fillRect(QRectF(0, height() - gap, width(), 1), theme::color("paneHeaderLineColor"));
 }
 
 void SegmentedProjectHeader::drawSegment(QPainter& painter, const Segment& segment)
 {
     const auto frame = segment.frame().adjusted(0, 0, 0, -gap);
-    const bool isTitle = &segment == &this->segment(0);
-    const bool isLast = &segment == &this->segment(segmentCount() - 1);
-    if (!isTitle && (segment.isPressed() || segment.isSelected()))
-        painter.fillRect(frame, theme::color("solidSelectionColor"));
-    if (!segment.isEnabled())
-        painter.setOpacity(0.4);
+    if (!segment.isTitle && (segment.isPressed() || segment.isSelected())) {
+        // The painter is clipped to the segment, so the last one keeps the header's round corner.
+        drawGradient(painter, pathForControlBackground(), theme::color("paneHeaderPressedColor"),
+            theme::color("solidSelectionColor"), 270);
+    }
+    if (&segment != &this->segment(segmentCount() - 1))
+        painter.fillRect(QRectF(frame.right() - 1, 0, 1, frame.height()), theme::color("paneHeaderLineColor"));
 
-    const auto& image = segment.image();
-    if (!isTitle && image) {
-        const QPointF corner(std::floor(frame.center().x() - image.size().width() / 2.0 - (segment.menu() ? 0 : 1)),
-            std::floor(frame.center().y() - image.size().height() / 2.0));
-        image.draw(painter, {corner, image.size()});
+    if (!segment.isEnabled() || !isEnabled())
+        painter.setOpacity(0.4);
+    if (!segment.isTitle && segment.image()) {
+        const auto place = drawingRectAligned(segment.image(), frame, WsPositionCenter);
+        drawInRect(painter, segment.image(), WsRectFloor(place.translated(segment.menu() ? 0 : -1, 0)));
     } else {
-        painter.setFont(theme::font(isTitle ? 11 : 9, true));
-        const auto text = isTitle ? frame.adjusted(6, 0, -4, 0) : frame;
-        const auto shown = painter.fontMetrics().elidedText(segment.label(), Qt::ElideMiddle, int(text.width()));
-        const auto alignment = isTitle ? Qt::AlignLeft | Qt::AlignVCenter : Qt::AlignCenter;
-        painter.setPen(theme::color("paneHeaderLineColor"));
-        painter.drawText(text.translated(0, 1), int(alignment), shown);
-        painter.setPen(theme::color("paneHeaderTextColor"));
-        painter.drawText(text, int(alignment), shown);
+        drawLabel(painter, segment, frame);
     }
-    if (segment.menu() && (isTitle || m_showMenuIndicator)) {
-        const auto triangle = Picture::named("List_Glyphs_ListHdrTri");
-        triangle.draw(painter, {QPointF(frame.left(), std::floor(frame.center().y() - 3)), triangle.size()});
-    }
-    const QRectF separator(frame.right() - 1, frame.top(), 1, frame.height());
-    if (!isLast)
-        painter.fillRect(separator, theme::color("paneHeaderLineColor"));
+    if (segment.menu() && showMenuIndicatorForSegment(segmentAtPoint(frame.center())))
+        drawMenuIndicator(painter, frame);
+}
+
+void SegmentedProjectHeader::drawLabel(QPainter& painter, const Segment& segment, const QRectF& frame) const
+{
+    painter.setFont(theme::font(segment.isTitle ? 11 : 9, true));
+    const auto area = segment.isTitle ? frame.adjusted(6, 0, -4, 0) : frame;
+    const auto text = painter.fontMetrics().elidedText(segment.label(), Qt::ElideMiddle, int(area.width()));
+    const int alignment = segment.isTitle ? int(Qt::AlignLeft | Qt::AlignVCenter) : Qt::AlignCenter;
+    painter.setPen(theme::color("paneHeaderLineColor"));
+    painter.drawText(area.translated(0, 1), alignment, text);
+    painter.setPen(theme::color("paneHeaderTextColor"));
+    painter.drawText(area, alignment, text);
 }

@@ -25,15 +25,26 @@ public:
     void setShowsFocus(bool showsFocus);
 
     // Gets the focus when a segment is clicked that has neither action nor menu.
+    QWidget* primaryPaneView() const { return m_primaryPaneView; }
     void setPrimaryPaneView(QWidget* view) { m_primaryPaneView = view; }
 
+    // For the owner of a pane that can be folded away.
+    bool isOpen() const { return m_isOpen; }
+    void setIsOpen(bool isOpen);
+
     // A small triangle marks segment 0 when it has a menu; here all that have one.
+    bool showMenuIndicator() const { return m_showMenuIndicator; }
     void setShowMenuIndicator(bool showMenuIndicator);
+    bool showMenuIndicatorForSegment(int index) const { return m_showMenuIndicator || index == 0; }
     // Off: segments keep the widths that they are given.
     void setHandleResize(bool handleResize);
 
+    // -1 beyond the last segment.
     int segmentAtPoint(QPointF point) const;
+    // Where a segment begins; for the count of segments, the header's width.
     int offsetOfSegment(int index) const;
+    // That of the segment at the point, else the header's own.
+    QString toolTipAtLocation(QPointF point) const;
 
     QSize sizeHint() const override { return {120, 24}; }
 
@@ -44,9 +55,12 @@ protected:
 
 private:
     void resetSegmentSizes();
+    QPainterPath pathForControlBackground() const;
+    void drawLabel(QPainter& painter, const Segment& segment, const QRectF& frame) const;
 
     QPointer<QWidget> m_primaryPaneView;
     bool m_showsFocus = false;
+    bool m_isOpen = false;
     bool m_showMenuIndicator = false;
     bool m_handleResize = true;
 };

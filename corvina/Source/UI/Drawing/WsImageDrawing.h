@@ -1,0 +1,36 @@
+// Ways to fill a rectangle with a picture. Rectangles are the painter's, and top and bottom are those that the user
+// sees. Pictures are composed as the painter is set to. From any thread.
+#pragma once
+
+#include "corvina/Source/UI/Drawing/WsGeometry.h"
+#include "platform/ui/Picture.h"
+
+// Stretches the whole picture into the rectangle.
+void drawInRect(QPainter& painter, const Picture& image, const QRectF& rect, double opacity = 1);
+// In its own size, with its top left corner at the point.
+void drawAtPoint(QPainter& painter, const Picture& image, QPointF point, double opacity = 1);
+
+// In its own size at that position of the rectangle, also when it is larger.
+void drawInRectAligned(
+    QPainter& painter, const Picture& image, const QRectF& rect, WsRectPosition aligned, double opacity = 1);
+QRectF drawingRectAligned(const Picture& image, const QRectF& rect, WsRectPosition aligned);
+
+// Repeats the picture from the bottom left corner; the last row and column are cut.
+void tileInRect(QPainter& painter, const Picture& image, const QRectF& rect);
+
+// A bar along the top of the frame: two caps in their own sizes, and the middle stretched or tiled between them.
+void drawLeftMiddleRight(QPainter& painter, const Picture& left, const Picture& middle, const Picture& right,
+    const QRectF& frame, bool tile = false);
+
+// The ends of a picture that keep their length when its middle is stretched.
+struct WsImageSegments {
+    double first;  // the left one, or the bottom one
+    double last;
+    Qt::Orientation orientation = Qt::Horizontal;
+};
+// A `source` without width stands for the whole picture.
+void drawThreeSegmentsInRect(QPainter& painter, const Picture& image, const QRectF& rect,
+    const WsImageSegments& segments, QRectF source = {}, double opacity = 1);
+
+Picture scaledCopyWithSize(
+    const Picture& image, QSize size, Qt::TransformationMode interpolation = Qt::SmoothTransformation);

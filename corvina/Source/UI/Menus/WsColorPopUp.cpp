@@ -1,0 +1,78 @@
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
+
+#include <QStyleOptionButton>
+#include <QStylePainter>
+
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Drawing/WsImageDrawing.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/ui/ColorPanel.h"
+#include "platform/ui/Form.h"
+
+WsColorPopUp::WsColorPopUp(int colorType, QWidget* parent) : WsPopUpButton(parent), m_colorType(colorType)
+{
+    setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    setAccessibleName(tr("Colors"));
+    rebuildMenu();
+}
+
+FormRow& WsColorPopUp::addTo(Form& form, const QString& label, const QString& key, int colorType)
+{
+    auto* popUp = new WsColorPopUp(colorType);
+    popUp->setAccessibleName(label);
+    connect(popUp, &WsColorPopUp::taken, &form, [&form, key](const QColor& color) { form.write(key, color); });
+    return form.field(label, key, popUp, [popUp](const QVariant& value) { popUp->showColor(value.value<QColor>()); });
+}
+
+void WsColorPopUp::showColor(const QColor& color)
+{
+    if (color == m_color)
+        return;
+    m_color = color;
+    rebuildMenu();
+    ColorPanel::showColor(this, color);
+    update();
+}
+
+void WsColorPopUp::rebuildMenu()
+{
+    setMenu(WsColorSource::colorMenuWithCustomColorForType(m_color, m_colorType));
+    connect(menu(), &QMenu::triggered, this, &WsColorPopUp::choose);
+    selectItemOfColor();
+}
+
+void WsColorPopUp::selectItemOfColor()
+{
+    selectItem(menuItemWithTag(*menu(), WsColorSource::tagForColorWithType(m_color, m_colorType)));
+}
+
+void WsColorPopUp::choose(const QAction* item)
+{
+    selectItemOfColor();  // "Default" and "Customize..." never stay selected
+    switch (item->data().toInt()) {
+    case WsColorSource::customizeTag: return ColorPanel::open(this, m_color, [this](const QColor& c) { take(c); });
+    case WsColorSource::defaultTag: return take(WsColorSource::defaultColorForType(m_colorType));
+    default: return take(WsColorSource::colorOfItem(*item));
+    }
+}
+
+void WsColorPopUp::take(const QColor& color)
+{
+    showColor(color);
+    emit taken(color);
+}
+
+void WsColorPopUp::paintEvent(QPaintEvent*)
+{
+    QStylePainter painter(this);
+    QStyleOptionButton option;
+    initStyleOption(&option);
+    option.text = m_color.isValid() ? QString() : QStringLiteral("–");
+    painter.drawControl(QStyle::CE_PushButton, option);
+    if (!m_color.isValid())
+        return;
+    const int arrowWidth = style()->pixelMetric(QStyle::PM_MenuButtonIndicator, &option, this);
+    const auto chip = WsColorSource::colorChipWithColorForType(m_color, m_colorType);
+    const QRect area(6, (height() - chip.size().height()) / 2, width() - arrowWidth - 12, chip.size().height());
+    drawThreeSegmentsInRect(painter, chip, area, {2, 2}, {}, isEnabled() ? 1 : 0.4);
+}

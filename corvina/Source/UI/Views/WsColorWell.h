@@ -1,0 +1,22 @@
+// A colour well that tells when the mouse goes down on it, before it opens its menu or the panel. Main thread only.
+#pragma once
+
+#include <functional>
+
+#include "platform/ui/ColorWell.h"
+
+class WsColorWell : public ColorWell {
+    Q_OBJECT
+public:
+    using ColorWell::ColorWell;
+
+    std::function<void()> clickAction;
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override
+    {
+        if (clickAction)
+            clickAction();
+        ColorWell::mousePressEvent(event);
+    }
+};

@@ -1,0 +1,81 @@
+#include <gtest/gtest.h>
+
+#include <QColorDialog>
+
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
+#include "platform/base/Log.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+// The tags of the last items, with -1 for a separator.
+QList<int> lastTags(const QMenu& menu, int count)
+{
+    QList<int> tags;
+    for (const auto* item : menu.actions().last(count))
+        tags << (item->isSeparator() ? -1 : item->data().toInt());
+    return tags;
+}
+
+TEST(ColorMenus, showACustomColourAboveDefault)
+{
+    const auto presets = WsColorSource::menuColorsForType(0);
+    const int last = int(presets.size()) - 1;
+    EXPECT_EQ(lastTags(*WsColorSource::colorMenuWithCustomColorForType(presets[1], 0), 4), QList({last, -1, 511, 256}));
+    EXPECT_EQ(lastTags(*WsColorSource::colorMenuWithCustomColorForType(QColor(1, 2, 3), 0), 6),
+        QList({last, -1, 255, -1, 511, 256}));
+}
+
+TEST(ColorMenus, haveADefaultColourWithoutAList)
+{
+    const LogCapture log;
+    EXPECT_TRUE(WsColorSource::defaultColorForType(3).isValid());
+    EXPECT_EQ(lastTags(*WsColorSource::colorMenuForType(3), 4), QList({-1, -1, 511, 256}));
+}
+
+TEST(ColorMenus, shadeOnlyTheChipsOfChannels)
+{
+    const QColor color(40, 100, 160);
+    const auto flat = WsColorSource::colorChipWithColorForType(color, 0).image();
+    const auto shaded = WsColorSource::colorChipWithColorForType(color, 1).image();
+    EXPECT_EQ(flat.size(), QSize(41, 9));
+    EXPECT_EQ(flat.pixelColor(20, 4), color);
+    EXPECT_EQ(flat.pixelColor(20, 1), QColor(32, 80, 128));
+    EXPECT_EQ(flat.pixelColor(20, 0), QColor(16, 40, 64));
+    EXPECT_GT(shaded.pixelColor(20, 1).value(), shaded.pixelColor(20, 7).value() + 20);
+}
+
+TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
+{
+    QWidget window;
+    WsColorPopUp popUp(WsColorSource::labelColors, &window);
+    QList<QColor> taken;
+    QObject::connect(&popUp, &WsColorPopUp::taken, [&](const QColor& color) { taken << color; });
+    showOnScreen(window);
+    const auto choose = [&](int tag) {
+        Mouse {popUp}.click(popUp.rect().center());
+        auto* menu = popUp.menu();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(menu));
+        menu->setActiveAction(menuItemWithTag(*menu, tag));
+        QTest::keyClick(menu, Qt::Key_Return);
+    };
+    choose(1);
+    choose(WsColorSource::defaultTag);
+    EXPECT_EQ(popUp.selectedItem()->data(), 18);
+    EXPECT_TRUE(isUpToDate(window));
+
+    choose(WsColorSource::customizeTag);
+    EXPECT_EQ(popUp.selectedItem()->data(), 18);
+    auto* panel = window.findChild<QColorDialog*>();
+    ASSERT_TRUE(panel);
+    panel->setCurrentColor(QColor(1, 2, 3));
+    EXPECT_EQ(popUp.selectedItem()->data(), int(WsColorSource::customColorTag));
+    popUp.showColor(QColor(4, 5, 6));
+    EXPECT_EQ(panel->currentColor(), QColor(4, 5, 6));
+    const auto presets = WsColorSource::menuColorsForType(WsColorSource::labelColors);
+    EXPECT_EQ(taken, QList({presets[1], presets[18], QColor(1, 2, 3)}));
+}
+
+}  // namespace
