@@ -1,0 +1,26 @@
+// Buttons and drum pads. Drawn by WsRenderButton and WsRenderDrumPad.
+#pragma once
+
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTMixerItem.h"
+
+struct WsRTAbstractPad : WsRTMixerItem {
+    using WsRTMixerItem::WsRTMixerItem;
+
+    WsMatrix padMatrix;
+    glColor padColor;    // its alpha says how much the face is lit
+    bool isLit = false;  // shows for a frame at least
+
+    std::shared_ptr<WsGLItem> createGLItem() override;
+};
+
+struct WsRTButton : WsRTAbstractPad {
+    using WsRTAbstractPad::WsRTAbstractPad;
+
+    std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTButton>(*this); }
+};
+
+struct WsRTDrumPad : WsRTAbstractPad {
+    using WsRTAbstractPad::WsRTAbstractPad;
+
+    std::shared_ptr<WsRTItem> clone() const override { return std::make_shared<WsRTDrumPad>(*this); }
+};

@@ -1,0 +1,150 @@
+// The steps that renderers repeat. The guards change OpenGL's state while they live, and put back the resting state.
+#pragma once
+
+#include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
+#include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsSpaceQuad.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
+#include "platform/ui/GLContext.h"
+
+namespace drawing {
+
+// Selects an entry of the shader table, with its samplers on the units to which a mesh binds its textures.
+template <typename Shader>
+const Shader& useProgram(GLContext& gl, const Shader& shader)
+{
+    gl.glUseProgram(shader.program);
+    if constexpr (requires { shader.colorTex; })
+        gl.glUniform1i(shader.colorTex, 0);
+    if constexpr (requires { shader.normalTex; })
+        gl.glUniform1i(shader.normalTex, 1);
+    if constexpr (requires { shader.lightTex; })
+        gl.glUniform1i(shader.lightTex, 2);
+    return shader;
+}
+
+template <typename Shader>
+const Shader& useProgram(GLContext& gl, const Shader& shader, float brightness)
+{
+    gl.glUniform1f(useProgram(gl, shader).brightness, brightness);
+    return shader;
+}
+
+// For the PureColor program, which is in use in the passes of glow and outlines.
+inline void setPureColor(GLContext& gl, const WsGLRenderer& renderer, const glColor& color)
+{
+    gl.glUniform4fv(renderer.shaders.PureColor.color, 1, color.raw());
+}
+
+// The program that draws the shape of the bound picture as an outline.
+inline void useSelectionProgram(GLContext& gl, const WsGLRenderer& renderer, const glColor& color)
+{
+    gl.glUniform4fv(useProgram(gl, renderer.shaders.Selection).selectColor, 1, color.raw());
+}
+
+inline void loadMatrix(GLContext& gl, const WsMatrix& modelView) { gl.glLoadMatrixf(modelView.data()); }
+
+constexpr glColor grey(float level, float alpha = 1) { return {level, level, level, alpha}; }
+
+inline void setSpecular(GLContext& gl, const glColor& color)
+{
+    gl.glMaterialfv(GL_FRONT_AND_BACK, GL_SPECULAR, color.raw());
+}
+
+inline void setSpecular(GLContext& gl, const glColor& color, float shininess)
+{
+    setSpecular(gl, color);
+    gl.glMaterialf(GL_FRONT_AND_BACK, GL_SHININESS, shininess);
+}
+
+template <typename Vertices>
+    requires std::is_trivially_copyable_v<Vertices>
+void upload(GLContext& gl, unsigned buffer, const Vertices& vertices)
+{
+    gl.glBindBuffer(GL_ARRAY_BUFFER, buffer);
+    gl.glBufferData(GL_ARRAY_BUFFER, sizeof vertices, &vertices, GL_STATIC_DRAW);
+}
+
+// Draws from a buffer of WsSpaceQuad.
+inline void drawSpaceQuads(GLContext& gl, unsigned buffer, int firstQuad, int count = 1)
+{
+    gl.glBindBuffer(GL_ARRAY_BUFFER, buffer);
+    gl.glVertexPointer(3, GL_FLOAT, sizeof(WsSpaceVertex), nullptr);
+    gl.glTexCoordPointer(2, GL_FLOAT, sizeof(WsSpaceVertex), reinterpret_cast<const void*>(offsetof(WsSpaceVertex, s)));
+    gl.glDrawArrays(GL_QUADS, 4 * firstQuad, 4 * count);
+}
+
+class Guard {
+public:
+    Guard(const Guard&) = delete;
+    Guard& operator=(const Guard&) = delete;
+
+protected:
+    explicit Guard(GLContext& gl) : m_gl(gl) {}
+    GLContext& m_gl;
+};
+
+// Switches on what is off at rest, such as GL_STENCIL_TEST.
+class Enabled : Guard {
+public:
+    Enabled(GLContext& gl, GLenum capability) : Guard(gl), m_capability(capability) { gl.glEnable(capability); }
+    ~Enabled() { m_gl.glDisable(m_capability); }
+
+private:
+    GLenum m_capability;
+};
+
+// Switches off what is on at rest, such as GL_DEPTH_TEST in the main pass.
+class Disabled : Guard {
+public:
+    Disabled(GLContext& gl, GLenum capability) : Guard(gl), m_capability(capability) { gl.glDisable(capability); }
+    ~Disabled() { m_gl.glEnable(m_capability); }
+
+private:
+    GLenum m_capability;
+};
+
+// Fills only the depth buffer. Of what is then drawn there again with blending, only the front surfaces show.
+class DepthOnly : Guard {
+public:
+    explicit DepthOnly(GLContext& gl) : Guard(gl) { gl.glColorMask(GL_FALSE, GL_FALSE, GL_FALSE, GL_FALSE); }
+    ~DepthOnly() { m_gl.glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE); }
+};
+
+class Blending : Guard {
+public:
+    Blending(GLContext& gl, GLenum source, GLenum destination) : Guard(gl) { gl.glBlendFunc(source, destination); }
+    ~Blending() { m_gl.glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA); }
+};
+
+// The stencil test, writing only the given bits.
+class Stencil : Guard {
+public:
+    Stencil(GLContext& gl, unsigned writeMask);
+    ~Stencil();
+
+    // What is drawn from now on ...
+    void mark(unsigned value) const;  // does not show, but writes the value
+    void showAndMark(unsigned value) const;
+    void show() const;
+    void showInside(unsigned bit) const;  // shows where the bit is set
+    void showOutside(unsigned bit) const;
+};
+
+// Lines in a plain colour that are added to what lies behind them. No mesh may be bound.
+class Lines : Guard {
+public:
+    Lines(GLContext& gl, const WsGLRenderer& renderer);
+    ~Lines();
+
+    // From a buffer of x and y.
+    void draw(unsigned buffer, const glColor& color, int firstVertex, int count) const;
+    // The WsCross at that place in the buffer.
+    void drawCross(unsigned buffer, size_t byteOffset) const;
+
+private:
+    const WsGLRenderer& m_renderer;
+    Blending m_blending;
+};
+
+}  // namespace drawing

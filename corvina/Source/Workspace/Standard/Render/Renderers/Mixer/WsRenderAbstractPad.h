@@ -1,0 +1,38 @@
+// Draws buttons and drum pads (WsRTAbstractPad): a face in a well, which lights up. A press that is over before the
+// next frame shows in that frame all the same, and another frame follows it.
+#pragma once
+
+#include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderItem.h"
+
+class WsGLAbstractPad;
+
+class WsRenderAbstractPad : public WsRenderItem {
+public:
+    WsRenderAbstractPad(WsRenderHost& workspace, const std::shared_ptr<WsGLMesh>& mesh);
+
+    void addGLItem(const std::shared_ptr<WsGLItem>& item) override;
+
+protected:
+    // The wells, and dimmed pads whole.
+    void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
+    void drawOutlineItems(GLContext& gl, WsGLRenderer& renderer) override;
+    // With the program for lit faces in use.
+    void drawLitFace(GLContext& gl, WsGLRenderer& renderer, WsGLAbstractPad& pad) const;
+};
+
+class WsRenderButton : public WsRenderAbstractPad {
+public:
+    using WsRenderAbstractPad::WsRenderAbstractPad;
+
+protected:
+    void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
+};
+
+// Its faces are always drawn as lit ones; their colour says how much.
+class WsRenderDrumPad : public WsRenderAbstractPad {
+public:
+    using WsRenderAbstractPad::WsRenderAbstractPad;
+
+protected:
+    void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
+};

@@ -1,0 +1,39 @@
+// Draws the Image and Text controls (WsRTSimpleItem): the theme's text frame, then what is in it.
+#pragma once
+
+#include "corvina/Source/Workspace/Standard/Render/Renderers/WsMeshRenderer.h"
+
+class WsRenderSimple : public WsMeshRenderer {
+public:
+    explicit WsRenderSimple(WsRenderHost& workspace);
+
+    void drawPass1(GLContext& gl, WsGLRenderer& renderer) override;
+
+protected:
+    void drawItems(GLContext& gl, WsGLRenderer& renderer) override;
+    void drawOutlineItems(GLContext& gl, WsGLRenderer& renderer) override;
+    virtual void drawContents(GLContext&, WsGLRenderer&) {}
+};
+
+// Of WsRTImageItem. In layout mode a cross stands for a picture that is missing.
+class WsRenderImage : public WsRenderSimple {
+public:
+    using WsRenderSimple::WsRenderSimple;
+
+    void addGLItem(const std::shared_ptr<WsGLItem>& item) override;
+    void update(GLContext& gl) override;
+
+protected:
+    void drawContents(GLContext& gl, WsGLRenderer& renderer) override;
+};
+
+// Of WsRTTextItem.
+class WsRenderText : public WsRenderSimple {
+public:
+    using WsRenderSimple::WsRenderSimple;
+
+    void update(GLContext& gl) override;
+
+protected:
+    void drawContents(GLContext& gl, WsGLRenderer& renderer) override;
+};
