@@ -43,6 +43,14 @@ std::string textOf(T number)
 
 }  // namespace
 
+Setting::Setting() = default;
+Setting::Setting(bool value) : m_value(value) {}
+Setting::Setting(std::string value) : m_value(std::move(value)) {}
+Setting::Setting(std::string_view value) : m_value(std::string(value)) {}
+Setting::Setting(const char* value) : m_value(std::string(value)) {}
+Setting::Setting(List value) : m_value(std::move(value)) {}
+Setting::Setting(Dictionary value) : m_value(std::move(value)) {}
+
 bool Setting::toBool(bool fallback) const
 {
     const auto number = numberIn(*this);
@@ -101,3 +109,5 @@ const Setting& Setting::operator[](std::string_view key) const
     const auto found = all.find(key);
     return found == all.end() ? none : found->second;
 }
+
+bool operator==(const Setting& a, const Setting& b) { return a.m_value == b.m_value; }

@@ -15,8 +15,8 @@ public:
     using List = std::vector<Setting>;
     using Dictionary = std::map<std::string, Setting, std::less<>>;
 
-    Setting() = default;
-    Setting(bool value) : m_value(value) {}
+    Setting();
+    Setting(bool value);
     template <std::integral T>
     Setting(T value) : m_value(static_cast<int64_t>(value))
     {
@@ -25,11 +25,11 @@ public:
     Setting(T value) : m_value(static_cast<double>(value))
     {
     }
-    Setting(std::string value) : m_value(std::move(value)) {}
-    Setting(std::string_view value) : m_value(std::string(value)) {}
-    Setting(const char* value) : m_value(std::string(value)) {}
-    Setting(List value) : m_value(std::move(value)) {}
-    Setting(Dictionary value) : m_value(std::move(value)) {}
+    Setting(std::string value);
+    Setting(std::string_view value);
+    Setting(const char* value);
+    Setting(List value);
+    Setting(Dictionary value);
 
     // Each answers `fallback` when the setting is none or cannot be read so. Truth values, numbers and texts that say
     // one ("12", "0.5", "YES", "true") stand for each other; a number outside the range of int counts as unreadable.
@@ -52,7 +52,7 @@ public:
     using Value = std::variant<std::monostate, bool, int64_t, double, std::string, List, Dictionary>;
     const Value& value() const { return m_value; }
 
-    friend bool operator==(const Setting& a, const Setting& b) { return a.m_value == b.m_value; }
+    friend bool operator==(const Setting& a, const Setting& b);
 
 private:
     Value m_value;

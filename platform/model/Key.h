@@ -26,7 +26,7 @@ public:
         return m_identity.as<T>();
     }
     // The key as a value in a collection or an archive, and back; a value that can be no key gives an empty text.
-    QVariant toVariant() const { return m_identity ? QVariant::fromValue(m_identity) : QVariant(m_text); }
+    QVariant toVariant() const { return m_identity ? m_identity.toVariant() : QVariant(m_text); }
     static Key fromVariant(const QVariant& value);
     QString description() const { return m_identity ? m_identity->description() : m_text; }
 
@@ -50,10 +50,6 @@ private:
 // dictionary too, and QVariant::toMap() answers the text keys of one that was read.
 using Dictionary = QHash<Key, QVariant>;
 using KeySet = QSet<Key>;
-
-Q_DECLARE_METATYPE(Key)
-Q_DECLARE_METATYPE(Dictionary)
-Q_DECLARE_METATYPE(KeySet)
 
 // Teaches QVariant the conversions between Dictionary and QVariantMap.
 bool registerDictionaryConversions();

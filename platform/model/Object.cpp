@@ -28,3 +28,11 @@ size_t qHash(const ObjectRef& object, size_t seed)
 {
     return object ? qHash(object->hash(), seed) : seed;
 }
+
+QVariant ObjectRef::toVariant() const { return QVariant::fromValue(*this); }
+
+const ObjectRef* ObjectRef::in(const QVariant& value)
+{
+    const bool isObject = value.metaType() == QMetaType::fromType<ObjectRef>();
+    return isObject ? static_cast<const ObjectRef*>(value.constData()) : nullptr;
+}

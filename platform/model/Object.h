@@ -84,6 +84,10 @@ public:
         return std::dynamic_pointer_cast<T>(m_object);
     }
 
+    // As a value, and back: null for a value that holds no object.
+    QVariant toVariant() const;
+    static const ObjectRef* in(const QVariant& value);
+
     friend bool operator==(const ObjectRef& a, const ObjectRef& b)
     {
         return a.m_object == b.m_object || (a.m_object && b.m_object && a.m_object->isEqual(*b.m_object));
@@ -95,22 +99,19 @@ private:
 
 size_t qHash(const ObjectRef& object, size_t seed = 0);
 
-Q_DECLARE_METATYPE(ObjectRef)
-
 // "Any object" in a collection is a QVariant that holds a plain value or an ObjectRef.
 template <typename T>
 QVariant variantOf(const std::shared_ptr<T>& object)
 {
-    return object ? QVariant::fromValue(ObjectRef(object)) : QVariant();
+    return object ? ObjectRef(object).toVariant() : QVariant();
 }
 
 // The object in `value` when it is a T, else null.
 template <typename T = Object>
 std::shared_ptr<T> objectIn(const QVariant& value)
 {
-    if (value.metaType() != QMetaType::fromType<ObjectRef>())
-        return nullptr;
-    return static_cast<const ObjectRef*>(value.constData())->as<T>();
+    const auto* object = ObjectRef::in(value);
+    return object ? object->as<T>() : nullptr;
 }
 
 // A list of objects as a value, and the objects in such a value that are a T.
