@@ -27,6 +27,8 @@ string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,-Bsymbolic-functions")
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 
+option(CORVINA_QUICK "Leave the libraries with widgets unoptimised, which compiles a quarter faster" OFF)
+
 # The presets asan, tsan and fuzz set it. Code asks platform/base/Sanitizers.h.
 set(CORVINA_SANITIZE "" CACHE STRING "Sanitizer to build with: address, thread or fuzzer")
 if(CORVINA_SANITIZE MATCHES "address|fuzzer")
