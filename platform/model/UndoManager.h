@@ -1,14 +1,6 @@
-// Takes back what the user did, one action at a time, and does it again. A setter registers the call that restores the
-// old value before it stores the new one:
-//
-//     void WsPatch::setTempo(double tempo)
-//     {
-//         undo->registerUndo(self(this), [old = m_tempo](WsPatch& patch) { patch.setTempo(old); });
-//         undo->setActionName(tr("Change Tempo"));
-//         m_tempo = tempo;
-//     }
-//
-// The same call runs for undo and registers in its turn the way back, which is the redo.
+// Takes back what the user did, one action at a time, and does it again. Whoever changes something registers the call
+// that takes the change back; when that call runs, it registers in its turn the way back, which is the redo. Models do
+// so through UndoableObject.
 //
 // Everything registered in the course of one user action is one step of undo. The action ends when the event loop that
 // it came from gets control back and no mouse button is down, so a dialog within it does not end it, and a drag is one

@@ -8,17 +8,19 @@
 #include <memory>
 #include <vector>
 
+#include "platform/model/UndoContext.h"
 #include "platform/model/UndoManager.h"
 
 class WindowController;
 
-class Document : public QObject {
+class Document : public QObject, public UndoContext {
     Q_OBJECT
 public:
     explicit Document(QObject* parent = nullptr);
     ~Document() override;
 
-    UndoManager* undoManager() { return &m_undoManager; }
+    UndoManager* undoManager() final { return &m_undoManager; }
+    void markAsChanged() final { updateChangeCount(ChangeKind::Done); }
 
     // Empty while the document is untitled.
     QString filePath() const { return m_filePath; }

@@ -22,20 +22,19 @@ float decodeOffset(Coder& coder, const QString& key)
 
 float WsTuningEngine::user(size_t key) const
 {
-    return satisfied(key < m_user.size(), "key < 12") ? get(m_user[key]) : 0;
+    return satisfied(key < m_user.size(), "key < 12") ? m_user[key].get() : 0;
 }
 
 void WsTuningEngine::setUserForKey(float offset, size_t key)
 {
     if (satisfied(key < m_user.size(), "key < 12"))
-        set(m_user[key], offset);
+        m_user[key] = offset;
 }
 
 void WsTuningEngine::encodeWithCoder(Coder& coder) const
 {
-    const std::lock_guard lock(m_lock);
     coder.encodeIntForKey(m_tuningMode, "tuningMode");
-    coder.encodeObjectForKey(m_presetFilename, "presetFilename");
+    coder.encodeObjectForKey(presetFilename(), "presetFilename");
     coder.encodeIntForKey(m_presetRootKey, "presetRootKey");
     coder.encodeIntForKey(m_userRootKey, "userRootKey");
     coder.encodeFloatForKey(m_userStretchUpper, "userStretchUpper");

@@ -185,43 +185,37 @@ void WsHardwareSetup::inputWasAssigned(const Change& change)
 {
     tellWhoListensToInputs(change);
     if (!change.oldController) {
-        registerUndo(tr("Assign Controller"), [change](WsHardwareSetup& setup) {
-            setup.removePluginIdentityForController(change.identity, *change.controller);
-        });
+        registerUndo([setup = self(this), change] {
+            setup->removePluginIdentityForController(change.identity, *change.controller);
+        }, tr("Assign Controller"));
     } else if (change.oldController != change.controller) {
-        registerUndo(tr("Assign Controller"), [change](WsHardwareSetup& setup) {
-            setup.setPluginIdentityForController(change.identity, change.oldController);
-        });
+        registerUndo([setup = self(this), change] {
+            setup->setPluginIdentityForController(change.identity, change.oldController);
+        }, tr("Assign Controller"));
     }
     postChange(change);
 }
 
 void WsHardwareSetup::inputWasRemoved(const Change& change)
 {
-    registerUndo(tr("Unassign Controller"), [change](WsHardwareSetup& setup) {
-        setup.setPluginIdentityForOutputController(change.identity, change.oldOutputController);
-        setup.setPluginIdentityForController(change.identity, change.oldController);
-    });
+    registerUndo([setup = self(this), change] {
+        setup->setPluginIdentityForOutputController(change.identity, change.oldOutputController);
+        setup->setPluginIdentityForController(change.identity, change.oldController);
+    }, tr("Unassign Controller"));
     callOnMainThread([setup = self(this), change] { setup->tellWhoListensToInputs(change); });
 }
 
 void WsHardwareSetup::outputWasAssigned(const Change& change)
 {
     if (change.oldOutputController != change.outputController) {
-        registerUndo(tr("Assign Output Controller"), [change](WsHardwareSetup& setup) {
-            setup.setPluginIdentityForOutputController(change.identity, change.oldOutputController);
-        });
+        registerUndo([setup = self(this), change] {
+            setup->setPluginIdentityForOutputController(change.identity, change.oldOutputController);
+        }, tr("Assign Output Controller"));
     }
     postChange(change);
 }
 
-void WsHardwareSetup::registerUndo(const QString& actionName, std::function<void(WsHardwareSetup&)> step)
-{
-    if (!m_document)
-        return;
-    m_document->undoManager()->registerUndo(self(this), std::move(step));
-    m_document->undoManager()->setActionName(actionName);
-}
+UndoScope WsHardwareSetup::undoScope() const { return { m_document.data() }; }
 
 void WsHardwareSetup::tellWhoListensToInputs(const Change& change)
 {

@@ -15,11 +15,12 @@
 #include "platform/base/NotificationName.h"
 #include "platform/base/Published.h"
 #include "platform/model/Object.h"
+#include "platform/model/UndoableObject.h"
 
 class WsCorvinaEngine;
 class WsDocument;
 
-class WsHardwareSetup : public Object {
+class WsHardwareSetup : public UndoableObject {
 public:
     // Each change of an assignment is posted with what it concerns; a new input controller is announced twice.
     struct Change {
@@ -98,7 +99,7 @@ private:
     void outputWasAssigned(const Change& change);
     void tellWhoListensToInputs(const Change& change);
     void postChange(const Change& change);
-    void registerUndo(const QString& actionName, std::function<void(WsHardwareSetup&)> step);
+    UndoScope undoScope() const override;
 
     std::shared_ptr<WsCorvinaEngine> engine() const;
     // What the keyboards play is to follow a change.

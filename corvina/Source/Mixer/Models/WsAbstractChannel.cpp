@@ -10,16 +10,6 @@
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 
-namespace {
-
-constexpr auto colorUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Channel Color");
-constexpr auto iconUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Channel Icon");
-constexpr auto filterUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change MIDI Filter");
-constexpr auto transformUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change MIDI Transform");
-constexpr auto outputUndoName = QT_TRANSLATE_NOOP("WsAbstractChannel", "Change MIDI Output");
-
-}  // namespace
-
 // ---- Its life ----
 
 WsAbstractChannel::WsAbstractChannel(const std::shared_ptr<WsChannelID>& channelID) : m_channelID(channelID)
@@ -94,18 +84,18 @@ void WsAbstractChannel::setNameIsCustom(const QString& name, bool isCustom)
     registerUndo([channel = self(this), old = m_shared->name, wasCustom = m_shared->isNameCustom] {
         channel->setNameIsCustom(old, wasCustom);
     }, tr("Change Channel Name"));
-    willChangeEverywhere("name");
+    announceWillChange("name");
     m_shared->name = name;
     m_shared->isNameCustom = isCustom;
     PnStripSetName(pelionDocument(), instID(), name.toStdString());
     if (const auto layer = keyboardLayer())
         layer->setName(name);
-    didChangeEverywhere("name");
+    announceDidChange("name");
 }
 
 void WsAbstractChannel::setColor(const QColor& color)
 {
-    if (!change(m_shared->color, color, "color", colorUndoName, &WsAbstractChannel::setColor))
+    if (!change("color", m_shared->color, color, &WsAbstractChannel::setColor, tr("Change Channel Color")))
         return;
     if (const auto layer = keyboardLayer())
         layer->setColor(color);
@@ -113,7 +103,7 @@ void WsAbstractChannel::setColor(const QColor& color)
 
 void WsAbstractChannel::setIconID(int iconID)
 {
-    if (change(m_shared->iconID, iconID, "iconID", iconUndoName, &WsAbstractChannel::setIconID))
+    if (change("iconID", m_shared->iconID, iconID, &WsAbstractChannel::setIconID, tr("Change Channel Icon")))
         PnStripSetIcon(pelionDocument(), instID(), iconID);
 }
 
@@ -128,80 +118,74 @@ QString WsAbstractChannel::labelAbbreviated(bool abbreviated) const
 
 void WsAbstractChannel::setShouldFilterPitchBend(bool filter)
 {
-    change(m_channelEngine->shouldFilterPitchBend, filter, "shouldFilterPitchBend", filterUndoName,
-        &WsAbstractChannel::setShouldFilterPitchBend);
+    change("shouldFilterPitchBend", m_channelEngine->shouldFilterPitchBend, filter,
+        &WsAbstractChannel::setShouldFilterPitchBend, tr("Change MIDI Filter"));
 }
 
 void WsAbstractChannel::setShouldFilterSustain(bool filter)
 {
-    change(m_channelEngine->shouldFilterSustain, filter, "shouldFilterSustain", filterUndoName,
-        &WsAbstractChannel::setShouldFilterSustain);
+    change("shouldFilterSustain", m_channelEngine->shouldFilterSustain, filter,
+        &WsAbstractChannel::setShouldFilterSustain, tr("Change MIDI Filter"));
 }
 
 void WsAbstractChannel::setShouldFilterModulation(bool filter)
 {
-    change(m_channelEngine->shouldFilterModulation, filter, "shouldFilterModulation", filterUndoName,
-        &WsAbstractChannel::setShouldFilterModulation);
+    change("shouldFilterModulation", m_channelEngine->shouldFilterModulation, filter,
+        &WsAbstractChannel::setShouldFilterModulation, tr("Change MIDI Filter"));
 }
 
 void WsAbstractChannel::setShouldFilterExpression(bool filter)
 {
-    change(m_channelEngine->shouldFilterExpression, filter, "shouldFilterExpression", filterUndoName,
-        &WsAbstractChannel::setShouldFilterExpression);
+    change("shouldFilterExpression", m_channelEngine->shouldFilterExpression, filter,
+        &WsAbstractChannel::setShouldFilterExpression, tr("Change MIDI Filter"));
 }
 
 void WsAbstractChannel::setShouldFilterAftertouch(bool filter)
 {
-    change(m_channelEngine->shouldFilterAftertouch, filter, "shouldFilterAftertouch", filterUndoName,
-        &WsAbstractChannel::setShouldFilterAftertouch);
+    change("shouldFilterAftertouch", m_channelEngine->shouldFilterAftertouch, filter,
+        &WsAbstractChannel::setShouldFilterAftertouch, tr("Change MIDI Filter"));
 }
 
 void WsAbstractChannel::setControllerTransformIn(int controller)
 {
-    change(m_channelEngine->controllerTransformIn, std::clamp(controller, 0, 127), "controllerTransformIn",
-        transformUndoName, &WsAbstractChannel::setControllerTransformIn);
+    change("controllerTransformIn", m_channelEngine->controllerTransformIn, std::clamp(controller, 0, 127),
+        &WsAbstractChannel::setControllerTransformIn, tr("Change MIDI Transform"));
 }
 
 void WsAbstractChannel::setControllerTransformOut(int controller)
 {
-    change(m_channelEngine->controllerTransformOut, std::clamp(controller, 0, 127), "controllerTransformOut",
-        transformUndoName, &WsAbstractChannel::setControllerTransformOut);
+    change("controllerTransformOut", m_channelEngine->controllerTransformOut, std::clamp(controller, 0, 127),
+        &WsAbstractChannel::setControllerTransformOut, tr("Change MIDI Transform"));
 }
 
 void WsAbstractChannel::setTransformGraphControlPoints(const TransformGraph& graph)
 {
-    if (change(m_shared->transformGraph, graph, "transformGraphControlPoints", transformUndoName,
-            &WsAbstractChannel::setTransformGraphControlPoints))
+    if (change("transformGraphControlPoints", m_shared->transformGraph, graph,
+            &WsAbstractChannel::setTransformGraphControlPoints, tr("Change MIDI Transform")))
         m_channelEngine->setTransformGraphData(convertGraph(graph, 128));
 }
 
 void WsAbstractChannel::setMIDIOutputPort(WsMIDIPortReference port)
 {
-    if (change(m_channelEngine->MIDIOutputPort, port, "MIDIOutputPort", outputUndoName,
-            &WsAbstractChannel::setMIDIOutputPort))
+    if (change("MIDIOutputPort", m_channelEngine->MIDIOutputPort, port, &WsAbstractChannel::setMIDIOutputPort,
+            tr("Change MIDI Output")))
         post(didUpdateMIDIOutputNotification);
 }
 
 void WsAbstractChannel::setMIDIOutputChannel(int channel)
 {
-    if (change(m_channelEngine->MIDIOutputChannel, channel, "MIDIOutputChannel", outputUndoName,
-            &WsAbstractChannel::setMIDIOutputChannel))
+    if (change("MIDIOutputChannel", m_channelEngine->MIDIOutputChannel, channel,
+            &WsAbstractChannel::setMIDIOutputChannel, tr("Change MIDI Output")))
         post(didUpdateMIDIOutputNotification);
 }
 
 // ---- Undo, announcements ----
 
-void WsAbstractChannel::registerUndo(std::function<void()> step, const QString& actionName)
+UndoScope WsAbstractChannel::undoScope() const
 {
-    if (!m_document)
-        return;
     const auto& settings = UserSettings::standard();
-    if (settings.value("undoForChannels").isValid() && !settings.boolForKey("undoForChannels")) {
-        m_document->setDirty(true);
-        return;
-    }
-    m_document->undoManager()->registerUndo(std::move(step));
-    m_document->undoManager()->setActionName(actionName);
+    const bool isUndoOff = settings.value("undoForChannels").isValid() && !settings.boolForKey("undoForChannels");
+    return { m_document.data(), isUndoOff ? UndoRule::MarkOnly : UndoRule::Register };
 }
 
 QStringList WsAbstractChannel::keysAffecting(const QString& key) const
@@ -215,14 +199,14 @@ QStringList WsAbstractChannel::keysAffecting(const QString& key) const
     return origins.value(key);
 }
 
-void WsAbstractChannel::willChangeEverywhere(const char* key)
+void WsAbstractChannel::announceWillChange(const char* key)
 {
     const auto channels = m_shared->channels;
     for (auto* channel : channels)
         channel->willChange(key);
 }
 
-void WsAbstractChannel::didChangeEverywhere(const char* key)
+void WsAbstractChannel::announceDidChange(const char* key)
 {
     const auto channels = m_shared->channels;
     for (auto* channel : channels)

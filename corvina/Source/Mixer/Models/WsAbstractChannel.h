@@ -21,6 +21,7 @@
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnTypes.h"
+#include "platform/model/UndoableObject.h"
 
 class DfPlugIn;
 class WsAbstractChannel;
@@ -41,7 +42,7 @@ struct WsChannelRoute {
 // How the mixer draws channels that belong together side by side.
 enum class WsGroupingPart { None = 0, Inner = 1, First = 2, Last = 3 };
 
-class WsAbstractChannel : public Object, public Observable {
+class WsAbstractChannel : public UndoableObject {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(QColor color READ color WRITE setColor)
@@ -311,9 +312,8 @@ public:
 
     // ---- For its parts ---------------------------------------------------------------------------------------------
 
-    // For setters, also those of the keyboard layer. Registers the way back under the action's name; while the user's
-    // setting "undoForChannels" is off, the document only becomes dirty.
-    void registerUndo(std::function<void()> step, const QString& actionName);
+    // Also that of the keyboard layer. While the user's setting "undoForChannels" is off, the document only becomes dirty.
+    UndoScope undoScope() const override;
     // Called by the keyboard layer after each change.
     void keyboardLayerChanged() { post(keyboardLayerChangedNotification); }
 
@@ -368,12 +368,9 @@ private:
     void setShared(const std::shared_ptr<Shared>& shared);
     QStringList keysAffecting(const QString& key) const override;
     void postEverywhere(AnyNotificationName name, const std::any& details);
-    void willChangeEverywhere(const char* key);
-    void didChangeEverywhere(const char* key);
-    // What most setters do. Answers whether the value has changed; `setter` undoes it.
-    template <typename Field, typename Value, typename Parameter>
-    bool change(Field& field, const Value& value, const char* key, const char* undoName,
-        void (WsAbstractChannel::*setter)(Parameter));
+    // For the channel and its aliases.
+    void announceWillChange(const char* key) override;
+    void announceDidChange(const char* key) override;
 
     // The strip.
     qint32 parameter(qint32 index) const;
@@ -402,17 +399,3 @@ private:
     int m_indexInParent = 0;
     WsGroupingPart m_groupingPart = WsGroupingPart::None;
 };
-
-template <typename Field, typename Value, typename Parameter>
-bool WsAbstractChannel::change(Field& field, const Value& value, const char* key, const char* undoName,
-    void (WsAbstractChannel::*setter)(Parameter))
-{
-    const Value old = field;
-    if (value == old)
-        return false;
-    registerUndo([channel = self(this), setter, old] { (channel.get()->*setter)(old); }, tr(undoName));
-    willChangeEverywhere(key);
-    field = value;
-    didChangeEverywhere(key);
-    return true;
-}

@@ -93,15 +93,15 @@ void WsAbstractChannel::setParameter(qint32 index, qint32 value)
     if (value == old || instID() < 0)
         return;
     registerUndo([channel = self(this), index, old] { channel->setParameter(index, old); }, tr(undoName));
-    willChangeEverywhere(key);
+    announceWillChange(key);
     PnStripSetParam(pelionDocument(), instID(), -1, index, value);
-    didChangeEverywhere(key);
+    announceDidChange(key);
 }
 
 void WsAbstractChannel::parameterDidChange(qint32 index)
 {
     if (const auto* changed = parameterWithIndex(index))
-        return didChangeEverywhere(changed->key);
+        return announceDidChange(changed->key);
     if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
         return post(insertChangedNotification, {index - BaseplateParameter::Bypass});
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
@@ -109,9 +109,9 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
     if (!isActive())
         return applyMuteAndSolo();
     const char* key = index == BaseplateParameter::Mute ? "muted" : "soloed";
-    willChangeEverywhere(key);
+    announceWillChange(key);
     (index == BaseplateParameter::Mute ? m_shared->isMuted : m_shared->isSoloed) = parameter(index) != 0;
-    didChangeEverywhere(key);
+    announceDidChange(key);
 }
 
 qint32 WsAbstractChannel::longVolume() const { return parameter(BaseplateParameter::Volume); }
@@ -132,15 +132,13 @@ void WsAbstractChannel::setExpression(int expression) { setParameter(BaseplatePa
 
 void WsAbstractChannel::setMuted(bool muted)
 {
-    if (change(m_shared->isMuted, muted, "muted", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Mute"),
-            &WsAbstractChannel::setMuted))
+    if (change("muted", m_shared->isMuted, muted, &WsAbstractChannel::setMuted, tr("Change Mute")))
         applyMuteAndSolo();
 }
 
 void WsAbstractChannel::setSoloed(bool soloed)
 {
-    if (change(m_shared->isSoloed, soloed, "soloed", QT_TRANSLATE_NOOP("WsAbstractChannel", "Change Solo"),
-            &WsAbstractChannel::setSoloed))
+    if (change("soloed", m_shared->isSoloed, soloed, &WsAbstractChannel::setSoloed, tr("Change Solo")))
         applyMuteAndSolo();
 }
 
@@ -158,9 +156,9 @@ void WsAbstractChannel::setNumChannels(int count)
     const auto oldInputs = inputChannels();
     if (count == old)
         return;
-    willChangeEverywhere("numChannels");
+    announceWillChange("numChannels");
     const bool hasChanged = PnStripSetNumChannels(pelionDocument(), instID(), count);
-    didChangeEverywhere("numChannels");
+    announceDidChange("numChannels");
     if (!hasChanged)
         return;
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
@@ -486,14 +484,14 @@ void WsAbstractChannel::plugInReplaced(int slot)
 // Finds the plug-ins that the strip holds. Those that are known keep their objects.
 void WsAbstractChannel::updatePlugIns()
 {
-    willChangeEverywhere("numUsedPlugInSlots");
+    announceWillChange("numUsedPlugInSlots");
     for (int slot = 0; slot < numberOfSlots(); ++slot) {
         if (!PnInsertGet(pelionDocument(), instID(), slot))
             m_shared->plugIns.remove(slot);
         else if (!m_shared->plugIns.contains(slot))
             m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
     }
-    didChangeEverywhere("numUsedPlugInSlots");
+    announceDidChange("numUsedPlugInSlots");
 }
 
 void WsAbstractChannel::plugInDidChange(int slot)
@@ -548,5 +546,5 @@ void WsAbstractChannel::stripReplaced()
     setStrip(instID());
     makeConnectedChannels();
     for (const char* key : {"longVolume", "intPan", "expression", "muted", "soloed", "numChannels"})
-        didChangeEverywhere(key);
+        announceDidChange(key);
 }

@@ -1,6 +1,5 @@
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 
-#include <QCoreApplication>
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
@@ -32,23 +31,22 @@ QList<WsMultitimbralSetting> multitimbralSettingsIn(const QVariant& list)
 
 }  // namespace
 
-WsKeyboardLayer::WsKeyboardLayer(const WsKeyboardLayer& other)
-    : Object(other), Observable(other), m_channelEngine(other.m_channelEngine)
+WsKeyboardLayer::WsKeyboardLayer(const WsKeyboardLayer& other) : UndoableObject(other)
 {
-    const std::shared_lock lock(other.m_lock);
-    m_values = other.m_values;
+    *this = other;
+    m_channel.reset();
 }
 
 void WsKeyboardLayer::placeCopy(int lowNote, int highNote, WsMIDIRange smartNoteRange)
 {
-    m_values.notes = { lowNote, highNote, smartNoteRange };
+    m_notes = Notes { lowNote, highNote, smartNoteRange };
 }
 
 std::shared_ptr<WsKeyboardLayer> WsKeyboardLayer::layerWithNameColor(const QString& name, const QColor& color)
 {
     const auto layer = make<WsKeyboardLayer>();
-    layer->m_values.name = name;
-    layer->m_values.color = color;
+    layer->m_name = name;
+    layer->m_color = color;
     return layer;
 }
 
@@ -58,30 +56,21 @@ std::shared_ptr<WsChannelID> WsKeyboardLayer::channelID() const
     return engine ? engine->channelID() : nullptr;
 }
 
-template <typename T>
-void WsKeyboardLayer::set(T Values::*field, const T& value, Kind kind)
+UndoScope WsKeyboardLayer::undoScope() const
 {
-    const auto old = get(field);
-    if (value == old)
-        return;
-    if (kind.undoName)
-        registerUndo([layer = self(this), field, old, kind] { layer->set(field, old, kind); }, kind.undoName);
-    willChange(kind.key);
-    {
-        const std::unique_lock lock(m_lock);
-        m_values.*field = value;
-    }
-    didChange(kind.key);
-    if (kind.isShown)
+    const auto channel = m_channel.lock();
+    return channel ? channel->undoScope() : UndoScope();
+}
+
+void WsKeyboardLayer::announceDidChange(const char* key)
+{
+    static constexpr std::string_view shownOnKeyboards[]
+        = { "name", "color", "notes", "lowNoteSmart", "highNoteSmart", "velocityRange" };
+    didChange(key);
+    if (std::ranges::count(shownOnKeyboards, key))
         NotificationCenter::defaultCenter().post(visualParameterChangedNotification, this);
     if (const auto channel = m_channel.lock())
         channel->keyboardLayerChanged();
-}
-
-void WsKeyboardLayer::registerUndo(std::function<void()> step, const char* name)
-{
-    if (const auto channel = m_channel.lock())
-        channel->registerUndo(std::move(step), QCoreApplication::translate("WsKeyboardLayer", name));
 }
 
 QStringList WsKeyboardLayer::keysAffecting(const QString& key) const
@@ -91,12 +80,12 @@ QStringList WsKeyboardLayer::keysAffecting(const QString& key) const
 
 void WsKeyboardLayer::setName(const QString& name)
 {
-    set(&Values::name, name, { .key = "name", .isShown = true });
+    change("name", m_name, name);
 }
 
 void WsKeyboardLayer::setColor(const QColor& color)
 {
-    set(&Values::color, color, { .key = "color", .isShown = true });
+    change("color", m_color, color);
 }
 
 void WsKeyboardLayer::setLowNote(int note)
@@ -119,51 +108,51 @@ void WsKeyboardLayer::setNotes(int low, int high)
 {
     if (low == lowNote() && high == highNote())
         return;
-    set(&Values::notes, { low, high, { low, high - low + 1 } },
-        { "notes", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change Key Range"), true });
+    restoreNotes({ low, high, { low, high - low + 1 } });
+}
+
+void WsKeyboardLayer::restoreNotes(const Notes& notes)
+{
+    change("notes", m_notes, notes, &WsKeyboardLayer::restoreNotes, tr("Change Key Range"));
 }
 
 void WsKeyboardLayer::setSmartNoteRange(WsMIDIRange notes)
 {
-    const auto [low, high, smart] = get(&Values::notes);
-    set(&Values::notes, { low, high, notes }, { .key = "notes", .isShown = true });
+    change("notes", m_notes, Notes { lowNote(), highNote(), notes });
 }
 
 void WsKeyboardLayer::setLowNoteSmart(int notes)
 {
-    set(&Values::lowNoteSmart, notes,
-        { "lowNoteSmart", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change Key Range"), true });
+    change("lowNoteSmart", m_lowNoteSmart, notes, &WsKeyboardLayer::setLowNoteSmart, tr("Change Key Range"));
 }
 
 void WsKeyboardLayer::setHighNoteSmart(int notes)
 {
-    set(&Values::highNoteSmart, notes,
-        { "highNoteSmart", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change Key Range"), true });
+    change("highNoteSmart", m_highNoteSmart, notes, &WsKeyboardLayer::setHighNoteSmart, tr("Change Key Range"));
 }
 
 void WsKeyboardLayer::setVelocityRange(WsMIDIRange velocities)
 {
-    set(&Values::velocityRange, velocities,
-        { "velocityRange", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change Velocity Range"), true });
+    change("velocityRange", m_velocityRange, velocities, &WsKeyboardLayer::setVelocityRange,
+        tr("Change Velocity Range"));
 }
 
 int WsKeyboardLayer::compareUsingNoteRange(const WsKeyboardLayer& other) const
 {
-    const auto mine = get(&Values::notes);
-    const auto others = other.get(&Values::notes);
+    const auto mine = m_notes.get();
+    const auto others = other.m_notes.get();
     return mine.low != others.low ? mine.low - others.low : mine.high - others.high;
 }
 
 void WsKeyboardLayer::setKeyboardIndex(int index)
 {
-    set(&Values::keyboardIndex, index,
-        { "keyboardIndex", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change MIDI Input") });
+    change("keyboardIndex", m_keyboardIndex, index, &WsKeyboardLayer::setKeyboardIndex, tr("Change MIDI Input"));
 }
 
 void WsKeyboardLayer::setMultitimbralEnabled(bool enabled)
 {
-    set(&Values::multitimbralEnabled, enabled,
-        { "multitimbralEnabled", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change MIDI Input") });
+    change("multitimbralEnabled", m_multitimbralEnabled, enabled, &WsKeyboardLayer::setMultitimbralEnabled,
+        tr("Change MIDI Input"));
 }
 
 void WsKeyboardLayer::setMultitimbralSettings(const QList<WsMultitimbralSetting>& settings)
@@ -174,97 +163,94 @@ void WsKeyboardLayer::setMultitimbralSettings(const QList<WsMultitimbralSetting>
     QList<WsMultitimbralSetting> changed;
     std::ranges::copy_if(settings, std::back_inserter(changed), [&](const auto& one) { return !old.contains(one); });
     std::ranges::copy_if(old, std::back_inserter(changed), [&](const auto& one) { return !settings.contains(one); });
-    registerUndo([layer = self(this), old] { layer->setMultitimbralSettings(old); },
-        QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change MIDI Input"));
-    set(&Values::multitimbral, { settings, changed }, { "multitimbralSettings" });
+    registerUndo(&WsKeyboardLayer::setMultitimbralSettings, old, tr("Change MIDI Input"));
+    change("multitimbralSettings", m_multitimbral, Multitimbral { settings, changed });
 }
 
 void WsKeyboardLayer::setOverridesParentsKeyZone(bool overrides)
 {
-    set(&Values::overridesParentsKeyZone, overrides,
-        { "overridesParentsKeyZone", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Override Key Ranges") });
+    change("overridesParentsKeyZone", m_overridesParentsKeyZone, overrides,
+        &WsKeyboardLayer::setOverridesParentsKeyZone, tr("Override Key Ranges"));
 }
 
 void WsKeyboardLayer::setTransposition(int semitones)
 {
-    set(&Values::transposition, std::clamp(semitones, -128, 127),
-        { "transposition", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Change Transposition") });
+    change("transposition", m_transposition, std::clamp(semitones, -128, 127), &WsKeyboardLayer::setTransposition,
+        tr("Change Transposition"));
 }
 
 void WsKeyboardLayer::setVelocityResponseGraph(const TransformGraph& graph)
 {
-    set(&Values::velocityResponseGraph, graph,
-        { "velocityResponseGraph", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Edit Velocity Graph") });
+    change("velocityResponseGraph", m_velocityResponseGraph, graph, &WsKeyboardLayer::setVelocityResponseGraph,
+        tr("Edit Velocity Graph"));
 }
 
 void WsKeyboardLayer::setVelocityResponseGraphPresetPath(const QString& path)
 {
-    set(&Values::velocityResponseGraphPresetPath, path,
-        { "velocityResponseGraphPresetPath", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Edit Velocity Graph") });
+    change("velocityResponseGraphPresetPath", m_velocityResponseGraphPresetPath, path,
+        &WsKeyboardLayer::setVelocityResponseGraphPresetPath, tr("Edit Velocity Graph"));
 }
 
 void WsKeyboardLayer::setKeyScalingGraph(const TransformGraph& graph)
 {
-    set(&Values::keyScalingGraph, graph,
-        { "keyScalingGraph", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Edit Key Scaling Graph") });
+    change("keyScalingGraph", m_keyScalingGraph, graph, &WsKeyboardLayer::setKeyScalingGraph,
+        tr("Edit Key Scaling Graph"));
 }
 
 void WsKeyboardLayer::setKeyScalingGraphPresetPath(const QString& path)
 {
-    set(&Values::keyScalingGraphPresetPath, path,
-        { "keyScalingGraphPresetPath", QT_TRANSLATE_NOOP("WsKeyboardLayer", "Edit Key Scaling Graph") });
+    change("keyScalingGraphPresetPath", m_keyScalingGraphPresetPath, path,
+        &WsKeyboardLayer::setKeyScalingGraphPresetPath, tr("Edit Key Scaling Graph"));
 }
 
 QString WsKeyboardLayer::description() const
 {
-    const std::shared_lock lock(m_lock);
-    return QString::asprintf("<%p> keyboardIndex: %d, ", static_cast<const void*>(this), m_values.keyboardIndex)
+    return QString::asprintf("<%p> keyboardIndex: %d, ", static_cast<const void*>(this), keyboardIndex())
         + QStringLiteral("%1 - name: %2, lowNote - %3, highNote - %4")
-              .arg(ClassRegistry::nameOf(*this), m_values.name, QString::number(m_values.notes.low),
-                  QString::number(m_values.notes.high));
+              .arg(ClassRegistry::nameOf(*this), name(), QString::number(lowNote()),
+                  QString::number(highNote()));
 }
 
 void WsKeyboardLayer::encodeWithCoder(Coder& coder) const
 {
-    const std::shared_lock lock(m_lock);
-    coder.encodeObjectForKey(m_values.name, "name");
-    coder.encodeObjectForKey(m_values.color, "color");
-    coder.encodeIntForKey(m_values.notes.low, "lowNote");
-    coder.encodeIntForKey(m_values.notes.high, "highNote");
-    coder.encodeIntForKey(m_values.lowNoteSmart, "lowNoteSmart");
-    coder.encodeIntForKey(m_values.highNoteSmart, "highNoteSmart");
-    coder.encodeIntForKey(m_values.velocityRange.lowest, "lowVelocity");
-    coder.encodeIntForKey(m_values.velocityRange.count, "velocityCount");
-    coder.encodeIntForKey(m_values.keyboardIndex, "keyboardIndex");
-    coder.encodeBoolForKey(m_values.multitimbralEnabled, "multitimbralEnabled");
-    coder.encodeObjectForKey(toList(m_values.multitimbral.settings), "multitimbralSettings");
-    coder.encodeBoolForKey(m_values.overridesParentsKeyZone, "overridesParentsKeyZone");
-    coder.encodeIntForKey(m_values.transposition, "transposition");
-    coder.encodeObjectForKey(graphToList(m_values.velocityResponseGraph), "velocityResponseGraph");
-    coder.encodeObjectForKey(m_values.velocityResponseGraphPresetPath, "velocityResponseGraphPresetPath");
-    coder.encodeObjectForKey(graphToList(m_values.keyScalingGraph), "keyScalingGraph");
-    coder.encodeObjectForKey(m_values.keyScalingGraphPresetPath, "keyScalingGraphPresetPath");
+    coder.encodeObjectForKey(name(), "name");
+    coder.encodeObjectForKey(color(), "color");
+    coder.encodeIntForKey(lowNote(), "lowNote");
+    coder.encodeIntForKey(highNote(), "highNote");
+    coder.encodeIntForKey(lowNoteSmart(), "lowNoteSmart");
+    coder.encodeIntForKey(highNoteSmart(), "highNoteSmart");
+    coder.encodeIntForKey(velocityRange().lowest, "lowVelocity");
+    coder.encodeIntForKey(velocityRange().count, "velocityCount");
+    coder.encodeIntForKey(keyboardIndex(), "keyboardIndex");
+    coder.encodeBoolForKey(multitimbralEnabled(), "multitimbralEnabled");
+    coder.encodeObjectForKey(toList(multitimbralSettings()), "multitimbralSettings");
+    coder.encodeBoolForKey(overridesParentsKeyZone(), "overridesParentsKeyZone");
+    coder.encodeIntForKey(transposition(), "transposition");
+    coder.encodeObjectForKey(graphToList(velocityResponseGraph()), "velocityResponseGraph");
+    coder.encodeObjectForKey(velocityResponseGraphPresetPath(), "velocityResponseGraphPresetPath");
+    coder.encodeObjectForKey(graphToList(keyScalingGraph()), "keyScalingGraph");
+    coder.encodeObjectForKey(keyScalingGraphPresetPath(), "keyScalingGraphPresetPath");
 }
 
 std::shared_ptr<Object> WsKeyboardLayer::initWithCoder(Coder& coder)
 {
-    m_values.name = coder.decodeObjectForKey("name").toString();
-    m_values.color = coder.decodeObjectForKey("color").value<QColor>();
+    m_name = coder.decodeObjectForKey("name").toString();
+    m_color = coder.decodeObjectForKey("color").value<QColor>();
     const int low = toNote(coder.decodeIntForKey("lowNote"));
     const int high = std::max(low, toNote(coder.decodeIntForKey("highNote")));
-    m_values.notes = { low, high, { low, high - low + 1 } };
-    m_values.lowNoteSmart = toNote(coder.decodeIntForKey("lowNoteSmart"));
-    m_values.highNoteSmart = toNote(coder.decodeIntForKey("highNoteSmart"));
+    m_notes = Notes { low, high, { low, high - low + 1 } };
+    m_lowNoteSmart = toNote(coder.decodeIntForKey("lowNoteSmart"));
+    m_highNoteSmart = toNote(coder.decodeIntForKey("highNoteSmart"));
     const int lowVelocity = toNote(coder.decodeIntForKey("lowVelocity"));
-    m_values.velocityRange = { lowVelocity, std::clamp(coder.decodeIntForKey("velocityCount"), 1, 128 - lowVelocity) };
-    m_values.keyboardIndex = std::max(coder.decodeIntForKey("keyboardIndex"), -2);
-    m_values.multitimbralEnabled = coder.decodeBoolForKey("multitimbralEnabled");
-    m_values.multitimbral.settings = multitimbralSettingsIn(coder.decodeObjectForKey("multitimbralSettings"));
-    m_values.overridesParentsKeyZone = coder.decodeBoolForKey("overridesParentsKeyZone");
-    m_values.transposition = std::clamp(coder.decodeIntForKey("transposition"), -128, 127);
-    m_values.velocityResponseGraph = graphFromList(coder.decodeObjectForKey("velocityResponseGraph"));
-    m_values.velocityResponseGraphPresetPath = coder.decodeObjectForKey("velocityResponseGraphPresetPath").toString();
-    m_values.keyScalingGraph = graphFromList(coder.decodeObjectForKey("keyScalingGraph"));
-    m_values.keyScalingGraphPresetPath = coder.decodeObjectForKey("keyScalingGraphPresetPath").toString();
+    m_velocityRange = WsMIDIRange { lowVelocity, std::clamp(coder.decodeIntForKey("velocityCount"), 1, 128 - lowVelocity) };
+    m_keyboardIndex = std::max(coder.decodeIntForKey("keyboardIndex"), -2);
+    m_multitimbralEnabled = coder.decodeBoolForKey("multitimbralEnabled");
+    m_multitimbral = Multitimbral { multitimbralSettingsIn(coder.decodeObjectForKey("multitimbralSettings")), {} };
+    m_overridesParentsKeyZone = coder.decodeBoolForKey("overridesParentsKeyZone");
+    m_transposition = std::clamp(coder.decodeIntForKey("transposition"), -128, 127);
+    m_velocityResponseGraph = graphFromList(coder.decodeObjectForKey("velocityResponseGraph"));
+    m_velocityResponseGraphPresetPath = coder.decodeObjectForKey("velocityResponseGraphPresetPath").toString();
+    m_keyScalingGraph = graphFromList(coder.decodeObjectForKey("keyScalingGraph"));
+    m_keyScalingGraphPresetPath = coder.decodeObjectForKey("keyScalingGraphPresetPath").toString();
     return shared_from_this();
 }

@@ -8,16 +8,17 @@
 #pragma once
 
 #include <QColor>
+#include <QCoreApplication>
 #include <QList>
-#include <functional>
 #include <memory>
-#include <shared_mutex>
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "platform/base/NotificationName.h"
+#include "platform/model/Guarded.h"
 #include "platform/model/Object.h"
 #include "platform/model/Observable.h"
+#include "platform/model/UndoableObject.h"
 
 class WsAbstractChannel;
 class WsChannelEngine;
@@ -40,7 +41,7 @@ struct WsMultitimbralSetting {
     friend bool operator==(const WsMultitimbralSetting&, const WsMultitimbralSetting&) = default;
 };
 
-class WsKeyboardLayer : public Object, public Observable {
+class WsKeyboardLayer : public UndoableObject {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(QColor color READ color WRITE setColor)
@@ -59,6 +60,7 @@ class WsKeyboardLayer : public Object, public Observable {
     Q_PROPERTY(QString keyScalingGraphPresetPath READ keyScalingGraphPresetPath)
     Q_PROPERTY(TransformGraph velocityResponseGraph READ velocityResponseGraph WRITE setVelocityResponseGraph)
     Q_PROPERTY(TransformGraph keyScalingGraph READ keyScalingGraph WRITE setKeyScalingGraph)
+    Q_DECLARE_TR_FUNCTIONS(WsKeyboardLayer)
 
 public:
     static constexpr NotificationName<> visualParameterChangedNotification {"Visual Parameter Changed Notification"};
@@ -79,56 +81,56 @@ public:
     void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) { m_channel = channel; }
 
     // They follow the channel's, whose setters register the undo.
-    QString name() const { return get(&Values::name); }
+    QString name() const { return m_name; }
     void setName(const QString& name);
-    QColor color() const { return get(&Values::color); }
+    QColor color() const { return m_color; }
     void setColor(const QColor& color);
 
     // The keys, from 0 to 127. Moving one end past the other takes that one along.
-    int lowNote() const { return get(&Values::notes).low; }
+    int lowNote() const { return m_notes.get().low; }
     void setLowNote(int note);
-    int highNote() const { return get(&Values::notes).high; }
+    int highNote() const { return m_notes.get().high; }
     void setHighNote(int note);
     void setNoteRange(WsMIDIRange notes);
     // By how many free keys below and above the range the layer may grow while a node plays.
-    int lowNoteSmart() const { return get(&Values::lowNoteSmart); }
+    int lowNoteSmart() const { return m_lowNoteSmart; }
     void setLowNoteSmart(int notes);
-    int highNoteSmart() const { return get(&Values::highNoteSmart); }
+    int highNoteSmart() const { return m_highNoteSmart; }
     void setHighNoteSmart(int notes);
     // The keys that sound: from the low to the high note, until the engine lets the layer grow.
-    WsMIDIRange smartNoteRange() const { return get(&Values::notes).smart; }
+    WsMIDIRange smartNoteRange() const { return m_notes.get().smart; }
     void setSmartNoteRange(WsMIDIRange notes);
-    WsMIDIRange velocityRange() const { return get(&Values::velocityRange); }
+    WsMIDIRange velocityRange() const { return m_velocityRange; }
     void setVelocityRange(WsMIDIRange velocities);
     // Below 0, 0 or above 0: by the low note, then the high note.
     int compareUsingNoteRange(const WsKeyboardLayer& other) const;
 
     // Which keyboard plays the layer: -1 for none, -2 for those of the multitimbral settings.
-    int keyboardIndex() const { return get(&Values::keyboardIndex); }
+    int keyboardIndex() const { return m_keyboardIndex; }
     void setKeyboardIndex(int index);
-    bool multitimbralEnabled() const { return get(&Values::multitimbralEnabled); }
+    bool multitimbralEnabled() const { return m_multitimbralEnabled; }
     void setMultitimbralEnabled(bool enabled);
-    QList<WsMultitimbralSetting> multitimbralSettings() const { return get(&Values::multitimbral).settings; }
+    QList<WsMultitimbralSetting> multitimbralSettings() const { return m_multitimbral.get().settings; }
     void setMultitimbralSettings(const QList<WsMultitimbralSetting>& settings);
     // Those that the last change of the settings has added or taken away.
-    QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return get(&Values::multitimbral).changed; }
+    QList<WsMultitimbralSetting> changedMultitimbralSettings() const { return m_multitimbral.get().changed; }
 
     // Whether the layers of the set and the concert are silent on this layer's keys.
-    bool overridesParentsKeyZone() const { return get(&Values::overridesParentsKeyZone); }
+    bool overridesParentsKeyZone() const { return m_overridesParentsKeyZone; }
     void setOverridesParentsKeyZone(bool overrides);
     // In semitones, from -128 to 127.
-    int transposition() const { return get(&Values::transposition); }
+    int transposition() const { return m_transposition; }
     void setTransposition(int semitones);
 
     // What becomes of velocities, and how they change along the keys. A graph without points is none. The preset is the
     // file that the graph came from, empty when there is none or the graph was edited since.
-    TransformGraph velocityResponseGraph() const { return get(&Values::velocityResponseGraph); }
+    TransformGraph velocityResponseGraph() const { return m_velocityResponseGraph; }
     void setVelocityResponseGraph(const TransformGraph& graph);
-    QString velocityResponseGraphPresetPath() const { return get(&Values::velocityResponseGraphPresetPath); }
+    QString velocityResponseGraphPresetPath() const { return m_velocityResponseGraphPresetPath; }
     void setVelocityResponseGraphPresetPath(const QString& path);
-    TransformGraph keyScalingGraph() const { return get(&Values::keyScalingGraph); }
+    TransformGraph keyScalingGraph() const { return m_keyScalingGraph; }
     void setKeyScalingGraph(const TransformGraph& graph);
-    QString keyScalingGraphPresetPath() const { return get(&Values::keyScalingGraphPresetPath); }
+    QString keyScalingGraphPresetPath() const { return m_keyScalingGraphPresetPath; }
     void setKeyScalingGraphPresetPath(const QString& path);
     // The graphs as tables with 127 and 128 outputs from 0 to 1; no outputs without a graph. Key scaling has a level for
     // each offset from -127 to 127, so that the line in the middle changes nothing.
@@ -153,45 +155,30 @@ private:
         QList<WsMultitimbralSetting> changed;
         friend bool operator==(const Multitimbral&, const Multitimbral&) = default;
     };
-    struct Values {
-        QString name;
-        QColor color;
-        Notes notes;
-        int lowNoteSmart = 0;
-        int highNoteSmart = 0;
-        WsMIDIRange velocityRange;
-        int keyboardIndex = 0;
-        bool multitimbralEnabled = false;
-        Multitimbral multitimbral;
-        bool overridesParentsKeyZone = false;
-        int transposition = 0;
-        TransformGraph velocityResponseGraph;
-        QString velocityResponseGraphPresetPath;
-        TransformGraph keyScalingGraph;
-        QString keyScalingGraphPresetPath;
-    };
 
-    // How a value changes: its key, the name of the undo if there is one, and whether keyboard displays show it.
-    struct Kind {
-        const char* key;
-        const char* undoName = nullptr;
-        bool isShown = false;
-    };
-
-    template <typename T>
-    T get(T Values::*field) const
-    {
-        const std::shared_lock lock(m_lock);
-        return m_values.*field;
-    }
-    template <typename T>
-    void set(T Values::*field, const T& value, Kind kind);
+    WsKeyboardLayer& operator=(const WsKeyboardLayer&) = default;
     void setNotes(int low, int high);
-    void registerUndo(std::function<void()> step, const char* name);
+    void restoreNotes(const Notes& notes);
+    UndoScope undoScope() const override;
+    void announceDidChange(const char* key) override;
     QStringList keysAffecting(const QString& key) const override;
 
     std::weak_ptr<WsChannelEngine> m_channelEngine;
     std::weak_ptr<WsAbstractChannel> m_channel;
-    mutable std::shared_mutex m_lock;  // held only to read or write a value
-    Values m_values;
+
+    Guarded<QString> m_name;
+    Guarded<QColor> m_color;
+    Guarded<Notes> m_notes;
+    Guarded<int> m_lowNoteSmart;
+    Guarded<int> m_highNoteSmart;
+    Guarded<WsMIDIRange> m_velocityRange;
+    Guarded<int> m_keyboardIndex;
+    Guarded<bool> m_multitimbralEnabled;
+    Guarded<Multitimbral> m_multitimbral;
+    Guarded<bool> m_overridesParentsKeyZone;
+    Guarded<int> m_transposition;
+    Guarded<TransformGraph> m_velocityResponseGraph;
+    Guarded<QString> m_velocityResponseGraphPresetPath;
+    Guarded<TransformGraph> m_keyScalingGraph;
+    Guarded<QString> m_keyScalingGraphPresetPath;
 };

@@ -195,14 +195,7 @@ void WsMixerModel::deleteChannels(const WsChannels& channels)
     }
 }
 
-void WsMixerModel::registerUndo(std::function<void()> step, const QString& actionName)
-{
-    if (!m_document)
-        return;
-    m_document->undoManager()->registerUndo(std::move(step));
-    if (!actionName.isEmpty())
-        m_document->undoManager()->setActionName(actionName);
-}
+UndoScope WsMixerModel::undoScope() const { return { m_document.data() }; }
 
 void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& channel)
 {

@@ -6,11 +6,12 @@
 #include <span>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "platform/model/UndoableObject.h"
 
 class WsConcreteChannel;
 struct PnStripChange;
 
-class WsMixerModel : public Object, public Observable {
+class WsMixerModel : public UndoableObject {
     Q_GADGET
     Q_PROPERTY(QVariantList channels READ channelValues)
     Q_DECLARE_TR_FUNCTIONS(WsMixerModel)
@@ -92,7 +93,7 @@ private:
     void insertChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void announce(NotificationName<ChannelChange> name, const std::shared_ptr<WsAbstractChannel>& channel);
-    void registerUndo(std::function<void()> step, const QString& actionName);
+    UndoScope undoScope() const override;
     void makeConnectedChannels();
 
     QPointer<WsDocument> m_document;

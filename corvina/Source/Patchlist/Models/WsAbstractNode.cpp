@@ -173,28 +173,7 @@ std::shared_ptr<WsAbstractNode> WsAbstractNode::prevEnabledNodeOfClass(std::type
 
 // ---- Its values ----
 
-void WsAbstractNode::registerUndo(std::function<void()> step, const QString& actionName)
-{
-    if (!m_document)
-        return;
-    auto* undo = m_document->undoManager();
-    if (!undo->isUndoRegistrationEnabled())
-        m_document->setDirty(true);
-    undo->registerUndo(std::move(step));
-    if (!actionName.isEmpty())
-        undo->setActionName(actionName);
-}
-
-void WsAbstractNode::setActionName(const QString& actionName)
-{
-    if (m_document)
-        m_document->undoManager()->setActionName(actionName);
-}
-
-bool WsAbstractNode::isUndoingOrRedoing() const
-{
-    return m_document && (m_document->undoManager()->isUndoing() || m_document->undoManager()->isRedoing());
-}
+UndoScope WsAbstractNode::undoScope() const { return { m_document.data(), UndoRule::RegisterOrMark }; }
 
 std::shared_ptr<WsCorvinaEngine> WsAbstractNode::engine() const
 {
@@ -205,12 +184,8 @@ QString WsAbstractNode::name() const { return m_engineNode->name(); }
 
 void WsAbstractNode::setName(const QString& name)
 {
-    if (name == m_engineNode->name())
-        return;
-    registerUndo(&WsAbstractNode::setName, m_engineNode->name(), tr("Change %1 Name").arg(localizedTypeName()));
-    willChange("name");
-    m_engineNode->setName(name);
-    didChange("name");
+    change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), name, &WsAbstractNode::setName,
+        tr("Change %1 Name").arg(localizedTypeName()));
 }
 
 void WsAbstractNode::setUniqueUntitledNameInFolder(
@@ -241,8 +216,8 @@ void WsAbstractNode::setDisabled(bool disabled) { setOwnDisabled(disabled); }
 
 void WsAbstractNode::setOwnDisabled(bool disabled)
 {
-    change("disabled", m_engineNode->disabled(), disabled, &WsAbstractNode::setOwnDisabled, &WsNodeEngine::setDisabled,
-        (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
+    change("disabled", inTwin(&WsNodeEngine::disabled, &WsNodeEngine::setDisabled), disabled,
+        &WsAbstractNode::setOwnDisabled, (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
 }
 
 float WsAbstractNode::tempo() const { return m_engineNode->tempo(); }
@@ -251,17 +226,16 @@ void WsAbstractNode::setTempo(float tempo)
 {
     if (tempo == 0)
         return;
-    registerUndo(&WsAbstractNode::setTempo, m_engineNode->ownTempo(), tr("Change %1 Tempo").arg(localizedTypeName()));
-    willChange("tempo");
-    m_engineNode->setTempo(tempo);
-    didChange("tempo");
+    change("tempo", inTwin(&WsNodeEngine::ownTempo, &WsNodeEngine::setTempo), tempo, &WsAbstractNode::setTempo,
+        tr("Change %1 Tempo").arg(localizedTypeName()), IfEqual::Change);
 }
 
 bool WsAbstractNode::hasTempo() const { return m_engineNode->hasTempo(); }
 
 void WsAbstractNode::setHasTempo(bool hasTempo)
 {
-    change("hasTempo", this->hasTempo(), hasTempo, &WsAbstractNode::setHasTempo, &WsNodeEngine::setHasTempo,
+    change("hasTempo", inTwin(&WsNodeEngine::hasTempo, &WsNodeEngine::setHasTempo), hasTempo,
+        &WsAbstractNode::setHasTempo,
         (hasTempo ? tr("Enable %1 Tempo") : tr("Disable %1 Tempo")).arg(localizedTypeName()));
 }
 
@@ -269,18 +243,16 @@ WsTimeSignature WsAbstractNode::timeSignature() const { return m_engineNode->tim
 
 void WsAbstractNode::setTimeSignature(WsTimeSignature signature)
 {
-    registerUndo(&WsAbstractNode::setTimeSignature, m_engineNode->ownTimeSignature(), tr("Change Time Signature"));
-    willChange("timeSignature");
-    m_engineNode->setTimeSignature(signature);
-    didChange("timeSignature");
+    change("timeSignature", inTwin(&WsNodeEngine::ownTimeSignature, &WsNodeEngine::setTimeSignature), signature,
+        &WsAbstractNode::setTimeSignature, tr("Change Time Signature"), IfEqual::Change);
 }
 
 bool WsAbstractNode::hasTimeSignature() const { return m_engineNode->hasTimeSignature(); }
 
 void WsAbstractNode::setHasTimeSignature(bool hasTimeSignature)
 {
-    change("hasTimeSignature", this->hasTimeSignature(), hasTimeSignature, &WsAbstractNode::setHasTimeSignature,
-        &WsNodeEngine::setHasTimeSignature,
+    change("hasTimeSignature", inTwin(&WsNodeEngine::hasTimeSignature, &WsNodeEngine::setHasTimeSignature),
+        hasTimeSignature, &WsAbstractNode::setHasTimeSignature,
         hasTimeSignature ? tr("Enable Time Signature") : tr("Disable Time Signature"));
 }
 
@@ -296,10 +268,8 @@ void WsAbstractNode::setImagePath(const QString& path)
 {
     if (path == m_imagePath)
         return;
-    registerUndo(&WsAbstractNode::setImagePath, m_imagePath, tr("Change %1 Icon").arg(localizedTypeName()));
-    willChange("imagePath");
-    m_imagePath = existingImagePath(path);
-    didChange("imagePath");
+    change("imagePath", m_imagePath, existingImagePath(path), &WsAbstractNode::setImagePath,
+        tr("Change %1 Icon").arg(localizedTypeName()), IfEqual::Change);
     if (const auto engine = this->engine())
         engine->reconfigureNodes();
 }

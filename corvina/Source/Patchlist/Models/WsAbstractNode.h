@@ -26,6 +26,7 @@
 #include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UndoableObject.h"
 
 class WsAbstractFolder;
 class WsAbstractNode;
@@ -38,7 +39,7 @@ using WsNodes = QList<std::shared_ptr<WsAbstractNode>>;
 // The way from the concert down to a node: the position among the children at each step.
 using WsNodePath = QList<qsizetype>;
 
-class WsAbstractNode : public Object, public Observable {
+class WsAbstractNode : public UndoableObject {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(bool disabled READ disabled WRITE setDisabled)
@@ -107,6 +108,7 @@ public:
     // ---- Its place -------------------------------------------------------------------------------------------------
 
     WsDocument* document() const;
+    UndoScope undoScope() const override;
     // Null for a node that leaves the document.
     void setDocument(WsDocument* document);
     // Set while the node is in the tree: its channels then belong to the mixer, and its mappings follow them.
@@ -339,29 +341,12 @@ public:
     static WsNodes decodeNodesWithCoder(Coder& coder);
 
 protected:
-    // For setters: registers the call that brings the old value back, and names the action.
-    template <typename Node, typename Parameter, typename Value>
-    void registerUndo(void (Node::*setter)(Parameter), const Value& old, const QString& actionName)
+    // A value that the twin stores, as the field of a change().
+    template <typename Twin, typename Getter, typename Parameter>
+    auto inTwin(Getter getter, void (Twin::*setter)(Parameter)) const
     {
-        registerUndo([node = self(static_cast<Node*>(this)), setter, old] { (node.get()->*setter)(old); }, actionName);
+        return storedIn(static_cast<Twin&>(*m_engineNode), getter, setter);
     }
-    void registerUndo(std::function<void()> step, const QString& actionName);
-    // Names the action after what it was for, in place of the steps that it took.
-    void setActionName(const QString& actionName);
-    // What most setters do: nothing for an equal value, else all that it takes to store the value in the twin.
-    template <typename Node, typename Twin, typename Value>
-    void change(const char* key, Value old, Value value, void (Node::*setter)(Value), void (Twin::*store)(Value),
-        const QString& actionName)
-    {
-        if (value == old)
-            return;
-        registerUndo(setter, old, actionName);
-        willChange(key);
-        (static_cast<Twin&>(*m_engineNode).*store)(value);
-        didChange(key);
-    }
-    // False without a document, too.
-    bool isUndoingOrRedoing() const;
 
     // What description() says of the node itself.
     virtual QString basicDescription() const;

@@ -59,12 +59,8 @@ void WsConcert::documentNameChanged()
 
 void WsConcert::setPanLaw(int panLaw)
 {
-    if (panLaw == m_panLaw)
+    if (!change("panLaw", m_panLaw, panLaw, &WsConcert::setPanLaw, tr("Change Pan Law")))
         return;
-    registerUndo(&WsConcert::setPanLaw, m_panLaw, tr("Change Pan Law"));
-    willChange("panLaw");
-    m_panLaw = panLaw;
-    didChange("panLaw");
     if (document())
         document()->setPanLaw(panLaw);
     if (const auto engine = engineNode()->corvinaEngine())
@@ -75,8 +71,8 @@ bool WsConcert::followMIDITempo() const { return twinOf(*this).followMIDITempo()
 
 void WsConcert::setFollowMIDITempo(bool follow)
 {
-    change("followMIDITempo", followMIDITempo(), follow, &WsConcert::setFollowMIDITempo,
-        &WsFolderEngine::setFollowMIDITempo,
+    change("followMIDITempo", inTwin(&WsFolderEngine::followMIDITempo, &WsFolderEngine::setFollowMIDITempo), follow,
+        &WsConcert::setFollowMIDITempo,
         follow ? tr("Enable Get Tempo from MIDI Input") : tr("Disable Get Tempo from MIDI Input"));
 }
 
@@ -84,24 +80,25 @@ WsMIDIPortReference WsConcert::midiClockPort() const { return twinOf(*this).midi
 
 void WsConcert::setMidiClockPort(WsMIDIPortReference port)
 {
-    change("midiClockPort", midiClockPort(), port, &WsConcert::setMidiClockPort, &WsFolderEngine::setMidiClockPort,
-        tr("Change MIDI Clock Input Device"));
+    change("midiClockPort", inTwin(&WsFolderEngine::midiClockPort, &WsFolderEngine::setMidiClockPort), port,
+        &WsConcert::setMidiClockPort, tr("Change MIDI Clock Input Device"));
 }
 
 WsMIDIPortReference WsConcert::programChangePort() const { return twinOf(*this).programChangePort(); }
 
 void WsConcert::setProgramChangePort(WsMIDIPortReference port)
 {
-    change("programChangePort", programChangePort(), port, &WsConcert::setProgramChangePort,
-        &WsFolderEngine::setProgramChangePort, tr("Change Program Change Device"));
+    change("programChangePort", inTwin(&WsFolderEngine::programChangePort, &WsFolderEngine::setProgramChangePort), port,
+        &WsConcert::setProgramChangePort, tr("Change Program Change Device"));
 }
 
 int WsConcert::programChangeChannel() const { return twinOf(*this).programChangeChannel(); }
 
 void WsConcert::setProgramChangeChannel(int channel)
 {
-    change("programChangeChannel", programChangeChannel(), channel, &WsConcert::setProgramChangeChannel,
-        &WsFolderEngine::setProgramChangeChannel, tr("Change Program Change Channel"));
+    change("programChangeChannel",
+        inTwin(&WsFolderEngine::programChangeChannel, &WsFolderEngine::setProgramChangeChannel), channel,
+        &WsConcert::setProgramChangeChannel, tr("Change Program Change Channel"));
 }
 
 // ---- The numbers of patches ----

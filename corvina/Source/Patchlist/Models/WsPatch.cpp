@@ -20,16 +20,16 @@ int WsPatch::patchChangeNumber() const { return engineNode()->programChangeNumbe
 
 void WsPatch::setPatchChangeNumber(int number)
 {
-    change("patchChangeNumber", patchChangeNumber(), number, &WsPatch::setPatchChangeNumber,
-        &WsNodeEngine::setProgramChangeNumber, tr("Change Program Change Number"));
+    change("patchChangeNumber", inTwin(&WsNodeEngine::programChangeNumber, &WsNodeEngine::setProgramChangeNumber),
+        number, &WsPatch::setPatchChangeNumber, tr("Change Program Change Number"));
 }
 
 bool WsPatch::hasProgramChange() const { return engineNode()->hasProgramChangeNumber(); }
 
 void WsPatch::setHasProgramChange(bool hasProgramChange)
 {
-    change("hasProgramChange", this->hasProgramChange(), hasProgramChange, &WsPatch::setHasProgramChange,
-        &WsNodeEngine::setHasProgramChangeNumber,
+    change("hasProgramChange", inTwin(&WsNodeEngine::hasProgramChangeNumber, &WsNodeEngine::setHasProgramChangeNumber),
+        hasProgramChange, &WsPatch::setHasProgramChange,
         hasProgramChange ? tr("Enable Program Change Number") : tr("Disable Program Change Number"));
 }
 
@@ -37,19 +37,15 @@ int WsPatch::patchNumber() const { return engineNode()->patchNumber(); }
 
 void WsPatch::setPatchNumber(int number)
 {
-    if (number == patchNumber())
-        return;
-    willChange("patchNumber");
-    engineNode()->setPatchNumber(number);
-    didChange("patchNumber");
+    change("patchNumber", inTwin(&WsNodeEngine::patchNumber, &WsNodeEngine::setPatchNumber), number);
 }
 
 bool WsPatch::defersPatchChange() const { return engineNode()->defersPatchChange(); }
 
 void WsPatch::setDefersPatchChange(bool defers)
 {
-    change("defersPatchChange", defersPatchChange(), defers, &WsPatch::setDefersPatchChange,
-        &WsNodeEngine::setDefersPatchChange,
+    change("defersPatchChange", inTwin(&WsNodeEngine::defersPatchChange, &WsNodeEngine::setDefersPatchChange), defers,
+        &WsPatch::setDefersPatchChange,
         defers ? tr("Enable Deferred Patch Change") : tr("Disable Deferred Patch Change"));
 }
 
@@ -57,8 +53,9 @@ bool WsPatch::instantlyKillsPatches() const { return engineNode()->instantlyKill
 
 void WsPatch::setInstantlyKillsPatches(bool kills)
 {
-    change("instantlyKillsPatches", instantlyKillsPatches(), kills, &WsPatch::setInstantlyKillsPatches,
-        &WsNodeEngine::setInstantlyKillsPatches,
+    change("instantlyKillsPatches",
+        inTwin(&WsNodeEngine::instantlyKillsPatches, &WsNodeEngine::setInstantlyKillsPatches), kills,
+        &WsPatch::setInstantlyKillsPatches,
         kills ? tr("Enable Instantly Silence Previous Patch") : tr("Disable Instantly Silence Previous Patch"));
 }
 

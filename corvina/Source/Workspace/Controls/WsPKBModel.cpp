@@ -5,27 +5,26 @@
 
 void WsPKBModel::setStartKey(int key)
 {
-    registerUndo(&WsPKBPlugin::setStartKey, m_startKey, tr("Set Start Key"));
-    m_startKey = key;
+    change(unobserved, m_startKey, key, throughControl(&WsPKBPlugin::setStartKey), tr("Set Start Key"),
+        IfEqual::Change);
 }
 
 void WsPKBModel::setKeyboardSize(int size)
 {
-    registerUndo(&WsPKBPlugin::setKeyboardSize, m_keyboardSize, tr("Set Keyboard Size"));
-    m_keyboardSize = size;
+    change(unobserved, m_keyboardSize, size, throughControl(&WsPKBPlugin::setKeyboardSize), tr("Set Keyboard Size"),
+        IfEqual::Change);
 }
 
 void WsPKBModel::setLayerDisplayHeight(int height)
 {
-    registerUndo(&WsPKBPlugin::setLayerDisplayHeight, m_layerDisplayHeight, tr("Set Layer Display Height"));
-    m_layerDisplayHeight = height;
+    change(unobserved, m_layerDisplayHeight, height, throughControl(&WsPKBPlugin::setLayerDisplayHeight),
+        tr("Set Layer Display Height"), IfEqual::Change);
 }
 
 void WsPKBModel::setEnableLayerDisplay(bool enable)
 {
-    registerUndo(&WsPKBPlugin::setEnableLayerDisplay, m_enableLayerDisplay,
-        enable ? tr("Show Layer Display") : tr("Hide Layer Display"));
-    m_enableLayerDisplay = enable;
+    change(unobserved, m_enableLayerDisplay, enable, throughControl(&WsPKBPlugin::setEnableLayerDisplay),
+        enable ? tr("Show Layer Display") : tr("Hide Layer Display"), IfEqual::Change);
 }
 
 void WsPKBModel::encodeWithCoder(Coder& coder) const

@@ -1,25 +1,17 @@
 #include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
 
-#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Workspace/Controls/WsPMIDIChannel.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/model/Coder.h"
 
 void WsPMIDIChannelModel::setName(const QString& name)
 {
-    if (name == m_name)
-        return;
-    if (!m_name.isNull())
-        registerUndo(&WsPMIDIChannel::setName, m_name, tr("Set Name"));
-    else if (plugin() && plugin()->standardWorkspace())
-        plugin()->workspaceManager().document()->setDirty(true);
-    m_name = name;
+    change(unobserved, m_name, name, throughControl(&WsPMIDIChannel::setName), tr("Set Name"));
 }
 
 void WsPMIDIChannelModel::setKeyboardSensitivity(int sensitivity)
 {
-    registerUndo(&WsPMIDIChannel::setKeyboardSensitivity, m_keyboardSensitivity, tr("Set Keyboard Sensitivity"));
-    m_keyboardSensitivity = sensitivity;
+    change(unobserved, m_keyboardSensitivity, sensitivity, throughControl(&WsPMIDIChannel::setKeyboardSensitivity),
+        tr("Set Keyboard Sensitivity"), IfEqual::Change);
 }
 
 void WsPMIDIChannelModel::encodeWithCoder(Coder& coder) const

@@ -8,8 +8,7 @@
 class WsPMIDIChannelModel : public WsPluginModel {
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelModel)
 public:
-    // What the user calls it. Null at first: then it is named after its port and channel, and the first name that it
-    // gets cannot be undone.
+    // What the user calls it. Null at first: then it is named after its port and channel.
     const QString& name() const { return m_name; }
     void setName(const QString& name);
     // How easily the keyboard's velocities rise, from 0 to 127.

@@ -59,20 +59,18 @@ void WsPluginModel::setShelf(const std::shared_ptr<WsShelf>& shelf)
         shelf->addPlugin(m_plugin);
 }
 
-void WsPluginModel::performRegisterUndoWithInvocationAndName(
-    std::function<void(WsPluginFactory&)> invocation, const QString& actionName)
+UndoScope WsPluginModel::undoScope() const
+{
+    return { m_plugin && m_plugin->standardWorkspace() ? m_plugin->workspaceManager().document() : nullptr };
+}
+
+void WsPluginModel::undoInControl(const std::function<void(WsPluginFactory&)>& step)
 {
     if (!m_plugin || !m_plugin->standardWorkspace())
         return;
-    auto* undo = m_plugin->workspaceManager().document()->undoManager();
-    undo->registerUndo(self(this), [invocation = std::move(invocation)](WsPluginModel& model) {
-        if (!model.plugin() || !model.plugin()->standardWorkspace())
-            return;
-        model.willReloadValues();
-        invocation(*model.plugin());
-        model.didReloadValues();
-    });
-    undo->setActionName(actionName);
+    willReloadValues();
+    step(*m_plugin);
+    didReloadValues();
 }
 
 void WsPluginModel::willReloadValues()

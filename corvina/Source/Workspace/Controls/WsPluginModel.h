@@ -8,16 +8,16 @@
 #include <QRectF>
 #include <functional>
 #include <memory>
-#include <mutex>
-#include <type_traits>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "platform/model/Guarded.h"
+#include "platform/model/UndoableObject.h"
 
 class UndoManager;
 class WsPluginFactory;
 class WsShelf;
 
-class WsPluginModel : public Object {
+class WsPluginModel : public UndoableObject {
 public:
     WsPluginModel() = default;
     WsPluginModel(const WsPluginModel&) = delete;
@@ -26,13 +26,13 @@ public:
     void initWithRectInShelf(const QRectF& rect, const std::shared_ptr<WsShelf>& shelf);
 
     // In blocks. Changing them cannot be undone by itself.
-    QPointF renderLocation() const { return read(m_renderLocation); }
-    void setRenderLocation(const QPointF& location) { write(m_renderLocation, location); }
-    QSizeF unitSize() const { return read(m_unitSize); }
-    void setUnitSize(const QSizeF& size) { write(m_unitSize, size); }
+    QPointF renderLocation() const { return m_renderLocation; }
+    void setRenderLocation(const QPointF& location) { m_renderLocation = location; }
+    QSizeF unitSize() const { return m_unitSize; }
+    void setUnitSize(const QSizeF& size) { m_unitSize = size; }
 
-    std::shared_ptr<WsPluginIdentity> pluginIdentity() const { return read(m_pluginIdentity); }
-    void setPluginIdentity(const std::shared_ptr<WsPluginIdentity>& identity) { write(m_pluginIdentity, identity); }
+    std::shared_ptr<WsPluginIdentity> pluginIdentity() const { return m_pluginIdentity; }
+    void setPluginIdentity(const std::shared_ptr<WsPluginIdentity>& identity) { m_pluginIdentity = identity; }
     void regenerateIdentity();
 
     // The live control, which takes itself away when it goes; null without one. It stands on the model's shelf.
@@ -41,9 +41,7 @@ public:
     const std::shared_ptr<WsShelf>& shelf() const { return m_shelf; }
     void setShelf(const std::shared_ptr<WsShelf>& shelf);
 
-    // Registers a step of undo, which does nothing when there is no control any more. The inspector follows it.
-    void performRegisterUndoWithInvocationAndName(
-        std::function<void(WsPluginFactory&)> invocation, const QString& actionName);
+    UndoScope undoScope() const override;
     // Called before the control's values change all at once, and afterwards.
     void willReloadValues();
     void didReloadValues();
@@ -52,32 +50,21 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // For setters: taking the change back calls the control's own setter with the old value.
-    template <typename Control, typename Value>
-    void registerUndo(void (Control::*setter)(Value), const std::decay_t<Value>& old, const QString& actionName)
+    // For change(): taking it back calls the control's own setter with the old value, and the inspector follows.
+    template <typename Control, typename Parameter>
+    auto throughControl(void (Control::*setter)(Parameter))
     {
-        performRegisterUndoWithInvocationAndName(
-            [setter, old](WsPluginFactory& control) { (static_cast<Control&>(control).*setter)(old); }, actionName);
+        return [model = self(this), setter](const std::decay_t<Parameter>& old) {
+            model->undoInControl([&](WsPluginFactory& control) { (static_cast<Control&>(control).*setter)(old); });
+        };
     }
 
 private:
-    template <typename T>
-    T read(const T& field) const
-    {
-        const std::lock_guard lock(m_lock);
-        return field;
-    }
-    template <typename T>
-    void write(T& field, const T& value)
-    {
-        const std::lock_guard lock(m_lock);
-        field = value;
-    }
+    void undoInControl(const std::function<void(WsPluginFactory&)>& step);
 
-    mutable std::mutex m_lock;  // held only to read or write these
-    QPointF m_renderLocation;
-    QSizeF m_unitSize;
-    std::shared_ptr<WsPluginIdentity> m_pluginIdentity;
+    Guarded<QPointF> m_renderLocation;
+    Guarded<QSizeF> m_unitSize;
+    Guarded<std::shared_ptr<WsPluginIdentity>> m_pluginIdentity;
 
     WsPluginFactory* m_plugin = nullptr;
     std::shared_ptr<WsShelf> m_shelf;
