@@ -48,9 +48,9 @@ uint32_t MD::GetTickCount() { return ticksNow(); }
 void MD::ThreadDelay(uint32_t ticks) { sleepTicks(ticks); }
 Long MD::GetDriverLocation() { return 0; }
 
-void MD::CompileRouting(int now)
+void MD::CompileRouting(Compile when)
 {
-    if (now)
+    if (when == Compile::Now)
         m_routing.compileIfNeeded();
     else
         m_routing.request();
@@ -59,7 +59,7 @@ void MD::CompileRouting(int now)
 void MD::SetTempo(float tempo)
 {
     m_tempo = tempo;
-    CompileRouting(1);
+    CompileRouting(Compile::Now);
     m_parts.streams.forEach([=](MDStream& stream) {
         for (const auto& plug : stream.chain)
             plug->SetTempo(tempo);
@@ -110,7 +110,7 @@ Long MD::EnableScrub(Long on)
 {
     m_parts.state.scrubEnabled = on;
     m_parts.state.scrubRate = m_parts.state.sampleRate.get();
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 

@@ -14,6 +14,12 @@
 
 class MDPlug;
 
+// When the routing is compiled.
+enum class Compile {
+    Later = 0,  // something has changed: with the next Idle or GetActMeters
+    Now = 1,    // whatever is pending
+};
+
 class MD : public CDriver {
 public:
     MD();
@@ -22,9 +28,7 @@ public:
     // For streams, plug-ins and the engine's own parts.
     EngineParts& parts() { return m_parts; }
     MDStream* GetStream(Long kind, Long index) const { return m_parts.streams.find(kind, index); }
-    // 0: something changed; the routing is compiled with the next Idle or GetActMeters. Else compiles now what is
-    // pending.
-    void CompileRouting(int now);
+    void CompileRouting(Compile when);
     // Makes sure that there is an output stream with this index, also beyond the device's.
     void makeOutput(Long index);
     // Where the device is, in frames.

@@ -204,7 +204,7 @@ Long MD::Idle()
         for (const auto& plug : stream.chain)
             plug->Idle();
     });
-    CompileRouting(1);
+    CompileRouting(Compile::Now);
     m_parts.plan.collect();
     endDisposedPlugs();
     m_threads.collect();
@@ -288,5 +288,5 @@ void MD::watchPreferences()
             || (seen.lowLatency && seen.lowLatencyLimit != before.lowLatencyLimit);
     }
     if (changed)
-        CompileRouting(0);
+        CompileRouting(Compile::Later);
 }

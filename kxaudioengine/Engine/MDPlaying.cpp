@@ -104,11 +104,11 @@ Long MD::GetActMeters(Long preFader)
 {
     if (m_parts.state.midiWoke) {
         m_parts.state.midiWoke = false;
-        CompileRouting(0);
+        CompileRouting(Compile::Later);
     }
     if (m_parts.state.runState == 0)
         return 0;
-    CompileRouting(1);
+    CompileRouting(Compile::Now);
     m_routing.WatchMPLoad();
 
     const Long position = playedPosition();

@@ -134,7 +134,7 @@ Long MD::DisposePlug(CPlugIn* plugIn)
         if (stream.sourcePlug.lock() == plug) {
             stream.sourcePlug.reset();
             stream.memory = nullptr;
-            CompileRouting(0);
+            CompileRouting(Compile::Later);
         }
     });
     if (m_parts.nodeMaster && plug->nodeTwin)
@@ -188,7 +188,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     plug->isPrimed = 1;
     plug->wet.startAt(0);
     chain.insert(chain.begin() + place, plug);
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     if (slot != kPanSlot) {
         CMDNodeInterface::AddPluginToStream(m_parts.nodeMaster, plug.get(), &stream, slot);
         primeInstrumentAndTwin(stream);
@@ -231,8 +231,8 @@ Long MD::removePlug(MDPlug& plug, MDStream& stream)
     if (!pans && stream.isPlanned)
         waitForFade(m_parts, [&] { return plug.wet.now() <= 0 || !stream.isHeard(); });
     chain.erase(place);
-    CompileRouting(0);
-    CompileRouting(1);
+    CompileRouting(Compile::Later);
+    CompileRouting(Compile::Now);
     plug.isLeaving = false;
     plug.onBus = 0;
     plug.stream = nullptr;

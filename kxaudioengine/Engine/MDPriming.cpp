@@ -160,7 +160,7 @@ Long MD::Prime()
     if (std::exchange(m_reopenStreams, false))
         XStreamReInitialize(CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32));
     m_primedState = 1;
-    CompileRouting(1);
+    CompileRouting(Compile::Now);
     return 0;
 }
 
@@ -194,8 +194,8 @@ void MD::PrepareForStart(Long touchMemory)
         });
     }
     m_parts.preferences.compensateAll = CMDConfiguration::GetIntPreference(kPrefCompensateAll, 0);
-    CompileRouting(0);
-    CompileRouting(1);
+    CompileRouting(Compile::Later);
+    CompileRouting(Compile::Now);
     endDisposedPlugs();
 
     m_parts.streams.forEach([this](MDStream& stream) {
@@ -237,7 +237,7 @@ void MD::EndPrepareForStart()
 Long MD::PrepareForMonitoring()
 {
     ThreadDelay(5);
-    CompileRouting(1);
+    CompileRouting(Compile::Now);
     m_parts.state.runState = -1;
     for (const auto& planned : m_parts.plan.get().streams) {
         if (planned.active && planned.freezeState == kLive)
@@ -275,6 +275,6 @@ Long MD::CheckMonitoring()
     resetControllersSoon();
     const auto& live = m_parts.plan.get().levels[size_t(m_parts.sizes.liveLevel())];
     if (!live.empty() && live.front()->kind == kOutputStream)
-        CompileRouting(0);
+        CompileRouting(Compile::Later);
     return 1;
 }

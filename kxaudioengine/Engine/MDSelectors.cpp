@@ -12,6 +12,15 @@ namespace {
 
 bool isReduced() { return CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine); }
 
+Long fixedDriverInfo(short selector)
+{
+    if (selector == kDrvAlways15)
+        return 15;
+    if (selector == kDrvAlways12)
+        return 12;
+    return std::ranges::count(kDrvAlwaysTrue, selector) > 0;
+}
+
 }  // namespace
 
 // ---- The engine ----------------------------------------------------------------------------------------------------
@@ -40,22 +49,7 @@ Long MD::DrvGetInfo(short selector)
     case kDrvNumNodes: return CMDNodeInterface::GetNumConnections(m_parts.nodeMaster);
     case kDrvSurroundFormat: return state.surroundFormat;
     case kDrvPosition: return state.levelPos[0];
-    case 13: return 15;
-    case 14: return 12;
-    case 6:
-    case 7:
-    case 9:
-    case 11:
-    case 16:
-    case 17:
-    case 19:
-    case 21:
-    case 25:
-    case 26:
-    case 30:
-    case 31:
-    case 38: return 1;
-    default: return 0;
+    default: return fixedDriverInfo(selector);
     }
 }
 
@@ -150,7 +144,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
             return -1;
         if ((value != 0) != (stream->monitor != 0)) {
             stream->monitor = value;
-            CompileRouting(0);
+            CompileRouting(Compile::Later);
         }
         return 0;
     case kStreamNodeStatus: return setNodeStatus(*stream, value != 0);
@@ -164,7 +158,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
     case kStreamLive:
         if (kind == kInstStream && value != 0 && stream->kept <= 0) {
             stream->kept = 1;
-            CompileRouting(0);
+            CompileRouting(Compile::Later);
         }
         if (isReduced())
             stream->silenceMode = value != 0;
@@ -220,7 +214,7 @@ Long MD::freeze(MDStream& stream, FreezeState state)
         else
             plug->SetFreezeBypass();
     }
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
@@ -233,7 +227,7 @@ Long MD::setNodeStatus(MDStream& stream, bool on)
         return 0;
     CMDNodeInterface::PerformanceChanged(m_parts.nodeMaster, 1, &stream, on ? 0x20 : 0x40);
     primeInstrumentAndTwin(stream);
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
@@ -276,7 +270,7 @@ void MD::wake(MDStream& stream)
             stream.kept = 0;
     }
     stream.activity = Activity { kAwake, -1 };
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
 }
 
 // Ends all notes and forgets all sound, while no thread plays the stream.

@@ -42,7 +42,7 @@ Long MD::SetStreamInput(short kind, short index, const StreamInputDescriptor* in
         if (input && input->plugIn)
             takeExtraOutput(*stream, *input);
     }
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
@@ -107,7 +107,7 @@ void MD::setDestinations(MDSend& path, MDStream* first, MDStream* second)
 {
     path.destination = first;
     path.secondDestination = first && second ? second : first;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
 }
 
 MDSend* MD::findSend(Long kind, Long index, Long send) const
@@ -124,7 +124,7 @@ Long MD::SetLinkedStream(short kind, short index, short partner)
     MDStream* stream = GetStream(kind, index);
     if (stream && stream->linked != linked) {
         stream->linked = linked;
-        CompileRouting(0);
+        CompileRouting(Compile::Later);
     }
     return 0;
 }
@@ -217,7 +217,7 @@ Long MD::SetStreamMode(short kind, short index, TChannelMode mode)
     if (!stream || !m_parts.state.stereoStreams)
         return -1;
     (stream->freezeState == kLive ? stream->channelMode : stream->savedChannelMode) = mode;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
@@ -227,7 +227,7 @@ Long MD::EnableStream(short kind, short index, short on)
     if (!stream)
         return kParamErr;
     stream->enabled = on != 0;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
@@ -239,8 +239,8 @@ Long MD::SetRealTimeStream(short kind, short index, short value)
     SetRealTimeStream(stream);
     if (stream && value == 12345 && stream->kept <= 0) {
         stream->kept = 1;
-        CompileRouting(0);
-        CompileRouting(1);
+        CompileRouting(Compile::Later);
+        CompileRouting(Compile::Now);
     }
     return 0;
 }
@@ -251,7 +251,7 @@ void MD::SetRealTimeStream(MDStream* stream)
     m_realTimeInstrument.reset();
     if (stream && stream->kind == kAudioStream) {
         m_realTimeTrack = stream->weak_from_this();
-        CompileRouting(0);
+        CompileRouting(Compile::Later);
     } else if (stream && stream->liveEvents) {
         m_realTimeInstrument = stream->weak_from_this();
     }
@@ -277,8 +277,8 @@ Long MD::DisposeTrack(CDriverTrack* track)
     const auto stream = static_cast<MDCDriverTrack*>(track)->stream();
     disposePlugs(*stream);
     m_parts.streams.remove(stream.get());
-    CompileRouting(0);
-    CompileRouting(1);
+    CompileRouting(Compile::Later);
+    CompileRouting(Compile::Now);
     delete track;
     return 0;
 }
@@ -304,20 +304,20 @@ Long MD::TrackRecordEnable(short index, short on)
         }
     }
     track->recordEnabled = on != 0;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
 Long MD::DriverRecordEnable()
 {
     m_parts.state.recordEnabled = 1;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }
 
 Long MD::DriverRecordDisable()
 {
     m_parts.state.recordEnabled = 0;
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     return 0;
 }

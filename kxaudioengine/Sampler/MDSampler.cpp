@@ -249,7 +249,7 @@ Long MDSampler::GetControlUnit(short control, short size, char* unit)
 
 Long MDSampler::GetControlFlags(short control)
 {
-    constexpr uint32_t kOnlyForCategories = 0x24;
+    constexpr uint32_t kOnlyForCategories = kFlagHidden | kFlagUnavailable;
     if (!isSamplerControl(control))
         return 0;
     const bool isHidden = control == kControlCutoffOnOff && !isCategory();

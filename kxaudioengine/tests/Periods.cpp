@@ -127,7 +127,7 @@ TEST_F(Periods, theEngineMayHaveAnotherRateThanTheDevice)
 
 TEST_F(Periods, silenceIsWrittenForAWhileAndThenLeftToTheDevice)
 {
-    CompileRouting(0);
+    CompileRouting(Compile::Later);
     PrepareForMonitoring();
     GetStream(kOutputStream, 0)->playing.silenceCountdown = 2;
     for (Long period = 0; period < 4; ++period) {

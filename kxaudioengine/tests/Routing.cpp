@@ -46,7 +46,7 @@ protected:
     }
     const RoutingPlan& compile()
     {
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
         engine->Idle();
         return engine->parts().plan.get();
     }
@@ -198,14 +198,14 @@ TEST_F(Routing, outputsCanBeRepeatedByOthers)
     big->parts().sizes.numOutputs = 6;
     host.preferences[kPrefMirrorPair] = 2;
     ASSERT_EQ(big->Init(1, false), 0);
-    big->CompileRouting(0);
-    big->CompileRouting(1);
+    big->CompileRouting(Compile::Later);
+    big->CompileRouting(Compile::Now);
     const auto& outputs = big->parts().plan.get().ofKind[kOutputStream];
     EXPECT_EQ(outputs[0]->mirror, outputs[4]);
     EXPECT_EQ(outputs[1]->mirror, outputs[5]);
     host.preferences[kPrefMirrorPair] = 3;
-    big->CompileRouting(0);
-    big->CompileRouting(1);
+    big->CompileRouting(Compile::Later);
+    big->CompileRouting(Compile::Now);
     EXPECT_EQ(big->parts().plan.get().ofKind[kOutputStream][0]->mirror, nullptr);
 }
 

@@ -6,6 +6,7 @@
 #include <QMenuBar>
 
 #include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/ui/Commands.h"
 
@@ -61,8 +62,8 @@ std::vector<Menu> menus()
             }},
         {tr("&View"),
             {
-                {tr("Edit"), "setWindowViewMode", QKeySequence("Ctrl+2"), 2},
-                {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), 3},
+                {tr("Edit"), "setWindowViewMode", QKeySequence("Ctrl+2"), int(WsWindowMode::Edit)},
+                {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), int(WsWindowMode::Perform)},
                 {},
                 {tr("Channel Strips"), "toggleChannelStrips"},
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},

@@ -10,10 +10,10 @@
 
 namespace {
 
-int currentWindowMode()
+WsWindowMode currentWindowMode()
 {
     const auto* controller = WsApplication::mainWindowController();
-    return controller ? controller->windowMode() : 0;
+    return controller ? controller->windowMode() : WsWindowMode::None;
 }
 
 bool opensConcert(const QString& command)
@@ -48,11 +48,11 @@ WsMainWindowController* WsApplication::mainWindowController()
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-bool WsApplication::hasCommandInMode(const QString& command, int windowMode)
+bool WsApplication::hasCommandInMode(const QString& command, WsWindowMode windowMode)
 {
-    const bool isFullScreen = windowMode == 4;
+    const bool isFullScreen = windowMode == WsWindowMode::FullScreen;
     if (command.startsWith("perform") && command != "performClose")
-        return isFullScreen || (windowMode == 3 && !activeModalWidget());
+        return isFullScreen || (windowMode == WsWindowMode::Perform && !activeModalWidget());
     if (command.startsWith("fullScreen"))
         return isFullScreen;
     return !isFullScreen || command.startsWith("all") || command == "setWindowViewMode";
@@ -60,7 +60,7 @@ bool WsApplication::hasCommandInMode(const QString& command, int windowMode)
 
 bool WsApplication::validate(const QString& command, QAction&)
 {
-    if (command == "openKeyboardPanel" && currentWindowMode() < 2)
+    if (command == "openKeyboardPanel" && currentWindowMode() < WsWindowMode::Edit)
         return false;
     return hasCommandInMode(command, currentWindowMode())
         && !WsDocumentController::sharedDocumentController()->isLoading();

@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <memory>
 
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "platform/ui/Commands.h"
 
 class WsDocument;
@@ -22,8 +23,8 @@ public:
     static WsMainWindowController* mainWindowController();
 
     // Commands whose names begin with "perform" exist only while a concert is played, in window modes 3 and 4; those
-    // that begin with "fullScreen" in mode 4, where all others but "all..." are gone.
-    static bool hasCommandInMode(const QString& command, int windowMode);
+    // that begin with "fullScreen" in full screen, where all others but "all..." are gone.
+    static bool hasCommandInMode(const QString& command, WsWindowMode windowMode);
     bool validate(const QString& command, QAction& item) override;
 
 public slots:

@@ -10,6 +10,7 @@
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Models/PelionInterface/StripObjectType.h"
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/DelayedCalls.h"
@@ -202,9 +203,9 @@ public:
     // Lets the engine framework take over what has changed.
     void compile();
 
-    // Strips by the character of their type, '@' to 'I', and their number within the type. -1 and 0 when there is none.
-    qint32 getGInstIDForObjectTypeAtIndex(char objectType, int index) const;
-    char getChannelObjectType(qint32 instID) const;
+    // Strips by their type and their number within the type. -1 and None when there is none.
+    qint32 getGInstIDForObjectTypeAtIndex(StripObjectType objectType, int index) const;
+    StripObjectType getChannelObjectType(qint32 instID) const;
     // The device's.
     int numAudioInputs() const;
 

@@ -65,7 +65,7 @@ void WsDocumentController::reopenLastConcert()
         return error.present();
     settings().setValue(false, recoveringKey);
     if (startupAction() != ReopenConcert)
-        document->mainWindowController()->setWindowMode(3);
+        document->mainWindowController()->setWindowMode(WsWindowMode::Perform);
 }
 
 // What a crash has left.

@@ -3,6 +3,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -14,9 +15,6 @@
 #include "platform/model/UserSettings.h"
 
 namespace {
-
-// A mapping whose changes are not worth saving.
-constexpr uint32_t isNoChange = 0x40000;
 
 void storeActiveDriver(AudioSide side, const QString& preference)
 {
@@ -60,15 +58,15 @@ std::string WsDocument::pluginWindowTitle(qint32 instID) const
 {
     const auto type = [&] {
         switch (getChannelObjectType(instID)) {
-        case '@':
-        case 'B': return tr("Audio");
-        case 'A':
-        case 'I': return tr("Input");
-        case 'C': return tr("Software Instrument");
-        case 'D':
-        case 'L': return tr("Output");
-        case 'E': return tr("Bus");
-        case 'F': return tr("Master");
+        case StripObjectType::Audio:
+        case StripObjectType::Tuner: return tr("Audio");
+        case StripObjectType::Input:
+        case StripObjectType::OtherInput: return tr("Input");
+        case StripObjectType::Instrument: return tr("Software Instrument");
+        case StripObjectType::Output:
+        case StripObjectType::OtherOutput: return tr("Output");
+        case StripObjectType::Bus: return tr("Bus");
+        case StripObjectType::Master: return tr("Master");
         default: return QString();
         }
     }();
@@ -124,7 +122,7 @@ void WsDocument::observeNotifications()
         [this](const auto&) { m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary); });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
-        const bool isChange = !mapping || !(mapping->controlFlags() & isNoChange);
+        const bool isChange = !mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged);
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
     });

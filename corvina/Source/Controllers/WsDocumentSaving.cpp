@@ -28,8 +28,6 @@
 
 namespace {
 
-constexpr int layoutMode = 1;
-
 void addFile(FileWrapper& package, const QString& name, const QByteArray& contents)
 {
     package.add(name, std::make_shared<FileWrapper>(contents));
@@ -282,7 +280,7 @@ bool WsDocument::canClose()
 bool WsDocument::validate(const QString& command, QAction&)
 {
     if (command == "nextPatch" || command == "previousPatch" || command == "nextSet" || command == "previousSet")
-        return m_corvinaEngine && m_corvinaEngine->windowMode() != layoutMode;
+        return m_corvinaEngine && m_corvinaEngine->windowMode() != WsWindowMode::Layout;
     if (command == "saveDocument")
         return canBeSaved();
     if (command == "revertDocumentToSaved")

@@ -22,7 +22,7 @@
 #include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"
 
-using namespace WindowMode;
+using enum WsWindowMode;
 
 WsMainWindowController::WsMainWindowController() : WindowController(std::make_unique<WsWindow>())
 {
@@ -65,14 +65,14 @@ void WsMainWindowController::windowDidLoad()
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-void WsMainWindowController::setWindowMode(int mode)
+void WsMainWindowController::setWindowMode(WsWindowMode mode)
 {
     if (mode == m_windowMode)
         return;
     m_oldWindowMode = std::exchange(m_windowMode, mode);
     auto* document = concertDocument();
     document->corvinaEngine()->setWindowMode(mode);
-    const bool isPlaying = mode >= Perform;
+    const bool isPlaying = isPerforming(mode);
     const auto node = document->currentNode();
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
@@ -86,13 +86,13 @@ void WsMainWindowController::setWindowViewMode(QObject* sender)
 {
     const auto* item = qobject_cast<QAction*>(sender);
     if (item && !QApplication::activeModalWidget())
-        setWindowMode(item->data().toInt());
+        setWindowMode(WsWindowMode(item->data().toInt()));
 }
 
 void WsMainWindowController::layoutPatchToggle(QObject* sender)
 {
     if (const auto* item = qobject_cast<QAction*>(sender))
-        setWindowMode(item->data().toInt() + 1);
+        setWindowMode(WsWindowMode(item->data().toInt() + 1));
 }
 
 void WsMainWindowController::toggleChannelStrips(QObject*)
@@ -128,15 +128,15 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     const int tag = item.data().toInt();
     if (command == "undo") {
         item.setText(tr("Undo %1").arg(undoManager.undoActionName()).trimmed());
-        return m_windowMode < Perform && undoManager.canUndo();
+        return !isPerforming(m_windowMode) && undoManager.canUndo();
     }
     if (command == "redo") {
         item.setText(tr("Redo %1").arg(undoManager.redoActionName()).trimmed());
-        return m_windowMode < Perform && undoManager.canRedo();
+        return !isPerforming(m_windowMode) && undoManager.canRedo();
     }
     if (command == "setWindowViewMode" || command == "layoutPatchToggle") {
         item.setCheckable(true);
-        item.setChecked(tag == (command == "setWindowViewMode" ? m_windowMode : m_windowMode - 1));
+        item.setChecked(tag == (command == "setWindowViewMode" ? int(m_windowMode) : int(m_windowMode) - 1));
     }
     if (command == "toggleChannelStrips") {
         item.setCheckable(true);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
@@ -32,10 +33,10 @@ public:
     bool shouldCloseDocument() const override { return true; }
 
     // 2 edit: patches and their sound are changed. 3 perform: a patch is played, and only what that needs is shown.
-    // -1 before the window has its content. Posts windowModeChangedNotification.
-    int windowMode() const { return m_windowMode; }
-    int oldWindowMode() const { return m_oldWindowMode; }
-    void setWindowMode(int mode);
+    // None before the window has its content. Posts windowModeChangedNotification.
+    WsWindowMode windowMode() const { return m_windowMode; }
+    WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
+    void setWindowMode(WsWindowMode mode);
 
     WsFocusController& focusController() { return m_focusController; }
     PatchListPane* patchListPane() const { return m_patchListPane; }
@@ -80,7 +81,7 @@ private:
     WsMixerViewController* m_mixerViewController = nullptr;
     WsFocusController m_focusController;
     std::unique_ptr<WsLayoutController> m_layoutController;
-    int m_windowMode = -1;
-    int m_oldWindowMode = -1;
+    WsWindowMode m_windowMode = WsWindowMode::None;
+    WsWindowMode m_oldWindowMode = WsWindowMode::None;
     Observation m_nodeObservation;
 };

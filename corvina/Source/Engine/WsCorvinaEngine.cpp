@@ -16,7 +16,6 @@
 
 namespace {
 
-constexpr int layoutMode = 1;
 // Below all that plays: a patch change must not wait for windows, nor hold up sound.
 constexpr int processPriority = 1;
 
@@ -252,7 +251,7 @@ void WsCorvinaEngine::selectPatchWithProgramChange(int program)
     };
     const auto chosen = chosenNode();
     const auto concert = concertNode();
-    if (!concert || m_windowMode == layoutMode || (chosen && chosen == defaultsNode()) || hasProgram(chosen))
+    if (!concert || m_windowMode == WsWindowMode::Layout || (chosen && chosen == defaultsNode()) || hasProgram(chosen))
         return;
     const auto patches = concert->enabledChildren();
     const auto patch = std::ranges::find_if(patches, hasProgram);
@@ -264,7 +263,7 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
     enum { PreviousPatch, CurrentPatch, NextPatch, PreviousSet, CurrentSet, NextSet };
     enum { TenPatchesOn = 12, TenPatchesBack = 13, CurrentPatchNumber = 15, CurrentProgramNumber = 18 };
     const auto concert = concertNode();
-    if (!concert || m_windowMode == layoutMode)
+    if (!concert || m_windowMode == WsWindowMode::Layout)
         return;
     const auto step = [&](auto neighbour, int count = 1) {
         auto node = flipped ? chosenNode() : nullptr;

@@ -10,6 +10,7 @@
 #include <optional>
 #include <thread>
 
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Mappings/WsController.h"
@@ -136,8 +137,8 @@ public:
     void updateAssignmentWithController(const WsController& controller);
 
     // 1 layout, 2 edit, 3 perform, 4 full screen.
-    int windowMode() const { return m_windowMode; }
-    void setWindowMode(int mode) { m_windowMode = mode; }
+    WsWindowMode windowMode() const { return m_windowMode; }
+    void setWindowMode(WsWindowMode mode) { m_windowMode = mode; }
 
     // Where the parts of the workspace hear of changes, on the calculate thread, whoever posts. That thread binds the
     // centre at its start and unbinds it at its end.
@@ -190,7 +191,7 @@ private:
     WsNonBlockingQueue<int> m_programChanges {128};                 // for the process thread
     WsNonBlockingQueue<TransformedController> m_transformed {256};  // for the main thread
     WsCorvinaConfiguration m_configuration;
-    std::atomic<int> m_windowMode = -1;
+    std::atomic<WsWindowMode> m_windowMode = WsWindowMode::None;
 
     mutable std::mutex m_controllerLock;
     QHash<WsControllerKey, WsController> m_seenControllers;

@@ -2,6 +2,7 @@
 
 #include <typeinfo>
 
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "platform/model/Coder.h"
 
 namespace {
@@ -71,7 +72,7 @@ int32_t WsMIDIParameterMapping::maxLongValue() const
 uint32_t WsMIDIParameterMapping::controlFlags() const
 {
     const auto message = controller();
-    return message && message->autoCenters() ? 0x4000 : 0;
+    return message && message->autoCenters() ? uint32_t(ControlFlag::FromCenter) : 0;
 }
 
 bool WsMIDIParameterMapping::isNoteMapping() const

@@ -86,7 +86,7 @@ void WsPatchListController::documentDidClose()
 bool WsPatchListController::isPerforming() const
 {
     const auto* window = m_document->mainWindowController();
-    return window && window->windowMode() >= 3;
+    return window && ::isPerforming(window->windowMode());
 }
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------

@@ -58,13 +58,13 @@ TEST_F(MainWindow, stepsThroughPatchesAndSets)
 TEST_F(MainWindow, playsAPatchInPerformMode)
 {
     concert.select(concert.document.concert());
-    EXPECT_EQ(controller->windowMode(), 2);
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::Edit);
     send("setWindowViewMode", 3);
-    EXPECT_EQ(controller->windowMode(), 3);
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::Perform);
     EXPECT_EQ(playing(), "Piano");
-    EXPECT_EQ(concert.document.corvinaEngine()->windowMode(), 3);
+    EXPECT_EQ(concert.document.corvinaEngine()->windowMode(), WsWindowMode::Perform);
     concert.addPatch("Organ");
-    EXPECT_EQ(controller->windowMode(), 2) << "a changed tree is shown for editing";
+    EXPECT_EQ(controller->windowMode(), WsWindowMode::Edit) << "a changed tree is shown for editing";
 }
 
 TEST_F(MainWindow, undoesOnlyWhileEditing)
@@ -75,9 +75,9 @@ TEST_F(MainWindow, undoesOnlyWhileEditing)
     concert.patch->setName("Organ");
     EXPECT_TRUE(controller->validate("undo", undo));
     EXPECT_TRUE(undo.text().startsWith("Undo ") && undo.text().size() > 5) << undo.text().toStdString();
-    controller->setWindowMode(3);
+    controller->setWindowMode(WsWindowMode::Perform);
     EXPECT_FALSE(controller->validate("undo", undo));
-    controller->setWindowMode(2);
+    controller->setWindowMode(WsWindowMode::Edit);
     send("undo");
     EXPECT_EQ(playing(), "Piano");
 }

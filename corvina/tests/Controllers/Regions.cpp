@@ -90,14 +90,14 @@ TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
     auto& focus = controller->focusController();
     const auto* patchList = focus.currentBox();
     EXPECT_TRUE(patchList->isAncestorOf(controller->window()->focusWidget()));
-    controller->setWindowMode(3);
+    controller->setWindowMode(WsWindowMode::Perform);
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6));
     EXPECT_NE(focus.currentBox(), patchList);
     EXPECT_TRUE(qobject_cast<WorkspacePane*>(controller->window()->focusWidget()))
         << "its parts would keep the arrow keys, which step through patches";
     Mouse{*view}.doubleClick({3, 100});
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6)) << "the hidden panes are locked";
-    controller->setWindowMode(2);
+    controller->setWindowMode(WsWindowMode::Edit);
     EXPECT_EQ(left().width(), 317);
     EXPECT_EQ(focus.currentBox(), patchList);
 }
@@ -117,7 +117,7 @@ TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
 {
     concert.document.setDocValueForKey(300.0, "left view size");
     concert.document.setDocValueForKey(1e300, "right view size");
-    view->recallSizesForWindowMode(2);
+    view->recallSizesForWindowMode(WsWindowMode::Edit);
     view->correctViewFrames();
     EXPECT_EQ(left().width(), 300);
     EXPECT_EQ(center().width(), 610) << "a size from a larger screen, or a damaged one, leaves room for the others";

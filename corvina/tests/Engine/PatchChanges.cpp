@@ -106,7 +106,7 @@ TEST_F(PatchChanges, byButtonListProgramChangeAndAction)
         change();
         EXPECT_TRUE(changesTo(number)) << way;
     }
-    engine->setWindowMode(1);
+    engine->setWindowMode(WsWindowMode::Layout);
     send(0xC0, 103);
     act(NextPatch);
     EXPECT_TRUE(changesTo(1)) << "the layout is being edited";

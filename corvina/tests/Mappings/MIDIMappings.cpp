@@ -7,6 +7,7 @@
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/KeyedArchiver.h"
@@ -55,7 +56,7 @@ TEST_F(MIDIMappings, sendAMessageToAKeyboard)
     EXPECT_EQ(mapping->inputController()->value(), 99);
     EXPECT_EQ(mapping->maxLongValue(), 16383);
     EXPECT_EQ(mapping->midiStatus(), 0xE0);
-    EXPECT_EQ(mapping->controlFlags(), 0x4000);
+    EXPECT_EQ(mapping->controlFlags(), ControlFlag::FromCenter);
     EXPECT_EQ(mapping->name(), "Pitch Bend");
     EXPECT_TRUE(mapping->isEqual(*make(1, wheel(Port::all(), 5))));
     EXPECT_FALSE(mapping->isEqual(*make(0, wheel(Port::all(), 99))));

@@ -27,9 +27,9 @@ TEST_F(Channels, aNewChannelLeadsToTheFirstOutputs)
 
     EXPECT_EQ(mixer()->channelForInstID(piano->instID()), piano);
     EXPECT_EQ(mixer()->channelForUUID(piano->UUID()), piano);
-    EXPECT_EQ(document.getChannelObjectType(piano->instID()), 'C');
-    EXPECT_EQ(document.getGInstIDForObjectTypeAtIndex('C', 0), piano->instID());
-    EXPECT_EQ(document.getGInstIDForObjectTypeAtIndex('C', 1), -1);
+    EXPECT_EQ(document.getChannelObjectType(piano->instID()), StripObjectType::Instrument);
+    EXPECT_EQ(document.getGInstIDForObjectTypeAtIndex(StripObjectType::Instrument, 0), piano->instID());
+    EXPECT_EQ(document.getGInstIDForObjectTypeAtIndex(StripObjectType::Instrument, 1), -1);
 }
 
 TEST_F(Channels, settersAnnounceEveryFormOfTheValueAndCanBeUndone)

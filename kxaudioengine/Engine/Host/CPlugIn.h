@@ -12,6 +12,15 @@
 
 class CFileRef;
 
+// What CPlugIn::GetControlFlags says of a control.
+enum ControlFlags : Long {
+    kFlagStepped = 0x1,          // a switch or a choice, not a quantity
+    kFlagHidden = 0x4,
+    kFlagUnavailable = 0x20,     // this variant of the plug-in does not have it
+    kFlagNotAutomatable = 0x40,  // does more than take a value
+    kFlagMomentary = 0x100,      // a button that springs back
+};
+
 class CPlugIn {
 public:
     using AutomationCallback = void (*)(unsigned int refCon, Long control, TAutoCallbackHint hint);

@@ -12,7 +12,7 @@ enum DriverSelector : short {
     kDrvNumBuses = 4,
     kDrvNumAuxes = 5,
     kDrvNumSends = 8,
-    kDrvMonoStreams = 10,       // the opposite of 27
+    kDrvMonoStreams = 10,       // the opposite of kDrvStereoStreams
     kDrvNumPlugIns = 12,        // prototypes, see CDriver::GetProtoPlug
     kDrvFlag = 18,
     kDrvStereoStreams = 27,     // set: one stream carries a stereo signal. To be set before streams are built
@@ -36,6 +36,11 @@ enum DriverSelector : short {
     kDrvInputDevice = 1002,     // and of the one that hears; 0 for none
     kDrvResetControllers = 12345  // set: soon resets the controllers of all playing instruments
 };
+
+// The selectors to which DrvGetInfo always gives the same result. The engine itself attaches no meaning to them.
+constexpr short kDrvAlwaysTrue[] = { 6, 7, 9, 11, 16, 17, 19, 21, 25, 26, 30, 31, 38 };
+constexpr short kDrvAlways15 = 13;
+constexpr short kDrvAlways12 = 14;
 
 // CDriver::StreamGetInfo and StreamSetInfo.
 enum StreamSelector : short {

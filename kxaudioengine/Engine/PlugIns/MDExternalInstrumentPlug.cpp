@@ -61,7 +61,7 @@ std::string MDExternalInstrumentPlug::valueText(short control, Long value) const
 void MDExternalInstrumentPlug::controlChanged(short control)
 {
     if (MD* engine = GetMD(); engine && control == kInput)
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
 }
 
 MDStream* const* MDExternalInstrumentPlug::GetUsedIOStreams()

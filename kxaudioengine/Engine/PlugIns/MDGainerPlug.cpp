@@ -33,11 +33,11 @@ MDBuiltInPlug::Control MDGainerPlug::describe(short control) const
 {
     const Long numPhases = outputChannels > 1 ? 3 : 1;
     switch (control) {
-    case 0: return { .limit = numPhases, .flags = 1 };
+    case 0: return { .limit = numPhases, .flags = kFlagStepped };
     case kGain: return { .name = "Gain", .limit = 120, .unit = " dB" };
-    case kPhase: return { .name = "Phase", .limit = numPhases, .flags = 1 };
+    case kPhase: return { .name = "Phase", .limit = numPhases, .flags = kFlagStepped };
     case kPan: return { .name = inputChannels < 2 ? "Pan" : "Balance", .limit = 200 };
-    case kOptions: return { .name = "Options", .limit = 2, .flags = 1 };
+    case kOptions: return { .name = "Options", .limit = 2, .flags = kFlagStepped };
     default: return {};
     }
 }

@@ -103,7 +103,7 @@ Long MDIOPlug::SetControlValue(short control, Long value)
     if (value == 1 && m_pingState.compare_exchange_strong(none, kPingWanted)) {
         m_pingDeadline = MD::GetTickCount() + kPingTicks;
         if (MD* engine = GetMD())
-            engine->CompileRouting(0);
+            engine->CompileRouting(Compile::Later);
     }
     return 0;
 }
@@ -112,7 +112,7 @@ void MDIOPlug::controlChanged(short control)
 {
     MD* engine = GetMD();
     if (engine && (control == kOutput || control == kInput || control == kLatencyOffset))
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
 }
 
 MDStream* const* MDIOPlug::GetUsedIOStreams()
@@ -150,7 +150,7 @@ Long MDIOPlug::Idle()
         endPing();
     if (m_hasPingEnded.exchange(false)) {
         if (MD* engine = GetMD())
-            engine->CompileRouting(0);
+            engine->CompileRouting(Compile::Later);
     }
     return 0;
 }

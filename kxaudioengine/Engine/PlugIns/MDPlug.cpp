@@ -146,7 +146,7 @@ Long MDPlug::SetControlValue(short control, Long value)
     const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
         && engine->parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
     if (flags != before && ((routingFlags & 2) || latencyCounts))
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
     return result;
 }
 
@@ -177,7 +177,7 @@ Long MDPlug::SetSideChain(short kind, short index, short option)
     if (MD* engine = GetMD()) {
         if (MDStream* source = engine->GetStream(kind, index); source && source->memory)
             sideChainStream = source->weak_from_this();
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
     }
     return 0;
 }
@@ -190,7 +190,7 @@ void MDPlug::PlugInMessageCallback(void* node, unsigned long message)
     if (message != kInfoAlwaysRuns || !plug || !plug->PlugInfo(kInfoAlwaysRuns))
         return;
     if (MD* engine = plug->GetMD())
-        engine->CompileRouting(0);
+        engine->CompileRouting(Compile::Later);
 }
 
 void MDFixedToString(char* text, Long value, Long decimals)

@@ -78,7 +78,7 @@ void MDCDriverTrack::SetChannelIDMask(Long mask)
         return;
     m_stream->channelIDMask = channels;
     if (m_stream->memory->addChannels(channels | GetChannelIDBitMask(kBusStereo)))
-        m_stream->engine->CompileRouting(0);
+        m_stream->engine->CompileRouting(Compile::Later);
     else
         m_stream->engine->parts().errors.write(kMemFullErr);
 }

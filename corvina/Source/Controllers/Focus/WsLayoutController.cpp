@@ -12,7 +12,7 @@ WsLayoutController::WsLayoutController(
     , m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document())))
     , m_workspace(workspace)
 {
-    m_focusState[WindowMode::Edit] = addPane(m_layoutView->leftView(), patchList, {277, 0});
+    m_focusState[WsWindowMode::Edit] = addPane(m_layoutView->leftView(), patchList, {277, 0});
     m_workspaceBox = addPane(m_layoutView->topCenterView(), workspace, {610, 281});
     addPane(m_layoutView->rightView(), channelStrips, {224, 0});
     m_layoutView->bottomCenterView()->setMinSize({610, 271});
@@ -28,10 +28,10 @@ WsFocussingBox* WsLayoutController::addPane(WsLayoutSubview* region, QWidget* pa
     return box;
 }
 
-void WsLayoutController::setWindowMode(int mode)
+void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
     auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
-    const bool isEditing = mode < WindowMode::Perform;
+    const bool isEditing = !isPerforming(mode);
     const bool showsStrips = isEditing && !UserSettings::standard().boolForKey("Hide Channel Strips");
     m_workspace->header().segment(0).setLabel(isEditing ? tr("Workspace") : tr("Perform"));
     m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());

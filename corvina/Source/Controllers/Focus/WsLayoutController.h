@@ -2,19 +2,15 @@
 // to the pane that had it when the mode was left. Main thread only.
 #pragma once
 
-#include <QHash>
+#include <QMap>
 #include <QObject>
 
 #include "corvina/Source/Controllers/Focus/WsLayoutView.h"
+#include "corvina/Source/Controllers/WsWindowMode.h"
 
 class WorkspacePane;
 class WsFocussingBox;
 class WsMainWindowController;
-
-// What the main window is used for.
-namespace WindowMode {
-enum { Layout = 1, Edit = 2, Perform = 3, FullScreen = 4 };
-}
 
 class WsLayoutController : public QObject {
     Q_OBJECT
@@ -26,7 +22,7 @@ public:
     WsLayoutView* layoutView() const { return m_layoutView; }
 
     // Called when the main window has changed its mode.
-    void setWindowMode(int mode);
+    void setWindowMode(WsWindowMode mode);
     // Called after a region was shown or hidden: the workspace takes the keyboard from a pane that is hidden now.
     void checkFocus();
 
@@ -38,5 +34,5 @@ private:
     WsLayoutView* m_layoutView;
     WorkspacePane* m_workspace;
     WsFocussingBox* m_workspaceBox;
-    QHash<int, WsFocussingBox*> m_focusState;  // by window mode
+    QMap<WsWindowMode, WsFocussingBox*> m_focusState;
 };

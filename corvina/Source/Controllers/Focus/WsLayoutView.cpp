@@ -16,7 +16,10 @@ constexpr int gap = 6;
 constexpr int largestLeftWidth = 500;
 constexpr int largestStoredSize = 10000;
 
-QString sizeKey(const char* name, int windowMode) { return QString(name) + (windowMode == 1 ? " layout" : ""); }
+QString sizeKey(const char* name, WsWindowMode mode)
+{
+    return QString(name) + (mode == WsWindowMode::Layout ? " layout" : "");
+}
 
 }  // namespace
 
@@ -153,16 +156,16 @@ void WsLayoutView::correctViewFrames()
     update();
 }
 
-void WsLayoutView::saveSizesForWindowMode(int mode)
+void WsLayoutView::saveSizesForWindowMode(WsWindowMode mode)
 {
-    if (mode < 1)
+    if (mode == WsWindowMode::None)
         return;
     m_document->setDocValueForKey(double(sizeOf(m_bottomCenterView)), sizeKey("bottom center view size", mode));
     m_document->setDocValueForKey(double(sizeOf(m_leftView)), sizeKey("left view size", mode));
     m_document->setDocValueForKey(double(sizeOf(m_rightView)), sizeKey("right view size", mode));
 }
 
-void WsLayoutView::recallSizesForWindowMode(int mode)
+void WsLayoutView::recallSizesForWindowMode(WsWindowMode mode)
 {
     const auto stored = [&](const char* name, int minimum) {
         const double size = m_document->docValueForKey(sizeKey(name, mode)).toDouble();

@@ -9,6 +9,8 @@
 
 #include <QWidget>
 
+#include "corvina/Source/Controllers/WsWindowMode.h"
+
 class WsDocument;
 
 enum WsLayoutRegion {
@@ -59,9 +61,9 @@ public:
     // Fits the regions into the window; a window that is too small for them grows.
     void correctViewFrames();
 
-    // The sizes that the concert keeps: one set for window mode 1, one for all others.
-    void saveSizesForWindowMode(int mode);
-    void recallSizesForWindowMode(int mode);
+    // The sizes that the concert keeps: one set for layout mode, one for all others.
+    void saveSizesForWindowMode(WsWindowMode mode);
+    void recallSizesForWindowMode(WsWindowMode mode);
 
 signals:
     void dividerMoved();

@@ -36,6 +36,7 @@ enum : quint32 {
     FastUpdate = 0x80,          // changes by itself, and should be shown at once
     MomentaryFeedback = 0x100,
     FromCenter = 0x4000,        // drawn from the middle of its range
+    LeavesDocumentUnchanged = 0x40000,  // touching it is nothing to save
 };
 
 }  // namespace ControlFlag

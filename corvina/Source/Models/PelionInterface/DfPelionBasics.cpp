@@ -1,5 +1,6 @@
 // What the document asks of the engine framework while the concert is played.
-#include <string_view>
+#include <algorithm>
+#include <array>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
@@ -11,9 +12,11 @@
 
 namespace {
 
-// By the type of channel.
-constexpr std::string_view objectTypes = "@BCAIEDFGH";
-constexpr char masterObject = 'F';
+using enum StripObjectType;
+
+// In the order of PnStripType.
+constexpr std::array<StripObjectType, kPnNumStripTypes> objectTypes
+    = { Audio, Tuner, Instrument, Input, OtherInput, Bus, Output, Master, Aux, ExternalInstrument };
 
 }  // namespace
 
@@ -23,16 +26,16 @@ void WsDocument::compile()
         PnApplicationIdle(pelionDocument());
 }
 
-qint32 WsDocument::getGInstIDForObjectTypeAtIndex(char objectType, int index) const
+qint32 WsDocument::getGInstIDForObjectTypeAtIndex(StripObjectType objectType, int index) const
 {
-    const auto type = objectTypes.find(objectType == 'L' ? 'D' : objectType);
-    const auto instID = type == std::string_view::npos ? -1 : PnInstance(qint32(type), index);
+    const auto type = std::ranges::find(objectTypes, objectType == OtherOutput ? Output : objectType);
+    const auto instID = type == objectTypes.end() ? -1 : PnInstance(qint32(type - objectTypes.begin()), index);
     return PnStripExists(pelionDocument(), instID) ? instID : -1;
 }
 
-char WsDocument::getChannelObjectType(qint32 instID) const
+StripObjectType WsDocument::getChannelObjectType(qint32 instID) const
 {
-    return PnStripExists(pelionDocument(), instID) ? objectTypes[size_t(PnTypeOfInstance(instID))] : '\0';
+    return PnStripExists(pelionDocument(), instID) ? objectTypes[size_t(PnTypeOfInstance(instID))] : None;
 }
 
 int WsDocument::numAudioInputs() const { return PnAudioGetNumInputs(); }
@@ -44,7 +47,7 @@ void WsDocument::panicWithExternalInstrumentsAllNotesOff(bool externalInstrument
         logText("no pelionDocument");
         return;
     }
-    const auto master = getGInstIDForObjectTypeAtIndex(masterObject, 0);
+    const auto master = getGInstIDForObjectTypeAtIndex(Master, 0);
     const bool wasMuted = PnStripGetParam(project, master, -1, kPnMute) != 0;
     PnStripSetParam(project, master, -1, kPnMute, 1);
     WsMIDIPanic(externalInstruments, allNotesOff);

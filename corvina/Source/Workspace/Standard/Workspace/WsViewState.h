@@ -7,24 +7,23 @@
 #include <QSizeF>
 #include <atomic>
 
+#include "corvina/Source/Controllers/WsWindowMode.h"
 #include "platform/model/Object.h"
 
 class WsViewState : public Object {
 public:
-    enum WindowMode { LayoutMode = 1, EditMode = 2, PerformMode = 3, LiveMode = 4 };
-
     static constexpr float defaultBuildingBlockSize() { return 16; }
     static constexpr float adjustedFactor() { return 1.5F; }
     static QSizeF defaultViewSize() { return {1680, 1050}; }
 
     WsViewState();
 
-    int windowMode() const { return m_windowMode; }
-    void setWindowMode(int mode) { m_windowMode = mode; }
-    bool isInLayoutState() const { return m_windowMode == LayoutMode; }
-    bool isInEditState() const { return m_windowMode == EditMode; }
-    bool isInLiveState() const { return m_windowMode == LiveMode; }
-    bool isPerforming() const { return m_windowMode == PerformMode || m_windowMode == LiveMode; }
+    WsWindowMode windowMode() const { return m_windowMode; }
+    void setWindowMode(WsWindowMode mode) { m_windowMode = mode; }
+    bool isInLayoutState() const { return m_windowMode == WsWindowMode::Layout; }
+    bool isInEditState() const { return m_windowMode == WsWindowMode::Edit; }
+    bool isInLiveState() const { return m_windowMode == WsWindowMode::FullScreen; }
+    bool isPerforming() const { return ::isPerforming(m_windowMode); }
 
     // The size that the stage is designed for.
     QSizeF viewSize() const { return sizeFrom(m_viewSize); }
@@ -54,5 +53,5 @@ private:
     std::atomic<float> m_buildingBlockSize = defaultBuildingBlockSize();
     std::atomic<float> m_rescaleTextFactor = 1;
     std::atomic<Size> m_viewSize;
-    std::atomic<int> m_windowMode = EditMode;
+    std::atomic<WsWindowMode> m_windowMode = WsWindowMode::Edit;
 };

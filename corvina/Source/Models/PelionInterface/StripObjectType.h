@@ -1,0 +1,17 @@
+// The letters by which the engine framework names the types of strips.
+#pragma once
+
+enum class StripObjectType : char {
+    None = 0,
+    Audio = '@',
+    Input = 'A',
+    Tuner = 'B',
+    Instrument = 'C',
+    Output = 'D',
+    Bus = 'E',
+    Master = 'F',
+    Aux = 'G',
+    ExternalInstrument = 'H',
+    OtherInput = 'I',
+    OtherOutput = 'L', // another name of Output
+};
