@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "kxaudioengine/Engine/CPlugIn.h"
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
 
 namespace {
 

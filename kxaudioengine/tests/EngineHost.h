@@ -16,6 +16,8 @@
 #include "platform/audio/NullDevice.h"
 #include "platform/base/Bytes.h"
 
+inline namespace engine_tests {
+
 // A plug-in that answers what a test asks of it, and notices when it is primed while it plays.
 class TestPlug : public MDPlug {
 public:
@@ -189,3 +191,5 @@ public:
     Long automationPosition = -1;
     AudioDevices devices;
 };
+
+}  // namespace engine_tests

@@ -11,6 +11,8 @@
 
 #include "platform/audio/AudioDevice.h"
 
+inline namespace engine_tests {
+
 class TestDevice : public AudioDevice {
 public:
     TestDevice(std::string name, uint32_t outputs, uint32_t inputs, uint32_t transport = bytes::fourCC("usb "))
@@ -173,3 +175,5 @@ private:
 
     std::vector<Stream*> m_streams;
 };
+
+}  // namespace engine_tests

@@ -7,6 +7,8 @@
 
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 
+inline namespace engine_tests {
+
 // An instrument that sounds without a note: a sine of 441 Hz at half of full scale.
 class TonePlug : public MDPlug {
 public:
@@ -117,3 +119,5 @@ public:
 private:
     float m_ring = 0;
 };
+
+}  // namespace engine_tests

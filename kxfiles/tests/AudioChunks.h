@@ -10,6 +10,8 @@
 #include "platform/base/Bytes.h"
 #include "platform/testing/TemporaryFolder.h"
 
+inline namespace files_tests {
+
 // Numbers and texts one after another, without gaps.
 template <typename... Fields>
 std::string packed(ByteOrder order, const Fields&... fields)
@@ -83,3 +85,5 @@ std::vector<Record> listOf(const std::string& contents, eGetDataType type, size_
     records.resize(std::min(room, size_t(info.*count)));
     return records;
 }
+
+}  // namespace files_tests

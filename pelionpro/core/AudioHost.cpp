@@ -19,6 +19,8 @@
 #include "platform/base/Notices.h"
 #include "platform/base/Settings.h"
 
+namespace pelion {
+
 namespace {
 
 constexpr uint64_t kSecond = 1'000'000;
@@ -284,3 +286,5 @@ bool AudioHost::isWanted(AudioSide side) const
     const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
     return activeDriver(side) == (name.empty() ? -1 : FindCoreAudioDriver(name.c_str(), side));
 }
+
+}  // namespace pelion

@@ -12,6 +12,8 @@
 
 class CDriver;
 
+namespace pelion {
+
 class AudioHost {
 public:
     // What the user wants. Names are those of drivers, or "System Default"; an input also has "None".
@@ -81,3 +83,5 @@ private:
     uint64_t m_firstOverload = 0;
     bool m_hasAdvised = false;
 };
+
+}  // namespace pelion

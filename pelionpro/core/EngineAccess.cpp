@@ -2,6 +2,8 @@
 
 #include <atomic>
 
+namespace pelion {
+
 namespace {
 
 std::atomic<CDriver*> s_engine = nullptr;
@@ -31,3 +33,5 @@ void engineAccess::publish(CDriver* engine)
 }
 
 void engineAccess::waitForOthers() { passes().wait(); }
+
+}  // namespace pelion

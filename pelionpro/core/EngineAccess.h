@@ -12,6 +12,8 @@
 
 class CDriver;
 
+namespace pelion {
+
 class EnginePass {
 public:
     EnginePass();
@@ -30,3 +32,5 @@ void publish(CDriver* engine);
 void waitForOthers();
 
 }  // namespace engineAccess
+
+}  // namespace pelion

@@ -7,6 +7,8 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/base/HandoffQueue.h"
 
+namespace pelion {
+
 namespace {
 
 struct Message {
@@ -74,3 +76,5 @@ void showWaitingMessages()
     while (const auto message = waitingMessages().take())
         answerEngineMessage(message->id, message->first, message->second);
 }
+
+}  // namespace pelion

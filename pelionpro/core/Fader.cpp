@@ -4,6 +4,8 @@
 
 #include "kxaudioengine/Engine/Streams/MDCDriverTrack.h"
 
+namespace pelion {
+
 namespace {
 
 int32_t engineLevel(double level)
@@ -36,3 +38,5 @@ SideLevels sendLevels(const Fader& fader, int32_t sendVolume, PnSend::Mode mode)
     const int32_t both = engineLevel(level);
     return mode == PnSend::PostPan ? panned(level, fader) : SideLevels { both, both };
 }
+
+}  // namespace pelion

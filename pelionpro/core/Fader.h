@@ -6,6 +6,8 @@
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnStrip.h"
 
+namespace pelion {
+
 struct Fader {
     int32_t volume = kPnVolumeUnity;
     int32_t pan = 64;
@@ -24,3 +26,5 @@ struct SideLevels {
 SideLevels outputLevels(const Fader& fader);
 // The engine takes sends before the fader, so its share is in these levels where the mode wants it.
 SideLevels sendLevels(const Fader& fader, int32_t sendVolume, PnSend::Mode mode);
+
+}  // namespace pelion

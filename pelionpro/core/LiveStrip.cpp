@@ -6,6 +6,8 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "platform/base/Clock.h"
 
+namespace pelion {
+
 namespace {
 
 // A real-time message that only tells the engine that somebody plays.
@@ -266,3 +268,5 @@ void LiveStrip::endLostNotes(CDriver& engine)
     if (m_hasLostNoteEnd.exchange(false) && send(kill, engine) == kQueueFullErr)
         m_hasLostNoteEnd = true;
 }
+
+}  // namespace pelion

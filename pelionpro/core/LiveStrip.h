@@ -16,6 +16,8 @@
 class CDriver;
 class CPlugIn;
 
+namespace pelion {
+
 // A plug-in as events reach it.
 struct LivePlugIn {
     explicit LivePlugIn(CPlugIn& node);
@@ -135,3 +137,5 @@ private:
     std::atomic<uint64_t> m_waitingSince = 0;
     std::atomic<bool> m_hasLostNoteEnd = false;
 };
+
+}  // namespace pelion

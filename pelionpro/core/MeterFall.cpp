@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace pelion {
+
 namespace {
 
 constexpr uint64_t kHold = 60'000;
@@ -30,3 +32,5 @@ void MeterFall::read(float value, uint64_t now)
         m_lastPeak = now;
     }
 }
+
+}  // namespace pelion

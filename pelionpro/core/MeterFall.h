@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace pelion {
+
 class MeterFall {
 public:
     // Takes over a reading; 0 may mean that none was due. `now` counts microseconds.
@@ -18,3 +20,5 @@ private:
     uint64_t m_lastFall = 0;
     uint64_t m_lastPeak = 0;
 };
+
+}  // namespace pelion

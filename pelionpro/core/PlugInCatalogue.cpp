@@ -8,6 +8,8 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/ProjectData.h"
 
+namespace pelion {
+
 namespace {
 
 constexpr short kShortName = 9;
@@ -72,3 +74,5 @@ int32_t PlugInCatalogue::find(const PlugInData& plugIn) const
     }
     return found;
 }
+
+}  // namespace pelion

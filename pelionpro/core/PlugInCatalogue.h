@@ -7,6 +7,9 @@
 #include "pelionpro/core/PnPlugIn.h"
 
 class CDriver;
+
+namespace pelion {
+
 struct PlugInData;
 
 class PlugInCatalogue {
@@ -26,3 +29,5 @@ private:
     std::deque<PnPlugInRecord> m_records;
     std::vector<short> m_prototypes;
 };
+
+}  // namespace pelion

@@ -6,6 +6,8 @@
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/PnRuntime.h"
 
+namespace pelion {
+
 PlugInSlot::~PlugInSlot()
 {
     if (m_live)
@@ -148,3 +150,5 @@ void PlugInSlot::restore(const PlugInData& data)
     apply(data);
     instruments.restoredPath.reset();
 }
+
+}  // namespace pelion

@@ -10,6 +10,8 @@
 class CDriver;
 class CPlugIn;
 
+namespace pelion {
+
 class PlugInSlot {
 public:
     explicit PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
@@ -51,3 +53,5 @@ private:
     CDriver* m_engine = nullptr;
     std::unique_ptr<LivePlugIn> m_live;
 };
+
+}  // namespace pelion

@@ -8,6 +8,8 @@
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 
+using namespace pelion;
+
 int32_t PnApplicationInit(const PnStartup& startup)
 {
     AudioHost::Choice choice;

@@ -8,6 +8,8 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/PnRuntime.h"
 
+using namespace pelion;
+
 namespace {
 
 AudioHost& audio() { return PnRuntime::shared().audio; }

@@ -6,6 +6,8 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
 
+using namespace pelion;
+
 PNDOCUMENT PnDocumentCreate() { return new PnProject; }
 
 void PnDocumentClose(PNDOCUMENT document)

@@ -14,6 +14,8 @@
 #include "platform/base/Notices.h"
 #include "platform/base/ReplaceFile.h"
 
+using namespace pelion;
+
 namespace {
 
 PlugInCatalogue& catalogue() { return PnRuntime::shared().catalogue; }

@@ -9,6 +9,8 @@
 #include "pelionpro/core/Solo.h"
 #include "platform/base/Clock.h"
 
+using namespace pelion;
+
 PnProject::PnProject() { PnRuntime::shared().projects.push_back(this); }
 
 PnProject::~PnProject()

@@ -42,47 +42,47 @@ public:
         std::function<void(std::span<const PnStripChange>)> stripChange;
     } callbacks;
 
-    SongData song;
+    pelion::SongData song;
     std::string path;           // of the concert, or empty
     void* nsDocument = nullptr;
 
-    ProjectData data() const;
+    pelion::ProjectData data() const;
     // Replaces everything.
-    void setData(ProjectData data);
+    void setData(pelion::ProjectData data);
     void clear();
 
     // ---- Strips
 
-    const Strips& strips() const { return m_strips; }
-    Strip* find(int32_t instance) const;
+    const pelion::Strips& strips() const { return m_strips; }
+    pelion::Strip* find(int32_t instance) const;
     // Null when there is one already, or too many.
-    Strip* create(int32_t type, int32_t index);
+    pelion::Strip* create(int32_t type, int32_t index);
     void remove(int32_t instance);
 
     // The strip as any thread may use it; null when there never was one.
-    LiveStrip* live(int32_t instance) const;
+    pelion::LiveStrip* live(int32_t instance) const;
     // A value that only the main thread can set. Any thread; dropped when too many wait.
     void setSoon(const PnStripChange& where, int32_t value) { (void)m_wanted.tryAdd({ where, value }); }
 
     // Changes a strip's settings, and lets the engine follow.
-    void setNumChannels(Strip& strip, int32_t count);
-    void setInput(Strip& strip, const PnStripInput& input);
-    void setInputBypassed(Strip& strip, bool isBypassed);
-    void setOutput(Strip& strip, const PnStripOutput& output);
-    void setSend(Strip& strip, size_t send, const PnSend& value);
+    void setNumChannels(pelion::Strip& strip, int32_t count);
+    void setInput(pelion::Strip& strip, const PnStripInput& input);
+    void setInputBypassed(pelion::Strip& strip, bool isBypassed);
+    void setOutput(pelion::Strip& strip, const PnStripOutput& output);
+    void setSend(pelion::Strip& strip, size_t send, const PnSend& value);
     void setPanLaw(int32_t law);
     void setTempo(double bpm);
-    void setActive(Strip& strip, bool isActive, int32_t milliseconds);
-    bool setParam(Strip& strip, int32_t slot, int32_t index, int32_t value);
+    void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
+    bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
 
-    StripData dataOf(const Strip& strip) const;
+    pelion::StripData dataOf(const pelion::Strip& strip) const;
     // All but its number, and its name on request.
-    void fill(Strip& strip, StripData data);
+    void fill(pelion::Strip& strip, pelion::StripData data);
 
     // ---- Plug-ins
 
     // Puts a plug-in into the slot, in place of what was there. False when it cannot be loaded; an unknown one is kept.
-    bool setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> plugIn);
+    bool setPlugIn(pelion::Strip& strip, size_t slot, std::optional<pelion::PlugInData> plugIn);
 
     // ---- The engine
 
@@ -95,8 +95,8 @@ public:
     void instrumentCame(const std::string& file);
 
 private:
-    void load(Strip& strip, size_t slot);
-    void unload(Strip& strip, size_t slot);
+    void load(pelion::Strip& strip, size_t slot);
+    void unload(pelion::Strip& strip, size_t slot);
     void updateSound();
     void updateSolo();
     void reportChanges();
@@ -104,13 +104,13 @@ private:
 
     HandoffQueue<WantedValue> m_wanted { 255 };
 
-    Strips m_strips;
-    std::vector<UnknownChunk> m_unknown;
+    pelion::Strips m_strips;
+    std::vector<pelion::UnknownChunk> m_unknown;
     bool m_isActive = false;
     uint64_t m_progressShown = 0;  // microseconds
-    std::unique_ptr<ProjectSound> m_sound;
+    std::unique_ptr<pelion::ProjectSound> m_sound;
 
     static constexpr size_t kMostStrips = 256;  // of each type
-    std::array<std::array<std::atomic<LiveStrip*>, kMostStrips>, kPnNumStripTypes> m_live {};
-    std::vector<std::unique_ptr<LiveStrip>> m_liveStrips;
+    std::array<std::array<std::atomic<pelion::LiveStrip*>, kMostStrips>, kPnNumStripTypes> m_live {};
+    std::vector<std::unique_ptr<pelion::LiveStrip>> m_liveStrips;
 };

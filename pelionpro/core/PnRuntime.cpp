@@ -2,6 +2,8 @@
 
 #include "pelionpro/core/PnProject.h"
 
+using namespace pelion;
+
 // It outlives everything that may still call it while the program ends.
 PnRuntime& PnRuntime::shared()
 {

@@ -17,9 +17,9 @@ class PnRuntime {
 public:
     static PnRuntime& shared();
 
-    AudioHost audio;
-    PlugInCatalogue catalogue;
-    SamplerInstruments instruments;
+    pelion::AudioHost audio;
+    pelion::PlugInCatalogue catalogue;
+    pelion::SamplerInstruments instruments;
 
     std::vector<PNDOCUMENT> projects;
     PNDOCUMENT activeProject = nullptr;
@@ -33,7 +33,7 @@ public:
 
 private:
     PnRuntime();
-    AudioHost::Client makeClient();
+    pelion::AudioHost::Client makeClient();
 
     const std::thread::id m_mainThread = std::this_thread::get_id();
 };

@@ -6,6 +6,8 @@
 #include "pelionpro/core/PnProject.h"
 #include "platform/midi/MidiMessage.h"
 
+using namespace pelion;
+
 namespace {
 
 // A strip's own values take effect here; the main thread sees to what follows from them.

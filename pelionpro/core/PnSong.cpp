@@ -4,6 +4,8 @@
 
 #include "pelionpro/core/PnProject.h"
 
+using namespace pelion;
+
 void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law)
 {
     if (document)

@@ -8,6 +8,8 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
 
+using namespace pelion;
+
 namespace {
 
 Strip* find(PNDOCUMENT document, int32_t instance) { return document ? document->find(instance) : nullptr; }

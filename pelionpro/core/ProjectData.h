@@ -11,6 +11,8 @@
 #include "pelionpro/core/PnSong.h"
 #include "pelionpro/core/PnStrip.h"
 
+namespace pelion {
+
 // A piece of a file that this version does not know. It is written again as it was.
 struct UnknownChunk {
     uint32_t id = 0;
@@ -59,3 +61,5 @@ struct ProjectData {
     std::vector<StripData> strips;
     std::vector<UnknownChunk> unknown;
 };
+
+}  // namespace pelion

@@ -8,6 +8,8 @@
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
 
+namespace pelion {
+
 using bytes::fourCC;
 
 namespace {
@@ -451,3 +453,5 @@ std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data)
         return readPlugIn(from, {});
     });
 }
+
+}  // namespace pelion

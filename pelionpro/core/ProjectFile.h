@@ -12,6 +12,8 @@
 
 #include "pelionpro/core/ProjectData.h"
 
+namespace pelion {
+
 // Paths are also stored as they look from `folder`, the concert's: its files are found wherever it is moved with them.
 std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesystem::path& folder = {});
 std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std::filesystem::path& folder = {});
@@ -25,3 +27,5 @@ std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data);
 
 std::vector<uint8_t> writePlugInSetting(const PlugInData& plugIn);
 std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data);
+
+}  // namespace pelion

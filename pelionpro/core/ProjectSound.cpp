@@ -10,6 +10,8 @@
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Clock.h"
 
+namespace pelion {
+
 namespace {
 
 constexpr Long kHighLoad = 96;  // 80 per cent
@@ -343,3 +345,5 @@ void ProjectSound::readMeters(Strip& strip)
     else if (input.kind == PnStripInput::Bus)
         show(PnMeterPoint::Input, channels, stream(kBusStream, input.index));
 }
+
+}  // namespace pelion

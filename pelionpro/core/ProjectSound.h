@@ -9,6 +9,8 @@
 
 class CDriver;
 
+namespace pelion {
+
 using Strips = std::map<int32_t, std::unique_ptr<Strip>>;
 
 class ProjectSound {
@@ -51,3 +53,5 @@ private:
     const Strips& m_strips;
     std::map<int32_t, Place> m_places;  // by instance
 };
+
+}  // namespace pelion

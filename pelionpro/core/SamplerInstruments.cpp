@@ -10,6 +10,8 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/base/Notices.h"
 
+namespace pelion {
+
 namespace {
 
 // What this thread loads; null on all threads but one.
@@ -162,3 +164,5 @@ void SamplerInstruments::InstrumentSwitched(CSamplerInst*, CSamplerInst*, MDSamp
         }
     }
 }
+
+}  // namespace pelion

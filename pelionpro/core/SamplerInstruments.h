@@ -20,6 +20,8 @@
 
 class CPlugIn;
 
+namespace pelion {
+
 struct LoadedInstrument {
     std::string path;
     std::unique_ptr<CSamplerInst> instrument;
@@ -94,3 +96,5 @@ public:
     Long GetDiskBufferCount() override { return 2; }
     Long GetResamplingQuality() override { return 1; }
 };
+
+}  // namespace pelion

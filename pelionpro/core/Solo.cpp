@@ -2,6 +2,8 @@
 
 #include <vector>
 
+namespace pelion {
+
 namespace {
 
 // Whether the signal of one strip goes straight into another one.
@@ -67,3 +69,5 @@ std::set<int32_t> silencedBySolo(const Strips& strips)
     }
     return silenced;
 }
+
+}  // namespace pelion

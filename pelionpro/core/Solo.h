@@ -6,5 +6,9 @@
 
 #include "pelionpro/core/ProjectSound.h"
 
+namespace pelion {
+
 // The instance numbers of strips to be silenced; none while no strip is soloed.
 std::set<int32_t> silencedBySolo(const Strips& strips);
+
+}  // namespace pelion

@@ -10,6 +10,8 @@
 #include "pelionpro/core/PlugInSlot.h"
 #include "pelionpro/core/ProjectData.h"
 
+namespace pelion {
+
 struct Strip {
     Strip(int32_t number, LiveStrip& values) : instance(number), live(values) {}
 
@@ -39,3 +41,5 @@ struct Strip {
 
     std::array<std::array<MeterFall, 8>, 2> meters;  // by PnMeterPoint
 };
+
+}  // namespace pelion

@@ -13,6 +13,8 @@
 #include "platform/base/HandoffQueue.h"
 #include "platform/jack/JackClient.h"
 
+inline namespace corvina_tests {
+
 // Sends whole messages, one in each period.
 class Desk : public JackPart {
 public:
@@ -37,3 +39,5 @@ private:
     std::shared_ptr<JackPort> m_out;
     HandoffQueue<std::vector<uint8_t>> m_messages {64};
 };
+
+}  // namespace corvina_tests

@@ -16,6 +16,8 @@
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/UserSettings.h"
 
+inline namespace corvina_tests {
+
 struct OpenConcert {
     OpenConcert()
     {
@@ -52,3 +54,5 @@ struct OpenConcert {
     UndoManager& undo = *document.undoManager();
     std::shared_ptr<WsPatch> patch = addPatch("Piano");
 };
+
+}  // namespace corvina_tests

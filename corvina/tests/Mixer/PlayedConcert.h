@@ -5,6 +5,8 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/tests/Stage.h"
 
+inline namespace corvina_tests {
+
 class PlayedConcert : public testing::Test, protected Stage, protected OpenConcert {
 protected:
     using OpenConcert::document;
@@ -36,3 +38,5 @@ protected:
         return measure(0.5, 0.4, side).peak;
     }
 };
+
+}  // namespace corvina_tests

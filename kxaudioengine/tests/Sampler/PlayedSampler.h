@@ -10,6 +10,8 @@
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 
+inline namespace engine_tests {
+
 class PlayedSampler {
 public:
     explicit PlayedSampler(Long configuration = -1, Long rate = 44100, int category = 0)
@@ -173,3 +175,5 @@ public:
 private:
     TemporaryFolder m_folder;
 };
+
+}  // namespace engine_tests

@@ -11,6 +11,8 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/testing/TemporaryFolder.h"
 
+inline namespace engine_tests {
+
 class SamplerHost : public MDSamplerPrefs {
 public:
     SamplerHost()
@@ -68,3 +70,5 @@ inline CSamplerZone& addSample(CSamplerInst& instrument, const CFileRef& file)
     sample->SearchInstrument(zone->data, true, true);
     return *zone;
 }
+
+}  // namespace engine_tests

@@ -14,6 +14,8 @@
 #include "pelionpro/core/PnStrip.h"
 #include "platform/base/Clock.h"
 
+using namespace pelion;
+
 namespace {
 
 using testing::Each;

@@ -5,6 +5,8 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Stage.h"
 
+using namespace pelion;
+
 namespace {
 
 // Does something again and again on a thread of its own while the stage plays, once every so many seconds.

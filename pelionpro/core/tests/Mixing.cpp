@@ -6,6 +6,8 @@
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 
+using namespace pelion;
+
 namespace {
 
 class Mixing : public testing::Test {

@@ -8,6 +8,8 @@
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"
 
+using namespace pelion;
+
 namespace {
 
 using Bytes = std::vector<uint8_t>;

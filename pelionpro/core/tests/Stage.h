@@ -25,6 +25,8 @@
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
+inline namespace pelion_tests {
+
 class Stage {
 public:
     static constexpr double kRate = 44100;
@@ -111,7 +113,7 @@ private:
         const uint64_t start = microsecondsNow();
         while (!m_ends) {
             {
-                const EnginePass pass;
+                const pelion::EnginePass pass;
                 if (auto* engine = dynamic_cast<MD*>(pass.engine()))
                     waitForLevels(*engine);
             }
@@ -127,3 +129,5 @@ private:
     std::atomic<bool> m_ends = false;
     std::thread m_device;
 };
+
+}  // namespace pelion_tests

@@ -16,6 +16,8 @@
 #include "pelionpro/core/PnStrip.h"
 #include "platform/midi/MidiMessage.h"
 
+using namespace pelion;
+
 namespace {
 
 constexpr double kRate = 44100;

@@ -8,6 +8,8 @@
 
 #include "platform/audio/AudioDevice.h"
 
+inline namespace platform_tests {
+
 struct Tone {
     double frequency = 440;
     double level = 0.5;
@@ -27,3 +29,5 @@ struct Tone {
         }
     }
 };
+
+}  // namespace platform_tests

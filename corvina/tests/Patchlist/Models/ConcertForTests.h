@@ -17,6 +17,8 @@
 #include "platform/model/Coder.h"
 #include "platform/model/UserSettings.h"
 
+inline namespace corvina_tests {
+
 class Strip : public WsAbstractChannel {
 public:
     using WsAbstractChannel::WsAbstractChannel;
@@ -195,3 +197,5 @@ protected:
     std::shared_ptr<Mixer> mixer = make<Mixer>();
     std::shared_ptr<WsConcert> concert = document.concert();
 };
+
+}  // namespace corvina_tests

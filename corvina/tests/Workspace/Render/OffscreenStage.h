@@ -14,7 +14,7 @@
 #include <QSurfaceFormat>
 #include <functional>
 
-#include "corvina/Source/Workspace/Controls/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLCapture.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"

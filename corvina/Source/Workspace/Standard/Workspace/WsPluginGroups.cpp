@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 
-#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "platform/model/Coder.h"
 
 void WsPluginGroups::encodeWithCoder(Coder& coder) const

@@ -3,7 +3,7 @@
 
 #include <QCoreApplication>
 
-#include "corvina/Source/Workspace/Controls/WsPluginModel.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
 
 class WsPMIDIChannelModel : public WsPluginModel {
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelModel)

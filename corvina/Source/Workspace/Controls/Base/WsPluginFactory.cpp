@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 
 #include <algorithm>
 
@@ -6,7 +6,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"

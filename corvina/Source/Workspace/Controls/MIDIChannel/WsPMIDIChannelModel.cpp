@@ -1,6 +1,6 @@
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "platform/model/Coder.h"
 
 void WsPMIDIChannelModel::setName(const QString& name)

@@ -1,7 +1,7 @@
 // What is stored of a keyboard on the stage. Setters can be undone.
 #pragma once
 
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 
 class WsPKBModel : public WsPMIDIChannelModel {
     Q_DECLARE_TR_FUNCTIONS(WsPKBModel)

@@ -1,6 +1,6 @@
-#include "corvina/Source/Workspace/Controls/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 
-#include "corvina/Source/Workspace/Controls/WsPKBModel.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
 
 namespace {
 

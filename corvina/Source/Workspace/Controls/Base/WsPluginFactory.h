@@ -13,7 +13,7 @@
 #include <mutex>
 #include <vector>
 
-#include "corvina/Source/Workspace/Controls/WsPluginModel.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
 

@@ -1,7 +1,7 @@
 // A keyboard on the stage: it stands for the hardware keyboard that it is assigned to.
 #pragma once
 
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 
 class WsPKBModel;
 

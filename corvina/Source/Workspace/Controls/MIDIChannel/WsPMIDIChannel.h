@@ -6,8 +6,8 @@
 #include <atomic>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Workspace/Controls/WsPMIDIModel.h"
-#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIModel.h"
 
 class WsPMIDIChannelModel;
 

@@ -1,7 +1,7 @@
-#include "corvina/Source/Workspace/Controls/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
 WsDocument* WsPluginController::document() const

@@ -1,11 +1,11 @@
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/WsPMIDIChannelModel.h"
-#include "corvina/Source/Workspace/Controls/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 

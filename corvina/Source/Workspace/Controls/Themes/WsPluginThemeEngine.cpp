@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Controls/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 
 #include <QDir>
 

@@ -1,12 +1,12 @@
-#include "corvina/Source/Workspace/Controls/WsPluginModel.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/WsPluginController.h"
-#include "corvina/Source/Workspace/Controls/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"

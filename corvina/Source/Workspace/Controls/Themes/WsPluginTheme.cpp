@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Controls/WsPluginTheme.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginTheme.h"
 
 #include <QFile>
 

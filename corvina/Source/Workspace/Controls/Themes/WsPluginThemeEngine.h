@@ -4,7 +4,7 @@
 #include <QStringList>
 #include <map>
 
-#include "corvina/Source/Workspace/Controls/WsPluginTheme.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginTheme.h"
 
 class WsPluginThemeEngine {
 public:
