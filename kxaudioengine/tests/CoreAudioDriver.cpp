@@ -11,6 +11,7 @@
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -82,16 +83,7 @@ protected:
         }
         return peak;
     }
-    // Calls Idle until something has happened; device lists settle for a second.
-    template <typename Condition>
-    bool idleUntil(Condition condition)
-    {
-        for (int i = 0; i < 250 && !condition(); ++i) {
-            error = engine->Idle();
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        }
-        return condition();
-    }
+    const std::function<void()> idle = [this] { error = engine->Idle(); };
 
     EngineHost host;
     std::array<std::string, 2> names { "Box", "Box" };
@@ -133,7 +125,7 @@ TEST_F(CoreAudioDriver, hearsAMonoDeviceOnTwoStreams)
 
     box->channels = { 2, 2 };
     box->announce(AudioProperty::Format, AudioSide::Input);
-    EXPECT_TRUE(idleUntil([&] { return messages == std::vector { kAlmInputs }; }));
+    EXPECT_TRUE(eventually([&] { return messages == std::vector { kAlmInputs }; }, idle));
     EXPECT_EQ(engine->DrvGetInfo(kDrvInputIsMono), 0);
     EXPECT_EQ(listen(), 0.5F);
 }
@@ -214,9 +206,9 @@ TEST_F(CoreAudioDriver, takesBackARateThatOthersHaveSet)
         box->currentRate = 44100;
         box->announce(AudioProperty::Rate);
         const bool isAdopted = change == 8;
-        EXPECT_TRUE(idleUntil([&] {
+        EXPECT_TRUE(eventually([&] {
             return isAdopted ? engine->DrvGetInfo(kDrvDeviceRate) == 44100 : box->currentRate == 48000;
-        })) << change;
+        }, idle)) << change;
     }
     EXPECT_EQ(box->currentRate, 44100);
     EXPECT_EQ(box->numStarted(), 1);
@@ -229,7 +221,7 @@ TEST_F(CoreAudioDriver, convertsForADeviceThatKeepsItsRate)
     box->takesRates = false;
     box->currentRate = 44100;
     box->announce(AudioProperty::Rate);
-    EXPECT_TRUE(idleUntil([&] { return engine->DrvGetInfo(kDrvDeviceRate) == 44100; }));
+    EXPECT_TRUE(eventually([&] { return engine->DrvGetInfo(kDrvDeviceRate) == 44100; }, idle));
     EXPECT_EQ(engine->GetSampleRate(), 48000);
 }
 
@@ -240,7 +232,7 @@ TEST_F(CoreAudioDriver, replacesALostDevice)
     monitor(0);
     answer = 2;
     host.devices.remove(box->id());
-    EXPECT_TRUE(idleUntil([&] { return launches == 1; }));
+    EXPECT_TRUE(eventually([&] { return launches == 1; }, idle));
     EXPECT_THAT(questions, ElementsAre("1 Box"));
     const std::string nullName = host.devices.nullDevice().name();
     EXPECT_THAT(names, ElementsAre(nullName, nullName));
@@ -257,7 +249,7 @@ TEST_F(CoreAudioDriver, followsTheSystemWithoutAQuestion)
     names = { "System Default", "" };
     ASSERT_EQ(init(), 0);
     host.devices.remove(box->id());
-    EXPECT_TRUE(idleUntil([&] { return launches == 1; }));
+    EXPECT_TRUE(eventually([&] { return launches == 1; }, idle));
     EXPECT_THAT(questions, IsEmpty());
     EXPECT_THAT(names, ElementsAre("System Default", ""));
 }
@@ -267,13 +259,13 @@ TEST_F(CoreAudioDriver, offersANewDeviceAndStillNoticesALostOne)
     ASSERT_EQ(init(), 0);
     host.devices.remove(box->id());
     host.devices.add(std::make_shared<TestDevice>(" Stage [2] ", 2, 2));
-    EXPECT_TRUE(idleUntil([&] { return questions.size() == 2; }));
+    EXPECT_TRUE(eventually([&] { return questions.size() == 2; }, idle));
     EXPECT_THAT(questions, ElementsAre("0 Stage (2)", "1 Box"));
     EXPECT_EQ(launches, 0);
 
     answer = 1;
     host.devices.add(std::make_shared<TestDevice>("Third", 2, 0));
-    EXPECT_TRUE(idleUntil([&] { return launches == 1; }));
+    EXPECT_TRUE(eventually([&] { return launches == 1; }, idle));
     EXPECT_THAT(names, ElementsAre("Third", "Box"));
 }
 
@@ -283,14 +275,14 @@ TEST_F(CoreAudioDriver, beginsAnewAfterADeviceHasChanged)
     ASSERT_EQ(init(), 0);
     monitor(0);
     box->announce(AudioProperty::Configuration);
-    EXPECT_TRUE(idleUntil([&] { return messages == std::vector { kAlmOverload }; }));
+    EXPECT_TRUE(eventually([&] { return messages == std::vector { kAlmOverload }; }, idle));
     EXPECT_EQ(listen(), 0.5F);
 
     ASSERT_EQ(engine->Prime(), 0);
     engine->PrepareForStart(0);
     ASSERT_EQ(engine->Start(0), 0);
     box->announce(AudioProperty::Configuration);
-    EXPECT_TRUE(idleUntil([&] { return error == kDeviceChanged; }));
+    EXPECT_TRUE(eventually([&] { return error == kDeviceChanged; }, idle));
 }
 
 TEST_F(CoreAudioDriver, runsTheTransportAndMonitorsAfterwards)

@@ -8,8 +8,8 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
-#include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -58,14 +58,6 @@ protected:
         EXPECT_EQ(engine.InsertPlug(plug, kind, 0, 0), 0);
         return *plug;
     }
-    // What comes out of the program, as one of JACK's own tools records it.
-    Sound record(const std::string& port)
-    {
-        const TemporaryFolder folder;
-        const auto file = folder.path() / "recorded.wav";
-        server.run("timeout -k 1 5 jack_rec -f " + file.string() + " -d 1 -b 16 '" + port + "'");
-        return measureSound(file);
-    }
     // What jack_iodelay finds for a loop that leads through JACK alone. `extra` is what that takes beyond the device's
     // own latencies. Its first results are those of a loop that has just been closed.
     struct Measured {
@@ -75,7 +67,7 @@ protected:
     Measured measureLoop()
     {
         const TemporaryFolder folder;
-        const auto text = server.run("cd " + folder.path().string() + R"(; timeout 20 sh -c '
+        const auto text = server.run("cd " + folder.path().string() + R"(; timeout 120 sh -c '
             stdbuf -oL jack_iodelay > results & tool=$!
             until jack_connect jack_delay:out jack_delay:in; do sleep 0.1; done > /dev/null 2>&1
             jack_connect jack_delay:out system:playback_1
@@ -90,16 +82,7 @@ protected:
         measured.extra = int(extra);
         return measured;
     }
-    template <typename Condition>
-    bool idleUntil(Condition condition)
-    {
-        for (int i = 0; i < 300 && !condition(); ++i) {
-            engine.Idle();
-            sleepMicroseconds(10'000);
-        }
-        return condition();
-    }
-
+    const std::function<void()> idle = [this] { engine.Idle(); };
     JackServer server;
     JackClient jack { "Corvina", server.name() };
     EngineHost host { &jack };
@@ -119,17 +102,15 @@ TEST_F(Jack, aToneGoesOutAndComesBackIn)
     EXPECT_THAT(server.run("jack_lsp -c 'Corvina:out 1'"), HasSubstr("system:playback_1"));
     server.run("jack_connect 'Corvina:out 1' 'Corvina:in 1'");
     for (const bool isRestarted : { false, true }) {
-        const Sound sound = record("Corvina:out 2");
+        const Sound sound = server.record("Corvina:out 2");
         EXPECT_NEAR(sound.frequency, 480, 5) << "a plug-in for 44.1 kHz on a device with 48";
         EXPECT_NEAR(sound.peak, 0.5, 0.01);
         if (isRestarted)
             break;
         server.kill();
-        EXPECT_TRUE(idleUntil([&] { return !jack.isOnline(); }));
+        EXPECT_TRUE(eventually([&] { return !jack.isOnline(); }, idle));
         server.start();
-        EXPECT_TRUE(idleUntil([&] {
-            return server.run("jack_lsp -c 'Corvina:in 1'").find("Corvina:out 1") != std::string::npos;
-        }));
+        EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:in 1", "Corvina:out 1"); }, idle));
     }
     EXPECT_EQ(launches, 0) << "the engine has played on";
 }
@@ -148,6 +129,6 @@ TEST_F(Jack, tellsTheLatenciesThatJackMeasures)
 
     server.run("jack_connect 'Corvina:out 1' 'Corvina:in 1'");
     insert.SetControlValue(7, 1);
-    EXPECT_TRUE(idleUntil([&] { return insert.PlugInfo(kInfoAlwaysRuns) == 0; }));
+    EXPECT_TRUE(eventually([&] { return insert.PlugInfo(kInfoAlwaysRuns) == 0; }, idle));
     EXPECT_NEAR(insert.PlugInfo(kInfoLatency), measured.total, 1);
 }

@@ -1,21 +1,15 @@
 #include "platform/testing/JackServer.h"
 
-#include <fcntl.h>
 #include <sched.h>
-#include <spawn.h>
 #include <sys/mount.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
-#include <array>
-#include <csignal>
-#include <cstdio>
 #include <fstream>
 #include <stdexcept>
 
-#include "platform/base/Clock.h"
-
-extern char** environ;
+#include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -52,50 +46,39 @@ JackServer::~JackServer() { stop(); }
 
 void JackServer::start()
 {
-    const auto rate = std::to_string(m_rate), period = std::to_string(m_period);
-    // setpriv lets the server end when the test program dies.
-    const std::array<const char*, 18> arguments {"setpriv", "--pdeathsig", "TERM", "jackd", "-r", "-n", m_name.c_str(),
-        "-d", "dummy", "-r", rate.c_str(), "-p", period.c_str(), "-C", "2", "-P", "2", nullptr};
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_addopen(&actions, 1, "/dev/null", O_WRONLY, 0);
-    posix_spawn_file_actions_addopen(&actions, 2, "/dev/null", O_WRONLY, 0);
-    const int error = posix_spawnp(&m_process, arguments[0], &actions, nullptr,
-        const_cast<char* const*>(arguments.data()), environ);
-    posix_spawn_file_actions_destroy(&actions);
-    if (error != 0)
-        throw std::runtime_error("setpriv is not installed");
-
-    while (waitpid(m_process, nullptr, WNOHANG) == 0) {
-        if (run("jack_wait -c").find("not running") == std::string::npos)
-            return;
-        sleepMicroseconds(20'000);
-    }
-    m_process = 0;
-    throw std::runtime_error("jackd does not start");
+    // In synchronous mode it gives each period ten times the timeout, in milliseconds.
+    m_server.emplace("jackd --no-realtime --sync --timeout 500 -n " + m_name + " -d dummy -r " + std::to_string(m_rate)
+        + " -p " + std::to_string(m_period) + " -C 2 -P 2");
+    const auto answers = [this] { return run("jack_wait -c").find("not running") == std::string::npos; };
+    if (!eventually([&] { return !m_server->isRunning() || answers(); }) || !m_server->isRunning())
+        throw std::runtime_error("jackd does not start: " + m_server->output());
 }
 
-void JackServer::stop() { end(SIGTERM); }
+void JackServer::stop() { m_server->stop(); }
 
-void JackServer::kill() { end(SIGKILL); }
-
-void JackServer::end(int signal)
-{
-    if (m_process == 0)
-        return;
-    ::kill(m_process, signal);
-    waitpid(m_process, nullptr, 0);
-    m_process = 0;
-}
+void JackServer::kill() { m_server->stop(SIGKILL); }
 
 std::string JackServer::run(const std::string& command) const
 {
-    const auto whole = "exec 2>&1; export JACK_DEFAULT_SERVER=" + m_name + "; " + command;
-    std::string text;
-    auto* output = popen(whole.c_str(), "r");
-    for (int letter = 0; output && (letter = std::fgetc(output)) != EOF;)
-        text += static_cast<char>(letter);
-    if (output)
-        pclose(output);
-    return text;
+    return outputOf("exec 2>&1; export JACK_DEFAULT_SERVER=" + m_name + "; " + command);
+}
+
+BackgroundCommand JackServer::launch(const std::string& command) const
+{
+    return BackgroundCommand("env JACK_DEFAULT_SERVER=" + m_name + " stdbuf -oL " + command);
+}
+
+bool JackServer::areConnected(const std::string& port, const std::string& other) const
+{
+    return run("jack_lsp -c '" + port + "'").find("\n   " + other) != std::string::npos;
+}
+
+Sound JackServer::record(const std::string& port) const
+{
+    const TemporaryFolder folder;
+    const auto file = folder.path() / "recorded.wav";
+    // Its buffer takes the whole second, in case the thread that writes the file gets no time.
+    run("timeout -k 1 " + std::to_string(patience.count()) + " jack_rec -B 262144 -f " + file.string() + " -d 1 -b 16 '"
+        + port + "'");
+    return measureSound(file);
 }

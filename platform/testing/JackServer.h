@@ -1,19 +1,21 @@
-// A JACK server of a test's own, with a unique name. Its driver needs no hardware and keeps real time; it has two
-// playback and two capture ports.
+// A JACK server of a test's own, with a unique name. Its driver needs no hardware; it has two playback and two capture
+// ports. It keeps real time when it can, and else waits for its clients: a busy machine slows the sound down, but loses
+// no period and no message.
 //
 //     JackServer server;
 //     JackClient client("Corvina", server.name());
 //     server.run("jack_lsp -c");              // any tool, on this server
 #pragma once
 
-#include <sys/types.h>
-
+#include <optional>
 #include <string>
+
+#include "platform/testing/BackgroundCommand.h"
+#include "platform/testing/Sound.h"
 
 class JackServer {
 public:
-    // Waits until the server answers. With long periods a busy machine loses none. On the test's main thread, before it
-    // starts others that use JACK.
+    // Waits until the server answers. On the test's main thread, before it starts others that use JACK.
     explicit JackServer(uint32_t rate = 48000, uint32_t period = 1024);
     ~JackServer();
     JackServer(const JackServer&) = delete;
@@ -27,14 +29,19 @@ public:
     // Starts it again under the same name.
     void start();
 
-    // Runs a shell command that finds this server, and answers what it writes.
+    // Runs a shell command that finds this server, and returns what it writes.
     std::string run(const std::string& command) const;
+    // Starts a tool on this server, which runs until the result ends.
+    [[nodiscard]] BackgroundCommand launch(const std::string& command) const;
+
+    // Whether a port whose name contains `port` is connected to one whose name begins with `other`.
+    bool areConnected(const std::string& port, const std::string& other) const;
+    // The next second that comes out of the port, as one of JACK's own tools records it.
+    Sound record(const std::string& port) const;
 
 private:
-    void end(int signal);
-
     std::string m_name;
     uint32_t m_rate;
     uint32_t m_period;
-    pid_t m_process = 0;
+    std::optional<BackgroundCommand> m_server;
 };

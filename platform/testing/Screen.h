@@ -11,15 +11,35 @@
 #include <QWindow>
 #include <cstdlib>
 
+#include "platform/testing/Eventually.h"
+
+// Lets the program do all that follows from what the test has just done: calls that were put off, layout, painting, and
+// what the window system answers to them.
+inline void settle()
+{
+    for (int turn = 0; turn < 4; ++turn) {
+        deliverEvents();
+        QGuiApplication::sync();
+        QTest::qWait(1);
+    }
+}
+
+// Waits until the window can be seen and has the keyboard.
+[[nodiscard]] inline bool becomesActive(QWidget& window)
+{
+    const auto* handle = window.windowHandle();
+    const bool isActive = handle && eventually([&] { return handle->isExposed() && handle->isActive(); });
+    settle();
+    return isActive;
+}
+
 // Shows the widget as a window and waits until it can be seen and has the keyboard.
 inline void showOnScreen(QWidget& window)
 {
     window.move(0, 0);
     window.show();
     window.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&window));
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
-    QTest::qWait(20);
+    ASSERT_TRUE(becomesActive(window));
 }
 
 inline QImage screenOf(QWidget& widget)
@@ -35,7 +55,7 @@ inline QImage screenOf(QWidget& widget)
 // for which the widget, or a part of it, was not asked to update().
 inline testing::AssertionResult isUpToDate(QWidget& widget)
 {
-    QTest::qWait(20);
+    settle();
     const auto shown = screenOf(widget);
     QImage fresh(shown.size(), QImage::Format_RGB32);
     fresh.setDevicePixelRatio(widget.devicePixelRatio());

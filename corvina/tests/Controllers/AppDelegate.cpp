@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <QMenu>
-#include <QTest>
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -16,8 +15,11 @@
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
+
+using namespace std::chrono_literals;
 
 // Notes the files that it would open, and can hand over another one meanwhile.
 class Delegate : public WsAppDelegate {
@@ -35,16 +37,21 @@ protected:
     }
 };
 
+// Counts the notifications of one name.
+struct Counter {
+    explicit Counter(NotificationName<> name)
+        : observation(NotificationCenter::defaultCenter().addObserver(name, [this](const auto&) { ++count; }))
+    {
+    }
+    bool reaches(int number) const { return eventually([&] { return count >= number; }); }
+    bool stays() const { return staysTrue([this, before = count] { return count == before; }, 150ms); }
+
+    int count = 0;
+    Observation observation;
+};
+
 struct AppDelegate : testing::Test {
     AppDelegate() { registerClasses(); }
-
-    int count(NotificationName<> name, int milliseconds)
-    {
-        int count = 0;
-        const auto observation = NotificationCenter::defaultCenter().addObserver(name, [&](const auto&) { ++count; });
-        QTest::qWait(milliseconds);
-        return count;
-    }
 
     WsDocumentController documents;
     Delegate delegate {documents};
@@ -66,36 +73,38 @@ TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
 
 TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
 {
-    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0) << "without a concert";
+    const Counter ticks(WsDocument::idleCallNotification);
+    EXPECT_TRUE(ticks.stays()) << "without a concert";
     delegate.applicationDidFinishLaunching();
     auto* document = WsApplication::currentDocument();
     ASSERT_TRUE(document && document->isActive());
     EXPECT_FALSE(document->isDirty());
-    EXPECT_GT(count(WsDocument::idleCallNotification, 300), 3);
-    int withDialog = 0;
-    auto observation =
-        NotificationCenter::defaultCenter().addObserver(WsDocument::idleCallNotification, [&](const auto&) {
-            if (++withDialog == 1)
-                QTest::qWait(300);
-        });
-    QTest::qWait(100);
-    EXPECT_GT(withDialog, 5) << "time goes on while something that came with a tick waits for the user";
+    EXPECT_TRUE(ticks.reaches(3));
+    bool hasWaited = false;
+    auto observation = NotificationCenter::defaultCenter().addObserver(WsDocument::idleCallNotification, [&](const auto&) {
+        if (!std::exchange(hasWaited, true)) {
+            EXPECT_TRUE(ticks.reaches(ticks.count + 5)) << "time goes on while something that came with a tick waits";
+        }
+    });
+    EXPECT_TRUE(eventually([&] { return hasWaited; }));
     observation = {};
 
+    const Counter updates(WsCorvinaEngine::nodesUpdatedNotification);
     QMenu menu;
     menu.addAction("Patch");
     menu.popup({});
     document->corvinaEngine()->updatedNodes();
-    EXPECT_EQ(count(WsCorvinaEngine::nodesUpdatedNotification, 150), 0);
+    EXPECT_TRUE(updates.stays());
     menu.close();
-    EXPECT_EQ(count(WsCorvinaEngine::nodesUpdatedNotification, 150), 1);
+    EXPECT_TRUE(updates.reaches(1) && ticks.reaches(ticks.count + 2));
+    EXPECT_EQ(updates.count, 1);
 
     delegate.stopIdleTimer();
-    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0);
+    EXPECT_TRUE(ticks.stays());
     document->close();
     EXPECT_EQ(WsApplication::currentDocument(), nullptr);
     delegate.startIdleTimer();
-    EXPECT_EQ(count(WsDocument::idleCallNotification, 100), 0);
+    EXPECT_TRUE(ticks.stays());
 }
 
 TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
@@ -105,13 +114,12 @@ TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
     for (int i = 0; i < 3; ++i)
         NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
     EXPECT_EQ(answer.messages(), QStringList());
-    QTest::qWait(400);
+    EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
     EXPECT_EQ(answer.messages(), QStringList("MIDI Input no longer available"));
 
     documents.currentDocument()->close();
     NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
-    QTest::qWait(400);
-    EXPECT_EQ(answer.messages().size(), 1) << "no concert misses it";
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, 400ms)) << "no concert misses it";
 }
 
 TEST_F(AppDelegate, asksWhatToDoAboutALoop)
@@ -119,13 +127,11 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
     delegate.applicationDidFinishLaunching();
     const auto detect = [&](const char* button) {
         const AlertAnswer answer(button);
-        const int panics = [&] {
-            NotificationCenter::defaultCenter().post(
-                MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
-            return count(WsDocument::panicNotification, 100);
-        }();
+        const Counter panics(WsDocument::panicNotification);
+        NotificationCenter::defaultCenter().post(MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
+        EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
         EXPECT_EQ(answer.messages(), QStringList("MIDI Loop detected"));
-        return panics;
+        return panics.count;
     };
     EXPECT_EQ(detect("Keep offline"), 0);
     EXPECT_EQ(detect("Take online"), 0);

@@ -12,6 +12,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -39,8 +40,8 @@ struct Autosaving : testing::Test {
         EXPECT_TRUE(document && document->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
         return *document;
     }
-    static bool isCopied() { return QTest::qWaitFor([] { return !autosavedConcerts().isEmpty(); }); }
-    static bool isGone() { return QTest::qWaitFor([] { return autosavedConcerts().isEmpty(); }); }
+    static bool isCopied() { return eventually([] { return !autosavedConcerts().isEmpty(); }); }
+    static bool isGone() { return eventually([] { return autosavedConcerts().isEmpty(); }); }
 
     // What the program finds after a crash: a copy whose concert is not open.
     void leaveCopy()
@@ -85,7 +86,7 @@ TEST_F(Autosaving, keepsConcertsOfOneNameApart)
         documents.openUntitledDocumentAndDisplay(false);
     for (auto* document : documents.documents())
         document->performAutosave();
-    EXPECT_TRUE(QTest::qWaitFor([] { return autosavedConcerts().size() == 2; }));
+    EXPECT_TRUE(eventually([] { return autosavedConcerts().size() == 2; }));
 }
 
 TEST_F(Autosaving, neverCompresses)
@@ -107,8 +108,7 @@ TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
     concert.setLiveMode(true);
     EXPECT_EQ(documents.autosavingDelay(), 0.05) << "there was nothing to save";
     concert.setDirty(true);
-    QTest::qWait(300);
-    EXPECT_TRUE(autosavedConcerts().isEmpty());
+    EXPECT_TRUE(staysTrue([] { return autosavedConcerts().isEmpty(); }, std::chrono::milliseconds(300)));
 
     concert.setLiveMode(false);
     concert.setLiveMode(true);
@@ -116,10 +116,9 @@ TEST_F(Autosaving, restsWhileTheConcertIsPerformed)
     EXPECT_TRUE(isCopied()) << "once, at the beginning";
     EXPECT_FALSE(concert.hasUnautosavedChanges());
     concert.setDirty(true);
-    QTest::qWait(300);
-    EXPECT_TRUE(concert.hasUnautosavedChanges());
+    EXPECT_TRUE(staysTrue([&] { return concert.hasUnautosavedChanges(); }, std::chrono::milliseconds(300)));
     concert.setLiveMode(false);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !concert.hasUnautosavedChanges(); }));
+    EXPECT_TRUE(eventually([&] { return !concert.hasUnautosavedChanges(); }));
 }
 
 TEST_F(Autosaving, offersWhatACrashHasLeft)

@@ -2,7 +2,6 @@
 // program on a JACK server.
 #include <gtest/gtest.h>
 
-#include <QProcess>
 #include <QTest>
 
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
@@ -13,6 +12,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/EngineServices.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -32,14 +32,10 @@ struct ConcertSound : testing::Test {
     Sound play(const char* name) const
     {
         const auto file = folder.path() / name;
-        QProcess player, recorder;
-        player.start("jack_midiseq", {"player", "48000", "0", "69", "47000"});
-        const auto isHeard = [&] { return server.run("jack_lsp -c player").find("Corvina") != std::string::npos; };
-        EXPECT_TRUE(QTest::qWaitFor(isHeard));
-        recorder.start("jack_rec", {"-f", file.c_str(), "-d", "4", "-b", "16", "Corvina:out 1"});
-        EXPECT_TRUE(QTest::qWaitFor([&] { return recorder.state() == QProcess::NotRunning; }, 10000));
-        player.kill();
-        player.waitForFinished();
+        const auto player = server.launch("jack_midiseq player 48000 0 69 47000");
+        EXPECT_TRUE(eventually([&] { return server.areConnected("player", "Corvina"); }));
+        auto recorder = server.launch("jack_rec -B 262144 -f " + file.string() + " -d 4 -b 16 'Corvina:out 1'");
+        EXPECT_TRUE(eventually([&] { return !recorder.isRunning(); }));
         // A whole note, and of that the fundamental. By then notes follow upon each other, whenever the player began.
         return measureSound(file, 1, "trim 2.5 1.2 sinc 300-600");
     }
@@ -85,7 +81,7 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
     server.stop();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
+    EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); })) << label.text().toStdString();
 }
 
 }  // namespace

@@ -16,12 +16,13 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -227,21 +228,15 @@ TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
             patch->addChannelInteractively(channel, false);  // there are 255 instruments at most
     }
 
-    const auto milliseconds = [](auto work) {
-        const auto start = microsecondsNow();
-        work();
-        return int((microsecondsNow() - start) / 1000);
+    const auto timeOfSaving = [&](SaveOperation operation) {
+        return timeOf([&] { EXPECT_TRUE(concert.saveToURLForSaveOperation(path, operation)); });
     };
-    const int saving = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::SaveAs); });
-    const int savingAgain = milliseconds([&] { concert.saveToURLForSaveOperation(path, SaveOperation::Save); });
+    reportTime("Saving 300 patches", timeOfSaving(SaveOperation::SaveAs), Milliseconds(5000));
+    reportTime("Saving them again", timeOfSaving(SaveOperation::Save), Milliseconds(5000));
     // This one happens by itself, while the user goes on working.
-    const int autosaving = milliseconds([&] { concert.performAutosave(); });
+    reportTime("Autosaving them", timeOf([&] { concert.performAutosave(); }), Milliseconds(1000));
     concert.close();
-    const int opening = milliseconds([&] { EXPECT_EQ(open()->concert()->patchCount(), 300); });
-    std::printf("%d and %d ms to save, %d ms to autosave, %d ms to open\n", saving, savingAgain, autosaving, opening);
-    EXPECT_LT(autosaving, 1000);
-    EXPECT_LT(savingAgain, 5000);
-    EXPECT_LT(opening, 5000);
+    reportTime("Opening them", timeOf([&] { EXPECT_EQ(open()->concert()->patchCount(), 300); }), Milliseconds(5000));
 }
 
 TEST_F(Concerts, ofOtherVersionsOpenWhenThatIsSafe)
@@ -299,7 +294,7 @@ TEST_F(Concerts, goBackToWhatWasSaved)
     concert.concert()->getPatchAtIndex(0)->setName("Lead");
     const AlertAnswer answer("Revert");
     concert.revertDocumentToSaved();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return documents.currentDocument() != nullptr; }));
+    ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
     EXPECT_EQ(documents.currentDocument()->concert()->getPatchAtIndex(0)->name(), "Electric Piano");
     EXPECT_EQ(documents.documents().size(), 1);
 }

@@ -18,7 +18,7 @@ struct MainWindow : testing::Test {
     {
         concert.document.showWindows();
         controller = concert.document.mainWindowController();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(controller->window()));
+        EXPECT_TRUE(becomesActive(*controller->window()));
     }
 
     QString playing() const { return concert.document.currentNode()->name(); }

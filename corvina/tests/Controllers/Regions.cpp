@@ -15,7 +15,7 @@ struct Regions : testing::Test {
         UserSettings::standard().setValue(false, "Hide Channel Strips");
         concert.document.showWindows();
         controller = concert.document.mainWindowController();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(controller->window()));
+        EXPECT_TRUE(becomesActive(*controller->window()));
         view = controller->window()->findChild<WsLayoutView*>();
         resizeTo(1280, 800);
     }
@@ -25,7 +25,7 @@ struct Regions : testing::Test {
     {
         controller->window()->setWindowState(Qt::WindowNoState);
         controller->window()->resize(width, height);
-        QTest::qWait(50);
+        settle();
     }
     QRect left() const { return view->leftView()->geometry(); }
     QRect center() const { return view->topCenterView()->geometry(); }

@@ -5,8 +5,8 @@
 #include <QFile>
 #include <QProcess>
 
-#include "platform/base/Clock.h"
 #include "platform/model/PropertyList.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -38,12 +38,7 @@ struct StartAndQuit : testing::Test {
     // The server connects ports in its own time.
     static bool lists(const JackServer& server, const std::string& connection)
     {
-        for (int i = 0; i < 50; ++i) {
-            if (server.run("jack_lsp -c").find(connection) != std::string::npos)
-                return true;
-            sleepMicroseconds(20'000);
-        }
-        return false;
+        return eventually([&] { return server.run("jack_lsp -c").find(connection) != std::string::npos; });
     }
 
     static int quit(QProcess& process)

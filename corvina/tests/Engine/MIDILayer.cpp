@@ -11,10 +11,10 @@
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
 namespace {
@@ -57,15 +57,10 @@ private:
     std::vector<Heard> m_heard;
 };
 
-// Lets the main thread run until the condition holds, for three seconds at most.
-template <typename Condition>
-bool becomes(ManualMainThread& mainThread, Condition condition)
+// For eventually(): lets the main thread run.
+auto running(ManualMainThread& mainThread)
 {
-    for (int i = 0; i < 300 && !condition(); ++i) {
-        mainThread.run(std::chrono::milliseconds(10));
-        sleepMicroseconds(10'000);
-    }
-    return condition();
+    return [&mainThread] { mainThread.run(std::chrono::milliseconds(10)); };
 }
 
 // The port of that name, or "Unknown".
@@ -89,20 +84,19 @@ TEST(MIDILayer, runsInjectedEventsWithoutAServer)
     const auto inputs = WsMIDIPortReference::all();
     WsMIDIInjectEvent({WsMIDIPortReference::Hardware, 9}, 0x90, 61, 100);
     WsMIDIInjectEvent(inputs, 0x90, 60, 100);
-    EXPECT_TRUE(becomes(mainThread, [&] { return layer.heard().size() == 1; }));
+    EXPECT_TRUE(eventually([&] { return layer.heard().size() == 1; }, running(mainThread)));
     WsMIDISetPortInputSuspended(inputs, false);
     WsMIDIInjectEvent(inputs, 0x90, 62, 100);
-    sleepMicroseconds(20'000);
+    EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == 1; }));
     WsMIDIPanic(false, false);
     WsMIDIInjectEvent(inputs, 0x80, 60, 0);
-    EXPECT_TRUE(becomes(mainThread, [&] { return layer.heard().size() == 2; }));
+    EXPECT_TRUE(eventually([&] { return layer.heard().size() == 2; }, running(mainThread)));
     EXPECT_EQ(layer.heard(), (std::vector<Heard> {{inputs, 0x90, 60}, {inputs, 0x80, 60}}));
 
     WsDocument document;
     WsMIDISetActiveDocument(&document);
     WsMIDIInjectEvent(inputs, 0x90, 63, 100);
-    sleepMicroseconds(20'000);
-    EXPECT_EQ(layer.heard().size(), 2);
+    EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == 2; }));
 }
 
 TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
@@ -122,14 +116,14 @@ TEST(MIDILayer, bringsAKeyboardBackToItsSlot)
         {
             JackClient client("Keyboard", server.name());
             Desk keys(client);
-            EXPECT_TRUE(becomes(mainThread, [&] { return findPort("Keyboard out") == keyboard && changes > 0; }));
-            EXPECT_TRUE(becomes(mainThread, [&] {
+            EXPECT_TRUE(eventually([&] { return findPort("Keyboard out") == keyboard && changes > 0; }, running(mainThread)));
+            EXPECT_TRUE(eventually([&] {
                 keys.play({0x90, 60, 100});
                 return layer.heard().size() > count;
-            }));
+            }, running(mainThread)));
             EXPECT_EQ(removals, 0);
         }
-        EXPECT_TRUE(becomes(mainThread, [&] { return removals == 1; }));
+        EXPECT_TRUE(eventually([&] { return removals == 1; }, running(mainThread)));
         EXPECT_EQ(findPort("Keyboard out", false), keyboard);
         EXPECT_EQ(layer.heard().back(), (Heard {keyboard, 0x90, 60}));
         changes = removals = 0;
@@ -144,13 +138,9 @@ TEST(MIDILayer, passesEveryKindOfMessageOn)
     const Layer layer(server.name());
     JackClient deskClient("Desk", server.name());
     Desk desk(deskClient);
-    std::string dump;
-    std::thread tool([&] { dump = server.run("timeout -k 1 1.5 stdbuf -oL jack_midi_dump Monitor"); });
-    const auto isConnected = [&](const char* port, const char* other) {
-        return server.run(std::string("jack_lsp -c '") + port + "'").find(other) != std::string::npos;
-    };
-    EXPECT_TRUE(becomes(mainThread, [&] { return isConnected("Corvina:from Desk out", "Desk:out"); }));
-    EXPECT_TRUE(becomes(mainThread, [&] { return isConnected("Corvina:to Monitor input", "Monitor:input"); }));
+    const auto tool = server.launch("jack_midi_dump Monitor");
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:from Desk out", "Desk:out"); }, running(mainThread)));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:to Monitor input", "Monitor:input"); }, running(mainThread)));
     const auto monitor = findPort("Monitor input"), source = findPort("Desk out");
 
     std::mutex lock;
@@ -182,11 +172,12 @@ TEST(MIDILayer, passesEveryKindOfMessageOn)
         const std::lock_guard guard(lock);
         return controllers.size();
     };
-    EXPECT_TRUE(becomes(mainThread, [&] { return count() == std::size(messages); }));
+    EXPECT_TRUE(eventually([&] { return count() == std::size(messages); }, running(mainThread)));
     WsMIDIInjectEvent(source, 0xEF, 2, 65);
-    EXPECT_TRUE(becomes(mainThread, [&] { return count() == std::size(messages) + 1; }));
+    EXPECT_TRUE(eventually([&] { return count() == std::size(messages) + 1; }, running(mainThread)));
     WsMIDIPanic(true, false);
-    tool.join();
+    EXPECT_TRUE(eventually([&] { return tool.hasWritten(": bf 7b 00"); })) << "silence at last";
+    const auto dump = tool.output();
 
     ASSERT_EQ(controllers.size(), std::size(messages) + 1);
     for (size_t i = 0; i < std::size(messages); ++i) {
@@ -199,7 +190,6 @@ TEST(MIDILayer, passesEveryKindOfMessageOn)
     }
     EXPECT_THAT(dump, HasSubstr(": ef 02 41"));
     EXPECT_EQ(controllers.back()->port(), source);
-    EXPECT_THAT(dump, HasSubstr(": bf 7b 00")) << "silence at last";
 }
 
 // A layer with a velocity curve plays an external instrument, as that one hears it.
@@ -209,9 +199,8 @@ TEST(MIDILayer, playsLayersThroughTheirGraphs)
     ManualMainThread mainThread;
     const Layer layer(server.name());
     OpenConcert concert;
-    std::string dump;
-    std::thread tool([&] { dump = server.run("timeout -k 1 2 stdbuf -oL jack_midi_dump Monitor"); });
-    EXPECT_TRUE(becomes(mainThread, [] { return findPort("Monitor input") != WsMIDIPortReference::unknown(); }));
+    const auto tool = server.launch("jack_midi_dump Monitor");
+    EXPECT_TRUE(eventually([] { return findPort("Monitor input") != WsMIDIPortReference::unknown(); }, running(mainThread)));
 
     const auto synth = concert.add(WsChannelType::ExternalInstrument, concert.patch);
     synth->setMIDIOutputPort(findPort("Monitor input"));
@@ -220,18 +209,21 @@ TEST(MIDILayer, playsLayersThroughTheirGraphs)
     synth->keyboardLayer()->setVelocityResponseGraph({{0, 1}, {0.5, 0.5}, {1, 0.5}});
     WsMIDISetActiveDocument(&concert.document);
     concert.document.corvinaEngine()->beginProcessing();
-    sleepMicroseconds(100'000);
+    ASSERT_TRUE(eventually([&] {
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 20, 64);
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x80, 20, 0);
+        return tool.hasWritten(": 94 20");
+    }));
     for (const uint8_t velocity : {1, 32, 64, 127}) {
         WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 48, velocity);
         WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x80, 48, 0);
     }
     WsMIDIInjectEvent(WsMIDIPortReference::all(), 0x90, 50, 64);
-    sleepMicroseconds(100'000);
+    EXPECT_TRUE(eventually([&] { return tool.hasWritten(": 94 3e 40"); }));
     WsMIDISetPortInputSuspended(WsMIDIPortReference::all(), false);
-    tool.join();
+    EXPECT_TRUE(eventually([&] { return tool.hasWritten(": 84 3e 40"); })) << "a port that is silenced holds nothing";
     for (const char* note : {": 94 3c 7f", ": 94 3c 60", ": 94 3c 40", ": 84 3c 00", ": 94 3e 40"})
-        EXPECT_THAT(dump, HasSubstr(note));
-    EXPECT_THAT(dump, HasSubstr(": 84 3e 40")) << "a port that is silenced holds nothing";
+        EXPECT_THAT(tool.output(), HasSubstr(note));
     WsMIDISetActiveDocument(nullptr);
 }
 
@@ -246,17 +238,15 @@ TEST(MIDILayer, suspendsAPortThatSendsTooMuch)
         [&](const MIDILoop& loop) { loops.push_back(loop.port); });
 
     // 8000 messages a second.
-    std::thread tool([&] { server.run("timeout -k 1 2.5 jack_midiseq Loop 12 0 60 6"); });
-    EXPECT_TRUE(becomes(mainThread, [&] { return !loops.empty(); }));
+    const auto tool = server.launch("jack_midiseq Loop 12 0 60 6");
+    EXPECT_TRUE(eventually([&] { return !loops.empty(); }, running(mainThread)));
     const auto source = findPort("Loop out");
     EXPECT_EQ(loops, std::vector {source});
     const auto count = layer.heard().size();
     EXPECT_GE(count, 2499);
-    sleepMicroseconds(50'000);
-    EXPECT_EQ(layer.heard().size(), count);
+    EXPECT_TRUE(staysTrue([&] { return layer.heard().size() == count; }));
     WsMIDISetPortInputSuspended(source, true);
-    EXPECT_TRUE(becomes(mainThread, [&] { return layer.heard().size() > count; }));
-    tool.join();
+    EXPECT_TRUE(eventually([&] { return layer.heard().size() > count; }, running(mainThread)));
 }
 
 // The tool checks that what comes back is what it sent.
@@ -271,12 +261,12 @@ TEST(MIDILayer, passesMessagesOnInTheSamePeriod)
     for (const char* size : {"1", "2", "3", "20000"}) {
         std::string result;
         std::thread tool(
-            [&] { result = server.run(std::string("timeout -k 1 10 jack_midi_latency_test -s 16 -m ") + size); });
+            [&] { result = server.run(std::string("timeout -k 1 60 jack_midi_latency_test -s 16 -m ") + size); });
         const auto isThere = [&] {
             destination = findPort("jack_midi_latency_test in");
             return destination.load() != WsMIDIPortReference::unknown();
         };
-        EXPECT_TRUE(becomes(mainThread, isThere));
+        EXPECT_TRUE(eventually(isThere, running(mainThread)));
         tool.join();
         EXPECT_THAT(result, HasSubstr("Messages received: 16"));
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));

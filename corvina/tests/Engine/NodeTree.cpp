@@ -12,8 +12,9 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -22,15 +23,6 @@ using Node = std::shared_ptr<WsNodeEngine>;
 QString nameOf(const Node& node)
 {
     return node ? node->name() : "none";
-}
-
-template <typename Condition>
-bool comesTrue(Condition condition)
-{
-    const auto end = nanosecondsNow() + 5'000'000'000;
-    while (!condition() && nanosecondsNow() < end)
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    return condition();
 }
 
 // concert: 1, A (2, 3), B (), C (4), 5
@@ -160,13 +152,14 @@ TEST_F(NodeTree, walksALargeConcertQuickly)
     const auto large = add<WsFolderEngine>("large", concert);
     for (int i = 0; i < 1000; ++i)
         large->insertChildrenAtIndex({make<WsNodeEngine>()}, 0);
-    const auto start = nanosecondsNow();
     int count = 0;
     const auto first = nodes["1"];
-    for (auto node = engine->nextPatchAfterNode(first); node != first; node = engine->nextPatchAfterNode(node))
-        ++count;
+    const auto time = timeOf([&] {
+        for (auto node = engine->nextPatchAfterNode(first); node != first; node = engine->nextPatchAfterNode(node))
+            ++count;
+    });
     EXPECT_EQ(count, 1004);
-    EXPECT_LT(nanosecondsNow() - start, 1'000'000'000U);
+    reportTime("Stepping through 1000 patches", time, Milliseconds(1000));
 }
 
 TEST_F(NodeTree, stepsWhileTheTreeChanges)
@@ -191,7 +184,7 @@ TEST_F(NodeTree, tempoAndMetreComeFromOneFolderUpOrFromTheEngine)
 {
     auto& configuration = engine->corvinaConfiguration();
     const auto patch = nodes["2"], set = nodes["A"];
-    const auto atTempo = [&](float tempo) { return comesTrue([&] { return configuration.tempo() == tempo; }); };
+    const auto atTempo = [&](float tempo) { return eventually([&] { return configuration.tempo() == tempo; }); };
     engine->beginProcessing();
     concert->setTempo(100);
     EXPECT_EQ(nodes["1"]->tempo(), 100);
@@ -219,7 +212,7 @@ TEST_F(NodeTree, tempoAndMetreComeFromOneFolderUpOrFromTheEngine)
     set->setTimeSignature({6, 3});
     set->setHasTimeSignature(true);
     EXPECT_EQ(patch->timeSignature(), (WsTimeSignature {6, 3}));
-    EXPECT_TRUE(comesTrue([&] { return configuration.timeSignature() == WsTimeSignature {6, 3}; }));
+    EXPECT_TRUE(eventually([&] { return configuration.timeSignature() == WsTimeSignature {6, 3}; }));
     EXPECT_EQ(nodes["5"]->timeSignature(), (WsTimeSignature {6, 3})) << "the current metre";
 
     concert->setFollowMIDITempo(true);
@@ -392,10 +385,9 @@ TEST_F(NodeTree, theProcessThreadWaitsForTheConcertAndEndsOnce)
     nodes["2"]->setHasTimeSignature(true);
     nodes["2"]->setTimeSignature({3, 2});
     engine->setCurrentNode(nodes["2"]);
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    EXPECT_EQ(configuration.timeSignature().numerator, 4);
+    EXPECT_TRUE(staysTrue([&] { return configuration.timeSignature().numerator == 4; }));
     engine->beginProcessing();
-    EXPECT_TRUE(comesTrue([&] { return configuration.timeSignature().numerator == 3; }));
+    EXPECT_TRUE(eventually([&] { return configuration.timeSignature().numerator == 3; }));
 
     std::atomic<bool> hasHeard = false;
     auto& center = engine->workspaceCenter();
@@ -403,7 +395,7 @@ TEST_F(NodeTree, theProcessThreadWaitsForTheConcertAndEndsOnce)
     const auto observation =
         center.addObserver(WsCorvinaEngine::workspaceMIDIReconfiguredNotification, [&] { hasHeard = true; });
     engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
-    EXPECT_TRUE(comesTrue([&] {
+    EXPECT_TRUE(eventually([&] {
         engine->calculateThreadDeliverWithSetup(nullptr);
         return hasHeard.load();
     }));

@@ -13,8 +13,8 @@
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
-#include "platform/testing/Slowness.h"
 #include "platform/base/Sanitizers.h"
+#include "platform/testing/Benchmark.h"
 
 namespace {
 
@@ -349,6 +349,5 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
     EXPECT_EQ(g_allocations, allocations);
     EXPECT_EQ(count, size_t(50 * 64 * 34));
     EXPECT_FALSE(fast.isHolding());
-    EXPECT_LT(best, slowness * 1'000'000U);
-    RecordProperty("microseconds", int(best / 1000));
+    reportTime("34 events through 64 parts", std::chrono::nanoseconds(best), Milliseconds(1));
 }

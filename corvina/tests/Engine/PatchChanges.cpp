@@ -9,6 +9,8 @@
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -57,10 +59,8 @@ protected:
     }
     bool changesTo(int number)
     {
-        for (int i = 0; i < 200 && playedPatch() != number; ++i)
-            sleepMicroseconds(1000);
-        mainThread.run();
-        return playedPatch() == number && document.currentNode() == patches[number - 1];
+        const auto isPlayed = [&] { return playedPatch() == number && document.currentNode() == patches[number - 1]; };
+        return eventually(isPlayed, [this] { mainThread.run(); });
     }
 
     ManualMainThread mainThread;
@@ -131,8 +131,7 @@ TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
     EXPECT_TRUE(changesTo(1));
     patches[0]->engineNode()->setDefersPatchChange(true);
     const auto stays = [this] {
-        sleepMicroseconds(20'000);
-        return changesTo(1);
+        return staysTrue([this] { return playedPatch() <= 1; }) && changesTo(1);
     };
     const auto hold = [&] {
         send(0x90, 60, 100);
@@ -180,9 +179,7 @@ TEST_F(PatchChanges, editsOfThePlayedPatchAreHeard)
     const auto edit = [&](const std::function<void()>& change, int heard) {
         change();
         engine->mainThreadDeliverInDocument(&document);
-        for (int i = 0; i < 200 && playedPatch() != heard; ++i)
-            sleepMicroseconds(1000);
-        return playedPatch() == heard;
+        return eventually([&] { return playedPatch() == heard; });
     };
     EXPECT_TRUE(edit([&] { instruments[0]->keyboardLayer()->setKeyboardIndex(7); }, 0)) << "no such keyboard";
     EXPECT_TRUE(edit([&] { instruments[0]->keyboardLayer()->setKeyboardIndex(0); }, 1));
@@ -200,8 +197,7 @@ TEST_F(PatchChanges, theNewPartsAreThereWithinMilliseconds)
         while (playedPatch() != next) { }
         best = std::min(best, microsecondsNow() - start);
     }
-    EXPECT_LT(best, 5000U);
-    RecordProperty("microseconds", int(best));
+    reportTime("From a program change to its parts", std::chrono::microseconds(best), Milliseconds(5));
 }
 
 // ---- Heard ----

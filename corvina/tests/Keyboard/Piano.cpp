@@ -10,6 +10,7 @@
 #include "corvina/Source/Keyboard/WsNewKeyboardView.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "platform/jack/JackClient.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -34,15 +35,15 @@ struct Piano : testing::Test {
 
     QPoint pointOf(int note) const { return piano.rectOfKeyWithNum(note).toRect().center() + QPoint(0, 10); }
 
-    // What has been played, once it is that or half a second has passed.
+    // What has been played, once it is that.
     QString heard(const QString& expected)
     {
         QString heard;
-        std::ignore = QTest::qWaitFor([&] {
+        within(patience, [&] {
             const std::lock_guard guard(lock);
             heard = played.trimmed();
             return heard == expected;
-        }, 1000);
+        });
         return heard;
     }
 

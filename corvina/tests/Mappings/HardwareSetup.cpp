@@ -9,13 +9,13 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -89,8 +89,7 @@ TEST(HardwareSetup, isReadByTheMidiThreadWhileItChanges)
         WsMIDIInjectEvent(Port::all(), 0xB0, 7, number);
         setup->setPluginIdentityForController(identity("knob"), WsController(Port::all(), 0, number));
     }
-    for (int i = 0; i < 100 && found < 100; ++i)
-        sleepMicroseconds(10'000);
+    EXPECT_TRUE(eventually([&] { return found >= 100; }));
     WsMIDIShutdown();
     EXPECT_EQ(found, 100);
 }

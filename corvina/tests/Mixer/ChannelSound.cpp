@@ -2,6 +2,7 @@
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 #include "platform/model/UserSettings.h"
+#include "platform/testing/Benchmark.h"
 
 namespace {
 
@@ -220,12 +221,11 @@ TEST_F(ChannelSound, fiftyPatchesSwitchFast)
         for (int channel = 0; channel < 4; ++channel)
             addSampler(patches.back());
     }
-    const auto start = microsecondsNow();
-    for (const auto& next : patches)
-        select(next);
-    const auto each = (microsecondsNow() - start) / patches.size();
-    std::printf("%d microseconds for a change\n", int(each));
-    EXPECT_LT(each, 20000);
+    const auto time = timeOf([&] {
+        for (const auto& next : patches)
+            select(next);
+    });
+    reportTime("A change among 50 patches", time / patches.size(), Milliseconds(20));
     const auto count = std::ranges::count_if(mixer()->channels(), [](const auto& one) {
         return one->isActive() && one->isSoftware();
     });

@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -37,15 +38,15 @@ protected:
         mouse.press(start);
         for (int i = 1; i <= std::abs(up); ++i) {
             mouse.move(start - QPoint(0, up > 0 ? i : -i));
-            QTest::qWait(1);  // the event loop turns while the mouse is held
+            settle();  // the event loop turns while the mouse is held
         }
         mouse.release(start - QPoint(0, up));
-        QTest::qWait(1);
+        settle();
     }
     void click(const QString& name, Qt::KeyboardModifiers modifiers = {})
     {
         Mouse {strip()}.click(middleOf(name), modifiers);
-        QTest::qWait(1);
+        settle();
     }
     // Double-clicks the part, and types into the field that opens.
     void type(const QString& name, const QString& text)
@@ -55,7 +56,7 @@ protected:
         ASSERT_TRUE(field);
         field->setText(text.isNull() ? field->text() : text);
         QTest::keyClick(field, Qt::Key_Return);
-        QTest::qWait(1);
+        settle();
     }
     QStringList names()
     {
@@ -101,15 +102,15 @@ TEST_F(ChannelStrips, moveTheSoundInOneStepOfUndoEach)
 TEST_F(ChannelStrips, aDragGoesOnBesideItsStrip)
 {
     addSampler(patch);
-    QTest::qWait(20);
+    settle();
     const auto start = strip().mapToGlobal(middleOf("Volume"));
     const auto point = [&](int x, int y) { return QStringList {"mousemove", QString::number(x), QString::number(y)}; };
     QProcess pointer;
     pointer.start("xdotool", point(start.x(), start.y()) + QStringList {"mousedown", "1", "sleep", "0.1"}
             + point(start.x() + 80, start.y() + 20) + QStringList {"sleep", "0.1"}
             + point(start.x() + 800, start.y() + 30) + QStringList {"sleep", "0.1", "mouseup", "1"});
-    ASSERT_TRUE(QTest::qWaitFor([&] { return pointer.state() == QProcess::NotRunning; }));
-    QTest::qWait(50);
+    ASSERT_TRUE(eventually([&] { return pointer.state() == QProcess::NotRunning; }));
+    settle();
     EXPECT_EQ(PnEvent_AutomationToVolume233(piano->longVolume()), PnEvent_AutomationToVolume233(kPnVolumeUnity) - 30);
     undo.undo();
     EXPECT_EQ(piano->longVolume(), kPnVolumeUnity);
@@ -118,20 +119,17 @@ TEST_F(ChannelStrips, aDragGoesOnBesideItsStrip)
 TEST_F(ChannelStrips, metersFollowTheNoteAlsoWhileAFaderIsHeld)
 {
     const auto level = part("Level");
-    QTest::qWait(100);
-    EXPECT_EQ(level->accessibleValue(), "");
+    EXPECT_TRUE(staysTrue([&] { return level->accessibleValue().isEmpty(); }));
     Mouse mouse {strip()};
     mouse.press(middleOf("Volume"));
     press(piano);
     play(0.3);
-    QTest::qWait(100);
+    EXPECT_TRUE(eventually([&] { return !level->accessibleValue().isEmpty(); }));
     const auto sounding = level->accessibleValue();
-    EXPECT_NE(sounding, "");
     mouse.release(middleOf("Volume"));
     release(piano);
     play(2);
-    QTest::qWait(100);
-    EXPECT_LT(level->accessibleValue().toDouble(), sounding.toDouble()) << "it falls in its own time";
+    EXPECT_TRUE(eventually([&] { return level->accessibleValue().toDouble() < sounding.toDouble(); })) << "it falls in its own time";
     EXPECT_NE(part("Clipping")->accessibleValue(), "");
     click("Clipping");
     EXPECT_EQ(part("Clipping")->accessibleValue(), "");
@@ -182,26 +180,26 @@ TEST_F(ChannelStrips, followThePatchThatIsPlayed)
     piano->setName("Grand");
     EXPECT_EQ(names(), QStringList("Grand"));
     select(organPatch);
-    QTest::qWait(20);
+    settle();
     EXPECT_EQ(names(), QStringList({"Drawbars", "Rotor"}));
     Mouse {strip(1)}.click({30, 4});
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
     EXPECT_TRUE(isUpToDate(pane));
     select(patch);
-    QTest::qWait(20);
+    settle();
     EXPECT_EQ(names(), QStringList("Grand"));
     select(organPatch);
-    QTest::qWait(20);
+    settle();
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
 }
 
 TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
 {
     piano->setName("Grand");
-    QTest::qWait(1);
+    settle();
     undo.removeAllActions();
     ASSERT_TRUE(Commands::send("addInstrumentChannelStrip"));
-    QTest::qWait(1);
+    settle();
     ASSERT_EQ(patch->countOfChannels(), 2);
     const auto added = patch->channels().last();
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {added});
@@ -216,7 +214,7 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
 
     pane.view()->setFocus();
     QTest::keyClick(pane.view(), Qt::Key_Delete);
-    QTest::qWait(1);
+    settle();
     EXPECT_EQ(names(), QStringList("Grand"));
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {piano});
     undo.undo();

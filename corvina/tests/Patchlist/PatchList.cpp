@@ -24,7 +24,7 @@ struct PatchList : ConcertForTests {
     void turn()
     {
         document.corvinaEngine()->mainThreadDeliverInDocument(&document);
-        QTest::qWait(20);
+        settle();
     }
     QModelIndex rowOf(const std::shared_ptr<WsAbstractNode>& node) const
     {
@@ -99,7 +99,7 @@ TEST_F(PatchList, letsGoOfAClosedConcert)
     document.close();
     EXPECT_EQ(list.model()->rowCount(), 0);
     QTest::keyClick(&list, Qt::Key_Down);
-    QTest::qWait(20);
+    settle();
     EXPECT_TRUE(isUpToDate(pane));
 }
 

@@ -8,6 +8,7 @@
 #include <QTest>
 
 #include "corvina/Source/UI/Foundation/WsFSEventController.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -27,7 +28,9 @@ struct FolderWatching : testing::Test, WsFSEventDelegate {
     {
         for (qsizetype before = -1; before != told.size();) {
             before = told.size();
-            QTest::qWait(120);
+            // A stall of the machine cannot use up the time of so many turns.
+            for (int turn = 0; turn < 12; ++turn)
+                QTest::qWait(10);
         }
         QStringList paths;
         for (const auto& path : std::exchange(told, {}))
@@ -129,7 +132,7 @@ TEST_F(FolderWatching, changesWaitForTheLatencyAndEndWithTheWatcher)
         QTest::qWait(5);
         EXPECT_TRUE(told.isEmpty() || time.elapsed() >= 300);
     }
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !told.isEmpty(); }));
+    EXPECT_TRUE(eventually([&] { return !told.isEmpty(); }));
     EXPECT_GE(time.elapsed(), 300);
     EXPECT_EQ(told, QStringList {folder.filePath("a")}) << "released while told of the first";
 }

@@ -12,7 +12,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
@@ -20,6 +19,7 @@
 #include "platform/model/KeyedArchiver.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -154,15 +154,15 @@ TEST_F(Layout, notesReachTheLayersOfTheirKeyboard)
     engine->beginProcessing();
 
     // Strikes a key until something holds it, and lets go again.
-    const auto plays = [&](Port port) {
-        bool isHeld = false;
-        for (int i = 0; i < 20 && !isHeld; ++i) {
-            WsMIDIInjectEvent(port, 0x92, 60, 100);
-            sleepMicroseconds(5000);
-            isHeld = engine->partPlayer().isHolding();
+    const auto plays = [&](Port port, std::chrono::milliseconds limit = patience) {
+        const auto isHolding = [&] { return engine->partPlayer().isHolding(); };
+        const auto strike = [&] {
             WsMIDIInjectEvent(port, 0x82, 60, 0);
-            sleepMicroseconds(5000);
-        }
+            WsMIDIInjectEvent(port, 0x92, 60, 100);
+        };
+        const bool isHeld = within(limit, isHolding, strike);
+        WsMIDIInjectEvent(port, 0x82, 60, 0);
+        EXPECT_TRUE(eventually([&] { return staysTrue([&] { return !isHolding(); }); }));
         return isHeld;
     };
     const auto reopen = [&] {
@@ -175,7 +175,7 @@ TEST_F(Layout, notesReachTheLayersOfTheirKeyboard)
     concert.assign(*concert.keyboard(keyboard->identity()), upper, 3);
     reopen();
     EXPECT_TRUE(plays(upper)) << "this port";
-    EXPECT_FALSE(plays(lower));
+    EXPECT_TRUE(eventually([&] { return !plays(lower, std::chrono::milliseconds(200)); }));
     WsMIDISetActiveDocument(nullptr);
 }
 

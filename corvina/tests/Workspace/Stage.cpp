@@ -11,6 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
 
 // Other threads work on, whatever the stage does.
 TEST(Stage, startsAndStopsAHundredTimes)
@@ -46,9 +47,7 @@ TEST(Stage, startsAndStopsAHundredTimes)
             stage.stopDrawing();
     }
     ASSERT_TRUE(manager.loadData());
-    for (int i = 0, before = heard; i < 1000 && heard == before; ++i)
-        sleepMicroseconds(1000);
-    EXPECT_GT(heard, 0);
+    EXPECT_TRUE(eventually([&, before = heard.load()] { return heard > before; }));
     isOver = true;
     others.join();
     document.close();

@@ -12,7 +12,7 @@
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnStrip.h"
-#include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
 
 using namespace pelion;
 
@@ -55,16 +55,7 @@ protected:
             peaks.push_back(std::abs(*std::max_element(channel.begin(), channel.end())));
         return peaks;
     }
-    template <typename Condition>
-    bool idleUntil(Condition condition)
-    {
-        for (int i = 0; i < 200 && !condition(); ++i) {
-            PnApplicationIdle(document);
-            sleepMicroseconds(20'000);
-        }
-        return condition();
-    }
-
+    const std::function<void()> idle = [this] { PnApplicationIdle(document); };
     AudioDevices devices;
     std::shared_ptr<TestDevice> box = std::make_shared<TestDevice>("Stage Box", 4, 4);
     PNDOCUMENT document = PnDocumentCreate();
@@ -93,7 +84,7 @@ TEST_F(Devices, inputsAreHeardWhereTheyAreSent)
     const int32_t output = PnStripCreate(document, kPnOutputStrip, 1);
     const int32_t master = PnStripCreate(document, kPnMasterStrip, 0);
     const int32_t jack = PnStripCreate(document, kPnInputStrip, 1);
-    idleUntil([&] { return PnStripGetLevels(document, voice, PnMeterPoint::Output).level[0] < 0.051F; });
+    EXPECT_TRUE(eventually([&] { return PnStripGetLevels(document, voice, PnMeterPoint::Output).level[0] < 0.051F; }, idle));
     listen();
     for (const int32_t strip : { voice, output, master })
         EXPECT_NEAR(PnStripGetLevels(document, strip, PnMeterPoint::Output).level[0], 0.05, 2e-3) << strip;
@@ -117,11 +108,11 @@ TEST_F(Devices, aLostDeviceIsReplacedAndTakenAgain)
     int numNews = 0;
     PnApplicationRegisterAudioDeviceAddedCallback(document, [&] { ++numNews; });
     devices.remove(box->id());
-    EXPECT_TRUE(idleUntil([&] { return active(AudioSide::Output) == "No Audio Device"; }));
+    EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "No Audio Device"; }, idle));
     EXPECT_EQ(numNews, 0) << "the program must not take the replacement for the user's choice";
     devices.add(box);
-    EXPECT_TRUE(idleUntil([&] { return active(AudioSide::Output) == "Stage Box"; }));
-    EXPECT_TRUE(idleUntil([&] { return numNews > 0; }));
+    EXPECT_TRUE(eventually([&] { return active(AudioSide::Output) == "Stage Box"; }, idle));
+    EXPECT_TRUE(eventually([&] { return numNews > 0; }, idle));
 }
 
 TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)

@@ -12,12 +12,12 @@
 #include "pelionpro/core/PnStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Bytes.h"
-#include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
-#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -41,26 +41,14 @@ protected:
         PnDocumentDelete(document);
         PnApplicationExit();
     }
-    template <typename Condition>
-    bool idleUntil(Condition condition, double seconds)
+    const std::function<void()> idle = [this] { PnApplicationIdle(document); };
+    void idleFor(std::chrono::milliseconds time)
     {
-        const uint64_t end = microsecondsNow() + uint64_t(seconds * 1e6);
-        while (!condition() && microsecondsNow() < end) {
-            PnApplicationIdle(document);
-            sleepMicroseconds(40'000);
-        }
-        return condition();
+        within(time, [] { return false; }, idle);
     }
     void press() { PnSendCorvinaEvent(document, piano, eventFromMessage(0x90, 69, 127)); }
-    // What one of JACK's own tools hears.
-    Sound record()
-    {
-        const TemporaryFolder folder;
-        const auto file = folder.path() / "recorded.wav";
-        server.run("timeout -k 1 5 jack_rec -f " + file.string() + " -d 1 -b 16 'Corvina:out 1'");
-        return measureSound(file);
-    }
-    bool isConnected() { return server.run("jack_lsp -c 'Corvina:out 1'").find("playback_1") != std::string::npos; }
+    Sound record() { return server.record("Corvina:out 1"); }
+    bool isConnected() { return server.areConnected("Corvina:out 1", "system:playback_1"); }
 
     JackServer server;
     std::optional<JackClient> jack;
@@ -76,17 +64,16 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     begin();
     EXPECT_EQ(PnAudioGetDriverName(PnAudioGetActiveDriver(AudioSide::Output).driver, AudioSide::Output), "JACK");
     EXPECT_EQ(PnAudioGetSampleRate(), 48000);
-    idleUntil([] { return false; }, 0.2);
+    idle();
     press();
     EXPECT_NEAR(record().frequency, 440, 5);
 
     server.kill();
-    EXPECT_TRUE(idleUntil([&] { return !jack->isOnline(); }, 5));
-    idleUntil([] { return false; }, 0.5);
+    EXPECT_TRUE(eventually([&] { return !jack->isOnline(); }, idle));
+    idleFor(std::chrono::milliseconds(500));  // the framework sees the server gone
     server.start();
-    const uint64_t start = microsecondsNow();
-    EXPECT_TRUE(idleUntil([&] { return isConnected(); }, 5));
-    EXPECT_LT(microsecondsNow() - start, 2'000'000U);
+    const auto time = timeOf([&] { EXPECT_TRUE(eventually([&] { return isConnected(); }, idle)); });
+    reportTime("Sound after the server is back", time, Milliseconds(2000));
     EXPECT_NEAR(record().frequency, 440, 5) << "the note is still held";
 }
 
@@ -98,10 +85,10 @@ TEST_F(Jack, theProgramFindsAServerThatComesLater)
     EXPECT_GT(PnAudioGetNumOutputs(), 0);
     int numNews = 0;
     PnApplicationRegisterAudioDeviceAddedCallback(document, [&] { ++numNews; });
-    idleUntil([] { return false; }, 0.2);
+    idle();
     press();
     server.start();
-    EXPECT_TRUE(idleUntil([&] { return isConnected() && numNews > 0; }, 5));
+    EXPECT_TRUE(eventually([&] { return isConnected() && numNews > 0; }, idle));
     EXPECT_TRUE(PnAudioGetActiveDriver(AudioSide::Output).followsSystem);
     press();
     EXPECT_NEAR(record().frequency, 440, 5);

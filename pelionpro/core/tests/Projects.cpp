@@ -7,6 +7,7 @@
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"
+#include "platform/testing/Benchmark.h"
 
 using namespace pelion;
 
@@ -277,10 +278,10 @@ TEST(Projects, twoHundredStripsOpenQuickly)
         stage.addSampler(i);
     const Bytes data = PnDocumentGetData(stage.document);
     PnDocumentClose(stage.document);
-    const uint64_t start = microsecondsNow();
-    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
-    PnApplicationIdle(stage.document);
-    RecordProperty("milliseconds", int((microsecondsNow() - start) / 1000));
-    std::printf("%d ms\n", int((microsecondsNow() - start) / 1000));
+    const auto time = timeOf([&] {
+        EXPECT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+        PnApplicationIdle(stage.document);
+    });
+    reportTime("Opening 200 strips", time, Milliseconds(5000));
     EXPECT_EQ(PnStripInstances(stage.document).size(), 200U);
 }

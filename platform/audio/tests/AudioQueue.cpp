@@ -2,12 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cmath>
 #include <numbers>
 
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
-#include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -17,7 +18,7 @@ TEST(AudioQueue, playsItsBuffersInTurnAtTheirRate)
     const auto file = folder.path() / "queue.wav";
     AudioDevices devices;
     devices.nullDevice().setRate(48000);
-    int position = 0;
+    std::atomic<int> position = 0;
     std::optional<AudioQueue> queue;
     queue.emplace(32000, 2048, [&position](std::span<int16_t> buffer) {
         for (size_t i = 0; i < buffer.size(); i += 2, ++position)
@@ -25,7 +26,7 @@ TEST(AudioQueue, playsItsBuffersInTurnAtTheirRate)
     });
     ASSERT_TRUE(devices.nullDevice().record(file));
     ASSERT_TRUE(queue->start());
-    sleepMicroseconds(600'000);
+    EXPECT_TRUE(eventually([&] { return position > 20'000; }));
     queue.reset();
     ASSERT_TRUE(devices.nullDevice().stopRecording());
 

@@ -7,11 +7,11 @@
 #include "platform/audio/NullDevice.h"
 #include "platform/audio/tests/Tone.h"
 #include "platform/base/Bytes.h"
-#include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
-#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -19,15 +19,6 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
-
-// Records what arrives at the first output's port, with a tool of JACK's own.
-Sound record(const JackServer& server)
-{
-    const TemporaryFolder folder;
-    const auto file = folder.path() / "recorded.wav";
-    server.run("timeout -k 1 5 jack_rec -f " + file.string() + " -d 1 -b 16 'Corvina:out 1'");
-    return measureSound(file);
-}
 
 struct Playing {
     explicit Playing(const JackServer& server, uint32_t frames = 1024)
@@ -68,14 +59,14 @@ TEST(JackDevice, playsATone)
     const JackServer server;
     Playing playing(server);
     ASSERT_TRUE(playing.stream && playing.stream->start());
-    const auto sound = record(server);
+    const auto sound = server.record("Corvina:out 1");
     EXPECT_NEAR(sound.frequency, 440, 20);
     EXPECT_NEAR(sound.peak, 0.5, 0.01);
     EXPECT_EQ(playing.tone.dirtyOutputs, 0);
 
     playing.stream->stop();
     const uint64_t position = playing.tone.position;
-    EXPECT_EQ(record(server).peak, 0) << "no old buffer is played on";
+    EXPECT_EQ(server.record("Corvina:out 1").peak, 0) << "no old buffer is played on";
     EXPECT_EQ(playing.tone.position, position);
     EXPECT_THAT(server.run("jack_lsp -c 'Corvina:out 2'"), HasSubstr("system:playback_2")) << "still connected";
 }
@@ -86,22 +77,18 @@ TEST(JackDevice, soundsAgainWhenTheServerIsBack)
     Playing playing(server);
     ASSERT_TRUE(playing.stream->start());
     server.run("jack_disconnect 'Corvina:out 2' system:playback_2");
-    sleepMicroseconds(500'000);
+    // The client takes a connection that goes shortly before the server for lost with it.
+    EXPECT_TRUE(eventually([&, start = playing.tone.position.load()] { return playing.tone.position > start + 48000; }));
     server.kill();
-    sleepMicroseconds(300'000);
+    EXPECT_TRUE(eventually([&] { return !playing.device->isAlive(); }));
     const uint64_t position = playing.tone.position;
-    sleepMicroseconds(300'000);
-    EXPECT_GT(playing.tone.position, position) << "a clock calls the procedure meanwhile";
-    EXPECT_FALSE(playing.device->isAlive());
+    EXPECT_TRUE(eventually([&] { return playing.tone.position > position; })) << "a clock calls the procedure meanwhile";
     EXPECT_THAT(playing.devices.devices(), Contains(playing.device));
 
     server.start();
-    const uint64_t start = microsecondsNow();
-    while (server.run("jack_lsp -c 'Corvina:out 1'").find("system:playback_1") == std::string::npos
-        && microsecondsNow() < start + 2'000'000)
-        sleepMicroseconds(10'000);
-    EXPECT_LT(microsecondsNow() - start, 2'000'000);
-    const auto sound = record(server);
+    const auto isConnected = [&] { return server.areConnected("Corvina:out 1", "system:playback_1"); };
+    reportTime("Finding the server again", timeOf([&] { EXPECT_TRUE(eventually(isConnected)); }), Milliseconds(2000));
+    const auto sound = server.record("Corvina:out 1");
     EXPECT_NEAR(sound.frequency, 440, 20);
     EXPECT_NEAR(sound.peak, 0.5, 0.01);
     EXPECT_THAT(server.run("jack_lsp -c 'Corvina:out 2'"), Not(HasSubstr("system:playback_2")));
@@ -116,10 +103,11 @@ TEST(JackDevice, keepsItsBlocksWhenThePeriodChanges)
         [&](const AudioEvent& event) { changes += event.property == AudioProperty::BlockSizes; });
     ASSERT_TRUE(playing.stream->start());
     server.run("jack_bufsize 512");
-    const auto sound = record(server);
+    EXPECT_TRUE(eventually([&] { return changes > 0; }));
+    const auto sound = server.record("Corvina:out 1");
     EXPECT_EQ(playing.device->blockSizes().minimum, 512);
     EXPECT_EQ(changes, 1);
-    EXPECT_NEAR(sound.frequency, 440, 20) << "a busy machine loses some periods";
+    EXPECT_NEAR(sound.frequency, 440, 20);
     EXPECT_NEAR(sound.peak, 0.5, 0.01);
 }
 
@@ -136,8 +124,7 @@ TEST(JackDevice, aServerThatComesLaterIsAnnounced)
         outputs += event.property == AudioProperty::DefaultOutput;
     });
     server.start();
-    for (int i = 0; i < 300 && outputs == 0; ++i)
-        sleepMicroseconds(10'000);
+    EXPECT_TRUE(eventually([&] { return lists > 0 && outputs > 0; }));
     EXPECT_EQ(lists, 1);
     EXPECT_EQ(outputs, 1);
     EXPECT_EQ(devices.defaultDevice(AudioSide::Output)->name(), "JACK");

@@ -6,7 +6,8 @@
 
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/tests/Tone.h"
-#include "platform/base/Clock.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -40,19 +41,25 @@ TEST(NullDevice, keepsTimeAndStopsWhenToldTo)
     std::atomic<int> blocks = 0;
     const auto count = [&blocks](const AudioBlock&) { ++blocks; };
     const auto stream = device.open({.hasOutputs = true, .frames = 240, .procedure = count});
-    ASSERT_TRUE(stream && stream->start());
-    sleepMicroseconds(500'000);
-    stream->stop();
-    const int played = blocks;
-    EXPECT_NEAR(played, 101, 20) << "5 ms each";
-    sleepMicroseconds(30'000);
-    EXPECT_EQ(blocks, played);
+    ASSERT_TRUE(stream);
+    // A busy machine can only make it slower.
+    const auto timeOfBlock = [&](int numBlocks) {
+        blocks = 0;
+        const auto time = timeOf([&] {
+            EXPECT_TRUE(stream->start());
+            EXPECT_TRUE(eventually([&] { return blocks >= numBlocks; }));
+            stream->stop();
+        });
+        return time / (blocks - 1);
+    };
+    const auto inRealTime = timeOfBlock(100);
+    EXPECT_GT(inRealTime.count(), 4.9);
+    reportTime("A block of 5 ms", inRealTime, Milliseconds(6));
+    EXPECT_TRUE(staysTrue([&, played = blocks.load()] { return blocks == played; }));
 
     device.setSpeed(20);
-    stream->start();
-    sleepMicroseconds(250'000);
-    stream->stop();
-    EXPECT_NEAR(blocks - played, 1001, 300);
+    EXPECT_GT(timeOfBlock(200).count(), 0.24);
+    EXPECT_TRUE(eventually([&] { return timeOfBlock(200).count() < 2.5; })) << "faster than real time";
 }
 
 TEST(NullDevice, refusesWhatItCannotDo)

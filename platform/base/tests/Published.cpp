@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -65,23 +66,24 @@ TEST(GracePeriod, WaitsForPassesThatHadBegunAndForNoOthers)
     stopped->begin();
     EXPECT_FALSE(gracePeriod.waitFor(1'000));
 
-    std::atomic<bool> passed = false;
+    std::atomic<bool> hasBegun = false, passed = false;
     std::thread editor([&] {
+        hasBegun = true;
         gracePeriod.wait();
         passed = true;
     });
-    sleepMicroseconds(20'000);
-    EXPECT_FALSE(passed);
+    EXPECT_TRUE(eventually([&] { return hasBegun.load(); }));
+    const auto waits = [&] { return !passed; };
+    EXPECT_TRUE(staysTrue(waits));
     playing.end();
-    sleepMicroseconds(5'000);
-    EXPECT_FALSE(passed) << "an inner pass is no end";
+    EXPECT_TRUE(staysTrue(waits)) << "an inner pass is no end";
     playing.end();
     playing.begin();
-    sleepMicroseconds(5'000);
-    EXPECT_FALSE(passed);
+    EXPECT_TRUE(staysTrue(waits));
     stopped.reset();
-    editor.join();  // though a new pass has begun
+    EXPECT_TRUE(eventually([&] { return passed.load(); })) << "though a new pass has begun";
     playing.end();
+    editor.join();
     EXPECT_TRUE(gracePeriod.waitFor(0));
 }
 

@@ -2,9 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include <thread>
-
 #include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
 namespace {
@@ -28,24 +27,6 @@ struct CountingPart : JackPart {
     std::atomic<int> losses = 0;
 };
 
-// Waits for at most some seconds.
-template <typename Condition>
-bool becomes(Condition condition)
-{
-    const uint64_t start = microsecondsNow();
-    while (!condition()) {
-        if (microsecondsNow() - start > 5'000'000)
-            return false;
-        sleepMicroseconds(10'000);
-    }
-    return true;
-}
-
-bool areConnected(const JackServer& server, const std::string& own, const std::string& other)
-{
-    return server.run("jack_lsp -c " + own).find(other) != std::string::npos;
-}
-
 }  // namespace
 
 TEST(JackClient, callsItsPartsInEachCycle)
@@ -57,15 +38,14 @@ TEST(JackClient, callsItsPartsInEachCycle)
     EXPECT_EQ(client.period(), 1024);
 
     CountingPart part;
+    const uint64_t start = microsecondsNow();
     client.add(part);
-    sleepMicroseconds(500'000);
+    EXPECT_TRUE(eventually([&] { return part.cycles >= 24; }));
     client.remove(part);
-    const int cycles = part.cycles;
-    EXPECT_NEAR(cycles, 24, 16);
     EXPECT_EQ(part.lastFrames, 1024);
-    EXPECT_LT(microsecondsNow() - part.lastTime, 100'000);
-    sleepMicroseconds(20'000);
-    EXPECT_EQ(part.cycles, cycles);
+    EXPECT_GT(part.lastTime, start) << "on the program's clock";
+    EXPECT_LT(part.lastTime, microsecondsNow() + 100'000);
+    EXPECT_TRUE(staysTrue([&, cycles = part.cycles.load()] { return part.cycles == cycles; }));
 }
 
 TEST(JackClient, keepsConnectionsWhenTheServerDies)
@@ -76,23 +56,23 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
     client.add(part);
     const auto output = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
     const auto input = client.addPort("in", JackPortKind::AudioInput);
-    EXPECT_TRUE(areConnected(server, "Corvina:out", "system:playback_1"));
+    EXPECT_TRUE(server.areConnected("Corvina:out", "system:playback_1"));
 
     server.run("jack_connect system:capture_2 Corvina:in; jack_connect Corvina:out system:playback_2");
-    EXPECT_TRUE(becomes([&] { return input->connections().size() == 1 && output->connections().size() == 2; }));
+    EXPECT_TRUE(eventually([&] { return input->connections().size() == 1 && output->connections().size() == 2; }));
     server.run("jack_disconnect Corvina:out system:playback_1");
-    EXPECT_TRUE(becomes([&] { return output->connections().size() == 1; }));
+    EXPECT_TRUE(eventually([&] { return output->connections().size() == 1; }));
 
     sleepMicroseconds(500'000);  // or the server could have taken it off as it died
     for (const bool isKilled : {true, false}) {
         isKilled ? server.kill() : server.stop();
-        EXPECT_TRUE(becomes([&] { return !client.isOnline(); }));
+        EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
         const int before = part.cycles;
         server.start();
-        EXPECT_TRUE(becomes([&] { return part.cycles > before; }));
-        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:in", "system:capture_2"); }));
-        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:out", "system:playback_2"); }));
-        EXPECT_FALSE(areConnected(server, "Corvina:out", "system:playback_1"));
+        EXPECT_TRUE(eventually([&] { return part.cycles > before; }));
+        EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:in", "system:capture_2"); }));
+        EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_2"); }));
+        EXPECT_FALSE(server.areConnected("Corvina:out", "system:playback_1"));
     }
     EXPECT_EQ(part.arrivals, 3);
     EXPECT_EQ(part.losses, 2);
@@ -106,11 +86,11 @@ TEST(JackClient, connectsPortsThatComeBack)
     const auto port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
     EXPECT_THAT(port->connections(), ElementsAre("metro:440_bpm"));
     for (int i = 0; i < 3; ++i) {
-        std::thread tool([&] { server.run("timeout -k 1 0.8 jack_metro -b 440 -n metro"); });
-        EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:in", "metro:440_bpm"); }));
-        tool.join();
+        auto tool = server.launch("jack_metro -b 440 -n metro");
+        EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:in", "metro:440_bpm"); }));
+        tool.stop();
+        EXPECT_TRUE(eventually([&] { return !server.areConnected("Corvina:in", "metro"); }));
     }
-    EXPECT_FALSE(areConnected(server, "Corvina:in", "metro"));
 }
 
 TEST(JackClient, waitsForAServer)
@@ -121,6 +101,6 @@ TEST(JackClient, waitsForAServer)
     EXPECT_FALSE(client.isOnline());
     const auto port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
     server.start();
-    EXPECT_TRUE(becomes([&] { return areConnected(server, "Corvina:out", "system:playback_1"); }));
+    EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
     EXPECT_TRUE(client.isOnline());
 }

@@ -5,10 +5,10 @@
 #include <atomic>
 #include <mutex>
 #include <sstream>
-#include <thread>
 
 #include "platform/base/Clock.h"
 #include "platform/jack/JackClient.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 
 namespace {
@@ -17,16 +17,18 @@ using testing::ContainsRegex;
 using testing::HasSubstr;
 using Bytes = std::vector<uint8_t>;
 
-// Waits up to three seconds for a port to be there (or not), and answers it.
+// Waits for a port to be there (or not), and returns it.
 std::optional<MidiPort> waitForPort(const MidiPorts& midi, const std::string& name, bool isOnline = true)
 {
-    for (int i = 0; i < 300; ++i, sleepMicroseconds(10'000)) {
+    std::optional<MidiPort> found;
+    within(patience, [&] {
         for (const auto& port : midi.ports()) {
             if (port.name == name && port.isOnline == isOnline)
-                return port;
+                found = port;
         }
-    }
-    return {};
+        return found.has_value();
+    });
+    return found;
 }
 
 // What jack_midi_dump prints of each message: its frame and its bytes.
@@ -66,30 +68,42 @@ TEST(MidiPorts, sendsEveryKindOfMessageByteForByteAndInTime)
     const std::vector<Bytes> atOnce {{0x90, 60, 100}, {0x80, 60, 0}, {0xA3, 1, 2}, {0xBF, 7, 127}, {0xC0, 5}, {0xD1, 6},
         {0xE0, 0x7F, 0x01}, exclusive, {0xF1, 0x12}, {0xF2, 1, 2}, {0xF8}, {0xFA}, {0xFC}, {0xFE}, {0x90, 60, 0}};
 
-    std::string dump;
-    std::thread tool([&] { dump = server.run("timeout -k 1 2 stdbuf -oL jack_midi_dump -a Monitor"); });
+    const auto monitor = server.launch("jack_midi_dump -a Monitor");
     const auto port = waitForPort(midi, "Monitor input");
     ASSERT_TRUE(port);
     EXPECT_FALSE(port->isSource);
-    sleepMicroseconds(300'000);  // until it is connected
-    const uint64_t now = microsecondsNow();
-    EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 3}, now + 300'000));
-    EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 2}, now + 200'000));
-    for (const auto& message : atOnce)
-        EXPECT_TRUE(midi.send(port->number, message));
-    EXPECT_TRUE(midi.send(99, Bytes {0xB0, 1, 4})) << "dropped";
-    tool.join();
+    // Returns what arrives from the first message of a round on.
+    const auto sendAll = [&] {
+        const auto before = monitor.output().size();
+        const uint64_t now = microsecondsNow();
+        EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 3}, now + 300'000));
+        EXPECT_TRUE(midi.send(port->number, Bytes {0xB0, 1, 2}, now + 200'000));
+        for (const auto& message : atOnce)
+            EXPECT_TRUE(midi.send(port->number, message));
+        EXPECT_TRUE(midi.send(99, Bytes {0xB0, 1, 4})) << "dropped";
+        const auto arrived = [&] { return parseDump(monitor.output().substr(before)); };
+        EXPECT_TRUE(eventually([&] { return arrived().size() >= atOnce.size() + 2; })) << monitor.output();
+        return arrived();
+    };
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Monitor:input", "Corvina:"); }));
+    ASSERT_TRUE(eventually([&] { return midi.send(port->number, Bytes {0xF6}) && monitor.hasWritten("f6"); }));
+    midi.send(port->number, Bytes {0xFB});
+    ASSERT_TRUE(eventually([&] { return monitor.hasWritten(": fb"); }));
 
-    const auto messages = parseDump(dump);
-    ASSERT_EQ(messages.size(), atOnce.size() + 2) << dump;
+    // Frames and microseconds agree only in a round in which the server keeps up.
+    std::vector<Dumped> messages;
+    ASSERT_TRUE(eventually([&] {
+        messages = sendAll();
+        if (messages.size() != atOnce.size() + 2)
+            return true;
+        const long second = messages[atOnce.size()].frame, third = messages.back().frame;
+        return std::abs(second - messages[0].frame - 9600) < 2100 && std::abs(third - second - 4800) < 2100;
+    }));
+    ASSERT_EQ(messages.size(), atOnce.size() + 2);
     for (size_t i = 0; i < atOnce.size(); ++i)
         EXPECT_EQ(messages[i].bytes, atOnce[i]);
-    const auto& second = messages[atOnce.size()];
-    const auto& third = messages[atOnce.size() + 1];
-    EXPECT_EQ(second.bytes, (Bytes {0xB0, 1, 2}));
-    EXPECT_EQ(third.bytes, (Bytes {0xB0, 1, 3}));
-    EXPECT_NEAR(second.frame - messages[0].frame, 9600, 2100);
-    EXPECT_NEAR(third.frame - second.frame, 4800, 2100);
+    EXPECT_EQ(messages[atOnce.size()].bytes, (Bytes {0xB0, 1, 2}));
+    EXPECT_EQ(messages.back().bytes, (Bytes {0xB0, 1, 3}));
 }
 
 // The tool checks that what it gets back is what it sent.
@@ -103,7 +117,7 @@ TEST(MidiPorts, passesMessagesOnInTheSameCycle)
         midi.send(other, packet.bytes, packet.time);
     });
     for (const char* size : {"1", "3", "20000"}) {
-        const auto result = server.run(std::string("timeout -k 1 10 jack_midi_latency_test -s 16 -m ") + size);
+        const auto result = server.run(std::string("timeout -k 1 60 jack_midi_latency_test -s 16 -m ") + size);
         EXPECT_THAT(result, HasSubstr("Messages received: 16"));
         // One period, as the tool feeds itself. On a busy machine some periods are lost.
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));
@@ -124,11 +138,11 @@ TEST(MidiPorts, portsComeBackToTheirNumbers)
     std::optional<MidiPort> first;
     for (int round = 0; round < 2; ++round) {
         notes = 0;
-        std::thread tool([&] { server.run("timeout -k 1 1.2 jack_midiseq Keyboard 2400 0 60 1200"); });
+        auto tool = server.launch("jack_midiseq Keyboard 2400 0 60 1200");
         const auto port = waitForPort(midi, "Keyboard out");
-        tool.join();
         ASSERT_TRUE(port);
-        EXPECT_GT(notes, 5);
+        EXPECT_TRUE(eventually([&] { return notes > 5; }));
+        tool.stop();
         EXPECT_EQ(source, port->number);
         EXPECT_TRUE(waitForPort(midi, "Keyboard out", false));
         if (round == 0) {

@@ -4,8 +4,9 @@
 
 #include <QEventLoop>
 #include <QStringList>
-#include <QTimer>
 #include <optional>
+
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -13,20 +14,19 @@ TEST(Delaying, callsRunOnceInTheirOrderAlsoWithinAnotherLoop)
 {
     DelayedCalls calls;
     QStringList run;
-    QEventLoop loop;
     calls.perform("dialog", 0, [&] {
         run.append("dialog opens");
         QEventLoop dialog;
         calls.perform("close", 0.02, [&] { dialog.quit(); });
         dialog.exec();
         run.append("dialog closed");
-        QTimer::singleShot(30, &loop, &QEventLoop::quit);
     });
     calls.perform("next", 0, [&] { run.append("next"); });
     calls.perform("next", 0, [&] { run.append("again"); });
     calls.perform("later", 0.01, [&] { run.append("later"); });
     EXPECT_EQ(run, QStringList()) << "0 is the next turn, not at once";
-    loop.exec();
+    EXPECT_TRUE(eventually([&] { return run.contains("dialog closed"); }));
+    EXPECT_TRUE(staysTrue([&] { return run.size() == 5; }));
     EXPECT_EQ(run, (QStringList {"dialog opens", "next", "again", "later", "dialog closed"}));
 }
 
@@ -34,7 +34,6 @@ TEST(Delaying, cancelledCallsAndThoseOfAnObjectThatHasGoneNeverRun)
 {
     std::optional<DelayedCalls> calls(std::in_place), gone(std::in_place);
     QStringList run;
-    QEventLoop loop;
     calls->perform("a", 0, [&] { run.append("a"); });
     calls->perform("b", 0, [&] {
         run.append("b");
@@ -45,8 +44,8 @@ TEST(Delaying, cancelledCallsAndThoseOfAnObjectThatHasGoneNeverRun)
     gone->perform("e", 0.01, [&] { run.append("e"); });
     calls->cancel("a");
     gone.reset();
-    QTimer::singleShot(30, &loop, &QEventLoop::quit);
-    loop.exec();
+    EXPECT_TRUE(eventually([&] { return !run.isEmpty(); }));
+    EXPECT_TRUE(staysTrue([&] { return run.size() == 1; }));
     EXPECT_EQ(run, QStringList {"b"});
 }
 

@@ -4,6 +4,7 @@
 
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -35,7 +36,7 @@ TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
         int answer;
     } const cases[] {{Qt::Key_Return, 1}, {Qt::Key_Escape, -1}};
     for (const auto& [key, expected] : cases) {
-        QTimer::singleShot(50, [key] { QTest::keyClick(QApplication::activeModalWidget(), key); });
+        QTimer::singleShot(0, [key] { QTest::keyClick(QApplication::activeModalWidget(), key); });
         EXPECT_EQ(closeQuestion().runModal(), expected);
     }
 }
@@ -66,7 +67,7 @@ TEST(Alerts, TellTheirAnswerWhenTheyBelongToAWindow)
     int answer = 7;
     closeQuestion().openFor(&window, [&](int given) { answer = given; });
     EXPECT_EQ(answer, 7);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return answer == Alert::Alternate; }));
+    EXPECT_TRUE(eventually([&] { return answer == Alert::Alternate; }));
 }
 
 }  // namespace

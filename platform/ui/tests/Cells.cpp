@@ -150,13 +150,13 @@ TEST_F(Cells, FollowTheMouseUntilItIsUpAlwaysAndOnce)
     };
     for (const bool atOnce : {false, true}) {
         for (const auto& loss : losses) {
-            QTest::qWait(5);
+            settle();
             log().clear();
             view->fader->pressed = atOnce ? loss.happens : nullptr;
             mouse.press(onFader);
             if (!atOnce)
                 loss.happens();
-            QTest::qWait(20);
+            settle();
             mouse.release(onFader);
             menu.close();
             mouse.move(beside);
@@ -291,7 +291,7 @@ TEST_F(Cells, EditTextInPlace)
         test.end();
         EXPECT_EQ(taken, test.taken);
         EXPECT_TRUE(view->hasFocus());
-        QTest::qWait(5);
+        settle();
         EXPECT_FALSE(field);
         EXPECT_TRUE(isUpToDate(*view));
     }

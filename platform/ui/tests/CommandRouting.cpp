@@ -179,7 +179,7 @@ TEST_F(CommandRouting, validatesMenusWhenTheyOpenAndKeepsTheirKeysAlive)
     EXPECT_FALSE(more->actions()[1]->isEnabled());
     more->close();
     menu->close();
-    QTest::qWait(20);
+    settle();
 
     const auto press = [&](Qt::Key key) {
         QTest::keyClick(window->windowHandle(), key, Qt::ControlModifier);
@@ -232,7 +232,7 @@ TEST_F(CommandRouting, validatesToolBarsAfterWhatTheUserDoes)
     };
     ToolBar toolBar("Main", description, window);
     window->layout()->addWidget(&toolBar);
-    QTest::qWait(20);
+    settle();
     auto* add = toolBar.actions()[0];
     auto* remove = toolBar.actions()[2];
     EXPECT_EQ(add->toolTip(), "Add a patch");
@@ -242,10 +242,10 @@ TEST_F(CommandRouting, validatesToolBarsAfterWhatTheUserDoes)
 
     patches.hasSelection = false;
     Commands::validateToolBars();
-    QTest::qWait(5);
+    settle();
     EXPECT_FALSE(remove->isEnabled());
     Mouse {*mixer}.click({5, 5});
-    QTest::qWait(5);
+    settle();
     EXPECT_TRUE(remove->isEnabled()) << "the mixer has the focus now";
     Mouse {*toolBar.widgetForAction(add)}.click({5, 5});
     EXPECT_EQ(take(), QStringList {"document addPatch"});

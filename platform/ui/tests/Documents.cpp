@@ -6,6 +6,8 @@
 #include <QTest>
 #include <QTimer>
 
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 #include "platform/ui/WindowController.h"
 
 namespace {
@@ -71,30 +73,32 @@ TEST(Autosaving, copiesChangesAfterTheDelayAndOnlyOnce)
         bool isGoodTime = true;
     } document;
     const auto change = [&] { document.updateChangeCount(Document::ChangeKind::Done); };
-    const auto copiesAfter = [&](int milliseconds) {
-        QTest::qWait(milliseconds);
-        return std::exchange(document.copies, 0);
+    const auto copiesNothing = [&] { return staysTrue([&] { return document.copies == 0; }); };
+    const auto copiesOnce = [&] {
+        return eventually([&] { return document.copies > 0; }) && std::exchange(document.copies, 0) == 1
+            && copiesNothing();
     };
     change();
-    EXPECT_EQ(copiesAfter(50), 0) << "off at first";
+    EXPECT_TRUE(copiesNothing()) << "off at first";
     document.setAutosavingDelay(0.02);
-    EXPECT_EQ(copiesAfter(200), 1) << "also what was changed before";
+    EXPECT_TRUE(copiesOnce()) << "also what was changed before";
     EXPECT_FALSE(document.hasUnautosavedChanges());
     EXPECT_TRUE(document.isDocumentEdited());
     change();
     document.updateChangeCount(Document::ChangeKind::Cleared);
-    EXPECT_EQ(copiesAfter(100), 0) << "saved meanwhile";
+    EXPECT_TRUE(copiesNothing()) << "saved meanwhile";
 
     document.isGoodTime = false;
     change();
-    EXPECT_EQ(copiesAfter(100), 0);
+    EXPECT_TRUE(copiesNothing());
     document.isGoodTime = true;
-    EXPECT_EQ(copiesAfter(200), 1) << "put off";
+    EXPECT_TRUE(copiesOnce()) << "put off";
     document.fails = true;
     change();
-    EXPECT_GT(copiesAfter(300), 1) << "tried again";
+    EXPECT_TRUE(eventually([&] { return document.copies > 1; })) << "tried again";
     document.setAutosavingDelay(0);
-    EXPECT_EQ(copiesAfter(100), 0);
+    document.copies = 0;
+    EXPECT_TRUE(copiesNothing());
     EXPECT_TRUE(document.hasUnautosavedChanges());
 }
 
@@ -146,7 +150,7 @@ TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
     QTest::mousePress(window, Qt::LeftButton, {}, {10, 10});
     for (int x = 20; x < 60; x += 10) {
         QTest::mouseMove(window, {x, 10});
-        QTest::qWait(5);  // the event loop has control while the button is down
+        settle();  // the event loop has control while the button is down
     }
     QTest::mouseRelease(window, Qt::LeftButton, {}, {60, 10});
     const int afterDrag = knob.value;
@@ -157,7 +161,7 @@ TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
             qt_handleMouseEvent(window, {10, 10}, window->mapToGlobal(QPointF(10, 10)),
                 type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::LeftButton, type, {}, click * 1000);
     }
-    QTest::qWait(5);
+    settle();
     ASSERT_EQ(knob.value, afterDrag + 4);
 
     for (const int value : {afterDrag + 2, afterDrag, 0}) {
@@ -180,13 +184,19 @@ TEST_F(Documents, aDialogWithinAnActionBelongsToIt)
     QTimer::singleShot(0, &application, [&] {
         knob.set(1);
         QEventLoop dialog;
-        QTimer::singleShot(0, &dialog, [&] { click(inDialog); });
-        QTimer::singleShot(5, &dialog, [&] { click(inDialog); });
-        QTimer::singleShot(10, &dialog, &QEventLoop::quit);
+        QTimer::singleShot(0, &dialog, [&] {
+            click(inDialog);
+            QTimer::singleShot(1, &dialog, [&] {
+                click(inDialog);
+                QTimer::singleShot(1, &dialog, &QEventLoop::quit);
+            });
+        });
         dialog.exec();
         knob.set(2);
-        QTimer::singleShot(0, &application, [&] { click(knob); });
-        QTimer::singleShot(5, &application, &QEventLoop::quit);
+        QTimer::singleShot(0, &application, [&] {
+            click(knob);
+            QTimer::singleShot(1, &application, &QEventLoop::quit);
+        });
     });
     application.exec();
     ASSERT_EQ(inDialog.value, 4);

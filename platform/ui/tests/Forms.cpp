@@ -100,7 +100,7 @@ struct Forms : testing::Test {
         for (const char* key = keys; *key; ++key)
             QTest::keyClick(form.windowHandle(), *key);
     }
-    static void wait() { QTest::qWait(5); }
+    static void wait() { settle(); }
 
     std::shared_ptr<Channel> piano = std::make_shared<Channel>("Piano"), organ = std::make_shared<Channel>("Organ");
     Form form;

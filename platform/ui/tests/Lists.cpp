@@ -110,11 +110,11 @@ TEST_F(Lists, LeaveAnOpenEditorAlone)
     QTest::keyClick(editor, 'x');
     roots = {c, set, node("patch new")};
     model.reload();
-    QTest::qWait(20);
+    settle();
     ASSERT_EQ(tree.findChild<QLineEdit*>(), editor);
     EXPECT_EQ(editor->text(), "x");
     QTest::keyClick(editor, Qt::Key_Return);
-    QTest::qWait(20);
+    settle();
     EXPECT_EQ(objectIn<Node>(c)->name, "x");
     EXPECT_EQ(textOf(model), "x set(patch a patch b) patch new");
 }
@@ -183,7 +183,7 @@ TEST(Browsers, AskForRowsOnlyWhenTheyAreNeeded)
     browser.resize(500, 200);
     showOnScreen(browser);
     browser.setCurrentIndex(model.index(1, 0));
-    QTest::qWait(20);
+    settle();
     EXPECT_LE(deepest, 2);
     model.reload();
     EXPECT_LE(deepest, 2);

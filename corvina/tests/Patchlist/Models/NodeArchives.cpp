@@ -1,4 +1,3 @@
-#include <QElapsedTimer>
 
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
@@ -10,7 +9,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
-#include "platform/testing/Slowness.h"
+#include "platform/testing/Benchmark.h"
 
 namespace {
 
@@ -213,8 +212,7 @@ TEST_F(NodeArchives, referToNodesAndChannels)
 
 TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
 {
-    QElapsedTimer timer;
-    timer.start();
+    const auto start = std::chrono::steady_clock::now();
     for (int s = 0; s < 30; ++s) {
         const auto set = addSet(QStringLiteral("Set %1").arg(s));
         for (int p = 0; p < 10; ++p) {
@@ -229,13 +227,9 @@ TEST_F(NodeArchives, holdHundredsOfPatchesWithoutDelay)
     }
     concert->resetCurrentPatchNumbers();
     concert->reorderPatchChangeNumbers();
-    const auto made = timer.restart();
     const auto package = written(*concert);
-    const auto wrote = timer.restart();
     const auto copy = std::static_pointer_cast<WsConcert>(read(*package));
     document.setConcert(copy);
-    const auto readIn = timer.elapsed();
     EXPECT_EQ(copy->patchCount(), 300);
-    printf("300 patches: made in %lld ms, written in %lld ms, read in %lld ms\n", made, wrote, readIn);
-    EXPECT_LT(made + wrote + readIn, slowness * 20'000) << "a second, on a machine with nothing else to do";
+    reportTime("Making, writing and reading 300 patches", std::chrono::steady_clock::now() - start, Milliseconds(3000));
 }

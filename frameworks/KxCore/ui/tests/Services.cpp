@@ -5,6 +5,7 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "frameworks/KxCore/ui/JxTimer.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -18,9 +19,8 @@ TEST(JxTimer, GoesOnAfterAStop)
     });
     for (const int expected : {3, 6}) {
         timer->start();
-        EXPECT_TRUE(QTest::qWaitFor([&] { return !timer->isActive(); }));
-        QTest::qWait(10);
-        EXPECT_EQ(fired, expected);
+        EXPECT_TRUE(eventually([&] { return !timer->isActive(); }));
+        EXPECT_TRUE(staysTrue([&] { return fired == expected; })) << fired;
     }
 }
 

@@ -1,0 +1,112 @@
+// For all tests of the whole program: Corvina on a desktop and a sound server of its own, with a MIDI keyboard plugged
+// in and its outputs recorded. ProgramDriver.h tells how to work its windows, Listener.h how to hear it.
+//
+//     stage::RunningProgram program;
+//     program.openConcert();
+//     program.keyboard.play({0x90, 69, 100});
+//     EXPECT_TRUE(program.sounds());
+//     program.click({"mixer", "Mute"});
+//     EXPECT_TRUE(program.isSilent());
+#pragma once
+
+#include <QVariantMap>
+
+#include "corvina/tests/Engine/Desk.h"
+#include "corvina/tests/Program/Listener.h"
+#include "platform/model/PropertyList.h"
+#include "platform/testing/JackServer.h"
+#include "platform/testing/program/ProgramDriver.h"
+
+namespace stage {
+
+// A base class, so that it is there before the program and still there after it.
+struct SoundSystem {
+    JackServer server {rate};
+    JackClient keyboardClient {"Keyboard", server.name()};
+    JackClient listenerClient {"Listener", server.name()};
+    Desk keyboard {keyboardClient};
+    Listener sound {listenerClient};
+};
+
+class RunningProgram : public SoundSystem, public ProgramDriver {
+public:
+    // CORVINA_PROGRAM in the environment names another program than the one in the build folder: an installed one.
+    static QString path()
+    {
+        return qEnvironmentVariable("CORVINA_PROGRAM", QCoreApplication::applicationDirPath() + "/corvina");
+    }
+
+    RunningProgram() : ProgramDriver(path())
+    {
+        setEnvironment("JACK_DEFAULT_SERVER", QString::fromStdString(server.name()));
+    }
+
+    // Before it starts.
+    void setPreferences(const QVariantMap& values) const
+    {
+        home().write("Corvina/Settings.plist", writePropertyList(values, PropertyListFormat::Xml).toStdString());
+    }
+
+    // A path in its home folder.
+    QString pathOf(const QString& name) const { return QString::fromStdString(home().path()) + '/' + name; }
+
+    // Starts the program with that concert or a new one, and waits for it. For a start with questions, call start(),
+    // answer them, and call waitForConcert().
+    void openConcert(const QString& path = {})
+    {
+        start(path.isEmpty() ? QStringList() : QStringList(path));
+        waitForConcert();
+    }
+
+    // Returns when a concert's window is in front, and keyboard and listener are connected.
+    void waitForConcert()
+    {
+        const auto isInFront = showsThat([](const ShownControl& windows) {
+            return std::ranges::any_of(
+                windows.children, [](const auto& window) { return window.isFront && window.find("Panic"); });
+        });
+        if (!isInFront)
+            throw std::runtime_error(std::string("No concert has opened. ") + isInFront.message());
+        const auto isConnected = [this] {
+            return server.areConnected("Keyboard:out", "Corvina:") && server.areConnected("Listener:left", "Corvina:")
+                && server.areConnected("Listener:right", "Corvina:");
+        };
+        if (!eventually(isConnected))
+            throw std::runtime_error("The program is not connected:\n" + server.run("jack_lsp -c"));
+        sound.record(0.1);  // a connection carries data from a later period on
+    }
+
+    // Saves the concert in the home folder, and returns its path.
+    QString saveAs(const QString& name)
+    {
+        press("ctrl+shift+s");
+        find("Cancel");
+        type(pathOf(name));
+        press("Return");
+        EXPECT_TRUE(showsTitle(name));
+        return pathOf(name);
+    }
+
+    // Plays a note and returns so many seconds of it. Waits for silence first.
+    Recording playNote(uint8_t note, double seconds)
+    {
+        EXPECT_TRUE(isSilent());
+        const auto start = sound.now();
+        keyboard.play({0x90, note, 100});
+        const auto heard = sound.recordFromOnset(start, seconds);
+        keyboard.play({0x80, note, 0});
+        return heard;
+    }
+
+    // Both wait for it.
+    [[nodiscard]] bool sounds() const
+    {
+        return eventually([this] { return std::max(sound.left(), sound.right()) > 0.005; });
+    }
+    [[nodiscard]] bool isSilent() const
+    {
+        return eventually([this] { return std::max(sound.left(), sound.right()) < silence; });
+    }
+};
+
+}  // namespace stage
