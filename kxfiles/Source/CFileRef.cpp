@@ -447,36 +447,39 @@ bool CFileRef::ResolveAlias()
     return target.has_value();
 }
 
-PropertyList CFileRef::CreatePList(bool withAlias) const
+plist::Value CFileRef::CreatePList(bool withAlias) const
 {
-    auto list = plist::dictionary();
+    plist::Dictionary list;
     if (IsValid())
-        plist::setText(list.get(), kURLKey, urlOfPath(m_path, m_isFolder));
+        list[kURLKey] = urlOfPath(m_path, m_isFolder);
     FSRef item;
     if (withAlias && GetFSRef(&item)) {
-        auto top = plist::dictionary();
-        FileAlias::initWithFSRef(item).encodeWithCoder(top.get());
-        plist::setData(list.get(), kAliasKey, plist::write(plist::archive(std::move(top))));
+        // An archive of one object, whose own values are at the archive's top.
+        plist::Dictionary top;
+        FileAlias::initWithFSRef(item).encodeWithCoder(top);
+        const plist::Dictionary archive {
+            {"$version", 100000}, {"$archiver", "NSKeyedArchiver"}, {"$top", top}, {"$objects", plist::List {"$null"}}};
+        list[kAliasKey] = plist::write(archive, plist::Format::Binary);
     }
     return list;
 }
 
 std::vector<uint8_t> CFileRef::CreateBinaryPList(bool withAlias) const
 {
-    return plist::write(CreatePList(withAlias));
+    return plist::write(CreatePList(withAlias), plist::Format::Binary);
 }
 
-bool CFileRef::SetFromPList(const PropertyList& list, bool useAlias)
+bool CFileRef::SetFromPList(const plist::Value& list, bool useAlias)
 {
     Invalidate();
-    if (const auto stored = useAlias ? plist::data(list.get(), kAliasKey) : std::nullopt) {
-        const auto archive = plist::read(*stored);
-        const auto alias = FileAlias::initWithCoder(plist::topOfArchive(archive));
+    if (const auto* stored = useAlias ? list[kAliasKey].data() : nullptr) {
+        const auto alias = FileAlias::initWithCoder(plist::read(*stored)["$top"]);
         const auto path = alias ? alias->filePath() : std::nullopt;
         if (const auto item = path ? filesystem::itemAt(*path) : std::nullopt)
             return Set(*item);
     }
-    return SetFromURLString(plist::text(list.get(), kURLKey).value_or(""));
+    const auto* url = list[kURLKey].text();
+    return SetFromURLString(url ? *url : "");
 }
 
 bool CFileRef::SetFromBinaryPList(std::span<const uint8_t> data, bool useAlias)

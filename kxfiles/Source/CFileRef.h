@@ -16,9 +16,9 @@
 #include <vector>
 
 #include "kxfiles/Source/FileSystem.h"
-#include "kxfiles/Source/PropertyList.h"
 
 #include "kxfiles/Source/FileSystem.h"
+#include "platform/base/plist/PropertyList.h"
 
 // How the components of a path are written.
 enum tPathStyle {
@@ -135,10 +135,10 @@ public:
     bool ResolveAlias();
 
     // The stored form: a property list with the location and, on request, a record that finds the item after it moved.
-    PropertyList CreatePList(bool withAlias) const;
+    plist::Value CreatePList(bool withAlias) const;
     std::vector<uint8_t> CreateBinaryPList(bool withAlias) const;
     // With `useAlias` the record is asked first. Answer whether the reference is valid now.
-    bool SetFromPList(const PropertyList& list, bool useAlias);
+    bool SetFromPList(const plist::Value& list, bool useAlias);
     bool SetFromBinaryPList(std::span<const uint8_t> data, bool useAlias);
 
     // Writes the path and whether the item exists to standard output.

@@ -7,7 +7,6 @@
 #include <memory>
 
 #include "kxfiles/Source/FileStatus.h"
-#include "kxfiles/Source/PropertyList.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 
@@ -196,13 +195,13 @@ std::optional<std::string> FileAlias::filePathRelativeToPath(const std::string& 
     return filePath(error);
 }
 
-void FileAlias::encodeWithCoder(void* coder) const
+void FileAlias::encodeWithCoder(plist::Dictionary& coder) const
 {
-    plist::setData(coder, kRecordKey, m_record);
+    coder[kRecordKey] = m_record;
 }
 
-std::optional<FileAlias> FileAlias::initWithCoder(void* decoder)
+std::optional<FileAlias> FileAlias::initWithCoder(const plist::Value& decoder)
 {
-    auto record = plist::data(decoder, kRecordKey);
-    return record && !record->empty() ? std::optional(FileAlias(std::move(*record))) : std::nullopt;
+    const auto* record = decoder[kRecordKey].data();
+    return record && !record->empty() ? std::optional(FileAlias(*record)) : std::nullopt;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kxfiles/Source/FileSystem.h"
+#include "platform/base/plist/PropertyList.h"
 
 class FileAlias {
 public:
@@ -26,9 +27,9 @@ public:
     // As above, but first looks where the way from the base leads.
     std::optional<std::string> filePathRelativeToPath(const std::string& basePath, int32_t* error = nullptr) const;
 
-    // Stores the record in an archive's top, a dictionary (see PropertyList.h), and reads it back.
-    void encodeWithCoder(void* coder) const;
-    static std::optional<FileAlias> initWithCoder(void* decoder);
+    // Stores the record in an archive's top, and reads it back.
+    void encodeWithCoder(plist::Dictionary& coder) const;
+    static std::optional<FileAlias> initWithCoder(const plist::Value& decoder);
 
 private:
     std::vector<uint8_t> m_record;

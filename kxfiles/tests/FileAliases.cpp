@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "kxfiles/Source/FileStatus.h"
-#include "kxfiles/Source/PropertyList.h"
 #include "platform/base/Log.h"
 #include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -16,9 +15,9 @@ TEST(FileAliases, aFileIsFoundAfterItGotAnotherName)
     const auto path = folder.write("a/Take.aif");
     const auto alias = FileAlias::initWithFilePath(path);
     ASSERT_TRUE(alias);
-    auto top = plist::dictionary();
-    alias->encodeWithCoder(top.get());
-    const auto stored = FileAlias::initWithCoder(top.get());
+    plist::Dictionary top;
+    alias->encodeWithCoder(top);
+    const auto stored = FileAlias::initWithCoder(top);
     ASSERT_TRUE(stored);
     EXPECT_EQ(stored->filePath(), path);
 
@@ -62,8 +61,7 @@ TEST(FileAliases, whatIsNoAliasMakesNone)
     EXPECT_FALSE(FileAlias::initWithFilePath(""));
     EXPECT_EQ(log.take(), "Invalid parameter not satisfying: targetPath\n");
 
-    const auto empty = plist::dictionary();
-    EXPECT_FALSE(FileAlias::initWithCoder(empty.get()));
-    EXPECT_FALSE(FileAlias::initWithCoder(nullptr));
+    EXPECT_FALSE(FileAlias::initWithCoder(plist::Dictionary()));
+    EXPECT_FALSE(FileAlias::initWithCoder({}));
     EXPECT_EQ(FileAlias({ 1, 2, 3 }).filePath(), std::nullopt);
 }

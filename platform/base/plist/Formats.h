@@ -1,0 +1,42 @@
+// The readers and writers behind PropertyList.h. They are our own because libplist has no limits: nesting overflows its
+// stack, and lists that refer to each other twice make gigabytes of a hundred bytes. Its XML also has the locale's
+// decimal commas, and loses carriage returns.
+#pragma once
+
+#include <stdexcept>
+
+#include "platform/base/plist/PropertyList.h"
+
+namespace plist::detail {
+
+struct Error : std::runtime_error {
+    using runtime_error::runtime_error;
+};
+
+inline void require(bool condition, const char* problem)
+{
+    if (!condition)
+        throw Error(problem);
+}
+
+inline void checkDepth(size_t depth) { require(depth <= maxDepth, "The property list nests too deep."); }
+
+inline Uid uidOf(uint64_t index)
+{
+    require(index <= UINT32_MAX, "The archive refers to an object that it does not hold.");
+    return {uint32_t(index)};
+}
+
+[[noreturn]] inline void refuseNone() { throw Error("A property list cannot hold a value of type \"none\"."); }
+
+// All throw Error.
+Value readBinary(std::span<const uint8_t> bytes);
+Value readXml(std::span<const uint8_t> bytes);
+Data writeBinary(const Value& value);
+Data writeXml(const Value& value);
+
+// Damaged sequences and surrogates without a partner become U+FFFD.
+char32_t takeCharacter(std::string_view& utf8);
+void appendCharacter(std::string& utf8, char32_t character);
+
+}  // namespace plist::detail
