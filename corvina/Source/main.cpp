@@ -1,6 +1,9 @@
 #include <QDir>
 #include <QStandardPaths>
 #include <QUrl>
+#include <cstdio>
+#include <span>
+#include <string_view>
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -13,6 +16,7 @@
 #include "platform/model/QuitOnSignals.h"
 #include "platform/model/SingleProgram.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/Picture.h"
 
 namespace {
 
@@ -20,18 +24,47 @@ namespace {
 QStringList handedFiles()
 {
     QStringList files;
-    for (const auto& argument : QCoreApplication::arguments().mid(1))
-        files.append(QUrl::fromUserInput(argument, QDir::currentPath(), QUrl::AssumeLocalFile).toLocalFile());
+    for (const auto& argument : QCoreApplication::arguments().mid(1)) {
+        const auto address = QUrl::fromUserInput(argument, QDir::currentPath(), QUrl::AssumeLocalFile);
+        files.append(address.isLocalFile() ? address.toLocalFile() : argument);
+    }
     return files;
+}
+
+constexpr const char* usage = R"(Usage: corvina [CONCERT...]
+Play software instruments and effects live on stage. Without a concert, begins a new one.
+
+  -h, --help     show this text and exit
+  -v, --version  show the version and exit
+)";
+
+// Answers --help and --version, which need no screen. False when neither is asked.
+bool answerQuestion(std::span<char*> arguments)
+{
+    for (const std::string_view argument : arguments) {
+        if (argument == "--help" || argument == "-h")
+            std::fputs(usage, stdout);
+        else if (argument == "--version" || argument == "-v")
+            std::puts("Corvina " CORVINA_VERSION);
+        else
+            continue;
+        return true;
+    }
+    return false;
 }
 
 }  // namespace
 
 int main(int argc, char** argv)
 {
+    if (answerQuestion({argv, size_t(argc)}))
+        return 0;
+
     KxBacktracingException::install();
     WsApplication application(argc, argv);
     application.setApplicationName("Corvina");
+    application.setDesktopFileName("corvina");
+    application.setWindowIcon(Picture::named("Corvina").icon());
 
     const auto files = handedFiles();
     const auto settingsFile = QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation) + "/Settings.plist";

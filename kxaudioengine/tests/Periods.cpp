@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <span>
 
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
@@ -11,6 +12,25 @@
 namespace {
 
 constexpr Long kFrames = 64;
+
+// Whether the sound is one unbroken sine at half of full scale, of so many cycles a frame.
+testing::AssertionResult isTone(std::span<const float> sound, double cyclesPerFrame)
+{
+    const double next = 2 * std::cos(2 * std::numbers::pi * cyclesPerFrame);
+    std::vector<double> risesThroughZero;
+    for (size_t i = 2; i < sound.size(); ++i) {
+        if (std::abs(sound[i] - next * sound[i - 1] + sound[i - 2]) >= 1e-3)
+            return testing::AssertionFailure() << "It clicks at frame " << i;
+        if (sound[i - 1] < 0 && sound[i] >= 0)
+            risesThroughZero.push_back(double(i) - sound[i] / (sound[i] - sound[i - 1]));
+    }
+    if (const float peak = std::ranges::max(sound); std::abs(peak - 0.5) > 0.01 || risesThroughZero.size() < 2)
+        return testing::AssertionFailure() << "Its peak is " << peak;
+    const double measured = double(risesThroughZero.size() - 1) / (risesThroughZero.back() - risesThroughZero.front());
+    if (std::abs(measured / cyclesPerFrame - 1) > 3e-4)
+        return testing::AssertionFailure() << "It has " << measured << " cycles a frame, not " << cyclesPerFrame;
+    return testing::AssertionSuccess();
+}
 
 // The test is the device: a stereo one that plays a tone into its left input.
 class Periods : public testing::Test, protected MD {
@@ -101,10 +121,8 @@ TEST_F(Periods, aSeparateInputDeviceKeepsPace)
         waitForLevels(*this);
         sound.insert(sound.end(), left.begin(), left.end());
     }
-    // Once the rate is known the tone has no gap any more, and is a little higher.
-    const double next = 2 * std::cos(2 * std::numbers::pi * 0.01 / 1.001);
-    for (size_t i = 35 * 44100; i < sound.size(); ++i)
-        ASSERT_LT(std::abs(sound[i] - next * sound[i - 1] + sound[i - 2]), 1e-3) << i;
+    // Once the rate is known the tone has no gap any more, and is a little lower.
+    EXPECT_TRUE(isTone(std::span(sound).subspan(35 * 44100), 0.01 / 1.001));
 }
 
 TEST_F(Periods, theEngineMayHaveAnotherRateThanTheDevice)
@@ -120,9 +138,7 @@ TEST_F(Periods, theEngineMayHaveAnotherRateThanTheDevice)
         sound.insert(sound.end(), left.begin(), left.end());
     }
     // The plug-in counts 44100 frames a second, so that the device plays 480 Hz * 48000 / 44100.
-    const double next = 2 * std::cos(2 * std::numbers::pi * 480 * 48000 / 44100 / 44100);
-    for (size_t i = 10; i < sound.size(); ++i)
-        ASSERT_LT(std::abs(sound[i] - next * sound[i - 1] + sound[i - 2]), 1e-3) << i;
+    EXPECT_TRUE(isTone(std::span(sound).subspan(8), 480.0 * 48000 / 44100 / 44100));
 }
 
 TEST_F(Periods, silenceIsWrittenForAWhileAndThenLeftToTheDevice)

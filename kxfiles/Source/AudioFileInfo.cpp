@@ -86,7 +86,7 @@ void setDefaultChannels(AudioFileInfo& info)
 // True for formats that only the streaming layer could read. Played as raw samples they would be loud noise.
 bool isOfOtherFormat(CFileIO& file)
 {
-    constexpr std::string_view kStarts[] = {"fLaC", "OggS", "RF64", "riff", "wvpk", "ID3"};
+    constexpr std::string_view kStarts[] = {"fLaC", "OggS", "RF64", "RIFX", "riff", "wvpk", "ID3"};
     constexpr uint32_t kTypes[] = {fourCC("MPG3"), fourCC("mpg4"), fourCC("M4A "), fourCC("adts"), fourCC("ac-3")};
     std::array<char, 8> start {};
     file.Read(start.data(), 0, int32_t(start.size()));
@@ -143,7 +143,8 @@ bool ReadAudioFileInfo(AudioFileReading& reading, uint32_t openFlags)
     const bool isDescribed = describeByType(reading, openFlags);
     if (info.busFormat == kBusUnknown)
         setDefaultChannels(info);
-    return isDescribed;
+    constexpr int kWidestSample = 32;  // no converter reads wider ones
+    return isDescribed && info.bitDepth <= kWidestSample;
 }
 
 }  // namespace

@@ -81,6 +81,17 @@ std::optional<std::string> withoutPercentCodes(std::string_view text)
     return result.find('\0') == std::string::npos ? std::optional(result) : std::nullopt;
 }
 
+std::optional<FSRef> findItem(const FSSpec& spec, bool searchOtherVolumes)
+{
+    if (auto item = filesystem::itemOf(spec); item || !searchOtherVolumes)
+        return item;
+    for (const auto& volume : filesystem::mountedVolumes()) {
+        if (auto item = filesystem::itemOf({ volume.number, spec.parID, spec.name }))
+            return item;
+    }
+    return std::nullopt;
+}
+
 }  // namespace
 
 CFileRef::CFileRef(const CFileRef& other) : m_path(other.m_path), m_isFolder(other.m_isFolder)
@@ -179,15 +190,8 @@ bool CFileRef::Set(int16_t volume, int32_t node, std::string_view name)
 bool CFileRef::Set(const FSSpec& spec, bool searchOtherVolumes, bool isFolder)
 {
     Invalidate();
-    if (const auto item = filesystem::itemOf(spec))
+    if (const auto item = findItem(spec, searchOtherVolumes))
         return setLocation(item->path, item->isFolder);
-    if (searchOtherVolumes) {
-        for (const auto& volume : filesystem::mountedVolumes()) {
-            const auto item = filesystem::itemOf({ volume.number, spec.parID, spec.name });
-            if (item && volume.number != spec.vRefNum)
-                return setLocation(item->path, item->isFolder);
-        }
-    }
     const auto name = filesystem::exchangeSeparators(spec.name);
     const auto folder = filesystem::itemOf({ spec.vRefNum, spec.parID, {} });
     return setLocation(folder ? filesystem::join(folder->path, name) : name, isFolder);
@@ -373,8 +377,7 @@ CFileRef::operator FSSpec() const
 
 bool CFileRef::CheckVRefNum(const FSSpec& spec, bool searchOtherVolumes)
 {
-    CFileRef item;
-    return item.Set(spec, searchOtherVolumes, false) && item.GetNodeID() != FSSpec::kNoFolder;
+    return findItem(spec, searchOtherVolumes).has_value();
 }
 
 bool CFileRef::AddToPath(const char* name, bool isFolder)

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cctype>
 #include <charconv>
 #include <filesystem>
 #include <optional>
@@ -276,7 +277,11 @@ bool CFileUtilGetStereoPartnerFSSpec(const FSSpec& spec, FSSpec* partner)
     const int index = CFileUtilHasStereoExtension(other.name, kCutExtension);
     if (index < 0)
         return false;
-    other.name += CFileUtilGetStereoExtension(index ^ 1);
+    // Each letter keeps its case: on this kind of disk "Kick.R.wav" is not the partner of "Kick.L.WAV".
+    for (const char letter : CFileUtilGetStereoExtension(index ^ 1)) {
+        const bool isUpper = std::isupper(uint8_t(spec.name[other.name.size()]));
+        other.name += char(isUpper ? std::toupper(letter) : std::tolower(letter));
+    }
     *partner = std::move(other);
     return true;
 }

@@ -146,3 +146,15 @@ TEST(FileNames, colonPathsLeadBackToTheFile)
     EXPECT_EQ(name, "Soft Samples");
     EXPECT_EQ(CFileUtilGetDirName(1, -1, &name), kFileNotFound);
 }
+
+TEST(FileNames, aStereoPartnerKeepsTheCaseOfTheName)
+{
+    const std::pair<const char*, const char*> cases[] = { { "Kick.L.WAV", "Kick.R.WAV" }, { "kick.r.wav", "kick.l.wav" },
+        { "Kick.L.aif", "Kick.R.aif" }, { "KICK.WAL", "KICK.WAR" }, { "Kick(r)", "Kick(l)" } };
+    for (const auto& [name, expected] : cases) {
+        FSSpec spec, partner;
+        spec.name = name;
+        EXPECT_TRUE(CFileUtilGetStereoPartnerFSSpec(spec, &partner));
+        EXPECT_EQ(partner.name, expected);
+    }
+}

@@ -264,3 +264,17 @@ TEST(FileReferences, volumesAreTheStartUpVolumeAndWhatIsMountedForUsers)
     EXPECT_TRUE(volumes[2].isNetwork && !volumes[2].isReadOnly);
     EXPECT_NE(volumes[1].number, volumes[2].number);
 }
+
+TEST(FileReferences, aRecordOfAnUnknownFolderIsNotLookedUpInTheWorkingFolder)
+{
+    const TemporaryFolder folder;
+    FSSpec spec;
+    ASSERT_TRUE(file(folder.write("Kick.wav")).GetFSSpec(&spec));
+    const auto workingFolder = fs::current_path();
+    fs::current_path(folder.path());
+    EXPECT_TRUE(CFileRef::CheckVRefNum(spec, false));
+    spec.parID = 0x7654321;
+    EXPECT_FALSE(CFileRef::CheckVRefNum(spec, false));
+    EXPECT_FALSE(CFileRef::CheckVRefNum(spec, true));
+    fs::current_path(workingFolder);
+}

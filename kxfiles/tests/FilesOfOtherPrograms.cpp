@@ -111,3 +111,17 @@ TEST(FilesOfOtherPrograms, areNotTakenForRawSamples)
         EXPECT_TRUE(status != 0 || info.isCompressed) << name;
     }
 }
+
+TEST(FilesOfOtherPrograms, areRefusedWhenTheirSamplesCannotBeRead)
+{
+    const TemporaryFolder folder;
+    const std::pair<const char*, const char*> cases[] = {
+        { "-b 16 -B", "big-endian.wav" }, { "-e float -b 64", "double.wav" }, { "-e float -b 64", "double.aifc" } };
+    for (const auto& [options, name] : cases) {
+        const auto path = (folder.path() / name).string();
+        ASSERT_EQ(outputOf("sox -n -r 44100 -c 2 " + std::string(options) + " " + path + " synth 0.1 && echo ok"), "ok\n");
+        AudioFileInfo info;
+        const bool isRefused = GetAudioFileInfo(CFileRef(path.c_str()), 0, &info) != 0 && info.readError != 0;
+        EXPECT_TRUE(isRefused || (info.isCompressed && info.numChannels == 2)) << name << ": or left to a decoder";
+    }
+}

@@ -22,6 +22,18 @@ std::error_code lastError()
     return { errno, std::generic_category() };
 }
 
+// A write-protected folder does not give up its members. Follows no links.
+void removeProtected(const fs::path& path)
+{
+    std::error_code ignored;
+    if (fs::is_directory(fs::symlink_status(path, ignored))) {
+        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
+        for (const auto& member : fs::directory_iterator(path, ignored))
+            removeProtected(member.path());
+    }
+    fs::remove(path, ignored);
+}
+
 // A hidden folder beside the one that is replaced. It holds the new one under "new" and, where a disk cannot exchange
 // two folders at one stroke, for a moment the old one under "old". It is locked while its program lives.
 class WorkFolder {
@@ -56,10 +68,8 @@ public:
     {
         if (m_lock < 0)
             return;
-        if (putBack()) {
-            std::error_code ignored;
-            fs::remove_all(m_path, ignored);
-        }
+        if (putBack())
+            removeProtected(m_path);
         ::close(m_lock);
     }
 

@@ -21,8 +21,8 @@ BackgroundCommand::BackgroundCommand(const std::string& command) : m_output(memf
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, m_output, STDOUT_FILENO);
     posix_spawn_file_actions_adddup2(&actions, m_output, STDERR_FILENO);
-    const int error
-        = posix_spawnp(&m_process, arguments[0], &actions, nullptr, const_cast<char* const*>(arguments.data()), environ);
+    const int error =
+        posix_spawnp(&m_process, arguments[0], &actions, nullptr, const_cast<char* const*>(arguments.data()), environ);
     posix_spawn_file_actions_destroy(&actions);
     if (error != 0) {
         close(m_output);

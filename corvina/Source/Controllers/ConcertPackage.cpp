@@ -2,7 +2,10 @@
 
 #include <QCoreApplication>
 #include <QDir>
+#include <QStandardPaths>
+#include <algorithm>
 
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "frameworks/KxCore/core/Compression.h"
 #include "platform/model/Coder.h"
 #include "platform/model/FileWrapper.h"
@@ -81,4 +84,35 @@ void concertPackage::addUserMembers(const QString& path, FileWrapper& package)
 DocumentError concertPackage::isCorrupted()
 {
     return {tr("The Concert could not be opened, because it is corrupted."), tr("Please restore it from a backup.")};
+}
+
+DocumentError concertPackage::lacksMember(const QString& concertPath, const QString& member)
+{
+    auto error = isCorrupted();
+    error.suggestion += "\n\n" + tr("The concert \"%1\" lacks \"%2\".").arg(QDir(concertPath).dirName(), member);
+    return error;
+}
+
+QString concertPackage::missingMember(const FileWrapper& package)
+{
+    const auto has = [&](const QString& name) { return package.member(name) || package.member(name + 'Z'); };
+    if (has("base.plist")) {
+        for (const char* name : {"Nodes", "windowProperties.plist", "mixer.plist"}) {
+            if (!has(name))
+                return name;
+        }
+    } else if (has("Nodes") || !(has("concert.plist") || has("concertData"))) {
+        return "base.plist";
+    }
+    return has("pelionData") || has("documentData") ? QString() : "pelionData";
+}
+
+PackageType concertPackage::panelType() { return {"concert", tr("Concert"), tr("Concerts"), "ConcertDocument"}; }
+
+QString concertPackage::panelFolder()
+{
+    const QString folders[] {WsPreferences::currentOpenPanelDirectoryForType("concert"),
+        QStandardPaths::writableLocation(QStandardPaths::MusicLocation)};
+    const auto found = std::ranges::find_if(folders, [](const QString& path) { return QFileInfo(path).isDir(); });
+    return found == std::end(folders) ? QDir::homePath() : *found;
 }

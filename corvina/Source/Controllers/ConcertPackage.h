@@ -21,6 +21,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/DocumentError.h"
+#include "platform/ui/PackagePanel.h"
 
 class FileWrapper;
 
@@ -41,6 +42,15 @@ std::optional<QByteArray> pelionData(const FileWrapper& package);
 // Adds what the user has put into the concert at that path. Throws ArchiveError when it cannot be read.
 void addUserMembers(const QString& path, FileWrapper& package);
 
+// The first member at the package's top that a concert needs and this one lacks; empty when it has them all.
+QString missingMember(const FileWrapper& package);
+
 DocumentError isCorrupted();
+// The same, with the names of the concert and of what it lacks below the text.
+DocumentError lacksMember(const QString& concertPath, const QString& member);
+
+// How file panels show concerts, and the folder in which they begin: the last one used, or that of the user's music.
+PackageType panelType();
+QString panelFolder();
 
 }  // namespace concertPackage

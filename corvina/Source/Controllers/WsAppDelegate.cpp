@@ -1,5 +1,6 @@
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QPointer>
@@ -195,13 +196,13 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
     QStringList kept;
     // More can arrive while one is opened.
     while (!m_deferredFiles.isEmpty()) {
-        const auto path = m_deferredFiles.takeFirst();
+        const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // a shell ends a folder's name with a slash
         const auto type = QFileInfo(path).suffix().toLower();
         const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
         if (defersLayoutsAndPatches && kind != FileKind::Document)
             kept.append(path);
-        else if (kind != FileKind::Document || isOfKnownType(path))
-            openFile(path, kind);
+        else
+            openFile(path, kind != FileKind::Document || isOfKnownType(path) ? kind : FileKind::Unknown);
     }
     m_deferredFiles = kept;
     m_isOpeningFiles = false;
@@ -210,6 +211,8 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
     DocumentError error {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    if (kind == FileKind::Unknown)
+        error.suggestion = QFileInfo::exists(path) ? tr("Corvina cannot open files of this type.") : tr("It does not exist.");
     if (kind != FileKind::Document || !m_documents.openDocumentWithContentsOfURLDisplay(path, true, &error))
         error.present();
 }

@@ -43,7 +43,7 @@ public:
     // ---- Files that are handed to the program ----
 
     // Concerts open at once or, while the program starts, as soon as it can play. Layouts and patches are opened into
-    // the current concert, and wait for it.
+    // the current concert, and wait for it. Whatever is not opened gets a message.
     void applicationOpenFiles(const QStringList& paths);
     // Opens what waits; with `defersLayoutsAndPatches` only the concerts.
     void openDeferredFiles(bool defersLayoutsAndPatches);
@@ -64,7 +64,7 @@ public:
     static void forgetVelvoManager();
 
 protected:
-    enum class FileKind { Document, Layout, Patch };
+    enum class FileKind { Document, Layout, Patch, Unknown };
     virtual void openFile(const QString& path, FileKind kind);
 
 private:

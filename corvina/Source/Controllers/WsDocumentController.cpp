@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -164,8 +165,7 @@ bool WsDocumentController::closeAllDocuments()
 
 void WsDocumentController::openDocument(QObject*)
 {
-    const auto path =
-        askForPackage(tr("Open"), WsPreferences::currentOpenPanelDirectoryForType("concert"), "concert");
+    const auto path = askForPackage(tr("Open"), concertPackage::panelFolder(), concertPackage::panelType());
     DocumentError error;
     if (!path.isEmpty() && !openDocumentWithContentsOfURLDisplay(path, true, &error))
         error.present();

@@ -131,6 +131,9 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
                 QString::fromStdString(cause.message())};
         else if (package->isDirectory() && readFromFileWrapper(*package, path, problem))
             return true;
+    } catch (const MissingMemberError& missing) {
+        logMessage("%s: %s", qUtf8Printable(packagePath), missing.what());
+        problem = concertPackage::lacksMember(packagePath, missing.path);
     } catch (const ArchiveError& damage) {
         logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
     }
@@ -141,6 +144,12 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
 
 bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& path, DocumentError& error)
 {
+    // A concert of a newer version may have other members, so its version is asked first.
+    const auto missing = concertPackage::missingMember(package);
+    const auto corruption
+        = missing.isEmpty() ? concertPackage::isCorrupted() : concertPackage::lacksMember(path, missing);
+    error = corruption;
+
     WsUnarchiverDelegate delegate(this, WsUnarchiverDelegate::Concert);
     WsSplitKeyedUnarchiver unarchiver(package);
     unarchiver.setDelegate(&delegate);
@@ -152,10 +161,12 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     if (!unarchiver.containsValueForKey("Version"))
         return false;
     const int version = unarchiver.decodeIntForKey("Version");
-    const auto project = concertPackage::pelionData(package);
-    if (!mayOpenVersion(version, error) || !project)
+    if (!mayOpenVersion(version, error))
         return false;
-    error = concertPackage::isCorrupted();
+    error = corruption;
+    const auto project = concertPackage::pelionData(package);
+    if (!project || !missing.isEmpty())
+        return false;
     {
         const Loading loading(*this);
         NotificationCenter::defaultCenter().post(willLoadNotification, this);

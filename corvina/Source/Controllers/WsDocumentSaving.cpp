@@ -245,7 +245,7 @@ bool WsDocument::saveAs()
 {
     const auto name = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
     const auto path = askWhereToSavePackage(
-        tr("Save"), QDir(WsPreferences::currentOpenPanelDirectoryForType("concert")).filePath(name), "concert");
+        tr("Save"), QDir(concertPackage::panelFolder()).filePath(name), concertPackage::panelType());
     if (path.isEmpty() || !saveAndTell(path, SaveOperation::SaveAs))
         return false;
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");

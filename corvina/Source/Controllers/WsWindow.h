@@ -18,6 +18,9 @@ public:
     // The part of the visible area that a window with that frame gets.
     static QRect correctedFrame(QRect frame, QRect visible);
 
+    // None: Qt's would offer to hide the tool bar, and Panic with it.
+    QMenu* createPopupMenu() override { return nullptr; }
+
 protected:
     // What no pane has taken. While a concert is performed, the keys that pedals and page turners send step through the
     // patches.

@@ -25,13 +25,13 @@ using namespace std::chrono_literals;
 class Delegate : public WsAppDelegate {
 public:
     using WsAppDelegate::WsAppDelegate;
-    QStringList opened;
+    QStringList opened, refused;
     QString arrivesMeanwhile;
 
 protected:
-    void openFile(const QString& path, FileKind) override
+    void openFile(const QString& path, FileKind kind) override
     {
-        opened.append(path);
+        (kind == FileKind::Unknown ? refused : opened).append(path);
         if (!arrivesMeanwhile.isEmpty())
             applicationOpenFiles({std::exchange(arrivesMeanwhile, {})});
     }
@@ -59,12 +59,14 @@ struct AppDelegate : testing::Test {
 
 TEST_F(AppDelegate, opensConcertsBeforeTheFirstOneAndTheRestInIt)
 {
-    delegate.applicationOpenFiles({"/Solo.PATCH", "/Stage.layout", "/Live.concert", "/notes.unheardof", "/README"});
+    delegate.applicationOpenFiles({"/Solo.PATCH", "/Stage.layout", "/Live.concert/", "/notes.unheardof", "/README"});
     EXPECT_EQ(delegate.opened, QStringList());
     delegate.openDeferredFiles(true);
     EXPECT_EQ(delegate.opened, QStringList("/Live.concert"));
     delegate.applicationDidFinishLaunching();
     EXPECT_EQ(delegate.opened, (QStringList {"/Live.concert", "/Solo.PATCH", "/Stage.layout"}));
+
+    EXPECT_EQ(delegate.refused, (QStringList {"/notes.unheardof", "/README"}));
 
     delegate.arrivesMeanwhile = "/Third.concert";
     delegate.applicationOpenFiles({"/First.concert", "/Second.concert"});

@@ -194,6 +194,7 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
         EXPECT_TRUE(playing.isActive()) << damage;
         EXPECT_FALSE(documents.isLoading()) << damage;
         EXPECT_EQ(documents.documents().size(), 1) << damage;
+        return why.suggestion.toStdString();
     };
     const char* members[] = {"base.plist", "pelionData", "windowProperties.plist", "mixer.plist", "Nodes",
         "Nodes/base.plist", "Nodes/1 Electric Piano", "Nodes/1 Electric Piano/mappings.plist"};
@@ -201,7 +202,8 @@ TEST_F(Concerts, thatAreDamagedLeaveThePresentOnePlaying)
         ASSERT_FALSE(whole->write(path));
         const auto victim = path + "/" + member;
         ASSERT_TRUE(QFileInfo(victim).isDir() ? QDir(victim).removeRecursively() : QFile::remove(victim)) << member;
-        expectFailure(member);
+        EXPECT_EQ(expectFailure(member),
+            "Please restore it from a backup.\n\nThe concert \"Live.concert\" lacks \"" + std::string(member) + "\".");
     }
     for (const char* member : {"base.plist", "pelionData", "mixer.plist", "Nodes/1 Electric Piano/base.plist"}) {
         ASSERT_FALSE(whole->write(path));

@@ -85,8 +85,8 @@ public:
     enum class Moment : uint64_t {};
 
     explicit Listener(JackClient& jack)
-        : m_jack(jack)
-        , m_ports {jack.addPort("left", JackPortKind::AudioInput, {"Corvina:out 1"}),
+        : m_jack(jack),
+          m_ports {jack.addPort("left", JackPortKind::AudioInput, {"Corvina:out 1"}),
               jack.addPort("right", JackPortKind::AudioInput, {"Corvina:out 2"})}
     {
         m_jack.add(*this);
@@ -111,7 +111,8 @@ public:
         if (!eventually([&] { return since(start).peak() > silence; }))
             throw std::runtime_error("Nothing is heard");
         const auto heard = since(start);
-        const auto onset = uint64_t(start) + uint64_t(std::ranges::find_if(heard.samples(), isSound) - heard.samples().begin());
+        const auto onset =
+            uint64_t(start) + uint64_t(std::ranges::find_if(heard.samples(), isSound) - heard.samples().begin());
         return between(onset, onset + uint64_t(seconds * rate), Left);
     }
 

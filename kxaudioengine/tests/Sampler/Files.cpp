@@ -309,3 +309,27 @@ TEST(InstrumentFiles, keepWhatIsNotUnderstood)
     EXPECT_EQ(instrument.Save(), kFileWritePermission);
     instrument.DecRefCount();
 }
+
+TEST(InstrumentFiles, haveValuesOutOfRangeRepairedWhenTheyLoad)
+{
+    const SamplerHost host;
+    const TemporaryFolder folder;
+    const auto file = CFileRef((folder.path() / "a.ovt").c_str());
+    CSamplerInst saved(false);
+    auto& zone = addSample(saved, writeSound(folder.path() / "a.wav", std::vector<float>(100, 0.5F)));
+    zone.group = saved.AddObject(std::make_unique<CSamplerGroup>(0));
+    zone.data.keyLow = 90;
+    zone.data.keyHigh = 60;
+    zone.data.pan = 120;
+    zone.group->data.voices = 99;
+    saved.AddObject(std::make_unique<CSamplerDefaults>())->data.numSlots = 1000;
+    ASSERT_EQ(saved.Save(&file), 0);
+
+    CSamplerInst loaded(false);
+    ASSERT_EQ(loaded.Load(file), 0);
+    const auto& repaired = *loaded.all<CSamplerZone>().begin();
+    EXPECT_EQ(repaired.data.keyLow, 60);
+    EXPECT_EQ(repaired.data.pan, 100);
+    EXPECT_EQ(repaired.group->data.voices, 0);
+    EXPECT_EQ((*loaded.all<CSamplerDefaults>().begin()).data.numSlots, SamplerDefaults::kNumSlots);
+}

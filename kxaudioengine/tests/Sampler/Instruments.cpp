@@ -285,9 +285,14 @@ TEST(Instruments, sortTheirLists)
     EXPECT_EQ(order(CSamplerInst::kSortByKey), "DcbA");
     EXPECT_EQ(order(CSamplerInst::kSortByKeyDescending), "ADcb");
     EXPECT_EQ(order(CSamplerInst::kSortByVelocityDescending), "bADc");
-    EXPECT_EQ(order(CSamplerInst::kSortByVelocity), "bADc");
-    EXPECT_EQ(order(CSamplerInst::kSortByGroup), "bADc");
-    EXPECT_EQ(order(CSamplerInst::kSortByVoices), "bADc");  // does not suit zones
+    // Each of these changes the order that the one before has left.
+    b.data.flags = kZoneVelocityOn;
+    b.data.velocityLow = b.data.velocityHigh = 10;
+    EXPECT_EQ(order(CSamplerInst::kSortByVelocity), "AbDc") << "zones without a range come last";
+    EXPECT_EQ(order(CSamplerInst::kSortByVelocityDescending), "bADc") << "here too";
+    a.group = &small.addGroup();
+    EXPECT_EQ(order(CSamplerInst::kSortByGroup), "ADcb");
+    EXPECT_EQ(order(CSamplerInst::kSortByVoices), "ADcb");  // does not suit zones
     EXPECT_GT(small.instrument.SortObjects(kAllSamplerTypes, CSamplerInst::kSortByID), 0);
 }
 

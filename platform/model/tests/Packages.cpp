@@ -198,3 +198,24 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
     EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
 }
+
+TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
+{
+    const TemporaryFolder folder;
+    fs::permissions(folder.path(), fs::perms::all);
+    const auto path = folder.path() / "Live.concert";
+    const pid_t child = fork();
+    if (child == 0) {
+        constexpr uid_t nobody = 65534;  // nothing is protected from the administrator
+        if ((getuid() == 0 && setuid(nobody) != 0) || numberedPackage(1).write(QString::fromStdString(path)))
+            _exit(2);
+        fs::permissions(path, fs::perms::owner_read | fs::perms::owner_exec);
+        _exit(numberedPackage(2).write(QString::fromStdString(path)) ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    fs::permissions(path, fs::perms::owner_all);
+    EXPECT_EQ(status, 0) << "the save fails";
+    EXPECT_EQ(numberOf(*readPackage(path)), 1);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+}

@@ -70,8 +70,8 @@ int ProgramDriver::quit()
 
 int ProgramDriver::waitForExit()
 {
-    const bool hasEnded = eventually([this] { return m_process.state() == QProcess::NotRunning; },
-        [this] { m_process.waitForFinished(0); });
+    const bool hasEnded = eventually(
+        [this] { return m_process.state() == QProcess::NotRunning; }, [this] { m_process.waitForFinished(0); });
     return hasEnded && m_process.exitStatus() == QProcess::NormalExit ? m_process.exitCode() : -1;
 }
 

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -60,6 +61,15 @@ TEST(Graphics, KeepCopyOrLeaveTheirData)
     EXPECT_EQ(contents(copying), "data");
     EXPECT_EQ(contents(owning), "data");
     EXPECT_FALSE(empty.data());
+}
+
+TEST(Graphics, theLibrarysFunctionsAreFoundByTheirNames)
+{
+    void* library = dlopen("libstringdeck.so", RTLD_NOW);
+    ASSERT_TRUE(library) << dlerror();
+    for (const char* name : {"GetRessource", "GetLibRessource", "GetRessourceDictionary"})
+        EXPECT_TRUE(dlsym(library, name)) << name;
+    dlclose(library);
 }
 
 }  // namespace

@@ -97,9 +97,11 @@ QString WsSplitKeyedUnarchiver::openPackageNamed(const QString& name)
         return m_packageUnarchiver->openPackageNamed(name);
     const auto package = m_directory.memberWithEquivalentName(name);
     if (!package || !package->isDirectory())
-        throw ArchiveError(QStringLiteral("Cannot find package named %1 -- concert package may be damaged.").arg(name));
+        throw MissingMemberError(
+            QStringLiteral("Cannot find package named %1 -- concert package may be damaged.").arg(name), m_path + name);
     m_packageUnarchiver = std::make_unique<WsSplitKeyedUnarchiver>(*package);
     m_packageUnarchiver->m_classForClassName = m_classForClassName;
+    m_packageUnarchiver->m_path = m_path + name + '/';
     m_packageUnarchiver->m_delegate = m_delegate;
     m_packageUnarchiver->m_version = m_version;
     return name;
@@ -127,7 +129,9 @@ void WsSplitKeyedUnarchiver::openArchiveNamed(const QString& name)
     m_fileUnarchiver.reset();
     const auto data = dataOfMember(m_directory, name + ".plistZ", name + ".plist");
     if (!data)
-        throw ArchiveError(QStringLiteral("Cannot find archive named %1 -- concert package may be damaged.").arg(name));
+        throw MissingMemberError(
+            QStringLiteral("Cannot find archive named %1 -- concert package may be damaged.").arg(name),
+            m_path + name + ".plist");
     openFile(*data, &m_directory);
 }
 

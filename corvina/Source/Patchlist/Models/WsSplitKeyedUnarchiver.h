@@ -10,6 +10,12 @@
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "platform/model/FileWrapper.h"
 
+// A package lacks a file or a folder.
+struct MissingMemberError : ArchiveError {
+    MissingMemberError(const QString& text, const QString& path) : ArchiveError(text), path(path) {}
+    QString path;  // from the outermost package
+};
+
 class WsSplitKeyedUnarchiver : public Coder {
 public:
     // Reads the directory, which outlives it.
@@ -57,6 +63,7 @@ private:
     Coder* openCoder() const;
 
     const FileWrapper& m_directory;
+    QString m_path;  // of the directory in the outermost one, with a slash at its end
     CoderDelegate* m_delegate = nullptr;
     bool m_usesCombinedArchive = false;
     int m_version = 0;

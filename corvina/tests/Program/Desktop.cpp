@@ -1,0 +1,78 @@
+// The program as a part of the desktop: its command line, its file panels, its window.
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "corvina/tests/Program/RunningProgram.h"
+#include "platform/testing/Command.h"
+
+namespace {
+
+using namespace stage;
+using testing::StartsWith;
+
+TEST(Desktop, helpAndVersionNeedNoScreen)
+{
+    const auto answerTo = [](const std::string& option) {
+        return outputOf("env -u DISPLAY timeout 60 '" + RunningProgram::path().toStdString() + "' " + option
+            + " 2>&1 && echo succeeded");
+    };
+    EXPECT_THAT(answerTo("--version"), testing::MatchesRegex("Corvina [0-9.]+\nsucceeded\n"));
+    EXPECT_THAT(answerTo("--help"), testing::AllOf(StartsWith("Usage: corvina"), testing::EndsWith("succeeded\n")));
+}
+
+TEST(Desktop, opensAConcertAsTheShellCompletesItAndReportsOtherArguments)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.saveAs("Songs.concert");
+    ASSERT_EQ(program.quit(), 0);
+
+    program.home().write("README");
+    program.start({"README", "Songs.concert/"});
+    EXPECT_TRUE(program.shows("The document \"README\" could not be opened."));
+    program.click("OK");
+    EXPECT_TRUE(program.showsTitle("Songs.concert"));
+}
+
+TEST(Desktop, filePanelsBeginWithMusicAndShowConcertsAsFiles)
+{
+    RunningProgram program;
+    program.home().write("Music/notes.txt");
+    program.home().write("Music/Tour/notes.txt");
+    program.openConcert();
+    program.press("ctrl+s");
+    program.find("Cancel");
+    program.type("Songs");
+    program.press("Return");
+    ASSERT_TRUE(program.showsTitle("Songs.concert"));
+    const auto music = program.home().path() / "Music";
+    ASSERT_TRUE(std::filesystem::exists(music / "Songs.concert"));
+    std::filesystem::copy(music / "Songs.concert", music / "Encore.concert", std::filesystem::copy_options::recursive);
+
+    program.press("ctrl+o");
+    EXPECT_TRUE(program.shows({"Open", "Tour"}));
+    EXPECT_TRUE(program.shows({"Open", "Concert"})) << "its kind";
+    EXPECT_TRUE(program.showsNo("notes.txt"));
+    EXPECT_THAT(program.look().outline(), testing::HasSubstr("Concerts (*.concert)"));
+    program.doubleClick("Encore.concert");
+    EXPECT_TRUE(program.showsTitle("Encore.concert"));
+
+    program.press("ctrl+o");
+    program.click("Songs.concert");
+    program.click({"Open", "Open"});
+    EXPECT_TRUE(program.showsTitle("Songs.concert"));
+}
+
+TEST(Desktop, theWindowHasAnIconAndItsToolBarCannotBeHidden)
+{
+    RunningProgram program;
+    program.openConcert();
+    const auto windows = program.look().children;
+    EXPECT_TRUE(windows.front().hasIcon);
+    program.rightClick("Panic");
+    EXPECT_TRUE(staysTrue([&] { return program.title() == windows.front().title; }, std::chrono::milliseconds(500)))
+        << "no menu opens";
+}
+
+}  // namespace
