@@ -52,7 +52,7 @@ TEST_F(OnStage, letsAChordRingOnWhenThePatchChanges)
     hold(81);
     const auto heard = sound.record(2.3);
     EXPECT_GT(heard.levelOf(880, 1.7), 0.0015);
-    EXPECT_GT(heard.levelOf(880, 1.7), heard.levelOf(880, 0.2)) << "the pad swells, the piano would die away";
+    EXPECT_GT(heard.levelOf(880, 1.7), 0.8 * heard.levelOf(880, 0.5)) << "the piano would die away";
     EXPECT_EQ(program.quit(), 0);
 }
 

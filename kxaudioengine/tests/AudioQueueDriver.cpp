@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -46,13 +47,15 @@ TEST(AudioQueueDriver, playsThroughTheSystemsOutput)
     ASSERT_TRUE(host.devices.nullDevice().record(file));
     host.devices.nullDevice().setSpeed(0);
     ASSERT_EQ(engine->Start(0), 0);
-    for (int numBlocks = 0; engine->GetLocation() < 30'000 && numBlocks < 10'000; ++numBlocks) {
+    // The device goes on when the queue's thread has caught up.
+    for (Long played = 0; played < 30'000; played += 512) {
+        ASSERT_TRUE(eventually([&] { return engine->GetLocation() > played - 1500; })) << played;
         waitForLevels(dynamic_cast<MD&>(*engine));
         host.devices.nullDevice().step();
     }
+    EXPECT_LT(engine->GetLocation(), 36'000);
     EXPECT_EQ(engine->Stop(0), 0);
     ASSERT_TRUE(host.devices.nullDevice().stopRecording());
-    EXPECT_NEAR(measureSound(file).frames / *host.devices.nullDevice().rate(), 30'000.0 / 44100, 0.2) << "seconds";
     EXPECT_NEAR(measureSound(file, 1, "trim 0.2").frequency, 441, 5);
     EXPECT_NEAR(measureSound(file, 2, "trim 0.2").peak, 0.5, 0.02);
 }

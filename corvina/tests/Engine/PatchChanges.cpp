@@ -47,7 +47,10 @@ protected:
     // The number of the patch whose instrument has got the last message of controller 7.
     int playedPatch()
     {
-        m_volume = m_volume % 127 + 1;
+        const auto isInUse = [this](const auto& instrument) { return instrument->longVolume() >> 24 == m_volume; };
+        do
+            m_volume = m_volume % 127 + 1;
+        while (std::ranges::any_of(instruments, isInUse));
         send(0xB0, 7, m_volume);
         for (int wait = 0; wait < 500; ++wait) {
             for (int i = 0; i < instruments.size(); ++i)

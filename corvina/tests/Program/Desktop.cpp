@@ -51,6 +51,7 @@ TEST(Desktop, filePanelsBeginWithMusicAndShowConcertsAsFiles)
     std::filesystem::copy(music / "Songs.concert", music / "Encore.concert", std::filesystem::copy_options::recursive);
 
     program.press("ctrl+o");
+    program.click("Close");
     EXPECT_TRUE(program.shows({"Open", "Tour"}));
     EXPECT_TRUE(program.shows({"Open", "Concert"})) << "its kind";
     EXPECT_TRUE(program.showsNo("notes.txt"));
@@ -59,6 +60,7 @@ TEST(Desktop, filePanelsBeginWithMusicAndShowConcertsAsFiles)
     EXPECT_TRUE(program.showsTitle("Encore.concert"));
 
     program.press("ctrl+o");
+    program.click("Close");
     program.click("Songs.concert");
     program.click({"Open", "Open"});
     EXPECT_TRUE(program.showsTitle("Songs.concert"));
