@@ -63,7 +63,9 @@ protected:
     bool changesTo(int number)
     {
         const auto isPlayed = [&] { return playedPatch() == number && document.currentNode() == patches[number - 1]; };
-        return eventually(isPlayed, [this] { mainThread.run(); });
+        const bool hasChanged = eventually(isPlayed, [this] { mainThread.run(); });
+        mainThread.run();
+        return hasChanged;
     }
 
     ManualMainThread mainThread;
@@ -125,6 +127,7 @@ TEST_F(PatchChanges, manyStepsAtOnceAreOneChange)
     EXPECT_EQ(engine->chosenNode(), patches[10]->engineNode());
     engine->beginProcessing();
     EXPECT_TRUE(changesTo(11));
+    EXPECT_TRUE(eventually([&] { return changes > 0; }, [&] { mainThread.run(); }));
     EXPECT_EQ(changes, 1);
 }
 
