@@ -204,8 +204,7 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
     const auto added = patch->channels().last();
     EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {added});
     const auto sampler = added->currentPlugInForSlot(0);
-    for (int i = 0; i < 50 && sampler->settingName().isEmpty(); ++i)
-        play(0.05);  // until its sounds are read
+    EXPECT_TRUE(eventually([&] { return !sampler->settingName().isEmpty(); }, [&] { play(0.05); })) << "it is read";
     EXPECT_EQ(sampler->settingName(), "Electric Piano.ovt");
     press(added);
     play(0.5);
