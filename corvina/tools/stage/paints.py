@@ -50,6 +50,7 @@ CAP = _paint(0x394150, 0.30)     # what a hand moves
 STEEL = _paint(0x6B7585, 0.40)   # what a foot presses
 LINE = _paint(0x161C28)          # the hairline of frames, added to the renderer's grey
 LIST_FILL = _paint(0x04080F)     # likewise the patch selector's ground
+TEXT_FILL = _paint(0x01050D)     # and that of texts and pictures
 HIGHLIGHT_FILL = _paint(0x707070)  # the selector's highlight, to be multiplied by its colour
 IVORY = _paint(0xF1EEE6)
 EBONY_SHEEN = _paint(0x8C98B0)

@@ -6,7 +6,7 @@ import math
 
 import pictures
 from mesh import Mesh
-from paints import BLACK, CAP, LINE, LIST_FILL, PLATE, RIM, RUBBER, STEEL, UNLIT, WELL, WHITE
+from paints import BLACK, CAP, LINE, LIST_FILL, PLATE, RIM, RUBBER, STEEL, TEXT_FILL, UNLIT, WELL, WHITE
 from shapes import arc, disc, flat, moved, nine, polygon, ramp, rounded, slab
 
 KNOB_LIGHTS, KNOB_TRAVEL = 33, 291
@@ -148,7 +148,7 @@ def _frame(half, border, fill):
 
 
 def parameter_text():
-    return Mesh(_frame((8.6143, 3.8635), (1.3932, 1.4604), BLACK))
+    return Mesh(_frame((8.6143, 3.8635), (1.3932, 1.4604), TEXT_FILL))
 
 
 def patch_selector():

@@ -133,7 +133,7 @@ def vu_face():
 
 def looper():
     """From the left: the play line, the marks above and below it (2.5 to 82.5 %), and the corners (from 85 %)."""
-    return Picture(256, 128, _rect(0, 0, 256, 128, BLACK) + _rect(0, 0, 4, 128, WHITE)
+    return Picture(256, 128, _rect(0, 0, 256, 128, BLACK) + _rect(0, 0, 3, 128, WHITE)
                    + f'<path d="M81 0h56L109 64l28 64H81l28-64z" fill="{WHITE}"/>' + _rect(216, 0, 40, 128, RIM))
 
 

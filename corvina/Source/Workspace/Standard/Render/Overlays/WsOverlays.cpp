@@ -137,11 +137,9 @@ void WsOverlays::setGLViewSize(GLContext& gl, const QSizeF& size)
     m_glViewSize = size;
     if (size.isEmpty() || !isEnabled())
         return;
-    const auto x = float(2 * size.width()), y = float(2 * size.height());
-    const auto s = float(m_glowSize.width()), t = float(m_glowSize.height());
     if (m_viewGlowVBO == 0)
         gl.glGenBuffers(1, &m_viewGlowVBO);
-    upload(gl, m_viewGlowVBO, WsQuad {{{x, 0, s, 0}, {x, y, s, t}, {0, y, 0, t}, {0, 0, 0, 0}}});
+    upload(gl, m_viewGlowVBO, wholeStage(size, m_glowSize));
 }
 
 void WsOverlays::freeInContextObj(GLContext& gl)

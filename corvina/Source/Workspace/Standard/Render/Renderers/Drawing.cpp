@@ -14,6 +14,13 @@ void setStencil(GLContext& gl, GLenum function, unsigned value, unsigned mask, G
 
 }  // namespace
 
+WsQuad wholeStage(const QSizeF& glViewSize, const QSizeF& pixels)
+{
+    const auto x = float(2 * glViewSize.width()), y = float(2 * glViewSize.height());
+    const auto s = float(pixels.width()), t = float(pixels.height());
+    return {{{x, 0, s, 0}, {x, y, s, t}, {0, y, 0, t}, {0, 0, 0, 0}}};
+}
+
 Stencil::Stencil(GLContext& gl, unsigned writeMask) : Guard(gl)
 {
     gl.glEnable(GL_STENCIL_TEST);

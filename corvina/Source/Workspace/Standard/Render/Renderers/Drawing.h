@@ -2,6 +2,7 @@
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
+#include "corvina/Source/Workspace/Standard/Render/Geometry/WsQuad.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/glColor.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsSpaceQuad.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
@@ -64,6 +65,9 @@ void upload(GLContext& gl, unsigned buffer, const Vertices& vertices)
     gl.glBindBuffer(GL_ARRAY_BUFFER, buffer);
     gl.glBufferData(GL_ARRAY_BUFFER, sizeof vertices, &vertices, GL_STATIC_DRAW);
 }
+
+// The quad that covers the stage's plane with a whole rectangle texture of that size.
+WsQuad wholeStage(const QSizeF& glViewSize, const QSizeF& pixels);
 
 // Draws from a buffer of WsSpaceQuad.
 inline void drawSpaceQuads(GLContext& gl, unsigned buffer, int firstQuad, int count = 1)

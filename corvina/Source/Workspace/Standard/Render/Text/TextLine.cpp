@@ -38,9 +38,17 @@ QFont smoothed(QFont font, int pixelSize)
 
 double TextLine::width() const { return QFontMetricsF(referenceFont(*this)).horizontalAdvance(text) * scaleOf(*this); }
 
-double TextLine::ascent() const { return QFontMetricsF(referenceFont(*this)).ascent() * scaleOf(*this); }
+double TextLine::ascent() const
+{
+    const QFontMetricsF metrics(referenceFont(*this));
+    return metrics.height() > 0 ? height() * metrics.ascent() / metrics.height() : 0;
+}
 
-double TextLine::height() const { return QFontMetricsF(referenceFont(*this)).height() * scaleOf(*this); }
+double TextLine::height() const
+{
+    // Some fonts ask for more room than their letters take, which would push a label's last line out of its area.
+    return std::min(QFontMetricsF(referenceFont(*this)).height() * scaleOf(*this), size / fontShareOfLine);
+}
 
 TextLine TextLine::truncatedTo(double width) const
 {

@@ -10,6 +10,9 @@ class QPainter;
 // The values are those that layouts store.
 enum class TextAlignment { Left = 0, Right = 1, Center = 2 };
 
+// A font of this share of a line's height fits the line.
+constexpr double fontShareOfLine = 0.85;
+
 // What the stage's texts are set in, unless the user has chosen a font.
 QFont stageFont();
 // The font as the stage draws it: unhinted, so that a text has the same shape at every size, and smoothed in grey.

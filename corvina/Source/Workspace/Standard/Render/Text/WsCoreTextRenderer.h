@@ -69,8 +69,6 @@ public:
 protected:
     using Lines = std::vector<TextLine>;
     enum class VerticalAlignment { Top, Center, Bottom };
-    // A font of this share of a line's height just fits the line.
-    static constexpr double fontShareOfLine = 0.85;
 
     // The steps that subclasses change. They run under the lock.
     virtual void regenerateContexts() {}  // the area has changed

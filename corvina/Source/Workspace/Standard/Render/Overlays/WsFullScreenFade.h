@@ -1,0 +1,49 @@
+// Blends a picture of the screen over the frames for half a second: it fades out on the way into full screen, and in on
+// the way back. On the thread that has the context, where nothing else is said.
+#pragma once
+
+#include <QSizeF>
+#include <atomic>
+#include <chrono>
+
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLResource.h"
+#include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
+
+class WsGLRenderer;
+
+class WsFullScreenFade : public WsGLResource {
+public:
+    using Clock = std::chrono::steady_clock;
+    static constexpr std::chrono::milliseconds duration {500};
+
+    // What counts when a fade begins.
+    struct Screen {
+        QSizeF fullScreenSize;  // of the picture, in pixels; nothing is drawn for an empty one
+        bool animEnterFullScreen = false;
+        QSizeF glViewSize;
+        WsMatrix projection;  // of the stage without the scaling for full screen
+    };
+
+    // Whether a fade begins with the next frame, also in place of one that runs. Any thread.
+    void setDrawOverlayScreenMode(bool begins) { m_beginDrawOverlayScreenMode = begins; }
+    // Any thread.
+    bool inDrawOverlayScreenMode() const { return m_inDrawOverlayScreenMode; }
+    bool isDue() const { return m_beginDrawOverlayScreenMode || m_inDrawOverlayScreenMode; }
+
+    // The rectangle texture that whoever begins a fade fills with the picture.
+    unsigned fullScreenTex(GLContext& gl);
+    // Sets the renderer's needsDraw as long as another frame must follow.
+    void drawFade(GLContext& gl, WsGLRenderer& renderer, const Screen& screen, Clock::time_point now = Clock::now());
+
+    void freeInContextObj(GLContext& gl) override;
+
+private:
+    void begin(GLContext& gl, WsGLRenderer& renderer, const Screen& screen, Clock::time_point now);
+
+    std::atomic<bool> m_beginDrawOverlayScreenMode = false;
+    std::atomic<bool> m_inDrawOverlayScreenMode = false;
+    Clock::time_point m_transitionStart;
+    Screen m_screen;
+    unsigned m_fullScreenTex = 0;
+    unsigned m_quadBuffer = 0;
+};

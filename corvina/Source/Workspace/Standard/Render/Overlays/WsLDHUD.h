@@ -1,0 +1,45 @@
+// The heads-up display: the tuner, which takes the place of the layout while it is switched on. It is not part of the
+// render tree, but draws itself; the display sees to it that it is never drawn and calculated at the same time.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+
+class GLContext;
+class WsGLRenderer;
+struct WsMatrix;
+
+// What the display can show.
+class WsHUDObject {
+public:
+    virtual ~WsHUDObject() = default;
+
+    // The calculate thread. The interval is in seconds.
+    virtual void calculateDynamicsWithIntervalTransformMatrixRegenerate(
+        double interval, const WsMatrix& transform, bool regenerate) = 0;
+    // The draw thread.
+    virtual void draw(GLContext& gl, WsGLRenderer& renderer) = 0;
+};
+
+class WsLDHUD {
+public:
+    // Returns null when it fails.
+    using MakeTuner = std::function<std::shared_ptr<WsHUDObject>()>;
+
+    explicit WsLDHUD(MakeTuner makeTuner) : m_makeTuner(std::move(makeTuner)) {}
+
+    // Makes the tuner, unless that has been tried before; a failure is logged. The main thread, before a showing.
+    void initHUD();
+    // Lets go of the tuner for good, which then can still hand its names to the WsGLDeallocHelper.
+    void teardown();
+
+    // Both do nothing without a tuner.
+    void calculateWithIntervalTransformMatrixRegenerate(double interval, const WsMatrix& transform, bool regenerate);
+    void drawInContext(GLContext& gl, WsGLRenderer& renderer);
+
+private:
+    MakeTuner m_makeTuner;  // until it has been called
+    std::mutex m_lock;
+    std::shared_ptr<WsHUDObject> m_tuner;
+};
