@@ -149,7 +149,7 @@ public:
 
     // By the position among the enabled patches; what lies past one end goes on at the other.
     void selectPatchWithIndex(qsizetype index);
-    // The first enabled patch that has the program change. Numbers past 127 count as 127.
+    // See WsCorvinaEngine::patchForProgramChange(). Numbers past 127 count as 127.
     void selectPatchWithProgramChange(int program);
     void next10Patch();
     void prev10Patch();
@@ -160,6 +160,8 @@ public:
     QString currentSetName() const;
     // The file that the current patch was loaded from or, when it has none, the last one that had.
     QString currentPatchPath() const { return m_currentPatchPath; }
+    // Takes that of a patch, or of a folder's first patch.
+    void updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node);
 
     // While the layout is edited, its own node is the current one.
     void switchToLayoutProxyNode();
@@ -258,6 +260,9 @@ public slots:
 signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
+    // Undo or redo is about to change a mapping of the layout: time to show the layout for editing.
+    // TODO(WsStandardWorkspaceController): connect it to setToLayoutMode().
+    void layoutWillChange();
 
 protected:
     void writeAutosavedCopy() override;
@@ -293,6 +298,7 @@ private:
     void plugInPresetChanged(qint32 instID, int slot, bool isInstrument);
 
     void playNode(const std::shared_ptr<WsNodeEngine>& twin);
+    void stepPatches(int count);
     void setFlag(int flag, bool value, std::initializer_list<const char*> keys);
 
     PNDOCUMENT m_pelionDocument;

@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 
@@ -34,11 +36,14 @@ void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
     const auto current = currentNode();
     if (!current || !goes(current))
         return;
-    auto next = current;
-    do
+    const auto first = current->nextNodeOfClass(typeid(WsPatch));
+    auto next = first;
+    while (next && goes(next)) {
         next = next->nextNodeOfClass(typeid(WsPatch));
-    while (next && next != current && goes(next));
-    const auto& survivor = next && next != current ? next : std::static_pointer_cast<WsAbstractNode>(m_concert);
+        if (next == first)
+            next = nullptr;
+    }
+    const auto survivor = next ? next : m_concert;
     m_corvinaEngine->replaceCurrentNode(survivor->engineNode());
 }
 
@@ -47,7 +52,7 @@ void WsDocument::nodesWillBeDeleted(const WsNodes& nodes)
 void WsDocument::switchToLayoutProxyNode()
 {
     const auto current = currentNode();
-    if (!satisfied(current != m_layoutProxyNode, "Cannot cache node to be saved when in layout mode."))
+    if (!m_concert || !satisfied(current != m_layoutProxyNode, "Cannot cache node to be saved when in layout mode."))
         return;
     m_savedNode = current;
     setCurrentNode(m_layoutProxyNode);
@@ -63,24 +68,15 @@ void WsDocument::restoreNode()
 
 void WsDocument::selectPatchWithIndex(qsizetype index)
 {
-    const auto patches = m_concert->enabledPatches();
+    const auto patches = m_concert ? m_concert->enabledPatches() : WsNodes();
     if (const auto count = patches.size(); count > 0)
         setCurrentNode(patches[(index % count + count) % count]);
 }
 
 void WsDocument::selectPatchWithProgramChange(int program)
 {
-    program = std::clamp(program, 0, 127);
-    const auto answers = [program](const auto& node) {
-        const auto patch = std::dynamic_pointer_cast<WsPatch>(node);
-        return patch && patch->hasProgramChange() && patch->patchChangeNumber() == program;
-    };
-    const auto current = currentNode();
-    if (current == m_layoutProxyNode || answers(current))
-        return;
-    const auto patches = m_concert->enabledPatches();
-    if (const auto patch = std::ranges::find_if(patches, answers); patch != patches.end())
-        setCurrentNode(*patch);
+    if (m_corvinaEngine)
+        playNode(m_corvinaEngine->patchForProgramChange(std::clamp(program, 0, 127)));
 }
 
 // ---- Steps ----
@@ -92,52 +88,41 @@ void WsDocument::playNode(const std::shared_ptr<WsNodeEngine>& twin)
         m_corvinaEngine->setCurrentNode(twin);
 }
 
-void WsDocument::nextPatch(QObject*)
+void WsDocument::stepPatches(int count)
 {
-    playNode(m_corvinaEngine->nextPatchAfterNode(m_corvinaEngine->chosenNode()));
-}
-
-void WsDocument::previousPatch(QObject*)
-{
-    playNode(m_corvinaEngine->previousPatchAfterNode(m_corvinaEngine->chosenNode()));
-}
-
-void WsDocument::next10Patch()
-{
-    auto patch = m_corvinaEngine->chosenNode();
-    for (int i = 0; i < 10; ++i)
-        patch = m_corvinaEngine->nextPatchAfterNode(patch);
+    auto patch = m_corvinaEngine ? m_corvinaEngine->chosenNode() : nullptr;
+    for (int i = 0; patch && i < std::abs(count); ++i)
+        patch = count > 0 ? m_corvinaEngine->nextPatchAfterNode(patch) : m_corvinaEngine->previousPatchAfterNode(patch);
     playNode(patch);
 }
 
-void WsDocument::prev10Patch()
-{
-    auto patch = m_corvinaEngine->chosenNode();
-    for (int i = 0; i < 10; ++i)
-        patch = m_corvinaEngine->previousPatchAfterNode(patch);
-    playNode(patch);
-}
+void WsDocument::nextPatch(QObject*) { stepPatches(1); }
+void WsDocument::previousPatch(QObject*) { stepPatches(-1); }
+void WsDocument::next10Patch() { stepPatches(10); }
+void WsDocument::prev10Patch() { stepPatches(-10); }
 
 void WsDocument::nextSet(QObject*)
 {
-    const auto set = m_corvinaEngine->nextSetAfterNode(m_corvinaEngine->chosenNode());
-    playNode(m_corvinaEngine->nextPatchAfterNode(set));
+    if (const auto engine = m_corvinaEngine)
+        playNode(engine->nextPatchAfterNode(engine->nextSetAfterNode(engine->chosenNode())));
 }
 
 void WsDocument::previousSet(QObject*)
 {
-    const auto set = m_corvinaEngine->previousSetAfterNode(m_corvinaEngine->chosenNode());
-    playNode(m_corvinaEngine->nextPatchAfterNode(set));
+    if (const auto engine = m_corvinaEngine)
+        playNode(engine->nextPatchAfterNode(engine->previousSetAfterNode(engine->chosenNode())));
 }
 
 std::shared_ptr<WsAbstractNode> WsDocument::findNextSet() const
 {
-    return nodeFromEngineNode(m_corvinaEngine->nextSetAfterNode(m_corvinaEngine->currentNode()));
+    const auto engine = m_corvinaEngine;
+    return engine ? nodeFromEngineNode(engine->nextSetAfterNode(engine->currentNode())) : nullptr;
 }
 
 std::shared_ptr<WsAbstractNode> WsDocument::findPreviousSet() const
 {
-    return nodeFromEngineNode(m_corvinaEngine->previousSetAfterNode(m_corvinaEngine->currentNode()));
+    const auto engine = m_corvinaEngine;
+    return engine ? nodeFromEngineNode(engine->previousSetAfterNode(engine->currentNode())) : nullptr;
 }
 
 QString WsDocument::currentSetName() const
@@ -150,12 +135,19 @@ QString WsDocument::currentSetName() const
 
 // ---- The engine plays another node ----
 
-void WsDocument::currentNodeDidChange()
+void WsDocument::updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node)
 {
-    const auto node = currentNode();
     const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node);
     const auto patch = std::dynamic_pointer_cast<WsPatch>(folder ? folder->getPatchAtIndex(0) : node);
     if (patch && !patch->patchPath().isEmpty())
         m_currentPatchPath = patch->patchPath();
-    NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {});
+}
+
+void WsDocument::currentNodeDidChange()
+{
+    updateCurrentPatchPath(currentNode());
+    // TODO(WsStandardWorkspaceController): below the perform mode, have its pluginController reload its values.
+    // TODO(triggerScript): run "changePatch.scpt" for a patch.
+    auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
+    NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {.sender = patchList});
 }

@@ -39,6 +39,11 @@ WsMainWindowController::~WsMainWindowController() = default;
 WsDocument* WsMainWindowController::concertDocument() const { return static_cast<WsDocument*>(document()); }
 WsWindow* WsMainWindowController::mainWindow() const { return static_cast<WsWindow*>(window()); }
 
+WsPatchListController* WsMainWindowController::outlineController() const
+{
+    return m_patchListPane ? &m_patchListPane->controller() : nullptr;
+}
+
 void WsMainWindowController::setDocument(Document* document)
 {
     WindowController::setDocument(document);

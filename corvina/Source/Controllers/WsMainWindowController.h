@@ -17,6 +17,7 @@ class WsDocument;
 class WsLayoutController;
 class WsLayoutSubview;
 class WsMixerViewController;
+class WsPatchListController;
 class WsWindow;
 
 class WsMainWindowController : public WindowController, public CommandValidator {
@@ -40,6 +41,8 @@ public:
 
     WsFocusController& focusController() { return m_focusController; }
     PatchListPane* patchListPane() const { return m_patchListPane; }
+    // Null before the window has its content.
+    WsPatchListController* outlineController() const;
     WsMixerViewController* mixerViewController() const { return m_mixerViewController; }
 
     bool validate(const QString& command, QAction& item) override;

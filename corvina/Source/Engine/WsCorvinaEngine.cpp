@@ -108,7 +108,7 @@ void WsCorvinaEngine::process()
         if (!m_isProcessing)
             continue;
         while (const auto program = m_programChanges.dequeueObject())
-            selectPatchWithProgramChange(*program);
+            letWait(patchForProgramChange(*program));
         changeToWaitingNode();
         updateConfiguration();
     }
@@ -244,7 +244,7 @@ void WsCorvinaEngine::announceNewNode()
     });
 }
 
-void WsCorvinaEngine::selectPatchWithProgramChange(int program)
+std::shared_ptr<WsNodeEngine> WsCorvinaEngine::patchForProgramChange(int program) const
 {
     const auto hasProgram = [=](const std::shared_ptr<WsNodeEngine>& node) {
         return node && node->hasProgramChangeNumber() && node->programChangeNumber() == program;
@@ -252,10 +252,10 @@ void WsCorvinaEngine::selectPatchWithProgramChange(int program)
     const auto chosen = chosenNode();
     const auto concert = concertNode();
     if (!concert || m_windowMode == WsWindowMode::Layout || (chosen && chosen == defaultsNode()) || hasProgram(chosen))
-        return;
+        return nullptr;
     const auto patches = concert->enabledChildren();
     const auto patch = std::ranges::find_if(patches, hasProgram);
-    letWait(patch == patches.end() ? nullptr : *patch);
+    return patch == patches.end() ? nullptr : *patch;
 }
 
 void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, bool flipped)
@@ -279,7 +279,7 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
     case PreviousSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::previousSetAfterNode)));
     case NextSet: return letWait(nextPatchAfterNode(step(&WsCorvinaEngine::nextSetAfterNode)));
     case CurrentSet: return letWait(nextPatchAfterNode(concert->enabledChildFolders().value(value - 1)));
-    case CurrentProgramNumber: return selectPatchWithProgramChange(value);
+    case CurrentProgramNumber: return letWait(patchForProgramChange(value));
     case CurrentPatch:
     case CurrentPatchNumber: {
         const auto patches = concert->enabledChildren();

@@ -114,6 +114,10 @@ public:
     std::shared_ptr<WsNodeEngine> nextSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
     std::shared_ptr<WsNodeEngine> previousSetAfterNode(const std::shared_ptr<WsNodeEngine>& node) const;
 
+    // The patch that a program change selects: the first enabled one that has the number. Null when there is none, when
+    // the chosen node has the number itself, and while the layout is edited.
+    std::shared_ptr<WsNodeEngine> patchForProgramChange(int program) const;
+
     // What an action mapping does to the current node: `flipped` for a button that is pressed, or a control that
     // crosses its middle; `value` is the number of a patch, set or program, counted as it is shown. Steps lead on from
     // the chosen node. The process thread makes the change, once for all steps that it finds.
@@ -170,7 +174,6 @@ private:
     void sendToPart(const PartDestination& destination, const CEv& event) const;
 
     void process();
-    void selectPatchWithProgramChange(int program);
     void changeToWaitingNode();
     void announceNewNode();
     void updateConfiguration();

@@ -5,6 +5,7 @@
 
 class WsAbstractChannel;
 class WsChannelID;
+class WsMapping;
 
 class WsChannelBasedParameterMapping {
 public:
@@ -13,6 +14,12 @@ public:
     virtual std::shared_ptr<WsChannelID> channelID() const = 0;
     // Null while the mapping sleeps.
     virtual std::shared_ptr<WsAbstractChannel> channel() const = 0;
+
+    // Whether it drives one parameter of the channel, which its index() names. Lists and displays of a plug-in's data
+    // do not, and have no index.
+    virtual bool isChannelParameter() const = 0;
+    // An equal mapping, asleep, that is never this very object, which copy() may return: each slot has one of its own.
+    virtual std::shared_ptr<WsMapping> distinctCopy() const = 0;
 
     // The node calls these when its channels come into use, and before they go out of it. An awake mapping follows its
     // channel.

@@ -200,6 +200,7 @@ void WsPatchListController::selectionDidChange()
         return;
     m_document->concert()->resetCurrentPatchNumbers();
     const auto selected = selectedNodes();
+    m_document->setPatchlistHasMultipleSelection(selected.size() > 1);
     if (!m_isUpdatingSelection && !selected.isEmpty()) {
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
         if (selected.first() == m_document->currentNode())

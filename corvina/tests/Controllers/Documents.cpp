@@ -93,6 +93,38 @@ TEST_F(Navigation, stepsThroughWhatCanBePlayed)
     EXPECT_EQ(current(), "B") << "it plays on when there is no other";
 }
 
+TEST_F(Navigation, playsTheConcertWhenTheCurrentSetAndAllPatchesAreDeleted)
+{
+    const auto concert = document.concert();
+    document.setCurrentNode(patches[1]->parent());
+    concert->removeChildrenDeleteChannels(concert->children(), true);
+    EXPECT_EQ(document.currentNode(), concert);
+}
+
+TEST_F(Navigation, doesNothingInAClosedDocument)
+{
+    document.close();
+    for (const auto step :
+        {&WsDocument::nextPatch, &WsDocument::previousPatch, &WsDocument::nextSet, &WsDocument::previousSet})
+        (document.*step)(nullptr);
+    document.next10Patch();
+    document.prev10Patch();
+    document.selectPatchWithIndex(1);
+    document.selectPatchWithProgramChange(1);
+    document.switchToLayoutProxyNode();
+    document.restoreNode();
+    EXPECT_FALSE(document.findNextSet() || document.findPreviousSet() || document.currentNode());
+}
+
+TEST_F(Navigation, keepsThePathOfTheLastPatchThatHadOne)
+{
+    static_cast<WsPatch&>(*patches[1]).setPatchPath("/Organ.patch");
+    document.updateCurrentPatchPath(patches[1]->parent());
+    EXPECT_EQ(document.currentPatchPath(), "/Organ.patch");
+    document.setCurrentNode(patches[3]);
+    EXPECT_EQ(document.currentPatchPath(), "/Organ.patch");
+}
+
 TEST_F(Navigation, findsPatchesByNumber)
 {
     for (const auto& [index, expected] : {std::pair(-1, "D"), {4, "A"}, {9, "B"}, {-9, "D"}, {2, "C"}}) {

@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
 
@@ -53,6 +54,24 @@ TEST_F(MainWindow, stepsThroughPatchesAndSets)
         patch->setDisabled(true);
     send("switchPatch", 1);
     EXPECT_EQ(playing(), "Organ") << "without another patch, this one plays on";
+}
+
+TEST_F(MainWindow, thePatchListIsTheSenderOfANewNodeAndReportsMultipleSelection)
+{
+    const auto organ = concert.addPatch("Organ");
+    concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document);
+    QList<QObject*> senders;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(WsDocument::selectionChangedNotification,
+        &concert.document, [&](const auto& change) { senders.append(change.sender); });
+    concert.select(organ);
+    auto* patchList = controller->outlineController();
+    EXPECT_EQ(senders.value(0), patchList);
+    EXPECT_FALSE(senders.contains(nullptr));
+
+    patchList->selectItemsByExtendingSelection({organ, concert.patch}, false);
+    EXPECT_TRUE(concert.document.patchlistHasMultipleSelection());
+    patchList->selectItemsByExtendingSelection({organ}, false);
+    EXPECT_FALSE(concert.document.patchlistHasMultipleSelection());
 }
 
 TEST_F(MainWindow, playsAPatchInPerformMode)

@@ -138,11 +138,13 @@ TEST(ParameterMappings, readBoundsInTheWrongOrderAsAFlippedRange)
     archiver.encodeObjectForKey(20, "rangeHigh");
     KeyedUnarchiver unarchiver(archiver.finishEncoding());
     const auto mapping = construct<Percentage>();
+    mapping->value = 35;
     mapping->initWithCoder(unarchiver);
     EXPECT_EQ(mapping->rangeLow(), 20);
     EXPECT_EQ(mapping->rangeHigh(), 80);
     EXPECT_TRUE(mapping->rangeIsFlipped());
-    EXPECT_EQ(mapping->inputController(), WsController()) << "an archive without one";
+    ASSERT_EQ(mapping->inputController(), WsController()) << "an archive without one";
+    EXPECT_NEAR(mapping->inputFloatValue(), 0.75, 0.01) << "it is where the value is in the flipped range";
 }
 
 TEST(ParameterMappings, areLinkedToTheScreenControlThatTheyBelongTo)

@@ -6,6 +6,8 @@
 #include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
 #include "corvina/Source/Mixer/Views/WsPanFormatter.h"
 #include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -15,7 +17,15 @@ protected:
     ValueTexts()
     {
         QLocale::setDefault(QLocale(QLocale::German));
-        std::setlocale(LC_NUMERIC, "de_DE.UTF-8");
+        // Few machines have such a locale installed, so the test compiles one.
+        static const TemporaryFolder locales;
+        const auto locale = locales.path() / "comma";
+        if (!std::filesystem::exists(locale))
+            outputOf("localedef -i de_DE -f ISO-8859-1 '" + locale.string() + "'");
+        qputenv("LOCPATH", locales.path().c_str());
+        EXPECT_TRUE(std::setlocale(LC_NUMERIC, "comma"));
+        qunsetenv("LOCPATH");
+        EXPECT_STREQ(std::localeconv()->decimal_point, ",");
     }
     ~ValueTexts() override
     {

@@ -77,10 +77,15 @@ qsizetype WsChannelList::insertionIndexForChannel(const WsAbstractChannel& chann
     return next - m_channels.begin();
 }
 
+bool WsChannelList::checkInsertion(const WsChannels& channels, const Indexes& indexes) const
+{
+    return satisfied(channels.size() == indexes.size(), "channels.count == indexes.count")
+        && satisfied(areAscendingBelow(indexes, m_channels.size() + channels.size()), "indexes.lastIndex < count");
+}
+
 void WsChannelList::insertObjectsInChannelsAtIndexes(const WsChannels& channels, const Indexes& indexes)
 {
-    if (!satisfied(channels.size() == indexes.size(), "channels.count == indexes.count")
-        || !satisfied(areAscendingBelow(indexes, m_channels.size() + channels.size()), "indexes.lastIndex < count"))
+    if (!checkInsertion(channels, indexes))
         return;
     willChange("channels");
     for (qsizetype i = 0; i < channels.size(); ++i)

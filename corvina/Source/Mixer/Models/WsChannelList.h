@@ -31,6 +31,8 @@ public:
     qsizetype insertionIndexForChannel(const WsAbstractChannel& channel) const;
     void insertObjectsInChannelsAtIndexes(const WsChannels& channels, const Indexes& indexes);
     void removeObjectsFromChannelsAtIndexes(const Indexes& indexes);
+    // The preconditions of an insertion, for callers that have things to do before it.
+    bool checkInsertion(const WsChannels& channels, const Indexes& indexes) const;
     // Appends it.
     void addChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void removeChannel(const std::shared_ptr<WsAbstractChannel>& channel);

@@ -32,14 +32,6 @@ bool MappingSlots::hasEqualMapping(const WsMapping& mapping) const
     return std::ranges::any_of(m_slots, [&](const auto& other) { return other && other->isEqual(mapping); });
 }
 
-qsizetype MappingSlots::slotOfMapping(qsizetype index) const
-{
-    for (qsizetype slot = 0; slot < m_slots.size(); ++slot)
-        if (m_slots[slot] && index-- == 0)
-            return slot;
-    return m_slots.size();
-}
-
 void MappingSlots::set(qsizetype slot, const std::shared_ptr<WsMapping>& mapping)
 {
     if (contains(slot))

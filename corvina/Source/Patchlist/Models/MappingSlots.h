@@ -30,8 +30,6 @@ public:
     // Null for an empty slot, and past the end.
     std::shared_ptr<WsMapping> mappingAt(qsizetype slot) const { return m_slots.value(slot); }
     bool hasEqualMapping(const WsMapping& mapping) const;
-    // The slot of the mapping with that number, or one past the end.
-    qsizetype slotOfMapping(qsizetype index) const;
 
     // Fills the slot, in place of what is there.
     void set(qsizetype slot, const std::shared_ptr<WsMapping>& mapping);

@@ -240,7 +240,7 @@ public:
     WsChannels auxesForBus(const WsAbstractChannel& bus) const;
     WsChannels effectiveAuxesForBus(const WsAbstractChannel& bus) const;
     WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> effectiveAuxesByInputBus() const;
-    // Makes an aux for a bus that none listens to. False, with the mixer's reason, when it cannot make one.
+    // Makes an aux for a bus that none listens to. False, with the reason, when it cannot make one.
     bool ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error = nullptr);
 
     // The instruments with several outputs: the node's, and with those of the folder around it.
@@ -308,7 +308,7 @@ public:
     void deleteVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
     void moveVirtualMappingAtIndexToIndexForPluginIdentity(qsizetype from, qsizetype to, const Key& identity);
     // Takes the mapping away and leaves an empty slot in any case.
-    void convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
+    virtual void convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity);
     void removeAllParameterMappingsForPluginIdentity(const Key& identity);
     // From this node and all folders around it.
     void removeParameterMapping(const std::shared_ptr<WsMapping>& mapping);
@@ -354,6 +354,8 @@ protected:
     // Called when the node has come into its document, and before it leaves it.
     virtual void didEnterDocument();
     virtual void willLeaveDocument();
+    // Called before undo or redo changes a mapping.
+    virtual void willRestoreMappings() {}
 
     // Folders pass these on to their children.
     friend class WsAbstractFolder;
@@ -403,6 +405,8 @@ private:
     MappingSlots slotsForIdentity(const Key& identity) const;
     // Registers the way back, and answers whether anything has changed.
     bool changeSlots(MappingSlots controlSlots, const Key& identity, const QString& actionName);
+    // The same for the mappings alone: the empty slots keep their positions.
+    void changeMappings(const WsMappings& mappings, const Key& identity);
     void storeSlots(const MappingSlots& controlSlots, const Key& identity);
     void restoreSlots(const MappingSlots& controlSlots, const Key& identity);
     void postSlotChange(qsizetype slot, const Key& identity);

@@ -213,7 +213,7 @@ bool WsAbstractNode::canAddChannelsOfTypeInteractively(WsChannelType type, bool 
 void WsAbstractNode::insertChannelsAtIndexesInteractively(
     const WsChannels& channels, const WsChannelList::Indexes& indexes, bool interactively)
 {
-    if (channels.isEmpty())
+    if (channels.isEmpty() || !m_channelList->checkInsertion(channels, indexes))
         return;
     m_channelList->addChannelsInOperation(channels);
     const bool isPlaying = isPlayingNow();
@@ -482,16 +482,24 @@ void WsAbstractNode::effectiveAuxesChangedForBus(
 bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error)
 {
     satisfied(bus->isBus(), "bus.isBus");
-    if (!effectiveAuxesForBus(*bus).isEmpty())
+    const auto mixer = m_document ? m_document->mixerModel() : nullptr;
+    const auto concert = m_document ? m_document->concert() : nullptr;
+    if (!mixer || !concert) {
+        if (error)
+            *error = tr("“%1” belongs to no open concert.").arg(name());
+        return false;
+    }
+    // A node outside the tree has not sorted its auxes yet, and will have those of the concert.
+    const auto listens = [&](const auto& one) { return one->isAux() && one->inputChannels().contains(bus); };
+    if (std::ranges::any_of(effectiveChannels(), listens) || !concert->auxesForBus(*bus).isEmpty())
         return true;
-    const auto mixer = mixerModel();
-    const auto aux = mixer ? mixer->createChannelWithType(WsChannelType::Aux, error) : nullptr;
+    const auto aux = mixer->createChannelWithType(WsChannelType::Aux, error);
     if (!aux)
         return false;
     aux->setInputIndexIsBus(bus->index(), true);
     aux->setOutputIndexIsBus(0, false);
-    const bool isLocal = !m_document || UserSettings::standard().boolForKey("createLocalAuxes");
-    (isLocal ? *this : static_cast<WsAbstractNode&>(*m_document->concert())).addChannelInteractively(aux, false);
+    const bool isLocal = UserSettings::standard().boolForKey("createLocalAuxes");
+    (isLocal ? *this : static_cast<WsAbstractNode&>(*concert)).addChannelInteractively(aux, false);
     return true;
 }
 

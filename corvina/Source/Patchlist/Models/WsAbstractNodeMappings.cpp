@@ -30,10 +30,16 @@ bool drives(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& 
     return ofChannel && ofChannel->channelID() && ofChannel->channelID()->isEqual(*channel.channelID());
 }
 
+// A mapping of a channel sleeps and wakes with its node, so it cannot be shared.
+std::shared_ptr<WsMapping> copyToStore(const std::shared_ptr<WsMapping>& mapping)
+{
+    return channelBased(mapping) ? channelBased(mapping)->distinctCopy() : mapping->copy();
+}
+
 bool canBeStored(const std::shared_ptr<WsMapping>& mapping, const Key& identity)
 {
     return satisfied(identity != Key(), "pluginIdentity") && satisfied(mapping != nullptr, "newParameterMapping")
-        && satisfied(!channelBased(mapping) || mapping->index() != -1,
+        && satisfied(!channelBased(mapping) || !channelBased(mapping)->isChannelParameter() || mapping->index() != -1,
             "![newParameterMapping isKindOfClass:[WsAbstractChannelParameterMapping class]] || "
             "[newParameterMapping index] != -1");
 }
@@ -183,6 +189,11 @@ bool WsAbstractNode::changeSlots(MappingSlots controlSlots, const Key& identity,
     return true;
 }
 
+void WsAbstractNode::changeMappings(const WsMappings& mappings, const Key& identity)
+{
+    changeSlots(MappingSlots(mappings, slotsForIdentity(identity).emptySlots()), identity, {});
+}
+
 void WsAbstractNode::storeSlots(const MappingSlots& controlSlots, const Key& identity)
 {
     const auto before = parameterMappingsForPluginIdentity(identity);
@@ -202,6 +213,7 @@ void WsAbstractNode::storeSlots(const MappingSlots& controlSlots, const Key& ide
 
 void WsAbstractNode::restoreSlots(const MappingSlots& controlSlots, const Key& identity)
 {
+    willRestoreMappings();
     const auto before = slotsForIdentity(identity);
     changeSlots(controlSlots, identity, {});
     for (qsizetype slot = 0; slot < controlSlots.all().size(); ++slot)
@@ -246,7 +258,7 @@ void WsAbstractNode::setMappingAtIndexForPluginIdentity(
         post(mappingWasSetAgainNotification, {identity, slot, mapping});
         return;
     }
-    const auto stored = mapping->copy();
+    const auto stored = copyToStore(mapping);
     slot = std::clamp<qsizetype>(slot, 0, controlSlots.all().size());
     controlSlots.set(slot, stored);
     changeSlots(controlSlots, identity, old ? tr("Change Parameter Mapping") : tr("Map Parameter"));
@@ -262,7 +274,7 @@ void WsAbstractNode::insertParameterMappingAtVirtualIndexForPluginIdentity(
     auto controlSlots = slotsForIdentity(identity);
     if (!canBeStored(mapping, identity) || controlSlots.hasEqualMapping(*mapping))
         return;
-    const auto stored = mapping->copy();
+    const auto stored = copyToStore(mapping);
     controlSlots.insert(slot, stored);
     changeSlots(controlSlots, identity, tr("Add Mapping"));
     parameterMappingDidChangeForPluginIdentity(stored, identity);
@@ -344,8 +356,8 @@ void WsAbstractNode::setParameterMappingsForPluginIdentity(const WsMappings& map
     WsMappings stored;
     for (const auto& mapping : mappings)
         if (canBeStored(mapping, identity))
-            stored.append(mapping->copy());
-    changeSlots(MappingSlots(stored, slotsForIdentity(identity).emptySlots()), identity, {});
+            stored.append(copyToStore(mapping));
+    changeMappings(stored, identity);
     parameterMappingDidChangeForPluginIdentity(nullptr, identity);
 }
 
@@ -354,16 +366,15 @@ void WsAbstractNode::setParameterMappingsForPluginIdentity(const WsMappings& map
 void WsAbstractNode::setParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings)
 {
     for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
-        auto controlSlots = slotsForIdentity(identity);
+        MappingSlots own(parameterMappingsForPluginIdentity(identity));
         for (auto entry = byIndex.end(); entry != byIndex.begin();) {
             --entry;
-            const auto slot = controlSlots.slotOfMapping(entry.key());
             if (!*entry)
-                controlSlots.take(slot);
+                own.take(entry.key());
             else if (canBeStored(*entry, identity))
-                controlSlots.set(slot, (*entry)->copy());
+                own.set(entry.key(), copyToStore(*entry));
         }
-        changeSlots(controlSlots, identity, {});
+        changeMappings(own.mappings(), identity);
     }
     mappingsDidChange(mappings);
 }
@@ -371,11 +382,11 @@ void WsAbstractNode::setParameterMappingsByIndexForPluginIdentities(const WsMapp
 void WsAbstractNode::addParameterMappingsByIndexForPluginIdentities(const WsMappingsByIndex& mappings)
 {
     for (const auto& [identity, byIndex] : mappings.asKeyValueRange()) {
-        auto controlSlots = slotsForIdentity(identity);
+        MappingSlots own(parameterMappingsForPluginIdentity(identity));
         for (const auto& [index, mapping] : byIndex.asKeyValueRange())
-            if (canBeStored(mapping, identity) && !controlSlots.hasEqualMapping(*mapping))
-                controlSlots.insert(controlSlots.slotOfMapping(index), mapping->copy());
-        changeSlots(controlSlots, identity, {});
+            if (canBeStored(mapping, identity) && !own.hasEqualMapping(*mapping))
+                own.insert(index, copyToStore(mapping));
+        changeMappings(own.mappings(), identity);
     }
     mappingsDidChange(mappings);
 }
@@ -408,14 +419,10 @@ void WsAbstractNode::removeParameterMappingsByIndexForPluginIdentities(const WsM
 void WsAbstractNode::removeParameterMappingsForPluginIdentities(const WsMappingsByIdentity& mappings)
 {
     for (const auto& [identity, removed] : mappings.asKeyValueRange()) {
-        auto controlSlots = slotsForIdentity(identity);
-        for (const auto& mapping : removed) {
-            const auto isSame = [&](const auto& other) { return other && other->isEqual(*mapping); };
-            const auto found = std::ranges::find_if(controlSlots.all(), isSame);
-            if (satisfied(found != controlSlots.all().end(), "index != NSNotFound"))
-                controlSlots.take(found - controlSlots.all().begin());
-        }
-        changeSlots(controlSlots, identity, {});
+        auto own = parameterMappingsForPluginIdentity(identity);
+        for (const auto& mapping : removed)
+            satisfied(own.removeIf([&](const auto& other) { return other->isEqual(*mapping); }), "index != NSNotFound");
+        changeMappings(own, identity);
         parameterMappingDidChangeForPluginIdentity(nullptr, identity);
     }
 }
@@ -516,7 +523,7 @@ void WsAbstractNode::optimizeNode()
                 met.insert(mapping.get());
                 continue;
             }
-            const auto own = mapping->copy();
+            const auto own = copyToStore(mapping);
             map->setObjectAtIndexForKey(own, size_t(index), identity);
             followMapping(own);
         }

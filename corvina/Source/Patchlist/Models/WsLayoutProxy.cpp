@@ -34,6 +34,18 @@ void WsLayoutProxy::removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot,
     setActionName(tr("Assign Controller"));
 }
 
+void WsLayoutProxy::convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)
+{
+    WsAbstractNode::convertToVirtualMappingAtIndexForPluginIdentity(slot, identity);
+    setActionName(tr("Assign Controller"));
+}
+
+void WsLayoutProxy::willRestoreMappings()
+{
+    if (document())
+        emit document()->layoutWillChange();
+}
+
 void WsLayoutProxy::setPassThroughObjectForPluginIdentity(int type, const Key& identity)
 {
     const auto setup = document() ? document()->hardwareSetup() : nullptr;

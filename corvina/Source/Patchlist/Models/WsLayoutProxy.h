@@ -26,7 +26,9 @@ public:
     void insertParameterMappingAtVirtualIndexForPluginIdentity(
         const std::shared_ptr<WsMapping>& mapping, qsizetype slot, const Key& identity) override;
     void removeVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity) override;
+    void convertToVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity) override;
 
 protected:
     void didEnterDocument() override;
+    void willRestoreMappings() override;
 };

@@ -24,7 +24,12 @@ public:
     using WsAbstractChannel::WsAbstractChannel;
 
     std::optional<WsChannelRoute> getInputIndex() const override { return m_input; }
-    void setInputIndexIsBus(qint32 index, bool isBus) override { m_input = WsChannelRoute {index, isBus}; }
+    void setInputIndexIsBus(qint32 index, bool isBus) override
+    {
+        m_input = WsChannelRoute {index, isBus};
+        if (const auto bus = isBus ? busWithIndex(index) : nullptr)
+            setInputs({bus});
+    }
     WsChannels inputChannels() const override { return inputs; }
     void setInputs(const WsChannels& channels)
     {
@@ -41,6 +46,7 @@ public:
     std::shared_ptr<DfPlugIn> getSourceInstrument() const override { return instrument; }
     void setActiveState(bool active, bool) override { isActive = active; }
 
+    std::function<std::shared_ptr<WsAbstractChannel>(qint32)> busWithIndex = [](qint32) { return nullptr; };
     WsChannels inputs;
     WsChannels signalFlow;
     std::shared_ptr<DfPlugIn> instrument;
@@ -67,6 +73,9 @@ public:
     {
         const auto channel = make<Strip>(std::make_shared<WsChannelID>(type, m_next++));
         channel->setDocument(document);
+        channel->busWithIndex = [this](qint32 index) { return m_buses.value(index); };
+        if (channel->isBus())
+            m_buses[channel->index()] = channel;
         return channel;
     }
 
@@ -76,6 +85,7 @@ public:
 
 private:
     int m_next = 0;
+    QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_buses;
 };
 
 // Drives a parameter of a channel.
@@ -93,7 +103,9 @@ public:
     int32_t longValue() const override { return 64; }
     int32_t maxLongValue() const override { return 127; }
     void setSavedValue(int32_t value) override { savedValue = value; }
-    std::shared_ptr<WsMapping> copy() override
+    bool isChannelParameter() const override { return isParameter; }
+    std::shared_ptr<WsMapping> copy() override { return self(this); }
+    std::shared_ptr<WsMapping> distinctCopy() const override
     {
         auto copy = construct<ChannelMapping>(*this);
         copy->m_channel.reset();
@@ -134,6 +146,7 @@ public:
     }
 
     int savedValue = -1;
+    bool isParameter = true;
 
 private:
     std::shared_ptr<WsChannelID> m_id;

@@ -205,10 +205,45 @@ TEST_F(NodeChannels, aBusGetsAnAuxWhenNoneListens)
     EXPECT_TRUE(patch->ensureAuxExistsForBus(bus));
     ASSERT_EQ(concert->countOfChannels(), 1);
     EXPECT_EQ(concert->channels().first()->getInputIndex()->index, bus->index());
+    EXPECT_TRUE(patch->ensureAuxExistsForBus(bus));
+    EXPECT_EQ(concert->countOfChannels(), 1) << "one listens now";
     UserSettings::standard().setValue(true, "createLocalAuxes");
     EXPECT_TRUE(patch->ensureAuxExistsForBus(mixer->strip(WsChannelType::Bus)));
     UserSettings::standard().remove("createLocalAuxes");
     EXPECT_EQ(patch->countOfChannels(), 1);
+}
+
+TEST_F(NodeChannels, aNodeOutsideTheTreeGetsOneAuxOrAnError)
+{
+    patch->removeFromParent();
+    patch->setDocument(&document);
+    for (const bool isLocal : {false, true}) {
+        UserSettings::standard().setValue(isLocal, "createLocalAuxes");
+        const auto bus = mixer->strip(WsChannelType::Bus);
+        EXPECT_TRUE(patch->ensureAuxExistsForBus(bus) && patch->ensureAuxExistsForBus(bus));
+        EXPECT_EQ(concert->countOfChannels(), 1);
+        EXPECT_EQ(patch->countOfChannels(), isLocal);
+    }
+    UserSettings::standard().remove("createLocalAuxes");
+    patch->setDocument(nullptr);
+    QString error;
+    EXPECT_FALSE(patch->ensureAuxExistsForBus(mixer->strip(WsChannelType::Bus), &error));
+    EXPECT_EQ(error, "“Patch” belongs to no open concert.");
+}
+
+TEST_F(NodeChannels, anInsertionAtABadIndexChangesNothing)
+{
+    const auto added = hear(WsAbstractNode::channelsAddedNotification, patch);
+    const auto strip = mixer->strip(WsChannelType::Instrument);
+    endAction();
+    const auto state = undo.state();
+    const ExpectedRefusal refusal("indexes.lastIndex < count");
+    patch->insertChannelAtIndexInteractively(strip, 3, true);
+    EXPECT_EQ(strip->parent(), nullptr);
+    EXPECT_EQ(patch->engineNode()->channelEngineForChannelID(strip->channelID()), nullptr);
+    EXPECT_EQ(layersOf(*patch, 0), "");
+    EXPECT_TRUE(heard.isEmpty());
+    EXPECT_EQ(undo.state(), state);
 }
 
 TEST_F(NodeChannels, busesOfOldConcertsBecomeAuxesWhereThatIsPossible)

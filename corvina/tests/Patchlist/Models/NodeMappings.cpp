@@ -5,6 +5,7 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "platform/testing/ExpectedRefusal.h"
 
 namespace {
 
@@ -175,6 +176,49 @@ TEST_F(NodeMappings, changeByIndexAndBack)
         undo.undo();
         EXPECT_EQ(patch->parameterMappingsForPluginIdentity(fader), mappings) << "the very same, not copies";
     }
+}
+
+TEST_F(NodeMappings, emptySlotsKeepTheirPositionsWhenMappingsChangeByIndex)
+{
+    give(*patch, "A-B");
+    patch->removeParameterMappingsForPluginIdentities({{fader, {letter('A')}}});
+    EXPECT_EQ(slotsOf(*patch), "B-");
+    patch->addParameterMappingsByIndexForPluginIdentities({{fader, {{0, letter('C')}}}});
+    EXPECT_EQ(slotsOf(*patch), "C-B");
+    patch->setParameterMappingsByIndexForPluginIdentities({{fader, {{0, nullptr}}}});
+    EXPECT_EQ(slotsOf(*patch), "B-");
+}
+
+TEST_F(NodeMappings, onlyThoseOfAChannelsParameterNeedAnIndex)
+{
+    const auto mapping = std::make_shared<ChannelMapping>(*addStrip(*patch), -1);
+    {
+        const ExpectedRefusal refusal("[newParameterMapping index] != -1");
+        patch->setMappingAtIndexForPluginIdentity(mapping, 0, fader);
+        EXPECT_FALSE(patch->mappingForPluginIdentityAtIndex(fader, 0));
+    }
+    mapping->isParameter = false;
+    patch->setMappingAtIndexForPluginIdentity(mapping, 0, fader);
+    EXPECT_TRUE(patch->mappingForPluginIdentityAtIndex(fader, 0));
+}
+
+TEST_F(NodeMappings, undoOnTheLayoutAsksForLayoutModeFirst)
+{
+    auto& layout = *document.layoutProxyNode();
+    QStringList slotsWhenAsked;
+    const QObject observer;
+    QObject::connect(&document, &WsDocument::layoutWillChange, &observer, [&] { slotsWhenAsked << slotsOf(layout); });
+    give(layout, "AB");
+    endAction();
+    layout.convertToVirtualMappingAtIndexForPluginIdentity(0, fader);
+    EXPECT_EQ(undo.undoActionName(), "Assign Controller");
+    endAction();
+    give(*patch, "P");
+    undo.undo();
+    EXPECT_TRUE(slotsWhenAsked.isEmpty());
+    undo.undo();
+    undo.redo();
+    EXPECT_EQ(slotsWhenAsked, (QStringList {"-B", "AB"}));
 }
 
 TEST_F(NodeMappings, ofTheNearestNodeHold)
