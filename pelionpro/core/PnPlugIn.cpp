@@ -55,7 +55,8 @@ std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32
     const PlugInSlot* found = find(document, instance, slot);
     if (!found)
         return std::nullopt;
-    return PnInsert { catalogue().find(found->identity()), found->identity().name, found->plugIn() != nullptr };
+    return PnInsert { catalogue().find(found->identity()), found->identity().name, found->plugIn() != nullptr,
+        found->identity().configuration };
 }
 
 bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration)

@@ -51,6 +51,7 @@ struct PnInsert {
     int32_t plugIn = -1;    // in the catalogue; -1: unknown here. Its settings are kept
     std::string name;
     bool isLoaded = false;
+    int32_t configuration = -1;  // as it was given to PnInsertSet
 };
 // None for an empty slot.
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot);

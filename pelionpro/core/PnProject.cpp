@@ -171,7 +171,7 @@ void PnProject::setInputBypassed(Strip& strip, bool isBypassed)
 {
     strip.settings.isInputBypassed = isBypassed;
     if (m_sound)
-        m_sound->updateInput(strip);
+        m_sound->updateInputBypass(strip);
 }
 
 void PnProject::setOutput(Strip& strip, const PnStripOutput& output)

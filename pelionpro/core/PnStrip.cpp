@@ -149,6 +149,9 @@ bool PnStripSetInput(PNDOCUMENT document, int32_t instance, const PnStripInput& 
     Strip* strip = find(document, instance);
     if (!strip || !strip->hearsSource() || input.index < 0 || input.outputBus < 0)
         return false;
+    if (input.kind != PnStripInput::Instrument
+        && input.index >= PnStripLimit(input.kind == PnStripInput::Bus ? kPnBusStrip : kPnInputStrip))
+        return false;
     document->setInput(*strip, input);
     return true;
 }
@@ -172,7 +175,8 @@ bool PnStripSetOutput(PNDOCUMENT document, int32_t instance, const PnStripOutput
 {
     Strip* strip = find(document, instance);
     if (!strip || strip->isInput() || strip->type() == kPnOutputStrip || strip->type() == kPnMasterStrip
-        || output.index < 0 || (output.kind == PnStripOutput::Bus && output.index >= PnStripLimit(kPnBusStrip)))
+        || output.index < 0
+        || output.index >= PnStripLimit(output.kind == PnStripOutput::Bus ? kPnBusStrip : kPnOutputStrip))
         return false;
     document->setOutput(*strip, output);
     return true;

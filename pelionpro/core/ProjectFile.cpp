@@ -332,6 +332,8 @@ StripData readStrip(ChunkReader& from, const std::filesystem::path& folder)
             input.kind = PnStripInput::Kind(
                 chunk.number<int32_t>(PnStripInput::None, PnStripInput::Instrument, PnStripInput::None));
             input.index = chunk.number<int32_t>(0, INT32_MAX, 0);
+            if (input.kind != PnStripInput::Instrument) // no device has so many
+                input.index = std::min(input.index, PnStripLimit(kPnInputStrip));
             input.outputBus = chunk.number<int32_t>(0, 255, 0);
             return true;
         }

@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Clock.h"
 
@@ -175,18 +176,29 @@ void ProjectSound::updateInput(Strip& strip)
     case PnStripInput::None: exists = false; break;
     case PnStripInput::DeviceInputs:
         source = { .kind = kInputStream, .index = input.index * std::min(strip.settings.numChannels, 2) };
+        exists = source.index < m_engine.DrvGetInfo(kDrvNumInputs);
         break;
-    case PnStripInput::Bus: source = { .kind = kBusStream, .index = input.index }; break;
+    case PnStripInput::Bus:
+        source = { .kind = kBusStream, .index = input.index };
+        exists = input.index < PnStripLimit(kPnBusStrip);
+        break;
     case PnStripInput::Instrument: {
         const auto instrument = m_strips.find(input.index);
         CPlugIn* plugIn = instrument == m_strips.end() ? nullptr : instrument->second->plugIn(0);
         source = { .plugIn = plugIn, .bus = input.outputBus };
-        exists = source.plugIn != nullptr;
+        const auto* withBuses = dynamic_cast<const MDPlug*>(plugIn);
+        exists = withBuses && input.outputBus < withBuses->numOutputBuses;
         break;
     }
     }
     m_engine.SetStreamInput(place->kind, place->index, exists ? &source : nullptr);
-    m_engine.SetStreamPreGain(place->kind, place->index, strip.settings.isInputBypassed ? 0.0F : 1.0F);
+    updateInputBypass(strip);
+}
+
+void ProjectSound::updateInputBypass(Strip& strip)
+{
+    if (const Place* place = placeOf(strip))
+        m_engine.SetStreamPreGain(place->kind, place->index, strip.settings.isInputBypassed ? 0.0F : 1.0F);
 }
 
 void ProjectSound::updateOutput(Strip& strip)
@@ -198,7 +210,7 @@ void ProjectSound::updateOutput(Strip& strip)
     const auto& output = strip.settings.output;
     Long left = -1;
     Long right = -1;
-    if (output.kind == PnStripOutput::Bus) {
+    if (output.kind == PnStripOutput::Bus && output.index < PnStripLimit(kPnBusStrip)) {
         left = right = numOutputs + output.index;
     } else if (output.kind == PnStripOutput::Outputs && 2 * output.index < numOutputs) {
         left = 2 * output.index;

@@ -27,6 +27,7 @@ public:
     // After a change of the strip's settings.
     void updateChannels(Strip& strip);
     void updateInput(Strip& strip);
+    void updateInputBypass(Strip& strip);
     void updateOutput(Strip& strip);
     void updateSend(Strip& strip, size_t send);
 

@@ -38,6 +38,8 @@ class WsMixerModelController;
 class WsNodeEngine;
 class WsWorkspaceManager;
 
+enum class WsChannelStateReason { StripChanged, OutputChanged, NumChaChanged, SendChanged };
+
 class WsDocument : public Document, public Observable, public CommandValidator {
     Q_OBJECT
     Q_PROPERTY(QVariantList keyboardIdentities READ keyboardIdentities)
@@ -76,8 +78,7 @@ public:
     static constexpr NotificationName<SelectionChange> selectionChangedNotification {"Selection Changed Notification"};
 
     struct ChannelStateChange {
-        enum class Reason { StripChanged, OutputChanged, NumChaChanged, SendChanged };
-        Reason reason = Reason::StripChanged;
+        WsChannelStateReason reason = WsChannelStateReason::StripChanged;
         std::shared_ptr<WsChannelID> channelID;
     };
     static constexpr NotificationName<ChannelStateChange> channelStateChangedNotification {"DfChannelStateChanged"};

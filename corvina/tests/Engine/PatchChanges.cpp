@@ -149,6 +149,9 @@ TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
     EXPECT_TRUE(stays());
     engine->executeActionTypeValueFlipped(NextPatch, 127, true);
     EXPECT_EQ(engine->chosenNode(), patches[5]->engineNode()) << "it leads on from the patch that waits";
+    document.selectPatchWithProgramChange(100);
+    EXPECT_EQ(engine->chosenNode(), patches[0]->engineNode()) << "the number of the patch that still plays leads back";
+    document.selectPatchWithProgramChange(105);
     EXPECT_TRUE(stays());
     send(0x80, 60);
     EXPECT_TRUE(stays()) << "the pedal is down";

@@ -11,7 +11,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <thread>
+#include <utility>
 
 #include "kxaudioengine/tests/EngineHost.h"
 #include "pelionpro/core/EngineAccess.h"
@@ -71,20 +73,24 @@ public:
     void press(int32_t instance, int key, int velocity = 127) { send(instance, 0x90, key, velocity); }
     void release(int32_t instance, int key) { send(instance, 0x80, key, 64); }
 
-    // Plays so many seconds, and records them in place of the last ones.
-    void play(double seconds)
+    // Plays so many seconds, and records them in place of the last ones. `midway` is called in their middle.
+    void play(double seconds, std::function<void()> midway = {})
     {
         constexpr double idleInterval = 0.04;
         devices.nullDevice().record(file());
         const uint64_t start = m_frames;
         const auto played = [&] { return double(m_frames - start) / kRate; };
         for (double next = 0; played() < seconds; std::this_thread::sleep_for(std::chrono::milliseconds(1))) {
+            if (midway && played() >= seconds / 2)
+                std::exchange(midway, nullptr)();
             if (played() >= next) {
                 PnApplicationIdle(document);
                 next = played() + idleInterval;
             }
         }
         devices.nullDevice().stopRecording();
+        if (midway) // a busy machine has missed the middle
+            midway();
     }
     // A part of what was recorded.
     Sound measure(double from = 0, double length = 1e4, int channel = 1) const

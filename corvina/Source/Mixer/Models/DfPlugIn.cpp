@@ -24,6 +24,12 @@ qint32 DfPlugIn::catalogueIndex() const
     return insert ? insert->plugIn : -1;
 }
 
+qint32 DfPlugIn::configuration() const
+{
+    const auto insert = m_slot < 0 ? std::nullopt : PnInsertGet(pelionDocument(), instID(), m_slot);
+    return insert ? insert->configuration : m_configuration;
+}
+
 const PnPlugInRecord* DfPlugIn::record() const { return PnPlugInRecordAt(catalogueIndex()); }
 
 qint32 DfPlugIn::plugInID() const { return record() ? record()->id : 0; }
@@ -35,8 +41,12 @@ QString DfPlugIn::shortName() const { return record() ? QString::fromStdString(r
 
 QString DfPlugIn::menuName() const
 {
-    if (record())
-        return QString::fromStdString(record()->menuName);
+    if (const auto* known = record()) {
+        const auto name = QString::fromStdString(known->menuName);
+        const auto form = size_t(configuration());
+        const bool isMultiOutput = form < known->configurations.size() && known->configurations[form].outputBuses > 1;
+        return isMultiOutput ? tr("%1 (Multi Output)").arg(name) : name;
+    }
     const auto insert = PnInsertGet(pelionDocument(), instID(), m_slot);
     return insert ? QString::fromStdString(insert->name) : QString();
 }
@@ -68,6 +78,18 @@ void DfPlugIn::setBypass(bool bypasses)
 {
     if (PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + m_slot, bypasses))
         channel()->parameterDidChange(kPnBypass + m_slot);
+}
+
+int DfPlugIn::numOutputBusses() const { return PnPlugInOutputBusCount(pelionDocument(), instID(), m_slot); }
+
+int DfPlugIn::numChannelsOfOutputBusAtIndex(int index) const
+{
+    return PnPlugInOutputBusChannels(pelionDocument(), instID(), m_slot, index);
+}
+
+QString DfPlugIn::nameForOutputBusAtIndexAbbreviate(int index, bool abbreviate) const
+{
+    return QString::fromStdString(PnPlugInOutputBusName(pelionDocument(), instID(), m_slot, index, abbreviate));
 }
 
 // ---- Parameters ----

@@ -16,7 +16,10 @@ class DfPlugIn : public Object {
 
 public:
     // Of the engine framework's catalogue.
-    explicit DfPlugIn(qint32 catalogueIndex) : m_catalogueIndex(catalogueIndex) {}
+    explicit DfPlugIn(qint32 catalogueIndex, qint32 configuration = -1)
+        : m_catalogueIndex(catalogueIndex), m_configuration(configuration)
+    {
+    }
     DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot) : m_channel(channel), m_slot(slot) {}
 
     // ---- What it is ------------------------------------------------------------------------------------------------
@@ -26,6 +29,8 @@ public:
     int slot() const { return m_slot; }
     // -1 for a plug-in that was stored with the concert and is not known here. Its settings are kept.
     qint32 catalogueIndex() const;
+    // Which of its forms it has; -1 for the one that fits the strip. One with several outputs is a choice of its own.
+    qint32 configuration() const;
     // 0 when it is not known.
     qint32 plugInID() const;
     qint32 productID() const;
@@ -44,6 +49,11 @@ public:
 
     bool isBypass() const;
     void setBypass(bool bypasses);
+
+    // Bus 0 is the main output. 0 and an empty name for a bus that is not there, and while the plug-in is not loaded.
+    int numOutputBusses() const;
+    int numChannelsOfOutputBusAtIndex(int index) const;
+    QString nameForOutputBusAtIndexAbbreviate(int index, bool abbreviate) const;
 
     // ---- Parameters ------------------------------------------------------------------------------------------------
 
@@ -90,5 +100,6 @@ private:
     std::weak_ptr<WsAbstractChannel> m_channel;
     int m_slot = -1;
     qint32 m_catalogueIndex = -1;
+    qint32 m_configuration = -1;
     mutable std::map<int, PnParamRecord> m_params;  // those that were asked for; they hold for a setting
 };

@@ -192,6 +192,7 @@ QStringList WsAbstractChannel::keysAffecting(const QString& key) const
 {
     static const QMap<QString, QStringList> origins {
         {"floatVolume", {"longVolume"}},
+        {"numUsedMultiOutputs", {"multiOutputInstrument"}},
         {"floatPan", {"intPan"}},
         {"isMuted", {"muted"}},
         {"isSoloed", {"soloed"}},
@@ -222,6 +223,16 @@ void WsAbstractChannel::postEverywhere(AnyNotificationName name, const std::any&
         NotificationCenter::defaultCenter().passOn({name, channel, details});
 }
 
+void WsAbstractChannel::postStateChange(WsChannelStateReason reason) const
+{
+    if (!m_document || !m_document->willPostNotifications())
+        return;
+    const auto channels = m_shared->channels;
+    for (const auto* channel : channels)
+        NotificationCenter::defaultCenter().post(
+            WsDocument::channelStateChangedNotification, m_document.data(), {reason, channel->channelID()});
+}
+
 // ---- Archives ----
 
 void WsAbstractChannel::encodeWithCoder(Coder& coder) const
@@ -245,6 +256,10 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     coder.encodeObjectForKey(graphToList(transformGraphControlPoints()), "transformGraphControlPoints");
     coder.encodeObjectForKey(WsMIDIPortToDictionary(MIDIOutputPort()), "MIDIOutputPort");
     coder.encodeIntForKey(MIDIOutputChannel(), "MIDIOutputChannel");
+    if (!sourceName().isEmpty())
+        coder.encodeObjectForKey(sourceName(), "sourceName");
+    if (m_shared->storedReWireSourceIndex != -1)
+        coder.encodeIntForKey(m_shared->storedReWireSourceIndex, "reWireSourceIndex");
 }
 
 std::shared_ptr<Object> WsAbstractChannel::initWithCoder(Coder& coder)
@@ -273,6 +288,10 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     m_shared->iconID = coder.decodeIntForKey("iconID");
     m_shared->isMuted = coder.decodeBoolForKey("muted");
     m_shared->isSoloed = coder.decodeBoolForKey("soloed");
+    m_shared->sourceName = coder.decodeObjectForKey("sourceName").toString();
+    if (coder.containsValueForKey("reWireSourceIndex"))
+        m_shared->storedReWireSourceIndex = coder.decodeIntForKey("reWireSourceIndex");
+    m_shared->shouldCreateSignalFlowAuxes = true;
     setShouldFilterPitchBend(coder.decodeBoolForKey("shouldFilterPitchBend"));
     setShouldFilterSustain(coder.decodeBoolForKey("shouldFilterSustain"));
     setShouldFilterModulation(coder.decodeBoolForKey("shouldFilterModulation"));

@@ -19,6 +19,7 @@
 #include <optional>
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnTypes.h"
 #include "platform/model/UndoableObject.h"
@@ -28,6 +29,8 @@ class WsAbstractChannel;
 class WsAbstractNode;
 class WsDocument;
 class WsMixerModel;
+enum class WsChannelStateReason;
+struct PnSend;
 struct PnStripInput;
 struct PnStripOutput;
 
@@ -58,8 +61,10 @@ class WsAbstractChannel : public UndoableObject {
     Q_PROPERTY(bool isSoloed READ isSoloed)
     Q_PROPERTY(int numChannels READ numChannels WRITE setNumChannels)
     Q_PROPERTY(int numUsedPlugInSlots READ numUsedPlugInSlots)
+    Q_PROPERTY(int numUsedSendSlots READ numUsedSendSlots)
+    Q_PROPERTY(int numUsedMultiOutputs READ numUsedMultiOutputs)
     Q_PROPERTY(ObjectRef keyboardLayer READ keyboardLayer)
-    Q_PROPERTY(ObjectRef multiOutputInstrument READ multiOutputInstrument)
+    Q_PROPERTY(ObjectRef multiOutputInstrument READ multiOutputInstrumentValue)
     Q_PROPERTY(WsMIDIPortReference MIDIOutputPort READ MIDIOutputPort WRITE setMIDIOutputPort)
     Q_PROPERTY(int MIDIOutputChannel READ MIDIOutputChannel WRITE setMIDIOutputChannel)
     Q_PROPERTY(bool shouldFilterPitchBend READ shouldFilterPitchBend WRITE setShouldFilterPitchBend)
@@ -92,11 +97,17 @@ public:
         int slot = 0;
     };
     static constexpr NotificationName<SlotChange> insertChangedNotification {"Channel Insert Changed Notification"};
+    // The first when a send has another bus, or the bus another name; the second for its volume, mode and mute.
+    static constexpr NotificationName<SlotChange> sendOutputChangedNotification {
+        "Channel Send Output Did Change Notification"};
+    static constexpr NotificationName<SlotChange> sendPropertyChangedNotification {
+        "Channel Send Property Changed Notification"};
 
-    // What has left inputChannels() or signalFlowChannels(), and what has taken its place.
+    // All of inputChannels() or signalFlowChannels(), before and after.
     struct ConnectionChange {
         WsChannels oldChannels;
         WsChannels newChannels;
+        bool isNewMapping = false; // a send has another bus, so there are other values to map
     };
     static constexpr NotificationName<ConnectionChange> inputChangedNotification {"Channel Input Changed Notification"};
     static constexpr NotificationName<ConnectionChange> signalFlowChangedNotification {
@@ -207,6 +218,10 @@ public:
     bool isActive() const { return m_shared->isActive; }
     virtual void setActiveState(bool isActive, bool silencesAtOnce = false);
 
+    // For a channel that is no longer active: fades its input out, since an active one listens there. Its effects ring
+    // on. Lasts until it is active again.
+    void yieldInput();
+
     // Meters, from 0 with 1 for full scale. The peaks are those of the last two seconds.
     int numLevels() const;
     float levelAtIndex(int index) const;
@@ -216,29 +231,82 @@ public:
     // By how much the plug-ins delay the sound.
     float msecProcessingDelay() const;
 
-    // ---- Where its sound comes from and goes to --------------------------------------------------------------------
+    // ---- Where its sound comes from and goes to ---------------------------------------------------------------------
     //
-    // Inputs, outputs and buses that have no channel of their own yet get one when they are chosen.
+    // Inputs, outputs and buses that have no channel of their own yet get one when they are chosen. A route to
+    // something that the device or the instrument does not have is silent, and plays again when that is back.
 
+    // A channel has one source at most: setting one clears those of the other kinds.
+    //
     // None without an input, and for channels that cannot have one.
     virtual std::optional<WsChannelRoute> getInputIndex() const;
     virtual void setInputIndexIsBus(qint32 index, bool isBus);
+    // The instrument whose output bus, from 1 on, feeds an aux. Null also while that instrument is gone.
+    virtual std::shared_ptr<DfPlugIn> getSourceInstrument(int* outBusIndex = nullptr) const;
+    // A channel's multiOutputInstrument(), or null for none. False for a bus that it does not have.
+    bool setSourceInstrument(const std::shared_ptr<DfPlugIn>& instrument, int busIndex);
+    // There are no ReWire sources on this system: -1 is the only index, and the setter refuses all others.
+    qint32 reWireSourceIndex() const { return -1; }
+    bool setReWireSourceIndex(qint32 index) { return hasReWireInput() && index == -1; }
+    // The name of the instrument's bus, "Inst 1 3-4", which stays when the instrument goes; empty for other sources.
+    QString sourceName() const { return m_shared->sourceName; }
+    // Whether that bus is there, with as many channels as this one has.
+    bool isSourceValid() const;
     // Keeps the input from being heard. Without undo.
     bool isBypassingInput() const { return m_shared->isBypassingInput; }
     void setBypassingInput(bool bypasses);
+
     // Index -1 leads nowhere. None for channels that cannot be led elsewhere.
     std::optional<WsChannelRoute> getOutputIndex() const;
-    void setOutputIndexIsBus(qint32 index, bool isBus);
+    bool setOutputIndexIsBus(qint32 index, bool isBus, QString* error = nullptr);
 
+    // Sends. The setters return false and change nothing for a slot or a bus that does not exist.
+    int numSendSlots() const { return hasSends() ? sendSlotCount : 0; }
+    // Up to the last one that has a bus.
+    int numUsedSendSlots() const;
+    // The bus, or -1.
+    qint32 sendOutputIndexForSlot(int slot) const;
+    bool setSendOutputIndexForSlot(qint32 bus, int slot, QString* error = nullptr);
+    float sendVolumeForSlot(int slot) const; // any thread
+    bool setSendVolumeForSlot(float volume, int slot);
+    SendMode sendModeForSlot(int slot) const;
+    bool setSendModeForSlot(SendMode mode, int slot);
+    bool sendIsMutedForSlot(int slot) const; // any thread
+    bool setSendMutedForSlot(bool muted, int slot);
+
+    // From now on, leading the output or a send to a bus that no aux listens to makes one, in the same step of undo.
+    // When there can be no more, those setters return false with the reason. On for channels that were read.
+    void setShouldCreateSignalFlowAuxes(bool creates) { m_shared->shouldCreateSignalFlowAuxes = creates; }
     // What the user knows behind a bus: the one aux that hears it here, or else the bus.
     QString nameForOutputBusAtIndex(qint32 index) const;
 
-    // The channels that feed the input, and those that the channel's sound flows through before and after it.
+    // The instrument in slot 0, the very object, when it has more than one output bus.
+    std::shared_ptr<DfPlugIn> multiOutputInstrument() const { return m_shared->multiOutputInstrument; }
+    // Its buses with the main one, and those that feed auxes, ascending.
+    int numMultiOutputs() const;
+    QList<int> usedMultiOutputMask() const;
+    int numUsedMultiOutputs() const { return int(usedMultiOutputMask().size()); }
+
+    // ---- Its signal flow --------------------------------------------------------------------------------------------
+    //
+    // Which auxes listen to a bus depends on the node, so an alias has a signal flow of its own.
+
+    // The channels that feed the input.
     virtual WsChannels inputChannels() const;
+    // The next channels on the way of its sound, once for each route: what the sends lead to, what feeds the input, and
+    // what the output leads to. A bus is followed by its auxes.
     virtual WsChannels signalFlowChannels() const;
-    // Another set of auxes listens to the bus.
+    // Posts signalFlowChangedNotification, for this channel alone, if the list is not the one that was last announced.
+    // Nodes count by these lists, so it is posted even while the document wants no notifications.
+    void updateSignalFlow(bool isNewMapping = false);
+    // Other auxes listen to the bus, or they have other names.
     void signalFlowAuxesChangedForBus(
         const WsAbstractChannel& bus, const WsChannels& oldChannels, const WsChannels& newChannels);
+    // Whether its sound reaches an output with nothing muted or turned down on the way, the output included: at all,
+    // through its own output, and through a send.
+    bool isSignalFlowAudible() const;
+    bool isOutputSignalFlowAudible() const;
+    bool isSendSignalFlowAudibleForSlot(int slot) const;
     // How many channels use this bus or output, and whether the concert holds it for none.
     int signalFlowUseCount() const;
     bool isUnused() const;
@@ -253,22 +321,18 @@ public:
     int plugInSlotBase() const { return isSoftware() ? 1 : 0; }
     // Null for an empty slot. The same object until the slot gets another plug-in.
     virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const;
-    // What the slot can hold, by name.
+    // What the slot can hold, by name. An instrument is listed again for its form with several outputs.
     QList<std::shared_ptr<DfPlugIn>> sortedPlugInsFromSlot(int slot) const;
     // A plug-in of that list, or its index in the engine framework's catalogue; none and -1 empty the slot. False when
     // the slot refuses it.
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
-    bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot);
+    bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration = -1);
     // Gives the plug-in in the slot another setting or instrument. False when it cannot take the file.
     bool loadSettingFromFileForSlot(const QString& path, int slot);
     // True while the channel itself changes its plug-ins: what they tell meanwhile is nothing that the user did.
     bool shouldInhibitExternalUpdates() const { return m_shared->isChangingPlugIns; }
     // A plug-in has got another setting or instrument.
     void plugInDidChange(int slot);
-    // The instrument in slot 0 when it has more than one output.
-    std::shared_ptr<Object> multiOutputInstrument() const { return nullptr; }
-    // The instrument that an aux takes one of its further outputs from.
-    virtual std::shared_ptr<DfPlugIn> getSourceInstrument() const { return nullptr; }
 
     // Whether the setting as it was saved sounds, in place of the edited one.
     bool compareActive() const { return false; }
@@ -312,7 +376,8 @@ public:
 
     // ---- For its parts ---------------------------------------------------------------------------------------------
 
-    // Also that of the keyboard layer. While the user's setting "undoForChannels" is off, the document only becomes dirty.
+    // Also that of the keyboard layer. While the user's setting "undoForChannels" is off, the document only becomes
+    // dirty.
     UndoScope undoScope() const override;
     // Called by the keyboard layer after each change.
     void keyboardLayerChanged() { post(keyboardLayerChangedNotification); }
@@ -355,7 +420,12 @@ private:
         TransformGraph transformGraph;
         QMap<int, std::shared_ptr<DfPlugIn>> plugIns;  // by slot
         bool isChangingPlugIns = false;
+        std::shared_ptr<DfPlugIn> multiOutputInstrument;
+        QString sourceName;
+        qint32 storedReWireSourceIndex = -1;
+        bool shouldCreateSignalFlowAuxes = false;
         bool isBypassingInput = false;
+        bool hasYieldedInput = false;
         bool isSilenced = false;  // while it is not active
         std::atomic<bool> isActive = true;
         std::atomic<bool> isMuted = false;
@@ -367,6 +437,7 @@ private:
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& engine);
     void setShared(const std::shared_ptr<Shared>& shared);
     QStringList keysAffecting(const QString& key) const override;
+    void postStateChange(WsChannelStateReason reason) const;
     void postEverywhere(AnyNotificationName name, const std::any& details);
     // For the channel and its aliases.
     void announceWillChange(const char* key) override;
@@ -377,13 +448,28 @@ private:
     void setParameter(qint32 index, qint32 value);
     void applyMuteAndSolo();
     void applyInputBypass();
-    void setInput(const PnStripInput& input);
-    void setOutput(const PnStripOutput& output);
+
+    // Routing.
+    bool setInput(const PnStripInput& input);
+    bool setOutput(const PnStripOutput& output);
+    bool hasSendSlot(int slot) const { return slot >= 0 && slot < numSendSlots() && instID() >= 0; }
+    bool setSend(const PnSend& send, int slot);
+    bool setSendParameter(qint32 firstIndex, int slot, qint32 value, const QString& actionName);
+    void sendPropertyDidChange(int slot);
+    bool ensureAuxForBus(qint32 index, QString* error);
     void makeConnectedChannels();
     WsChannels connectedChannels(const PnStripInput& input, bool createIfMissing) const;
     WsChannels connectedChannels(const PnStripOutput& output, bool createIfMissing) const;
-    void postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels);
+    void updateSignalFlowEverywhere(bool isNewMapping = false);
+    // The number of the instrument's strip that is stored as the source, whether or not it is there.
+    std::optional<qint32> sourceInstID() const;
+    void sourceDidChange();
+    void updateFedAuxes();
+
+    // Plug-ins.
     void updatePlugIns();
+    void updateMultiOutputInstrument();
+    ObjectRef multiOutputInstrumentValue() const;
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
     void plugInReplaced(int slot);
     void followPlugInWithName();
@@ -396,6 +482,7 @@ private:
 
     QPointer<WsDocument> m_document;
     std::weak_ptr<WsAbstractNode> m_parent;
+    std::vector<std::weak_ptr<WsAbstractChannel>> m_announcedSignalFlow; // weak, as buses can form a ring
     int m_indexInParent = 0;
     WsGroupingPart m_groupingPart = WsGroupingPart::None;
 };

@@ -8,7 +8,6 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnPlugIn.h"
@@ -41,15 +40,6 @@ const Parameter* parameterWithIndex(qint32 index)
     }
 }
 
-using StateReason = WsDocument::ChannelStateChange::Reason;
-
-void postStateChange(const WsAbstractChannel& channel, StateReason reason)
-{
-    if (auto* document = channel.document(); document && document->willPostNotifications())
-        NotificationCenter::defaultCenter().post(
-            WsDocument::channelStateChangedNotification, document, {reason, channel.channelID()});
-}
-
 int fadeOutMilliseconds()
 {
     return int(1000 * std::clamp(UserSettings::standard().doubleForKey("fadeOutInactivePatches"), 0.0, 3600.0));
@@ -68,7 +58,7 @@ void WsAbstractChannel::setStrip(qint32 instID)
 {
     m_channelEngine->instID = instID;
     if (instID < 0)
-        return;
+        return updateMultiOutputInstrument();
     const auto project = pelionDocument();
     PnStripSetName(project, instID, name().toStdString());
     PnStripSetIcon(project, instID, iconID());
@@ -104,6 +94,10 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
         return announceDidChange(changed->key);
     if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
         return post(insertChangedNotification, {index - BaseplateParameter::Bypass});
+    for (const qint32 first : {BaseplateParameter::SendVolume, BaseplateParameter::SendMute}) {
+        if (hasSendSlot(index - first))
+            return sendPropertyDidChange(index - first);
+    }
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
         return;
     if (!isActive())
@@ -153,7 +147,6 @@ int WsAbstractChannel::numChannels() const { return PnStripGetNumChannels(pelion
 void WsAbstractChannel::setNumChannels(int count)
 {
     const int old = numChannels();
-    const auto oldInputs = inputChannels();
     if (count == old)
         return;
     announceWillChange("numChannels");
@@ -163,8 +156,10 @@ void WsAbstractChannel::setNumChannels(int count)
         return;
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
     makeConnectedChannels();
-    postSignalFlowChange(oldInputs, inputChannels());
-    postStateChange(*this, StateReason::NumChaChanged);
+    updateSignalFlowEverywhere();
+    postStateChange(WsChannelStateReason::NumChaChanged);
+    if (sourceInstID())
+        sourceDidChange();
     post(numLevelsChangedNotification);
 }
 
@@ -177,9 +172,16 @@ void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
         return;
     m_shared->isActive = isActive;
     m_shared->isSilenced = isSilenced;
+    m_shared->hasYieldedInput &= !isActive;
     PnStripSetActive(pelionDocument(), instID(), isActive, isActive || silencesAtOnce ? 0 : fadeOutMilliseconds());
     applyMuteAndSolo();
     applyInputBypass();
+}
+
+void WsAbstractChannel::yieldInput()
+{
+    if (!isActive() && !std::exchange(m_shared->hasYieldedInput, true))
+        applyInputBypass();
 }
 
 // What is played into an audio channel belongs to the new patch at once. External instruments still end their notes.
@@ -187,7 +189,8 @@ void WsAbstractChannel::applyInputBypass()
 {
     const auto input = PnStripGetInput(pelionDocument(), instID());
     const bool hearsPlayer = type() == WsChannelType::Audio && input.kind == PnStripInput::DeviceInputs;
-    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput() || (!isActive() && hearsPlayer));
+    const bool isCut = !isActive() && (hearsPlayer || m_shared->hasYieldedInput);
+    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput() || isCut);
 }
 
 // ---- Meters ----
@@ -233,164 +236,6 @@ float WsAbstractChannel::msecProcessingDelay() const
     return rate > 0 ? float(1000 * PnStripGetDelay(pelionDocument(), instID()) / rate) : 0;
 }
 
-// ---- Inputs and outputs ----
-
-std::optional<WsChannelRoute> WsAbstractChannel::getInputIndex() const
-{
-    const auto input = PnStripGetInput(pelionDocument(), instID());
-    if (input.kind != PnStripInput::DeviceInputs && input.kind != PnStripInput::Bus)
-        return std::nullopt;
-    return WsChannelRoute {input.index, input.kind == PnStripInput::Bus};
-}
-
-void WsAbstractChannel::setInputIndexIsBus(qint32 index, bool isBus)
-{
-    if (index < 0)
-        setInput({});
-    else
-        setInput({isBus ? PnStripInput::Bus : PnStripInput::DeviceInputs, index});
-}
-
-void WsAbstractChannel::setInput(const PnStripInput& input)
-{
-    const auto old = PnStripGetInput(pelionDocument(), instID());
-    const auto oldChannels = inputChannels();
-    if (input == old || !PnStripSetInput(pelionDocument(), instID(), input))
-        return;
-    registerUndo([channel = self(this), old] { channel->setInput(old); }, tr("Change Input"));
-    applyInputBypass();
-    makeConnectedChannels();
-    const auto newChannels = inputChannels();
-    post(inputChangedNotification, {oldChannels, newChannels});
-    postSignalFlowChange(oldChannels, newChannels);
-    post(sourceChangedNotification);
-}
-
-void WsAbstractChannel::setBypassingInput(bool bypasses)
-{
-    m_shared->isBypassingInput = bypasses;
-    applyInputBypass();
-}
-
-std::optional<WsChannelRoute> WsAbstractChannel::getOutputIndex() const
-{
-    if (!hasAudioOutput())
-        return std::nullopt;
-    const auto output = PnStripGetOutput(pelionDocument(), instID());
-    return output.kind == PnStripOutput::None ? WsChannelRoute()
-                                              : WsChannelRoute {output.index, output.kind == PnStripOutput::Bus};
-}
-
-void WsAbstractChannel::setOutputIndexIsBus(qint32 index, bool isBus)
-{
-    if (index < 0)
-        setOutput({});
-    else
-        setOutput({isBus ? PnStripOutput::Bus : PnStripOutput::Outputs, index});
-}
-
-void WsAbstractChannel::setOutput(const PnStripOutput& output)
-{
-    const auto old = PnStripGetOutput(pelionDocument(), instID());
-    if (output == old || !PnStripSetOutput(pelionDocument(), instID(), output))
-        return;
-    registerUndo([channel = self(this), old] { channel->setOutput(old); }, tr("Change Output"));
-    makeConnectedChannels();
-    postSignalFlowChange(connectedChannels(old, false), connectedChannels(output, false));
-    postStateChange(*this, StateReason::OutputChanged);
-}
-
-QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
-{
-    const auto mixer = mixerModel();
-    const auto bus = mixer ? mixer->channelForChannelID(WsChannelID(WsChannelType::Bus, index)) : nullptr;
-    if (!bus)
-        return mixer ? mixer->nameForBusWithIndex(index) : QString();
-    const auto auxes = parent() ? parent()->effectiveAuxesForBus(*bus) : WsChannels();
-    return auxes.size() == 1 ? auxes.first()->name() : bus->name();
-}
-
-void WsAbstractChannel::makeConnectedChannels()
-{
-    connectedChannels(PnStripGetInput(pelionDocument(), instID()), true);
-    connectedChannels(PnStripGetOutput(pelionDocument(), instID()), true);
-}
-
-WsChannels WsAbstractChannel::connectedChannels(const PnStripInput& input, bool createIfMissing) const
-{
-    WsChannels channels;
-    const auto add = [&, mixer = mixerModel()](WsChannelType type, int index) {
-        if (const auto channel = mixer->getChannelWithTypeIndexCreateIfMissing(type, index, createIfMissing))
-            channels.append(channel);
-    };
-    if (!mixerModel())
-        return channels;
-    if (input.kind == PnStripInput::Bus)
-        add(WsChannelType::Bus, input.index);
-    // Input channels are stereo pairs of the device's inputs.
-    if (input.kind == PnStripInput::DeviceInputs) {
-        const int first = input.index * numChannels();
-        for (int pair = first / 2; pair <= (first + numChannels() - 1) / 2; ++pair)
-            add(WsChannelType::Input, pair);
-    }
-    return channels;
-}
-
-WsChannels WsAbstractChannel::connectedChannels(const PnStripOutput& output, bool createIfMissing) const
-{
-    const auto mixer = mixerModel();
-    if (!mixer || output.kind == PnStripOutput::None)
-        return {};
-    const bool isBus = output.kind == PnStripOutput::Bus;
-    const auto channel = mixer->getChannelWithTypeIndexCreateIfMissing(
-        isBus ? WsChannelType::Bus : WsChannelType::Output, output.index, createIfMissing);
-    if (!channel)
-        return {};
-    const auto node = parent();
-    return isBus && node ? WsChannels {channel} + node->effectiveAuxesForBus(*channel) : WsChannels {channel};
-}
-
-WsChannels WsAbstractChannel::inputChannels() const
-{
-    return connectedChannels(PnStripGetInput(pelionDocument(), instID()), false);
-}
-
-WsChannels WsAbstractChannel::signalFlowChannels() const
-{
-    const auto mixer = mixerModel();
-    if (isOutput() && mixer && mixer->masterChannel())
-        return {mixer->masterChannel()};
-    return inputChannels() + connectedChannels(PnStripGetOutput(pelionDocument(), instID()), false);
-}
-
-void WsAbstractChannel::signalFlowAuxesChangedForBus(
-    const WsAbstractChannel& bus, const WsChannels& oldChannels, const WsChannels& newChannels)
-{
-    if (const auto output = getOutputIndex(); output && output->isBus && output->index == bus.index())
-        postSignalFlowChange(oldChannels, newChannels);
-}
-
-void WsAbstractChannel::postSignalFlowChange(const WsChannels& oldChannels, const WsChannels& newChannels)
-{
-    if (newChannels != oldChannels)
-        post(signalFlowChangedNotification, {oldChannels, newChannels});
-}
-
-int WsAbstractChannel::signalFlowUseCount() const
-{
-    const auto mixer = mixerModel();
-    if (!mixer)
-        return 0;
-    const auto isThis = [this](const auto& channel) { return channel.get() == this; };
-    return int(std::ranges::count_if(mixer->channels(),
-        [&](const auto& channel) { return std::ranges::any_of(channel->signalFlowChannels(), isThis); }));
-}
-
-bool WsAbstractChannel::isUnused() const
-{
-    return isDeleteAllowed() && (isOutput() || isBus()) && parent() && signalFlowUseCount() == 0;
-}
-
 // ---- Plug-ins ----
 
 int WsAbstractChannel::numberOfSlots() const
@@ -413,8 +258,13 @@ QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int sl
     QList<std::shared_ptr<DfPlugIn>> plugIns;
     for (qint32 i = 0; i < PnPlugInCount(); ++i) {
         const auto plugIn = std::make_shared<DfPlugIn>(i);
-        if (plugIn->isInstrument() == (slot < plugInSlotBase()) && plugIn->fitsChannels(numChannels()))
-            plugIns.append(plugIn);
+        if (plugIn->isInstrument() != (slot < plugInSlotBase()) || !plugIn->fitsChannels(numChannels()))
+            continue;
+        plugIns.append(plugIn);
+        const auto& forms = PnPlugInRecordAt(i)->configurations;
+        const auto multiOutput = std::ranges::find_if(forms, [](const auto& form) { return form.outputBuses > 1; });
+        if (plugIn->isInstrument() && multiOutput != forms.end() && multiOutput != forms.begin())
+            plugIns.append(std::make_shared<DfPlugIn>(i, qint32(multiOutput - forms.begin())));
     }
     std::ranges::sort(plugIns, [](const auto& a, const auto& b) {
         return a->menuName().compare(b->menuName(), Qt::CaseInsensitive) < 0;
@@ -424,10 +274,11 @@ QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int sl
 
 bool WsAbstractChannel::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
 {
-    return setCurrentPlugInIndexForSlot(plugIn ? plugIn->catalogueIndex() : -1, slot);
+    return plugIn ? setCurrentPlugInIndexForSlot(plugIn->catalogueIndex(), slot, plugIn->configuration())
+                  : setCurrentPlugInIndexForSlot(-1, slot);
 }
 
-bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot)
+bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration)
 {
     const bool isForInstrument = slot < plugInSlotBase();
     if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
@@ -437,7 +288,7 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot)
         return true;
     const bool wasBypassed = parameter(kPnBypass + slot);
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn)) {
+    if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration)) {
         PnInsertSetData(pelionDocument(), instID(), slot, old);
         PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
         return false;
@@ -492,10 +343,23 @@ void WsAbstractChannel::updatePlugIns()
             m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
     }
     announceDidChange("numUsedPlugInSlots");
+    updateMultiOutputInstrument();
 }
+
+void WsAbstractChannel::updateMultiOutputInstrument()
+{
+    auto instrument = isSoftware() ? currentPlugInForSlot(0) : nullptr;
+    if (instrument && instrument->numOutputBusses() < 2)
+        instrument = nullptr;
+    if (change("multiOutputInstrument", m_shared->multiOutputInstrument, instrument))
+        updateFedAuxes();
+}
+
+ObjectRef WsAbstractChannel::multiOutputInstrumentValue() const { return multiOutputInstrument(); }
 
 void WsAbstractChannel::plugInDidChange(int slot)
 {
+    updateMultiOutputInstrument();
     post(insertChangedNotification, {slot});
     if (slot < plugInSlotBase())
         followPlugInWithName();
@@ -545,6 +409,9 @@ void WsAbstractChannel::stripReplaced()
     m_shared->plugIns.clear();
     setStrip(instID());
     makeConnectedChannels();
-    for (const char* key : {"longVolume", "intPan", "expression", "muted", "soloed", "numChannels"})
+    for (const char* key : {"longVolume", "intPan", "expression", "muted", "soloed", "numChannels", "numUsedSendSlots"})
         announceDidChange(key);
+    updateSignalFlowEverywhere(true);
+    for (int slot = 0; slot < numSendSlots(); ++slot)
+        post(sendOutputChangedNotification, {slot});
 }

@@ -1,6 +1,7 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
@@ -52,6 +53,8 @@ bool WsConcreteChannel::createStrip()
         return false;
     if (!m_stripData.empty())
         PnStripSetData(pelionDocument(), instID, std::exchange(m_stripData, {}), true);
+    if (const auto input = std::exchange(m_stripInput, std::nullopt))
+        PnStripSetInput(pelionDocument(), instID, *input);
     setStrip(instID);
     return true;
 }
@@ -59,6 +62,7 @@ bool WsConcreteChannel::createStrip()
 void WsConcreteChannel::deleteStrip()
 {
     m_stripData = PnStripGetData(pelionDocument(), instID());
+    m_stripInput = PnStripGetInput(pelionDocument(), instID());
     PnStripDelete(pelionDocument(), instID());
     setStrip(-1);
 }
@@ -70,6 +74,11 @@ void WsConcreteChannel::encodeWithCoder(Coder& coder) const
     WsAbstractChannel::encodeWithCoder(coder);
     if (!parent() || !hasChannelStripSetting() || instID() < 0)
         return;
+    int bus = -1;
+    if (const auto instrument = getSourceInstrument(&bus)) {
+        coder.encodeObjectForKey(instrument->channel()->UUID(), "sourceUUID");
+        coder.encodeIntForKey(bus, "sourceBusIndex");
+    }
     // The archive names its file, since the channel may move before anybody reads it.
     const auto position = QString::number(indexInParent()).rightJustified(3, '0');
     const auto file = position + ' ' + QString(name()).replace('/', ':');
@@ -81,7 +90,7 @@ void WsConcreteChannel::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
 {
-    const auto* delegate = delegateOfCoder(coder);
+    auto* delegate = delegateOfCoder(coder);
     if (delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert) {
         decodeNewChannel(coder, *delegate);
         return shared_from_this();
@@ -94,7 +103,7 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     return shared_from_this();
 }
 
-void WsConcreteChannel::decodeNewChannel(Coder& coder, const WsUnarchiverDelegate& delegate)
+void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& delegate)
 {
     const auto stored = coder.decodeObjectForKey<WsChannelID>("channelID");
     const auto mixer = delegate.document() ? delegate.document()->mixerModel() : nullptr;
@@ -105,6 +114,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, const WsUnarchiverDelegat
     if (!id)
         throw WsConcreteChannelCreateException(error);
     decode(coder, id);
+    const auto storedUUID = UUID();
     if (delegate.isCopying() || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());
@@ -113,4 +123,20 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, const WsUnarchiverDelegat
     m_stripData.assign(data.begin(), data.end());
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
+    delegate.didCreateChannel(storedUUID, self(this));
+    decodeSource(coder, delegate);
+}
+
+// A copied aux is fed by the copy of its instrument or, when that was not copied, by the instrument itself.
+void WsConcreteChannel::decodeSource(Coder& coder, WsUnarchiverDelegate& delegate)
+{
+    const auto uuid = coder.decodeObjectForKey("sourceUUID").toString();
+    if (uuid.isEmpty())
+        return;
+    const auto listenTo = [aux = self(this), bus = coder.decodeIntForKey("sourceBusIndex")](WsAbstractChannel& source) {
+        aux->setSourceInstrument(source.multiOutputInstrument(), bus);
+    };
+    if (const auto original = mixerModel()->channelForUUID(uuid))
+        listenTo(*original);
+    delegate.whenChannelIsCreated(uuid, listenTo);
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/model/Coder.h"
 
 class WsUnarchiverDelegate;
@@ -28,9 +29,11 @@ public:
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
-    void decodeNewChannel(Coder& coder, const WsUnarchiverDelegate& delegate);
+    void decodeNewChannel(Coder& coder, WsUnarchiverDelegate& delegate);
+    void decodeSource(Coder& coder, WsUnarchiverDelegate& delegate);
 
     std::vector<uint8_t> m_stripData;  // of a strip that is to be made
+    std::optional<PnStripInput> m_stripInput; // of a deleted one: strip data names no instrument as source
 };
 
 // The text is for the user. Who reads the archive takes back the channels that were read before, with the undo group.

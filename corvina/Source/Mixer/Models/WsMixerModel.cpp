@@ -30,6 +30,10 @@ void WsMixerModel::setDocument(WsDocument* document)
     if (m_document && m_document->concert())
         m_document->concert()->setMixerModel(nullptr);
     m_document = document;
+    m_deviceObservation = {};
+    if (document)
+        m_deviceObservation = NotificationCenter::defaultCenter().addObserver(
+            audioDriverChangeNotification, [this] { audioDeviceDidChange(); });
     concertDidChange();
 }
 
@@ -68,6 +72,36 @@ void WsMixerModel::makeConnectedChannels()
     const auto channels = m_channels;
     for (const auto& channel : channels)
         channel->makeConnectedChannels();
+}
+
+// Plug-ins are loaded anew, and perhaps for the first time.
+void WsMixerModel::audioDeviceDidChange()
+{
+    for (const auto& channel : channelsWithType(WsChannelType::Instrument))
+        channel->updateMultiOutputInstrument();
+    NotificationCenter::defaultCenter().post(outputsChangedNotification, this);
+}
+
+// A channel has come or gone. What leads there or comes from there follows.
+void WsMixerModel::updateConnectionsTo(WsAbstractChannel& channel)
+{
+    if (channel.isSoftware())
+        return channel.updateFedAuxes();
+    const auto others = m_channels;
+    for (const auto& other : others) {
+        if (channel.isAux() && other->multiOutputInstrument())
+            other->announceDidChange("numUsedMultiOutputs");
+        else if (!channel.hasSends())
+            other->updateSignalFlowEverywhere();
+    }
+}
+
+bool WsMixerModel::debugAuditSignalFlow() const
+{
+    bool isRight = true;
+    for (const auto& node : m_document && m_document->concert() ? m_document->concert()->allNodes() : WsNodes())
+        isRight &= node->auditSignalFlow();
+    return isRight;
 }
 
 // ---- Finding channels ----
@@ -130,9 +164,14 @@ int WsMixerModel::countOfAvailableChannelsOfType(WsChannelType type) const
 
 std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QString* error)
 {
+    // An aux whose instrument is gone must not get a stranger's sound.
+    QSet<qint32> awaited;
+    for (const auto& aux : type == WsChannelType::Instrument ? auxChannels() : WsChannels())
+        awaited.insert(aux->sourceInstID().value_or(-1));
     const auto findFreeIndex = [&] {
         qint32 index = 0;
         while (m_channelsByInstID.contains(PnInstance(qint32(type), index))
+            || awaited.contains(PnInstance(qint32(type), index))
             || !m_deletedChannels.value(PnInstance(qint32(type), index)).expired())
             ++index;
         return index;
@@ -147,6 +186,7 @@ std::shared_ptr<WsChannelID> WsMixerModel::newChannelID(WsChannelType type, QStr
         // All free numbers belong to channels that undo could bring back. New ones matter more.
         m_document->undoManager()->removeAllActions();
         m_deletedChannels.clear();
+        awaited.clear();
         index = findFreeIndex();
     }
     return std::make_shared<WsChannelID>(type, index);
@@ -165,6 +205,11 @@ bool WsMixerModel::addChannel(const std::shared_ptr<WsConcreteChannel>& channel)
 std::shared_ptr<WsAbstractChannel> WsMixerModel::getChannelWithTypeIndexCreateIfMissing(
     WsChannelType type, qint32 index, bool createIfMissing, QString* error)
 {
+    if (index < 0 || index >= PnStripLimit(qint32(type))) {
+        if (error)
+            *error = tr("Maximum number of channels reached.");
+        return nullptr;
+    }
     if (const auto channel = channelForInstID(PnInstance(qint32(type), index)); channel || !createIfMissing)
         return channel;
     const auto channel = make<WsConcreteChannel>(std::make_shared<WsChannelID>(type, index));
@@ -204,9 +249,11 @@ void WsMixerModel::insertChannel(const std::shared_ptr<WsAbstractChannel>& chann
     m_channels.append(channel);
     m_channelsByInstID[instanceOf(*channel->channelID())] = channel;
     m_channelsByUUID[channel->UUID()] = channel;
-    m_deletedChannels.remove(instanceOf(*channel->channelID()));
+    const bool isBack = m_deletedChannels.remove(instanceOf(*channel->channelID()));
     didChange("channels");
     channel->makeConnectedChannels();
+    if (isBack || !channel->isBus()) // a bus is made for the first route that leads there
+        updateConnectionsTo(*channel);
     announce(channelAddedNotification, channel);
 }
 
@@ -218,6 +265,7 @@ void WsMixerModel::removeChannel(const std::shared_ptr<WsAbstractChannel>& chann
     m_channelsByUUID.remove(channel->UUID());
     m_deletedChannels[instanceOf(*channel->channelID())] = channel;
     didChange("channels");
+    updateConnectionsTo(*channel);
     announce(channelRemovedNotification, channel);
 }
 
@@ -241,7 +289,10 @@ void WsMixerModel::stripsDidChange(std::span<const PnStripChange> changes)
 
 int WsMixerModel::numBusses() const { return PnStripLimit(kPnBusStrip); }
 
-QString WsMixerModel::nameForBusWithIndex(int index) const { return tr("Bus %1").arg(index + 1); }
+QString WsMixerModel::nameForBusWithIndex(int index) const
+{
+    return index < 0 ? tr("No Output") : tr("Bus %1").arg(index + 1);
+}
 
 int WsMixerModel::numOutputs() const { return (PnAudioGetNumOutputs() + 1) / 2; }
 

@@ -25,7 +25,7 @@ public:
         "Mixer Model Channel Added Notification"};
     static constexpr NotificationName<ChannelChange> channelRemovedNotification {
         "Mixer Model Channel Removed Notification"};
-    // Follows them for an output or a bus.
+    // Follows them for an output or a bus, and is posted when the audio device has changed.
     static constexpr NotificationName<> outputsChangedNotification {"Outputs Changed Notification"};
 
     const QMetaObject& keys() const override { return staticMetaObject; }
@@ -79,6 +79,21 @@ public:
     QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const;
     QString nameForAudioInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const;
 
+    // ReWire does not exist on this system: there are no sources, and no index has names.
+    int getNumReWireSourcesForNumChannels(int /*numChannels*/) const { return 0; }
+    struct ReWireNames {
+        QString deviceName;
+        QString sourceName;
+    };
+    std::optional<ReWireNames> getReWireDeviceNameSourceNameAtSourceIndexNumChannelsAbbreviated(
+        int /*index*/, int /*numChannels*/, bool /*abbreviated*/) const
+    {
+        return std::nullopt;
+    }
+
+    // Compares what each node has counted of its signal flow with a fresh walk, and logs what differs. True when
+    // nothing does.
+    bool debugAuditSignalFlow() const;
     QString description() const override;
 
     // Channels of nodes are written as references, so nodes are read first. The concert and the mixer model find each
@@ -95,8 +110,11 @@ private:
     void announce(NotificationName<ChannelChange> name, const std::shared_ptr<WsAbstractChannel>& channel);
     UndoScope undoScope() const override;
     void makeConnectedChannels();
+    void updateConnectionsTo(WsAbstractChannel& channel);
+    void audioDeviceDidChange();
 
     QPointer<WsDocument> m_document;
+    Observation m_deviceObservation;
     WsChannels m_channels;
     QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_channelsByInstID;
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_channelsByUUID;

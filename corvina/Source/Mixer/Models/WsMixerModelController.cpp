@@ -1,17 +1,48 @@
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 
 #include <QSet>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+namespace {
+
+// One thing that channels can listen to: an input of the device, a bus, or an output bus of an instrument.
+struct Source {
+    std::shared_ptr<DfPlugIn> instrument;
+    bool isBus = false;
+    int index = 0;
+    friend bool operator==(const Source&, const Source&) = default;
+};
+
+QList<Source> sourcesOf(const WsAbstractChannel& channel)
+{
+    if (!channel.hasInputStream())
+        return {};
+    int bus = -1;
+    if (const auto instrument = channel.getSourceInstrument(&bus))
+        return { { instrument, true, bus } };
+    const auto input = channel.getInputIndex();
+    const int count = !input ? 0 : input->isBus ? 1 : channel.numChannels();
+    QList<Source> sources;
+    for (int i = 0; i < count; ++i)
+        sources.append({ nullptr, input->isBus, input->index * count + i });
+    return sources;
+}
+
+} // namespace
 
 WsMixerModelController::WsMixerModelController(WsDocument& document) : m_document(&document)
 {
     m_currentNodeObservation =
         NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
             document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
+    m_treeObservation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
 }
 
 void WsMixerModelController::updateActiveChannels()
@@ -27,8 +58,15 @@ void WsMixerModelController::updateActiveChannels()
     for (const auto& channel : std::as_const(playing))
         channel->setActiveState(true);
     const QSet<std::shared_ptr<WsAbstractChannel>> isPlaying(playing.begin(), playing.end());
+    QList<Source> heard;
+    for (const auto& channel : isPlaying)
+        heard += sourcesOf(*channel);
     for (const auto& channel : m_document->mixerModel()->channels()) {
-        if (!isPlaying.contains(channel))
-            channel->setActiveState(false, node && node->engineNode()->instantlyKillsPatches());
+        if (isPlaying.contains(channel))
+            continue;
+        channel->setActiveState(false, node && node->engineNode()->instantlyKillsPatches());
+        // Else that sound would be doubled for as long as the channel rings out.
+        if (std::ranges::any_of(sourcesOf(*channel), [&](const Source& source) { return heard.contains(source); }))
+            channel->yieldInput();
     }
 }

@@ -9,8 +9,8 @@ class WsDocument;
 
 class WsMixerModelController {
 public:
-    // Follows the document's current node. Nothing is loaded or freed for that: the channels of the new node, of the
-    // folders around it and those behind their aliases play at once, and all others ring out.
+    // Follows the document's current node, also when it moves. Nothing is loaded or freed for that: its channels, those
+    // of the folders around it and those behind their aliases play at once, and all others ring out.
     explicit WsMixerModelController(WsDocument& document);
 
     // The same on demand.
@@ -19,4 +19,5 @@ public:
 private:
     QPointer<WsDocument> m_document;
     Observation m_currentNodeObservation;
+    Observation m_treeObservation;
 };

@@ -28,15 +28,19 @@ void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)
 std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot) const
 {
     auto menu = std::make_unique<WsRadioMenu>();
-    const auto choose = [channel = m_channel, slot](QAction* item) {
-        channel->setCurrentPlugInIndexForSlot(item->data().toInt(), slot);
-    };
     const auto current = m_channel->currentPlugInForSlot(slot);
-    addMenuItem(*menu, tr("No Plug-in"), -1, choose);
+    const auto add = [&](const QString& title, const std::shared_ptr<DfPlugIn>& plugIn) {
+        return addMenuItem(*menu, title, plugIn ? plugIn->catalogueIndex() : -1,
+            [channel = m_channel, slot, plugIn](QAction*) { channel->setCurrentPlugInForSlot(plugIn, slot); });
+    };
+    menu->setSelectedItem(add(tr("No Plug-in"), nullptr));
     menu->addSeparator();
-    for (const auto& plugIn : m_channel->sortedPlugInsFromSlot(slot))
-        addMenuItem(*menu, plugIn->menuName(), plugIn->catalogueIndex(), choose);
-    menu->setSelectedItem(menuItemWithTag(*menu, current ? current->catalogueIndex() : -1));
+    for (const auto& plugIn : m_channel->sortedPlugInsFromSlot(slot)) {
+        auto* item = add(plugIn->menuName(), plugIn);
+        if (current && current->catalogueIndex() == plugIn->catalogueIndex()
+            && current->menuName() == plugIn->menuName())
+            menu->setSelectedItem(item);
+    }
     return menu;
 }
 

@@ -48,4 +48,5 @@ void WsNewChannelController::configureChannelForNode(WsAbstractChannel& channel,
 {
     if (channel.hasMIDIInput())
         channel.setColor(node.leastUsedLayerColor());
+    channel.setShouldCreateSignalFlowAuxes(true);
 }

@@ -41,6 +41,10 @@ void WsAbstractFolder::putIn(const WsNodes& children, qsizetype index)
         child->setDocument(document());
         child->setMixerModel(mixerModel());
         child->updateEffectiveMultiOutputInstruments();
+        // A node that was moved has stayed in the mixer, but other auxes may listen to it here.
+        for (const auto& node : child->allNodes())
+            for (const auto& channel : node->channels())
+                channel->updateSignalFlow();
     }
 }
 

@@ -208,6 +208,8 @@ public:
     WsChannels effectiveChannels() const;
     // The channels that the node's sound flows through on its way.
     const WsChannels& signalFlowChannels() const { return m_signalFlowChannels; }
+    // See WsMixerModel::debugAuditSignalFlow().
+    bool auditSignalFlow() const;
     // What was selected in the mixer when it last showed the node.
     const WsChannels& lastSelectedChannels() const { return m_lastSelectedChannels; }
     void setLastSelectedChannels(const WsChannels& channels) { m_lastSelectedChannels = channels; }
@@ -244,8 +246,8 @@ public:
     bool ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChannel>& bus, QString* error = nullptr);
 
     // The instruments with several outputs: the node's, and with those of the folder around it.
-    const std::vector<std::shared_ptr<Object>>& multiOutputInstruments() const { return m_multiOutputInstruments; }
-    const std::vector<std::shared_ptr<Object>>& effectiveMultiOutputInstruments() const
+    const std::vector<std::shared_ptr<DfPlugIn>>& multiOutputInstruments() const { return m_multiOutputInstruments; }
+    const std::vector<std::shared_ptr<DfPlugIn>>& effectiveMultiOutputInstruments() const
     {
         return m_effectiveMultiOutputInstruments;
     }
@@ -376,15 +378,15 @@ private:
         NotificationCenter::defaultCenter().post(name, this, std::move(details));
     }
     void setOwnDisabled(bool disabled);
-    QVariantList multiOutputInstrumentValues() const { return listOf(m_multiOutputInstruments); }
-    QVariantList effectiveMultiOutputInstrumentValues() const { return listOf(m_effectiveMultiOutputInstruments); }
+    QVariantList multiOutputInstrumentValues() const;
+    QVariantList effectiveMultiOutputInstrumentValues() const;
 
     // Channels.
     void enterMixer();
     void leaveMixer();
     void observeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
     void ignoreChannel(const std::shared_ptr<WsAbstractChannel>& channel);
-    void channelNameChanged();
+    void channelNameChanged(const WsAbstractChannel& channel);
     void updateChannelPlacement();
     void updateMultiOutputInstruments();
     bool isPlayingNow() const;
@@ -433,9 +435,10 @@ private:
     WsChannels m_lastSelectedChannels;
     std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::vector<Observation>> m_channelObservations;
     WsChannels m_signalFlowChannels;
+    std::unordered_map<std::shared_ptr<WsAbstractChannel>, Observation> m_signalFlowObservations; // of counted ones
     QHash<Key, int> m_signalFlowCounts;  // how many times each channel is reached, by its identity
-    std::vector<std::shared_ptr<Object>> m_multiOutputInstruments;
-    std::vector<std::shared_ptr<Object>> m_effectiveMultiOutputInstruments;
+    std::vector<std::shared_ptr<DfPlugIn>> m_multiOutputInstruments;
+    std::vector<std::shared_ptr<DfPlugIn>> m_effectiveMultiOutputInstruments;
     WsMutableArrayDictionary<std::shared_ptr<WsAbstractChannel>> m_auxesByInputBus;
 
     QHash<Key, MappingSlots::Positions> m_virtualMappings;  // the empty slots, where there have ever been some

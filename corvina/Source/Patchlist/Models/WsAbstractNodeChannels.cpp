@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
@@ -51,6 +52,7 @@ void WsAbstractNode::enterMixer()
         channel->setParent(self(this));
     if (countSignalFlowInOf(channels()))
         post(signalFlowChangedNotification);
+    updateChannelPlacement(); // auxes find their instruments through the mixer
     setChannelMappingsAwake(true);
     for (const auto& channel : channels()) {
         insertLayer(*channel);
@@ -74,11 +76,9 @@ void WsAbstractNode::observeChannel(const std::shared_ptr<WsAbstractChannel>& ch
 {
     auto& center = NotificationCenter::defaultCenter();
     std::vector<Observation> observations;
-    observations.push_back(channel->observe("name", [this](const auto&) { channelNameChanged(); }));
-    observations.push_back(center.addObserver(WsAbstractChannel::signalFlowChangedNotification, channel,
-        [this](const auto& change) { signalFlowOfChannelChanged(change); }));
+    const auto& owned = *channel;
+    observations.push_back(channel->observe("name", [this, &owned](const auto&) { channelNameChanged(owned); }));
     if (channel->hasMIDIInput()) {
-        const auto& owned = *channel;
         observations.push_back(channel->observe("keyboardLayer.keyboardIndex", [this, &owned](const auto& change) {
             m_engineNode->removeLayerOnKeyboardNumber(owned.keyboardLayer(), change.oldValue.toInt());
             insertLayer(owned);
@@ -89,6 +89,8 @@ void WsAbstractNode::observeChannel(const std::shared_ptr<WsAbstractChannel>& ch
             channel->observe("multiOutputInstrument", [this](const auto&) { updateChannelPlacement(); }));
     }
     if (channel->isAux()) {
+        observations.push_back(center.addObserver(
+            WsAbstractChannel::sourceChangedNotification, channel, [this] { updateChannelPlacement(); }));
         const std::weak_ptr aux = channel;
         observations.push_back(center.addObserver(
             WsAbstractChannel::inputChangedNotification, channel, [this, aux](const auto& change) {
@@ -107,8 +109,11 @@ void WsAbstractNode::ignoreChannel(const std::shared_ptr<WsAbstractChannel>& cha
         removeAux(channel, channel->inputChannels());
 }
 
-void WsAbstractNode::channelNameChanged()
+void WsAbstractNode::channelNameChanged(const WsAbstractChannel& channel)
 {
+    // Sends and outputs are shown by the name of the aux that listens.
+    if (const auto bus = channel.isAux() ? channel.inputChannels().value(0) : nullptr; bus && bus->isBus())
+        effectiveAuxesChangedForBus(bus, effectiveAuxesForBus(*bus), effectiveAuxesForBus(*bus));
     willChange("name");  // which is shown with that of the channel
     resetChannelName();
     if (const auto engine = this->engine())
@@ -399,28 +404,59 @@ bool WsAbstractNode::countSignalFlowOut(const WsChannels& channels)
     return hasChanged;
 }
 
+// From here until they are counted out, the node hears of every change of the lists that it has counted.
 bool WsAbstractNode::countSignalFlowInOf(const WsChannels& ownChannels)
 {
     bool hasChanged = false;
-    for (const auto& channel : ownChannels)
-        hasChanged |= mixerModel() && countSignalFlowIn(channel->signalFlowChannels());
+    for (const auto& channel : mixerModel() ? ownChannels : WsChannels()) {
+        channel->updateSignalFlow();
+        hasChanged |= countSignalFlowIn(channel->signalFlowChannels());
+        m_signalFlowObservations[channel]
+            = NotificationCenter::defaultCenter().addObserver(WsAbstractChannel::signalFlowChangedNotification, channel,
+                [this](const auto& change) { signalFlowOfChannelChanged(change); });
+    }
     return hasChanged;
 }
 
 bool WsAbstractNode::countSignalFlowOutOf(const WsChannels& ownChannels)
 {
     bool hasChanged = false;
-    for (const auto& channel : ownChannels)
-        hasChanged |= countSignalFlowOut(channel->signalFlowChannels());
+    for (const auto& channel : ownChannels) {
+        channel->updateSignalFlow();
+        if (m_signalFlowObservations.erase(channel))
+            hasChanged |= countSignalFlowOut(channel->signalFlowChannels());
+    }
     return hasChanged;
+}
+
+bool WsAbstractNode::auditSignalFlow() const
+{
+    QHash<Key, int> counts;
+    WsChannels listed;
+    WsChannels unvisited = mixerModel() ? channels() : WsChannels();
+    while (!unvisited.isEmpty()) {
+        for (const auto& next : unvisited.takeLast()->signalFlowChannels()) {
+            if (!next->isBus() && ++counts[next->channelID()] == 1 && !next->isAux()) {
+                listed.append(next);
+                unvisited.append(next);
+            }
+        }
+    }
+    if (counts == m_signalFlowCounts && std::ranges::is_permutation(listed, m_signalFlowChannels))
+        return true;
+    logMessage("The signal flow of \"%s\" is miscounted.", qUtf8Printable(name()));
+    for (const auto& id : KeySet(counts.keyBegin(), counts.keyEnd())
+            + KeySet(m_signalFlowCounts.keyBegin(), m_signalFlowCounts.keyEnd()))
+        logMessage("    %s: counted %d, found %d", qUtf8Printable(id.description()), m_signalFlowCounts.value(id),
+            counts.value(id));
+    return false;
 }
 
 void WsAbstractNode::signalFlowOfChannelChanged(const WsAbstractChannel::ConnectionChange& change)
 {
-    if (!mixerModel())
-        return;
-    const bool hasLost = countSignalFlowOut(change.oldChannels);
+    // In first, so that what is in both lists never leaves.
     const bool hasGot = countSignalFlowIn(change.newChannels);
+    const bool hasLost = countSignalFlowOut(change.oldChannels);
     if (hasLost || hasGot)
         post(signalFlowChangedNotification);
 }
@@ -498,14 +534,22 @@ bool WsAbstractNode::ensureAuxExistsForBus(const std::shared_ptr<WsAbstractChann
         return false;
     aux->setInputIndexIsBus(bus->index(), true);
     aux->setOutputIndexIsBus(0, false);
+    aux->setShouldCreateSignalFlowAuxes(true);
     const bool isLocal = UserSettings::standard().boolForKey("createLocalAuxes");
     (isLocal ? *this : static_cast<WsAbstractNode&>(*concert)).addChannelInteractively(aux, false);
     return true;
 }
 
+QVariantList WsAbstractNode::multiOutputInstrumentValues() const { return listOf(m_multiOutputInstruments); }
+
+QVariantList WsAbstractNode::effectiveMultiOutputInstrumentValues() const
+{
+    return listOf(m_effectiveMultiOutputInstruments);
+}
+
 void WsAbstractNode::updateMultiOutputInstruments()
 {
-    std::vector<std::shared_ptr<Object>> instruments;
+    std::vector<std::shared_ptr<DfPlugIn>> instruments;
     for (const auto& channel : channels())
         if (auto instrument = channel->multiOutputInstrument())
             instruments.push_back(std::move(instrument));

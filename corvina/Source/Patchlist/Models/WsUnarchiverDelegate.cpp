@@ -41,6 +41,22 @@ std::shared_ptr<WsCorvinaEngine> WsUnarchiverDelegate::corvinaEngine() const
     return m_document ? m_document->corvinaEngine() : nullptr;
 }
 
+void WsUnarchiverDelegate::didCreateChannel(
+    const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    m_createdChannels.insert(storedUUID, channel);
+    while (const auto use = m_waitingForChannels.take(storedUUID))
+        use(*channel);
+}
+
+void WsUnarchiverDelegate::whenChannelIsCreated(const QString& storedUUID, std::function<void(WsAbstractChannel&)> use)
+{
+    if (const auto channel = m_createdChannels.value(storedUUID))
+        use(*channel);
+    else
+        m_waitingForChannels.insert(storedUUID, std::move(use));
+}
+
 QVariant WsUnarchiverDelegate::didDecodeObject(const QVariant& object)
 {
     if (const auto channel = objectIn<WsAbstractChannel>(object))

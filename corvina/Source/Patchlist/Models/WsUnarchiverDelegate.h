@@ -7,6 +7,7 @@
 #include <QHash>
 #include <QPointer>
 #include <QSet>
+#include <functional>
 #include <memory>
 
 #include "corvina/Source/Mappings/EngineOfCoder.h"
@@ -41,6 +42,11 @@ public:
     const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
     void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
 
+    // Copied and imported channels find each other by the UUIDs that they have in the archive, in whichever order they
+    // are read. `use` is called at once, later or never.
+    void didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel);
+    void whenChannelIsCreated(const QString& storedUUID, std::function<void(WsAbstractChannel&)> use);
+
     QVariant didDecodeObject(const QVariant& object) override;
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
 
@@ -48,6 +54,8 @@ private:
     QPointer<WsDocument> m_document;
     Type m_delegateType;
     QHash<Key, std::shared_ptr<WsAbstractChannel>> m_channelsByChannelID;  // those that were read
+    QHash<QString, std::shared_ptr<WsAbstractChannel>> m_createdChannels;
+    QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
 };
 

@@ -39,11 +39,11 @@ public:
     WsChannels signalFlowChannels() const override { return signalFlow; }
     void setSignalFlow(const WsChannels& channels)
     {
-        const auto old = std::exchange(signalFlow, channels);
-        post(WsAbstractChannel::signalFlowChangedNotification, {old, channels});
+        signalFlow = channels;
+        updateSignalFlow();
     }
     std::shared_ptr<DfPlugIn> currentPlugInForSlot(int) const override { return instrument; }
-    std::shared_ptr<DfPlugIn> getSourceInstrument() const override { return instrument; }
+    std::shared_ptr<DfPlugIn> getSourceInstrument(int*) const override { return instrument; }
     void setActiveState(bool active, bool) override { isActive = active; }
 
     std::function<std::shared_ptr<WsAbstractChannel>(qint32)> busWithIndex = [](qint32) { return nullptr; };

@@ -1,0 +1,309 @@
+// Where a channel's sound comes from and goes to: its source, its output and its sends.
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnStrip.h"
+
+namespace {
+
+bool isBusIndex(qint32 index) { return index >= 0 && index < PnStripLimit(kPnBusStrip); }
+
+// A float cannot tell all volumes apart. Those that controllers send, 0 dB among them, come out exactly.
+qint32 longVolumeFrom(float volume)
+{
+    constexpr double steps = 127;
+    const double position = std::clamp(double(volume), 0.0, 1.0) * steps;
+    const bool isOnStep = std::abs(position - std::round(position)) < 1e-4;
+    return qint32(std::llround((isOnStep ? std::round(position) : position) * (kPnVolumeMax / steps)));
+}
+
+}  // namespace
+
+// ---- The source ----
+
+std::optional<WsChannelRoute> WsAbstractChannel::getInputIndex() const
+{
+    const auto input = PnStripGetInput(pelionDocument(), instID());
+    if (input.kind != PnStripInput::DeviceInputs && input.kind != PnStripInput::Bus)
+        return std::nullopt;
+    return WsChannelRoute {input.index, input.kind == PnStripInput::Bus};
+}
+
+void WsAbstractChannel::setInputIndexIsBus(qint32 index, bool isBus)
+{
+    if (index < 0)
+        setInput({});
+    else
+        setInput({isBus ? PnStripInput::Bus : PnStripInput::DeviceInputs, index});
+}
+
+bool WsAbstractChannel::setInput(const PnStripInput& input)
+{
+    const auto old = PnStripGetInput(pelionDocument(), instID());
+    if (input == old)
+        return true;
+    const auto oldChannels = inputChannels();
+    const auto oldInstrument = getSourceInstrument();
+    if (!PnStripSetInput(pelionDocument(), instID(), input))
+        return false;
+    // The old source may be gone by then, and only its name is left of it.
+    registerUndo(
+        [channel = self(this), old, oldName = sourceName()] {
+            channel->setInput(old);
+            channel->m_shared->sourceName = oldName;
+            channel->sourceDidChange();
+        },
+        tr("Change Input"));
+    m_shared->storedReWireSourceIndex = -1;
+    applyInputBypass();
+    makeConnectedChannels();
+    post(inputChangedNotification, {oldChannels, inputChannels()});
+    updateSignalFlowEverywhere();
+    sourceDidChange();
+    for (const auto& instrument : {oldInstrument, getSourceInstrument()}) {
+        if (instrument)
+            instrument->channel()->announceDidChange("numUsedMultiOutputs");
+    }
+    return true;
+}
+
+void WsAbstractChannel::setBypassingInput(bool bypasses)
+{
+    m_shared->isBypassingInput = bypasses;
+    applyInputBypass();
+}
+
+// ---- Instruments with several outputs ----
+
+std::optional<qint32> WsAbstractChannel::sourceInstID() const
+{
+    const auto input = isAux() ? PnStripGetInput(pelionDocument(), instID()) : PnStripInput();
+    return input.kind == PnStripInput::Instrument ? std::optional(input.index) : std::nullopt;
+}
+
+std::shared_ptr<DfPlugIn> WsAbstractChannel::getSourceInstrument(int* outBusIndex) const
+{
+    const auto source = sourceInstID();
+    const auto channel = source && mixerModel() ? mixerModel()->channelForInstID(*source) : nullptr;
+    const auto instrument = channel ? channel->multiOutputInstrument() : nullptr;
+    if (outBusIndex)
+        *outBusIndex = instrument ? PnStripGetInput(pelionDocument(), instID()).outputBus : -1;
+    return instrument;
+}
+
+bool WsAbstractChannel::setSourceInstrument(const std::shared_ptr<DfPlugIn>& instrument, int busIndex)
+{
+    if (!isAux())
+        return false;
+    if (!instrument)
+        return !sourceInstID() || setInput({});
+    const auto source = instrument->channel();
+    return source && source->document() == document() && source->multiOutputInstrument() == instrument && busIndex >= 1
+        && busIndex < instrument->numOutputBusses() && setInput({PnStripInput::Instrument, source->instID(), busIndex});
+}
+
+bool WsAbstractChannel::isSourceValid() const
+{
+    int bus = -1;
+    const auto instrument = getSourceInstrument(&bus);
+    return instrument && instrument->numChannelsOfOutputBusAtIndex(bus) == numChannels();
+}
+
+void WsAbstractChannel::sourceDidChange()
+{
+    int bus = -1;
+    const auto instrument = getSourceInstrument(&bus);
+    const auto busName = instrument ? instrument->nameForOutputBusAtIndexAbbreviate(bus, true) : QString();
+    if (!busName.isEmpty())
+        m_shared->sourceName = instrument->channel()->labelAbbreviated(true) + ' ' + busName;
+    else if (!sourceInstID())
+        m_shared->sourceName.clear();
+    post(sourceChangedNotification);
+}
+
+// The instrument has come, gone or been replaced. It may have no strip, so its number is taken from its identity.
+void WsAbstractChannel::updateFedAuxes()
+{
+    const auto mixer = mixerModel();
+    for (const auto& aux : mixer ? mixer->auxChannels() : WsChannels()) {
+        if (aux->sourceInstID() == PnInstance(kPnInstStrip, index()))
+            aux->sourceDidChange();
+    }
+}
+
+int WsAbstractChannel::numMultiOutputs() const
+{
+    return multiOutputInstrument() ? multiOutputInstrument()->numOutputBusses() : 0;
+}
+
+QList<int> WsAbstractChannel::usedMultiOutputMask() const
+{
+    QList<int> used;
+    const auto mixer = multiOutputInstrument() ? mixerModel() : nullptr;
+    for (const auto& aux : mixer ? mixer->auxChannels() : WsChannels()) {
+        int bus = -1;
+        if (aux->getSourceInstrument(&bus) == multiOutputInstrument() && bus < numMultiOutputs() && !used.contains(bus))
+            used.append(bus);
+    }
+    std::ranges::sort(used);
+    return used;
+}
+
+// ---- The output ----
+
+std::optional<WsChannelRoute> WsAbstractChannel::getOutputIndex() const
+{
+    if (!hasAudioOutput())
+        return std::nullopt;
+    const auto output = PnStripGetOutput(pelionDocument(), instID());
+    return output.kind == PnStripOutput::None ? WsChannelRoute()
+                                              : WsChannelRoute {output.index, output.kind == PnStripOutput::Bus};
+}
+
+bool WsAbstractChannel::setOutputIndexIsBus(qint32 index, bool isBus, QString* error)
+{
+    if (!hasAudioOutput())
+        return false;
+    if (index < 0)
+        return setOutput({});
+    if (!isBus)
+        return setOutput({PnStripOutput::Outputs, index});
+    return isBusIndex(index) && ensureAuxForBus(index, error) && setOutput({PnStripOutput::Bus, index});
+}
+
+bool WsAbstractChannel::setOutput(const PnStripOutput& output)
+{
+    const auto old = PnStripGetOutput(pelionDocument(), instID());
+    if (output == old)
+        return true;
+    if (!PnStripSetOutput(pelionDocument(), instID(), output))
+        return false;
+    registerUndo([channel = self(this), old] { channel->setOutput(old); }, tr("Change Output"));
+    makeConnectedChannels();
+    updateSignalFlowEverywhere();
+    postStateChange(WsChannelStateReason::OutputChanged);
+    return true;
+}
+
+// Only the user's choice comes by here: undo and redo bring their auxes with them.
+bool WsAbstractChannel::ensureAuxForBus(qint32 index, QString* error)
+{
+    if (!m_shared->shouldCreateSignalFlowAuxes || !parent() || !mixerModel())
+        return true;
+    const auto bus = mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, index, true, error);
+    return bus && parent()->ensureAuxExistsForBus(bus, error);
+}
+
+QString WsAbstractChannel::nameForOutputBusAtIndex(qint32 index) const
+{
+    const auto mixer = mixerModel();
+    if (!mixer)
+        return {};
+    const auto bus = mixer->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Bus, index, false);
+    if (!bus)
+        return mixer->nameForBusWithIndex(index);
+    const auto auxes = parent() ? parent()->effectiveAuxesForBus(*bus) : WsChannels();
+    return auxes.size() == 1 ? auxes.first()->name() : bus->name();
+}
+
+// ---- Sends ----
+
+int WsAbstractChannel::numUsedSendSlots() const
+{
+    int count = numSendSlots();
+    while (count > 0 && sendOutputIndexForSlot(count - 1) < 0)
+        --count;
+    return count;
+}
+
+qint32 WsAbstractChannel::sendOutputIndexForSlot(int slot) const
+{
+    return PnSendGet(pelionDocument(), instID(), slot).bus;
+}
+
+bool WsAbstractChannel::setSendOutputIndexForSlot(qint32 bus, int slot, QString* error)
+{
+    return hasSendSlot(slot) && (bus == -1 || (isBusIndex(bus) && ensureAuxForBus(bus, error)))
+        && setSend({bus, PnSend::Mode(sendModeForSlot(slot))}, slot);
+}
+
+SendMode WsAbstractChannel::sendModeForSlot(int slot) const
+{
+    return SendMode(PnSendGet(pelionDocument(), instID(), slot).mode);
+}
+
+bool WsAbstractChannel::setSendModeForSlot(SendMode mode, int slot)
+{
+    return hasSendSlot(slot) && mode >= SendMode::Pre && mode <= SendMode::PostPan
+        && setSend({sendOutputIndexForSlot(slot), PnSend::Mode(mode)}, slot);
+}
+
+bool WsAbstractChannel::setSend(const PnSend& send, int slot)
+{
+    const auto old = PnSendGet(pelionDocument(), instID(), slot);
+    if (send == old)
+        return true;
+    const bool hasOtherBus = send.bus != old.bus;
+    if (hasOtherBus)
+        announceWillChange("numUsedSendSlots");
+    const bool isSet = PnSendSet(pelionDocument(), instID(), slot, send);
+    makeConnectedChannels();
+    if (hasOtherBus)
+        announceDidChange("numUsedSendSlots");
+    if (!isSet)
+        return false;
+    registerUndo([channel = self(this), old, slot] { channel->setSend(old, slot); },
+        hasOtherBus ? tr("Change Send") : tr("Change Send Mode"));
+    updateSignalFlowEverywhere(true);
+    post(hasOtherBus ? sendOutputChangedNotification : sendPropertyChangedNotification, {slot});
+    postStateChange(WsChannelStateReason::SendChanged);
+    return true;
+}
+
+float WsAbstractChannel::sendVolumeForSlot(int slot) const
+{
+    return hasSendSlot(slot) ? float(double(parameter(BaseplateParameter::SendVolume + slot)) / kPnVolumeMax) : 0;
+}
+
+bool WsAbstractChannel::setSendVolumeForSlot(float volume, int slot)
+{
+    return !std::isnan(volume)
+        && setSendParameter(BaseplateParameter::SendVolume, slot, longVolumeFrom(volume), tr("Change Send Level"));
+}
+
+bool WsAbstractChannel::sendIsMutedForSlot(int slot) const
+{
+    return hasSendSlot(slot) && parameter(BaseplateParameter::SendMute + slot) != 0;
+}
+
+bool WsAbstractChannel::setSendMutedForSlot(bool muted, int slot)
+{
+    return setSendParameter(BaseplateParameter::SendMute, slot, muted, tr("Change Send Mute"));
+}
+
+bool WsAbstractChannel::setSendParameter(qint32 firstIndex, int slot, qint32 value, const QString& actionName)
+{
+    if (!hasSendSlot(slot))
+        return false;
+    const auto old = parameter(firstIndex + slot);
+    if (value == old)
+        return true;
+    if (!PnStripSetParam(pelionDocument(), instID(), -1, firstIndex + slot, value))
+        return false;
+    registerUndo(
+        [=, channel = self(this)] { channel->setSendParameter(firstIndex, slot, old, actionName); }, actionName);
+    sendPropertyDidChange(slot);
+    return true;
+}
+
+void WsAbstractChannel::sendPropertyDidChange(int slot)
+{
+    post(sendPropertyChangedNotification, {slot});
+    postStateChange(WsChannelStateReason::SendChanged);
+}

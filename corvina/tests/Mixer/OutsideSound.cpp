@@ -1,0 +1,201 @@
+// Sound from other JACK clients passes through a concert, before and after that is saved and opened again.
+#include <gmock/gmock.h>
+
+#include <QProcess>
+
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/model/EngineServices.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/JackServer.h"
+#include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using enum WsChannelType;
+
+// One of JACK's tools, for as long as this lives.
+struct Tool : QProcess {
+    explicit Tool(const QString& command) { startCommand(command); }
+    ~Tool() override
+    {
+        terminate();
+        waitForFinished();
+    }
+};
+
+class OutsideSound : public testing::Test {
+protected:
+    OutsideSound()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+        launch({});
+        const auto patch = WsPatch::patchWithNameAndDocument("Outside", &document());
+        document().concert()->addPatch(patch);
+        document().setCurrentNode(patch);
+    }
+    ~OutsideSound() override { qunsetenv("JACK_DEFAULT_SERVER"); }
+
+    void launch(const QStringList& files)
+    {
+        delegate.reset();
+        documents.emplace();
+        delegate.emplace(*documents).launch(files);
+    }
+    void saveAndStartAgain()
+    {
+        const auto path = QString::fromStdString(folder.path() / "Live.concert");
+        ASSERT_TRUE(document().saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+        launch({path});
+        EXPECT_TRUE(document().mixerModel()->debugAuditSignalFlow());
+    }
+    WsDocument& document() { return *documents->currentDocument(); }
+    WsAbstractChannel& channel(int index = 0) { return *document().currentNode()->channels().at(index); }
+    WsAbstractChannel& add(WsChannelType type)
+    {
+        const auto added = document().mixerModel()->createChannelWithType(type);
+        added->setShouldCreateSignalFlowAuxes(true);
+        document().currentNode()->addChannelInteractively(added, true);
+        return *added;
+    }
+    // The program's first input has a port once a channel listens there.
+    void plugIn(const std::string& port)
+    {
+        EXPECT_TRUE(eventually([&] {
+            server.run("jack_connect " + port + " 'Corvina:in 1' 2>&1");
+            return server.run("jack_lsp -c 'Corvina:in 1'").find(port) != std::string::npos;
+        }));
+    }
+    // The peaks of the last half of a second, in dB.
+    std::pair<double, double> record(const std::string& ports = "'Corvina:out 1' 'Corvina:out 2'")
+    {
+        const auto file = folder.path() / "heard.wav";
+        const Tool recorder(QString::fromStdString(
+            "sh -c \"exec jack_rec -B 262144 -d 1 -b 16 -f " + file.string() + ' ' + ports + '"'));
+        EXPECT_TRUE(eventually([&] { return recorder.state() == QProcess::NotRunning; }));
+        const auto level = [&](int side) {
+            return 20 * std::log10(std::max(measureSound(file, side, "trim 0.5").peak, 1e-5));
+        };
+        return {level(1), level(2)};
+    }
+    void expectLevels(double left, double right, const char* what)
+    {
+        const auto heard = record();
+        EXPECT_NEAR(heard.first, left, 0.1) << what;
+        EXPECT_NEAR(heard.second, right, 0.1) << what;
+    }
+    static WsMIDIPortReference destination(const QString& name)
+    {
+        WsMIDIPortReference port;
+        EXPECT_TRUE(eventually([&] {
+            for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot) {
+                if (WsMIDIPortDisplayName(port).startsWith(name) && !WsMIDIPortIsOffline(port))
+                    return true;
+            }
+            return false;
+        }));
+        return port;
+    }
+    static void key(uint8_t status) { WsMIDIInjectEvent(WsMIDIPortReference::all(), status, 69, 100); }
+
+    static constexpr double silent = -100;
+    const TemporaryFolder folder;
+    JackServer server;
+    std::optional<WsDocumentController> documents;
+    std::optional<WsAppDelegate> delegate;
+};
+
+TEST_F(OutsideSound, anInputIsSentBeforeTheFaderBehindItAndBehindThePan)
+{
+    const Tool sine("jack_simple_client sine");
+    auto& voice = add(Audio);
+    voice.setNumChannels(1);
+    voice.setInputIndexIsBus(0, false);
+    plugIn("sine:output1");
+    const double level = record("sine:output1 sine:output1").first;
+    ASSERT_GT(level, -20);
+    expectLevels(level, level, "straight through");
+
+    voice.setOutputIndexIsBus(-1, false);
+    voice.setLongVolume(45 << 24);
+    voice.setIntPan(-64);
+    voice.setSendOutputIndexForSlot(0, 0);
+    voice.setSendVolumeForSlot(90.0F / 127, 0);
+    expectLevels(level - 12.04, level - 12.04, "behind the fader");
+    voice.setSendModeForSlot(SendMode::Pre, 0);
+    expectLevels(level, level, "before the fader");
+    voice.setSendModeForSlot(SendMode::PostPan, 0);
+    expectLevels(level - 12.04, silent, "behind the pan");
+
+    // An input and an output that the device does not have, and an instrument with an aux.
+    auto& missing = add(Audio);
+    missing.setInputIndexIsBus(20, false);
+    missing.setOutputIndexIsBus(30, false);
+    auto& drums = add(Instrument);
+    for (const auto& offered : drums.sortedPlugInsFromSlot(0)) {
+        if (offered->configuration() >= 0 && !drums.multiOutputInstrument())
+            drums.setCurrentPlugInForSlot(offered, 0);
+    }
+    EXPECT_TRUE(add(Aux).setSourceInstrument(drums.multiOutputInstrument(), 2));
+    saveAndStartAgain();
+    plugIn("sine:output1");
+    expectLevels(level - 12.04, silent, "opened again");
+    EXPECT_EQ(channel(1).getInputIndex()->index, 20);
+    EXPECT_EQ(channel(1).getOutputIndex()->index, 30);
+    EXPECT_EQ(channel(2).usedMultiOutputMask(), QList {2});
+    EXPECT_EQ(channel(3).sourceName().right(3), "5-6");
+    EXPECT_EQ(channel(3).groupingPart(), WsGroupingPart::Last);
+    channel().setSendOutputIndexForSlot(1, 1);
+    EXPECT_EQ(document().mixerModel()->auxChannels().size(), 3) << "an unused bus still gets its aux";
+}
+
+TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
+{
+    const Tool synthesizer("jack_midisine");
+    Tool monitor("stdbuf -oL jack_midi_dump Monitor");
+    auto& heard = add(ExternalInstrument);
+    heard.setMIDIOutputPort(destination("midisine"));
+    heard.setMIDIOutputChannel(1);
+    heard.setNumChannels(1);
+    heard.setInputIndexIsBus(0, false);
+    heard.setLongVolume(45 << 24);
+    auto& watched = add(ExternalInstrument);
+    watched.setMIDIOutputPort(destination("Monitor"));
+    watched.setMIDIOutputChannel(5);
+
+    for (const bool isOpenedAgain : {false, true}) {
+        if (isOpenedAgain)
+            saveAndStartAgain();
+        plugIn("midisine:audio_out");
+        // The ports are connected, and the keyboard's parts built, a little later.
+        monitor.readAll();
+        QByteArray dump;
+        const auto hasArrived
+            = [&] { return (dump += monitor.readAll()).contains(": 94 45") && channel().levelAtIndex(0) > 0.01; };
+        const auto playsOnChannel5 = [&] {
+            key(midi::NoteOn);
+            if (within(std::chrono::seconds(2), hasArrived))
+                return true;
+            // The synthesizer takes only one message for each frame.
+            key(midi::NoteOff);
+            within(std::chrono::seconds(2), [&] { return channel().levelAtIndex(0) < 0.01; });
+            return false;
+        };
+        EXPECT_TRUE(eventually(playsOnChannel5)) << dump.toStdString();
+        const double level = record("midisine:audio_out midisine:audio_out").first;
+        EXPECT_GT(level, -20);
+        expectLevels(level - 12.04, level - 12.04, "through its strip");
+        dump = {};
+        key(midi::NoteOff);
+        EXPECT_TRUE(eventually([&] { return (dump += monitor.readAll()).contains(": 84 45"); }));
+    }
+}
+
+}  // namespace

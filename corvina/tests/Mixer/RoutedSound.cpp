@@ -1,0 +1,224 @@
+// What is heard through sends, auxes and the further outputs of an instrument.
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+
+namespace {
+
+using enum WsChannelType;
+using Channel = std::shared_ptr<WsAbstractChannel>;
+
+constexpr float unity = 90.0F / 127;
+
+class RoutedSound : public PlayedConcert {
+protected:
+    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
+    double peak()
+    {
+        return peakAfter([] {});
+    }
+    // A sampler that is heard through its first send alone.
+    Channel addSender(const std::shared_ptr<WsAbstractNode>& node, int bus)
+    {
+        const auto channel = addSampler(node);
+        channel->setOutputIndexIsBus(-1, false);
+        channel->setSendOutputIndexForSlot(bus, 0);
+        channel->setSendVolumeForSlot(unity, 0);
+        channel->setShouldCreateSignalFlowAuxes(true);
+        return channel;
+    }
+    Channel addAux(const std::shared_ptr<WsAbstractNode>& node, int bus)
+    {
+        const auto aux = add(Aux, node);
+        aux->setInputIndexIsBus(bus, true);
+        return aux;
+    }
+    static void chooseMultiOutputSampler(const Channel& channel)
+    {
+        for (const auto& offered : channel->sortedPlugInsFromSlot(0)) {
+            if (offered->catalogueIndex() == plugIn("SAM1") && offered->menuName().endsWith("(Multi Output)"))
+                EXPECT_TRUE(channel->setCurrentPlugInForSlot(offered, 0));
+        }
+    }
+    Channel addFedAux(const Channel& source, int bus)
+    {
+        const auto aux = add(Aux, patch);
+        EXPECT_TRUE(aux->setSourceInstrument(source->multiOutputInstrument(), bus));
+        return aux;
+    }
+    void waitForInstruments()
+    {
+        do {
+            play(0.1);
+        } while (PnRuntime::shared().instruments.progress().numWaiting > 0);
+    }
+};
+
+TEST_F(RoutedSound, twoPatchesShareAnAuxThatIsHeardAsSoonAsItIsMade)
+{
+    const auto piano = addSender(patch, -1);
+    EXPECT_EQ(peakAfter([&] { press(piano); }), 0);
+    const double level = peakAfter([&] { piano->setSendOutputIndexForSlot(2, 0); });
+    EXPECT_GT(level, 0.02);
+    release(piano);
+
+    const auto other = addPatch("Organ");
+    const auto organ = addSender(other, -1);
+    organ->setSendOutputIndexForSlot(2, 0);
+    ASSERT_EQ(mixer()->auxChannels().size(), 1);
+    select(other);
+    EXPECT_NEAR(peakAfter([&] { press(organ); }), level, level / 100);
+    EXPECT_EQ(peakAfter([&] { mixer()->auxChannels().first()->setMuted(true); }), 0);
+}
+
+TEST_F(RoutedSound, changingASendLeavesNoGapInAHeldTone)
+{
+    const auto piano = addSender(patch, -1);
+    piano->setOutputIndexIsBus(0, false);
+    const double level = peakAfter([&] { press(piano); });
+    const std::function<void()> changes[] = {
+        [&] { piano->setSendOutputIndexForSlot(1, 0); },
+        [&] { piano->setSendVolumeForSlot(0.3F, 0); },
+        [&] { piano->setSendModeForSlot(SendMode::Pre, 0); },
+        [&] { piano->setSendMutedForSlot(true, 0); },
+        [&] { piano->setSendMutedForSlot(false, 0); },
+        [&] { piano->setSendOutputIndexForSlot(2, 0); },
+        [&] { piano->setSendOutputIndexForSlot(-1, 0); },
+    };
+    for (const auto& change : changes) {
+        play(1, change);
+        EXPECT_LT(click(), level / 10) << &change - changes;
+    }
+}
+
+TEST_F(RoutedSound, theAuxOfAPatchThatWasLeftYieldsItsBusToThatOfTheNewOne)
+{
+    const auto tone = addSender(document.concert(), 1);
+    const auto second = addPatch("Second"), third = addPatch("Third");
+    addAux(patch, 1);
+    const auto next = addAux(second, 1);
+    addAux(third, 2);
+    const double level = peakAfter([&] { press(tone); });
+    EXPECT_GT(level, 0.02);
+    EXPECT_NEAR(peakAfter([&] { select(third); }), level, level / 100) << "it rings out while nobody else listens";
+    EXPECT_NEAR(peakAfter([&] { select(second); }), level, level / 100) << "not doubled";
+    next->setMuted(true);
+    EXPECT_NEAR(peakAfter([&] { select(patch); }), level, level / 100) << "it listens again";
+    play(1, [&] { select(second); });
+    EXPECT_LT(click(), level / 10) << "the input fades";
+    EXPECT_EQ(peak(), 0);
+}
+
+TEST_F(RoutedSound, aSamplerFeedsThreeAuxesThatAreOneGroup)
+{
+    const auto drums = addSampler(patch);
+    EXPECT_FALSE(drums->multiOutputInstrument());
+    QList<int> used;
+    const auto observation =
+        drums->observe("numUsedMultiOutputs", [&](const auto& change) { used << change.newValue.toInt(); });
+    chooseMultiOutputSampler(drums);
+    const auto sampler = drums->multiOutputInstrument();
+    ASSERT_TRUE(sampler);
+    EXPECT_EQ(sampler, drums->currentPlugInForSlot(0));
+    EXPECT_EQ(patch->effectiveMultiOutputInstruments(), std::vector {sampler});
+    EXPECT_EQ(drums->numMultiOutputs(), 11);
+
+    const WsChannels auxes {addFedAux(drums, 3), addFedAux(drums, 1), addFedAux(drums, 2)};
+    EXPECT_EQ(drums->usedMultiOutputMask(), (QList {1, 2, 3}));
+    EXPECT_EQ(used.last(), 3);
+    EXPECT_EQ(auxes[1]->sourceName(), "Inst 1 3-4");
+    QList<WsGroupingPart> parts;
+    for (const auto& channel : patch->channels())
+        parts << channel->groupingPart();
+    using enum WsGroupingPart;
+    EXPECT_EQ(parts, (QList {First, Inner, Inner, Last}));
+    EXPECT_FALSE(auxes[0]->setSourceInstrument(sampler, 0) || auxes[0]->setSourceInstrument(sampler, 11));
+    EXPECT_TRUE(auxes[0]->isSourceValid());
+    auxes[0]->setNumChannels(1);
+    EXPECT_FALSE(auxes[0]->isSourceValid());
+
+    auxes[2]->setInputIndexIsBus(0, true);
+    EXPECT_TRUE(!auxes[2]->getSourceInstrument() && auxes[2]->sourceName().isEmpty());
+    EXPECT_EQ(auxes[2]->groupingPart(), None);
+    EXPECT_EQ(used.last(), 2);
+    auxes[2]->setSourceInstrument(sampler, 2);
+    EXPECT_FALSE(auxes[2]->getInputIndex());
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+    patch->deleteChannelInteractively(auxes[0], true);
+    EXPECT_EQ(used.last(), 2);
+}
+
+TEST_F(RoutedSound, anAuxKeepsItsSourceUntilThatIsBack)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    ASSERT_TRUE(drums->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path(), 1)), 0));
+    drums->setLongVolume(0);
+    const auto aux = addFedAux(drums, 1);
+    const auto heard = [&] {
+        waitForInstruments();
+        const double level = peakAfter([&] { press(drums); });
+        release(drums);
+        return level;
+    };
+    const double level = heard();
+    EXPECT_GT(level, 0.02);
+
+    const std::function<void()> losses[] = {
+        [&] { drums->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0); },
+        [&] { drums->setCurrentPlugInForSlot(nullptr, 0); },
+        [&] { patch->deleteChannelInteractively(drums, true); },
+        [&] { patch->deleteChannelInteractively(aux, true); },
+        [&] { patch->deleteAllChannelsInteractively(true); },
+    };
+    for (const auto& lose : losses) {
+        SCOPED_TRACE(&lose - losses);
+        endAction();
+        lose();
+        EXPECT_FALSE(aux->isSourceValid());
+        EXPECT_EQ(aux->sourceName(), "Inst 1 3-4");
+        EXPECT_TRUE(aux->groupingPart() == WsGroupingPart::None || !aux->parent());
+        EXPECT_EQ(heard(), 0);
+        undo.undo();
+        EXPECT_TRUE(aux->isSourceValid());
+        EXPECT_EQ(aux->groupingPart(), WsGroupingPart::Last);
+        EXPECT_NEAR(heard(), level, level / 100);
+    }
+}
+
+TEST_F(RoutedSound, aNewInstrumentDoesNotTakeTheNumberThatAnAuxStillNames)
+{
+    auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    const auto aux = addFedAux(drums, 1);
+    patch->deleteChannelInteractively(std::exchange(drums, nullptr), true);
+    endAction();
+    undo.removeAllActions();
+    chooseMultiOutputSampler(add(Instrument, patch));
+    EXPECT_FALSE(aux->getSourceInstrument());
+}
+
+TEST_F(RoutedSound, aCopiedAuxIsFedByTheCopyOfItsInstrument)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    const auto aux = addFedAux(drums, 2);
+    for (const auto& copied : {WsChannels {drums, aux}, WsChannels {aux, drums}, WsChannels {aux}}) {
+        WsArchiverDelegate writing(&document, WsArchiverDelegate::CopyChannels);
+        const auto data = WsKeyedArchiver::archivedData(listOf(copied), PropertyListFormat::Binary, &writing);
+        WsUnarchiverDelegate reading(&document, WsUnarchiverDelegate::CopyChannels);
+        const auto copies = objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading));
+        const auto copyOf = [&](const Channel& one) {
+            return copied.contains(one) ? copies.at(size_t(copied.indexOf(one))) : one;
+        };
+        int bus = -1;
+        EXPECT_EQ(copyOf(aux)->getSourceInstrument(&bus), copyOf(drums)->multiOutputInstrument());
+        EXPECT_EQ(bus, 2);
+    }
+}
+
+}  // namespace
