@@ -101,6 +101,9 @@ private:
         // A menu that is opened by key takes the focus, but its commands are for the widget that had it.
         if (!focus || qobject_cast<QMenu*>(focus) || qobject_cast<QMenuBar*>(focus))
             return;
+        // So it is with a floating window that has no field.
+        if (focus->windowType() == Qt::Tool)
+            return;
         m_focus = focus;
         if (isMainWindow(focus->window()))
             m_mainWindow = focus->window();

@@ -25,10 +25,7 @@ void TextField::showText(const QString& text)
         setText(text);
 }
 
-bool TextField::event(QEvent* event)
-{
-    return isUndoKeyForProgram(*event, *this) ? false : QLineEdit::event(event);
-}
+bool TextField::event(QEvent* event) { return isUndoKeyForProgram(*event, *this) ? false : QLineEdit::event(event); }
 
 void TextField::keyPressEvent(QKeyEvent* event)
 {
@@ -47,10 +44,16 @@ bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field)
         || (key.matches(QKeySequence::Redo) && !field.isRedoAvailable());
 }
 
+bool takesTyping(const QWidget* widget)
+{
+    return widget && widget->testAttribute(Qt::WA_InputMethodEnabled)
+        && !qobject_cast<const QAbstractItemView*>(widget);
+}
+
 void commitEditing()
 {
     const QPointer<QWidget> field = QApplication::focusWidget();
-    if (!field || !field->testAttribute(Qt::WA_InputMethodEnabled) || qobject_cast<QAbstractItemView*>(field))
+    if (!takesTyping(field))
         return;
     // A list closes its editor; then the focus is the list's again.
     QPointer<QWidget> list = field->parentWidget();

@@ -27,6 +27,9 @@ private:
 // They are then the program's, although Qt's fields keep them.
 bool isUndoKeyForProgram(const QEvent& event, const QLineEdit& field);
 
+// Whether keys that the widget gets become text. It may be null.
+bool takesTyping(const QWidget* widget);
+
 // Takes what the user is typing just now, in whatever field of the program, as though the field were left. The focus
 // stays.
 void commitEditing();

@@ -67,6 +67,7 @@ std::vector<Menu> menus()
                 {},
                 {tr("Channel Strips"), "toggleChannelStrips"},
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
+                {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},
     };
 }

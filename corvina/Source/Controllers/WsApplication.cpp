@@ -1,6 +1,6 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 
-#include <QEvent>
+#include <QKeyEvent>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -60,7 +60,8 @@ bool WsApplication::hasCommandInMode(const QString& command, WsWindowMode window
 
 bool WsApplication::validate(const QString& command, QAction&)
 {
-    if (command == "openKeyboardPanel" && currentWindowMode() < WsWindowMode::Edit)
+    if ((command == "openKeyboardPanel" || command == "openCapsLockKeyboardPanel")
+        && currentWindowMode() < WsWindowMode::Edit)
         return false;
     return hasCommandInMode(command, currentWindowMode())
         && !WsDocumentController::sharedDocumentController()->isLoading();
@@ -70,16 +71,6 @@ void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previous
 void WsApplication::performNextPatch(QObject*) { currentDocument()->nextPatch(this); }
 void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSet(this); }
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
-
-void WsApplication::openKeyboardPanel(QObject*)
-{
-    if (!m_combinedKeyboardController)
-        m_combinedKeyboardController = std::make_unique<WsNewKeyboardWindowController>();
-    if (m_combinedKeyboardController->isKeyboardOpen())
-        m_combinedKeyboardController->closeKeyboard();
-    else if (const auto* controller = mainWindowController())
-        m_combinedKeyboardController->openKeyboard(controller->window());
-}
 
 void WsApplication::terminate(QObject*) { quit(); }
 
@@ -95,6 +86,67 @@ bool WsApplication::event(QEvent* event)
         PnApplicationSavePreferences();
     }
     return QApplication::event(event);
+}
+
+// ---- The keyboard window -------------------------------------------------------------------------------------------
+
+void WsApplication::openKeyboardPanel(QObject*) { toggleKeyboardWindow(WsKeyboardViewMode::Piano); }
+void WsApplication::openCapsLockKeyboardPanel(QObject*) { toggleKeyboardWindow(WsKeyboardViewMode::ComputerKeyboard); }
+
+void WsApplication::toggleKeyboardWindow(WsKeyboardViewMode mode)
+{
+    currentViewMode() == mode ? closeKeyboardWindow() : openKeyboardWindowForModeAndCenter(mode, false);
+}
+
+void WsApplication::openKeyboardWindowForModeAndCenter(WsKeyboardViewMode mode, bool center)
+{
+    if (mode == WsKeyboardViewMode::Piano)
+        sharedKeyboardWindowController().openKeyboardAndCenter(center);
+    else if (mode == WsKeyboardViewMode::ComputerKeyboard)
+        sharedKeyboardWindowController().openCapsLockKeyboardAndCenter(center);
+}
+
+void WsApplication::closeKeyboardWindow()
+{
+    if (isKeyboardWindowOpen())
+        m_combinedKeyboardController->window()->close();
+}
+
+bool WsApplication::isKeyboardWindowOpen() const
+{
+    return m_combinedKeyboardController && m_combinedKeyboardController->window()->isVisible();
+}
+
+WsKeyboardViewMode WsApplication::currentViewMode() const
+{
+    return isKeyboardWindowOpen() ? m_combinedKeyboardController->currentViewMode() : WsKeyboardViewMode::None;
+}
+
+WsNewKeyboardWindowController& WsApplication::sharedKeyboardWindowController()
+{
+    if (m_combinedKeyboardController)
+        return *m_combinedKeyboardController;
+    m_combinedKeyboardController = std::make_unique<WsNewKeyboardWindowController>();
+    const auto* mainController = mainWindowController();
+    m_combinedKeyboardController->setMainWindow(mainController ? mainController->window() : nullptr);
+    connect(
+        m_combinedKeyboardController.get(), &WsNewKeyboardWindowController::closed, this,
+        [this] {
+            removeEventFilter(this);
+            m_combinedKeyboardController.release()->deleteLater();  // its window is handling the closing just now
+        },
+        Qt::SingleShotConnection);
+    installEventFilter(this);
+    return *m_combinedKeyboardController;
+}
+
+// A key event comes to its window first, and only once; after that it is handed from widget to widget.
+bool WsApplication::eventFilter(QObject* receiver, QEvent* event)
+{
+    const auto type = event->type();
+    const bool isKey = type == QEvent::KeyPress || type == QEvent::KeyRelease || type == QEvent::ShortcutOverride;
+    return isKey && receiver->isWindowType() && m_combinedKeyboardController
+        && m_combinedKeyboardController->handleKeyEvent(*static_cast<QKeyEvent*>(event));
 }
 
 bool WsModifierKeysAreDown(Qt::KeyboardModifiers keys)

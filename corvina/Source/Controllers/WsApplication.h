@@ -11,6 +11,7 @@
 class WsDocument;
 class WsMainWindowController;
 class WsNewKeyboardWindowController;
+enum class WsKeyboardViewMode;
 
 class WsApplication : public QApplication, public CommandValidator {
     Q_OBJECT
@@ -27,6 +28,13 @@ public:
     static bool hasCommandInMode(const QString& command, WsWindowMode windowMode);
     bool validate(const QString& command, QAction& item) override;
 
+    // The keyboard window lasts from its opening to its closing.
+    void openKeyboardWindowForModeAndCenter(WsKeyboardViewMode mode, bool center);
+    void closeKeyboardWindow();
+    bool isKeyboardWindowOpen() const;
+    // None while it is not open.
+    WsKeyboardViewMode currentViewMode() const;
+
 public slots:
     // Steps of the one who plays.
     void performPreviousPatch(QObject* sender);
@@ -34,8 +42,9 @@ public slots:
     void performPreviousSet(QObject* sender);
     void performNextSet(QObject* sender);
 
-    // Shows the piano for the mouse, or takes it away.
+    // Show the piano for the mouse, or the computer's keyboard as an instrument; the same command takes it away again.
     void openKeyboardPanel(QObject* sender);
+    void openCapsLockKeyboardPanel(QObject* sender);
 
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
@@ -43,8 +52,12 @@ public slots:
 
 protected:
     bool event(QEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
+    WsNewKeyboardWindowController& sharedKeyboardWindowController();
+    void toggleKeyboardWindow(WsKeyboardViewMode mode);
+
     std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // made when it is first wanted
 };
 

@@ -7,7 +7,6 @@
 
 namespace {
 
-constexpr int octave = 7;  // white keys
 constexpr int middleC = 60;
 
 }  // namespace
@@ -18,9 +17,10 @@ KeyboardScrollArea::KeyboardScrollArea(WsNewKeyboardView* keyboard, QWidget* par
     setFrameShape(QFrame::NoFrame);
     setFocusPolicy(Qt::NoFocus);  // the arrow keys are for the patches
     setWidget(keyboard);
+    keyboard->setEnabled(true);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
-    horizontalScrollBar()->setSingleStep(octave * keyboard->whiteKeyWidth());
+    horizontalScrollBar()->setSingleStep(keyboard->currentDataInfo().octaveWidth);
     setFixedHeight(keyboard->height() + horizontalScrollBar()->sizeHint().height());
     setMaximumWidth(keyboard->width());
 }

@@ -7,59 +7,63 @@
 #include <cmath>
 
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/midi/Midi.h"
 
 namespace {
 
-constexpr int viewHeight = 55;
-constexpr int ivoryKeyHeight = 53;
-constexpr int ebonyKeyTop = 2;
-constexpr int depthOfFullVelocity = 25;
-constexpr int numTiles = 3;
-constexpr QPoint labelInset(2, 3);  // from the lower left
-
 constexpr bool isBlackKey(int note) { return 0x54A >> note % 12 & 1; }
-
-// From the left edge of the octave.
-int keyPosition(int pitchClass, int ivoryWidth, int ebonyWidth)
-{
-    constexpr int loInset = 8, hiInset = 46, distance = 7;
-    constexpr std::array<int, 12> place {0, 0, 1, 1, 2, 3, 0, 4, 1, 5, 2, 6};  // among the white keys, or in its group
-    if (!isBlackKey(pitchClass))
-        return place[pitchClass] * ivoryWidth;
-    return (pitchClass < 5 ? loInset : hiInset) + place[pitchClass] * (ebonyWidth + distance);
-}
 
 }  // namespace
 
-WsNewKeyboardView::WsNewKeyboardView(QWidget* parent)
-    : QWidget(parent), m_ivoryKeyWidth(Picture::named("Ivory_pressed").size().width() - 1),
-      m_ebonyKeySize(Picture::named("Ebony_pressed").size())
+WsNewKeyboardView::WsNewKeyboardView(QWidget* parent) : QWidget(parent)
 {
-    setFixedSize(numWhiteKeys * m_ivoryKeyWidth - 1, viewHeight);
     setAccessibleName(tr("Keyboard"));
+    setSizeIndex(WsKeyboardSize::Small);
+    setEnabled(false);
 }
 
 WsNewKeyboardView::~WsNewKeyboardView() { allKeysUp(); }
 
 // ---- Where the keys are --------------------------------------------------------------------------------------------
 
+void WsNewKeyboardView::setSizeIndex(WsKeyboardSize size)
+{
+    m_sizeIndex = size;
+    setFixedSize(currentDataInfo().viewSize);
+}
+
+WsKeyboardSize WsNewKeyboardView::getSizeIndexForHeight(int height)
+{
+    for (const auto size : {WsKeyboardSize::Small, WsKeyboardSize::Medium, WsKeyboardSize::Large}) {
+        if (WsKeyboardDataInfo::ofSize(size).windowHeight >= height)
+            return size;
+    }
+    return WsKeyboardSize::Small;
+}
+
 QRectF WsNewKeyboardView::rectOfKeyWithNum(int note) const
 {
-    const int x = note / 12 * 7 * m_ivoryKeyWidth + keyPosition(note % 12, m_ivoryKeyWidth, m_ebonyKeySize.width());
+    const auto& info = currentDataInfo();
+    const int x = note / 12 * info.octaveWidth + info.keyPositionInOctave.at(size_t(note % 12));
     if (isBlackKey(note))
-        return QRectF(QPointF(x, ebonyKeyTop), m_ebonyKeySize);
-    return QRectF(x, viewHeight - ivoryKeyHeight, m_ivoryKeyWidth, ivoryKeyHeight);
+        return QRectF(x, info.ebonyKeyVerticalInset, info.ebonyKeyWidth, info.ebonyKeyHeight);
+    return WsRectFlipped(
+        QRectF(x, info.ivoryKeyBottomVerticalInset, info.ivoryKeyWidth, info.ivoryKeyHeight), height());
+}
+
+// The picture of a small key begins on the line to its left.
+QRect WsNewKeyboardView::displayRectOfKey(int note) const
+{
+    return rectOfKeyWithNum(note).toRect().adjusted(-1, 0, 0, 0);
 }
 
 int WsNewKeyboardView::keyHitTest(QPointF point) const
 {
     int hit = -1;
-    for (int note = 0; note < 128; ++note) {
-        const auto rect = rectOfKeyWithNum(note);
-        const bool isInside = point.x() >= rect.left() && point.x() < rect.right() && point.y() >= rect.top()
-            && point.y() < rect.bottom();
-        if (isInside && (hit < 0 || isBlackKey(note)))
+    for (int note = 0; note < midi::keyCount; ++note) {
+        if (WsPointInRect(point, rectOfKeyWithNum(note)) && (hit < 0 || isBlackKey(note)))
             hit = note;
     }
     return hit;
@@ -67,7 +71,44 @@ int WsNewKeyboardView::keyHitTest(QPointF point) const
 
 int WsNewKeyboardView::velocityAt(QPointF point) const
 {
-    return int(std::lround(127 * std::clamp(point.y() / depthOfFullVelocity, 0.0, 1.0)));
+    const double depth = std::clamp(point.y() / currentDataInfo().keyVelocityStartInset, 0.0, 1.0);
+    return int(std::lround(midi::highestValue * depth));
+}
+
+// ---- Scrolling -----------------------------------------------------------------------------------------------------
+
+QRect WsNewKeyboardView::scrollVisibleRect() const
+{
+    return isWindow() ? rect() : parentWidget()->rect().translated(-pos()) & rect();
+}
+
+WhiteKeyRange WsNewKeyboardView::keyRange() const
+{
+    const auto visible = scrollVisibleRect();
+    const auto keyAt = [this](int x) { return int(std::lround(double(x) / currentDataInfo().ivoryKeyWidth)); };
+    return {keyAt(visible.x()), keyAt(visible.x() + visible.width()) - keyAt(visible.x())};
+}
+
+void WsNewKeyboardView::scrollTo(int x)
+{
+    if (!isWindow())
+        move(-std::clamp(x, 0, std::max(width() - parentWidget()->width(), 0)), y());
+}
+
+void WsNewKeyboardView::scrollToKey(int whiteKey) { scrollTo(whiteKey * currentDataInfo().ivoryKeyWidth); }
+
+void WsNewKeyboardView::scrollLeft(int octaves)
+{
+    const int octave = currentDataInfo().octaveWidth;
+    if (octaves > 0)
+        scrollTo(((-x() + octave - 1) / octave - octaves) * octave);
+}
+
+void WsNewKeyboardView::scrollRight(int octaves)
+{
+    const int octave = currentDataInfo().octaveWidth;
+    if (octaves > 0)
+        scrollTo((-x() / octave + octaves) * octave);
 }
 
 // ---- Playing -------------------------------------------------------------------------------------------------------
@@ -95,7 +136,7 @@ void WsNewKeyboardView::setVisualKeyState(bool isDown, int note)
     if (note < 0 || note > 127 || (!isDown && !m_pressedDisplayKeys[note]))
         return;
     m_pressedDisplayKeys[note] += isDown ? 1 : -1;
-    update(rectOfKeyWithNum(note).toRect().adjusted(-1, 0, 0, 0));
+    update(displayRectOfKey(note));
 }
 
 void WsNewKeyboardView::allVisualKeysUp()
@@ -117,7 +158,7 @@ void WsNewKeyboardView::mouseMoveEvent(QMouseEvent* event)
     if (!(event->buttons() & Qt::LeftButton) || keyHitTest(event->position()) == m_lastKeyUnderneathMouse)
         return;
     allKeysUp();
-    if (visibleRegion().contains(event->position().toPoint()))
+    if (scrollVisibleRect().contains(event->position().toPoint()))
         playKeyUnderneathMouse(event->position());
     else
         m_lastKeyUnderneathMouse = -1;
@@ -158,51 +199,56 @@ bool WsNewKeyboardView::event(QEvent* event)
 void WsNewKeyboardView::paintEvent(QPaintEvent* event)
 {
     QPainter painter(this);
-    drawTiles(painter, event->rect(), "Ivory_keys", "Ivory_keys_sm-half", {});
-    drawPressedKeys(painter, false);
-    drawTiles(painter, event->rect(), "Ebony_keys", "Ebony_keys_sm-half",
-        rectOfKeyWithNum(1).topLeft().toPoint());
-    drawPressedKeys(painter, true);
+    for (const bool isBlack : {false, true}) {
+        drawTiles(painter, event->rect(), isBlack);
+        drawPressedKeys(painter, isBlack);
+    }
     drawKeyLabels(painter);
     if (!isEnabled())
         painter.fillRect(rect().adjusted(0, 2, 0, 0), QColor(255, 255, 255, 128));
 }
 
-// A tile is four octaves of white or of black keys, with a line between two of them.
-void WsNewKeyboardView::drawTiles(
-    QPainter& painter, const QRect& dirty, const char* tile, const char* lastTile, QPoint origin) const
+void WsNewKeyboardView::drawTiles(QPainter& painter, const QRect& dirty, bool isBlack) const
 {
-    const int step = Picture::named("Ivory_keys").size().width() + 1;
-    for (int i = 0; i < numTiles; ++i) {
-        const bool isLast = i == numTiles - 1;
-        const auto picture = Picture::named(isLast ? lastTile : tile);
-        const QRect frame(origin + QPoint(i * step, 0), picture.size());
-        if (frame.adjusted(0, 0, 1, 0).intersects(dirty))
-            picture.draw(painter, frame);
-        if (origin.isNull() && !isLast)
-            theme::drawImage(painter, "Ivory_repeat", QRect((i + 1) * step - 1, 0, 1, viewHeight));
+    const auto& info = currentDataInfo();
+    const int step = imageInSet(info.ivoryID, info.tile).size().width() + (info.hasOctaveDivider ? 1 : 0);
+    const auto origin = isBlack ? QPoint(info.ebonyLoKeyHorizontalInset, info.ebonyKeyVerticalInset) : QPoint();
+    for (int i = 0; i < info.octaveImagesCount; ++i) {
+        const QRect frame(origin + QPoint(i * step, 0), QSize(step, height()));
+        if (!frame.intersects(dirty))
+            continue;
+        const bool isLast = i == info.octaveImagesCount - 1;
+        const auto tile = imageInSet(isBlack ? info.ebonyID : info.ivoryID, isLast ? info.lastTile : info.tile);
+        drawAtPoint(painter, tile, frame.topLeft());
+        if (info.hasOctaveDivider && !isBlack && !isLast)
+            drawAtPoint(painter, imageInSet(info.bevelsID, info.divider), frame.topRight());
     }
 }
 
 void WsNewKeyboardView::drawPressedKeys(QPainter& painter, bool isBlack) const
 {
-    const auto picture = Picture::named(isBlack ? "Ebony_pressed" : "Ivory_pressed");
-    for (int note = 0; note < 128; ++note) {
+    const auto& info = currentDataInfo();
+    const auto picture = imageInSet(isBlack ? info.ebonyID : info.ivoryID, info.pressedKey);
+    const QPointF inset(isBlack ? 0 : info.ivoryPressedKeyDrawInset, 0);
+    for (int note = 0; note < midi::keyCount; ++note) {
         if (m_pressedDisplayKeys[note] && isBlackKey(note) == isBlack)
-            picture.draw(painter, {rectOfKeyWithNum(note).topLeft() - QPointF(isBlack ? 0 : 1, 0), picture.size()});
+            drawAtPoint(painter, picture, rectOfKeyWithNum(note).topLeft() + inset);
     }
 }
 
 void WsNewKeyboardView::drawKeyLabels(QPainter& painter) const
 {
+    const auto& info = currentDataInfo();
     painter.setFont(theme::font(7));
     painter.setPen(Qt::black);
     for (int octave = -2; octave <= 8; ++octave) {
-        const QPoint place(labelInset.x() + (octave + 2) * 7 * m_ivoryKeyWidth, viewHeight - labelInset.y());
-        const auto name = QString("C%1").arg(octave);
-        if (const auto picture = octave < 0 ? Picture::named("Keyboard_" + name) : Picture())
-            picture.draw(painter, QRect(place - QPoint(0, picture.size().height()), picture.size()));
-        else
-            painter.drawText(place, name);
+        const QPoint baseline(
+            info.labelInset.x() + (octave + 2) * info.octaveWidth, height() - info.labelInset.y() - 3);
+        if (octave >= 0) {
+            painter.drawText(baseline, QString::asprintf("C%i", octave));
+            continue;
+        }
+        const auto picture = Picture::named(octave == -2 ? "Keyboard_C-2" : "Keyboard_C-1");
+        drawAtPoint(painter, picture, baseline - QPoint(0, picture.size().height()));
     }
 }

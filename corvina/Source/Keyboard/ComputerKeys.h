@@ -1,0 +1,45 @@
+// Which keys of the computer's keyboard play what. The note keys are two rows that lie like a piano's.
+#pragma once
+
+#include <QHash>
+#include <QString>
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "frameworks/KxCore/ui/JxKeyCodeConverter.h"
+
+namespace computerKeys {
+
+using enum KeyCode;
+
+// A note key's slot is its semitone above the octave's C.
+constexpr std::array notes {A, W, S, E, D, F, T, G, Y, H, U, J, K, O, L, P, Semicolon, Apostrophe};
+constexpr size_t slotCount = notes.size();
+// The same from left to right in their rows; the row of black keys has two gaps.
+constexpr std::array ivory {A, S, D, F, G, H, J, K, L, Semicolon, Apostrophe};
+constexpr std::array ebony {W, E, None, T, Y, U, None, O, P};
+
+// Down and up.
+constexpr std::array octave {Z, X};
+constexpr std::array velocity {C, V};
+constexpr std::array pitchBend {Digit1, Digit2};
+
+constexpr std::array modulation {Digit3, Digit4, Digit5, Digit6, Digit7, Digit8};
+constexpr std::array modulationValues {0, 32, 54, 76, 98, 127};
+constexpr auto sustain = Tab;
+
+// These keep their meaning in the rest of the program.
+constexpr std::array passThrough {Space, Left, Right, Down, Up, Return, Backspace, Delete, Escape};
+
+template <typename T, size_t count>
+constexpr std::optional<size_t> indexIn(const std::array<T, count>& list, T key)
+{
+    const auto found = std::ranges::find(list, key);
+    return found != list.end() ? std::optional(size_t(found - list.begin())) : std::nullopt;
+}
+
+// What each key types in the user's layout.
+using Strings = QHash<KeyCode, QString>;
+
+}  // namespace computerKeys

@@ -1,0 +1,41 @@
+// What the keys of the computer's keyboard type, in the layout that the user has chosen when the converter is made.
+// Main thread only.
+#pragma once
+
+#include <QString>
+#include <cstdint>
+#include <memory>
+
+class QKeyEvent;
+struct xkb_state;
+
+// The place of a key on the keyboard, whatever it types. The numbers are the kernel's, the names those of a US
+// keyboard.
+enum class KeyCode : uint16_t {
+    // clang-format off
+    Escape = 1, Digit1, Digit2, Digit3, Digit4, Digit5, Digit6, Digit7, Digit8,
+    Backspace = 14, Tab, Q, W, E, R, T, Y, U, I, O, P,
+    Return = 28,
+    A = 30, S, D, F, G, H, J, K, L, Semicolon, Apostrophe,
+    Z = 44, X, C, V,
+    Space = 57,
+    Up = 103, Left = 105, Right, Down = 108, Delete = 111,
+    None = 0xFFFF,
+    // clang-format on
+};
+
+// None for an event that no key has made.
+KeyCode keyCodeOf(const QKeyEvent& event);
+
+class JxKeyCodeConverter {
+public:
+    JxKeyCodeConverter();
+
+    // Such as "German"; empty when the layout cannot be read.
+    QString layoutName() const;
+    // The key's character without modifiers; empty when it has none.
+    QString translateKeyCode(KeyCode key) const;
+
+private:
+    std::shared_ptr<xkb_state> m_state;
+};
