@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tools/galleryPages.h"
 #include "frameworks/Tessel/theme.h"
@@ -199,7 +200,7 @@ Form* patchForm()
     auto* form = new Form;
     form->title("Attributes");
     form->text("Name:", "name");
-    form->color("Color:", "color", WsColorSource::choicesForType(1));
+    WsColorPopUp::addTo(*form, "Color:", "color", WsColorSource::channelColors);
     form->checkBox("Change tempo", "hasTempo");
     form->number("Tempo:", "tempo", {.minimum = 5, .maximum = 990, .decimals = 1, .unit = " BPM"}).enabled("hasTempo");
     form->title("MIDI Input");
@@ -315,6 +316,7 @@ int run(int argc, char** argv)
     pages->addTab(panes, "Panes");
     pages->addTab(picturesPage(), "Pictures");
     pages->addTab(frameworkPage(), "Frameworks");
+    pages->addTab(controlsPage(), "Controls");
     pages->setCurrentIndex(argc > 3 ? std::atoi(argv[3]) : 0);
     layout->addWidget(pages, 1);
 

@@ -14,6 +14,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
@@ -60,6 +61,7 @@ WsAppDelegate::WsAppDelegate(WsDocumentController& documents)
     : m_documents(documents), m_timeAsleep(microsecondsAsleep())
 {
     g_shared = this;
+    registerValueTransformers();
 }
 
 WsAppDelegate::~WsAppDelegate()

@@ -1,0 +1,39 @@
+// The program change that is sent to an instrument outside, or "---" for none.
+//
+//     auto* field = new Scrubber(WsExtProgramChangeFormatter::range());
+#pragma once
+
+#include "frameworks/Tessel/Scrubber.h"
+#include "platform/midi/Midi.h"
+
+class WsExtProgramChangeFormatter : public ScrubbableNumberFormatter {
+public:
+    static constexpr int noProgramChange = -1;
+
+    static NumberRange range()
+    {
+        static const WsExtProgramChangeFormatter formatter;
+        return {.minimum = noProgramChange, .maximum = midi::highestValue, .formatter = &formatter};
+    }
+
+    QString stringForObjectValue(const QVariant& value) const override
+    {
+        return value.toInt() == noProgramChange ? none : ScrubbableNumberFormatter::stringForObjectValue(value);
+    }
+
+    // Any other text without digits is 0.
+    QVariant getObjectValueForString(const QString& string) const override
+    {
+        return string.trimmed() == none ? noProgramChange : leadingInteger(string);
+    }
+
+    Range substringRangeForSegmentWithTag(int tag, const QVariant& value) const override
+    {
+        return value.toInt() == noProgramChange
+            ? Range {0, 3}
+            : ScrubbableNumberFormatter::substringRangeForSegmentWithTag(tag, value);
+    }
+
+private:
+    static constexpr const char* none = "---";
+};

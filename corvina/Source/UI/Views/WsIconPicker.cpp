@@ -1,0 +1,48 @@
+#include "corvina/Source/UI/Views/WsIconPicker.h"
+
+#include <QPainter>
+#include <QResizeEvent>
+
+#include "corvina/Source/UI/Drawing/WsBoxStyles.h"
+#include "corvina/Source/UI/Drawing/WsImageDrawing.h"
+
+namespace {
+
+QColor grey(float level) { return QColor::fromRgbF(level, level, level); }
+
+}  // namespace
+
+WsIconPicker::WsIconPicker(QWidget* parent) : JxIconPicker(parent)
+{
+    auto& grid = popUp();
+    grid.cellSize = {58, 58};
+    grid.cellSpacing = {1, 1};
+    grid.iconInset = {8, 8};
+    grid.numberOfVisibleRows = 10;
+    grid.numberOfVisibleColumns = 10;
+    grid.popUpOffset = m_offsetBeside;
+    grid.backgroundColor = grey(0.75F);
+    grid.cellBackgroundColor = grey(0.82F);
+    grid.selectedColor = grey(0.945F);
+    grid.highlightedColor = grey(0.89F);
+    setArrowImage(Picture::named("IconPickerTriangle"));
+}
+
+// The grid stays beside the picker, unless its owner has put it elsewhere.
+void WsIconPicker::resizeEvent(QResizeEvent*)
+{
+    if (std::exchange(m_offsetBeside, offsetForWidth(width())) == popUp().popUpOffset)
+        popUp().popUpOffset = m_offsetBeside;
+}
+
+void WsIconPicker::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setOpacity(isEnabled() ? 1 : 0.4);
+    const auto well = rect().adjusted(2, 2, -2, -2);
+    if (isDown() || isPoppedUp() || hasFocus())
+        painter.fillPath(roundedRectPath(well, 5), QColor::fromRgbF(0, 0, 0, 0.2F));
+    drawScaledInRect(painter, selectedIconImage(), well.adjusted(10, 10, -10, -10));
+    drawAtPoint(painter, arrowImage(), QPoint(width() - arrowImage().size().width() - 5, 3));
+}

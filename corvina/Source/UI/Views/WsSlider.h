@@ -1,0 +1,26 @@
+// A slider that returns to its default value on a click with Alt, or with Shift, as many window managers keep Alt for
+// themselves. Main thread only.
+#pragma once
+
+#include <QSlider>
+
+class WsSlider : public QSlider {
+    Q_OBJECT
+public:
+    explicit WsSlider(Qt::Orientation orientation = Qt::Horizontal, QWidget* parent = nullptr);
+
+    bool usesDefault() const { return m_usesDefault; }
+    void setUsesDefault(bool usesDefault) { m_usesDefault = usesDefault; }
+    int defaultValue() const { return m_defaultValue; }
+    void setDefaultValue(int value) { m_defaultValue = value; }
+
+    // With the signals of a move by the user.
+    void resetToDefault();
+
+protected:
+    void mousePressEvent(QMouseEvent* event) override;
+
+private:
+    int m_defaultValue = 0;
+    bool m_usesDefault = true;
+};

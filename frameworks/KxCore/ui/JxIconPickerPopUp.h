@@ -1,0 +1,74 @@
+// The grid of icons that a JxIconPicker opens. An icon is chosen with a click, or with the arrow keys and Return. Main
+// thread only.
+#pragma once
+
+#include <QAbstractScrollArea>
+#include <functional>
+
+#include "platform/ui/Picture.h"
+
+class JxIconPickerPopUp : public QAbstractScrollArea {
+    Q_OBJECT
+public:
+    explicit JxIconPickerPopUp(QWidget* picker);
+
+    struct DataSource {
+        std::function<int()> numberOfIcons;
+        std::function<Picture(int index)> iconAtIndex;  // none for a blank cell
+        std::function<int()> selectedIndex = {};
+        // May move the pop-up. `originalFrame` is where the offset puts it, `frame` that within the screen.
+        std::function<QRect(QRect frame, QRect originalFrame, QRect screenFrame)> willPopUpWithFrame = {};
+    };
+    DataSource dataSource;
+
+    // Read each time that the pop-up opens. It has no more rows and columns than its icons need.
+    QSize cellSize {32, 32};
+    QSize cellSpacing {0, 0};
+    QSize iconInset {2, 2};
+    int numberOfVisibleRows = 5;
+    int numberOfVisibleColumns = 5;
+    QPoint popUpOffset;  // from the picker's top left corner, to the right and up
+    QColor backgroundColor = Qt::gray;
+    QColor cellBackgroundColor = Qt::lightGray;
+    QColor selectedColor = Qt::white;
+    QColor highlightedColor = Qt::white;
+
+    // Asks the data source anew.
+    void reloadData();
+    // -1 and no picture when none is selected.
+    int indexOfSelectedIcon() const { return m_selectedIndex; }
+    Picture selectedIconImage() const;
+    void selectIconAtIndex(int index);
+
+    void popUp();
+    // In the viewport.
+    QRect frameOfIcon(int index) const;
+
+signals:
+    // By the user, after the pop-up has closed.
+    void picked(int index);
+    void closed();
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
+
+private:
+    QSize pitch() const { return cellSize + cellSpacing; }
+    int columns() const;
+    int iconAt(QPoint point) const;
+    void highlight(int index);
+    void scrollToIcon(int index);
+    void pick(int index);
+
+    int m_count = 0;
+    int m_selectedIndex = -1;
+    int m_highlightedIndex = -1;
+};
+
+// As large as fits into the area without a change of shape, on its middle.
+void drawScaledInRect(QPainter& painter, const Picture& image, const QRectF& area);

@@ -1,0 +1,63 @@
+#include "frameworks/Tessel/Scrubber.h"
+
+#include <QLineEdit>
+#include <QMouseEvent>
+
+namespace {
+
+constexpr int pixelsPerStep = 4;
+
+}  // namespace
+
+ScrubbableNumberFormatter::Range ScrubbableNumberFormatter::substringRangeForSegmentWithTag(
+    int, const QVariant& value) const
+{
+    const auto text = stringForObjectValue(value);
+    const int sign = text.startsWith('-') ? 1 : 0;
+    return {sign, int(text.size()) - sign};
+}
+
+Scrubber::Scrubber(const NumberRange& range, QWidget* parent)
+    : NumberField(range, parent),
+      m_scrubbableFormatter(dynamic_cast<const ScrubbableNumberFormatter*>(range.formatter)),
+      m_coarseIncrement(10 * range.step),
+      m_fineIncrement(range.step)
+{
+    lineEdit()->setCursor(Qt::SizeVerCursor);
+    lineEdit()->installEventFilter(this);
+}
+
+bool Scrubber::eventFilter(QObject* text, QEvent* event)
+{
+    if (event->type() == QEvent::MouseMove)
+        return scrub(*static_cast<QMouseEvent*>(event));
+    if (event->type() == QEvent::MouseButtonPress) {
+        m_yOfLastStep = static_cast<QMouseEvent*>(event)->pos().y();
+        m_isScrubbing = false;
+    } else if (event->type() == QEvent::MouseButtonRelease) {
+        m_yOfLastStep.reset();
+    }
+    return NumberField::eventFilter(text, event);
+}
+
+bool Scrubber::scrub(const QMouseEvent& event)
+{
+    if (!m_yOfLastStep || !(event.buttons() & Qt::LeftButton) || isReadOnly() || !isEnabled())
+        return false;
+    const int steps = (*m_yOfLastStep - event.pos().y()) / pixelsPerStep;
+    if (steps == 0)
+        return m_isScrubbing;
+    m_isScrubbing = true;
+    *m_yOfLastStep -= steps * pixelsPerStep;
+
+    const double normal = singleStep();
+    if (event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier))
+        setSingleStep(event.modifiers() & Qt::ShiftModifier ? m_coarseIncrement : m_fineIncrement);
+    stepBy(steps);
+    setSingleStep(normal);
+    if (m_scrubbableFormatter) {
+        const auto segment = m_scrubbableFormatter->substringRangeForSegmentWithTag(0, value());
+        lineEdit()->setSelection(segment.location, segment.length);
+    }
+    return true;
+}
