@@ -132,8 +132,10 @@ void WsNewKeyboardWindowController::open(WsKeyboardViewMode mode, bool center)
     m_lastTopLeftWindowPoint = WsRectMoveInside(frame, screen).toRect().topLeft();
     window()->move(m_lastTopLeftWindowPoint);
     animateToSize(frame.size());
-    if (!wasVisible)
+    if (!wasVisible) {
+        window()->setWindowState(Qt::WindowNoState);
         showWindow();
+    }
 }
 
 void WsNewKeyboardWindowController::showViewsOfCurrentMode()
@@ -231,9 +233,11 @@ bool WsNewKeyboardWindowController::handleKeyEvent(QKeyEvent& event)
             return false;
         event.accept();
         return true;
-    case QEvent::KeyPress: return !isMeantForOthers(event) && handleKeyCodeDown(key, event.isAutoRepeat());
-    // A key that repeats is reported as released before each press.
-    case QEvent::KeyRelease: return event.isAutoRepeat() || handleKeyCodeUp(key);
+    case QEvent::KeyPress: {
+        const bool isRepeat = m_keyRepeats.isRepeat(event);
+        return !isMeantForOthers(event) && handleKeyCodeDown(key, isRepeat);
+    }
+    case QEvent::KeyRelease: return m_keyRepeats.isRepeat(event) || handleKeyCodeUp(key);
     default: return false;
     }
 }
@@ -251,6 +255,7 @@ bool WsNewKeyboardWindowController::handleKeyCodeUp(KeyCode key)
 // Once it has been shown, the computer keyboard plays on behind the piano.
 void WsNewKeyboardWindowController::playingNotesOff()
 {
+    m_keyRepeats.forgetHeldKeys();
     keyboardController().keyboardView().allKeysUp();
     if (capsLockKeyboardController().enabled())
         capsLockKeyboardController().playingNotesOff();
@@ -347,7 +352,8 @@ void WsNewKeyboardWindowController::orderFront()
     if (!std::exchange(m_orderedOut, false))
         return;
     window()->setAttribute(Qt::WA_ShowWithoutActivating);
-    window()->show();
+    // The desktop has minimized it with the main window; shown so, it would take the main window down again.
+    window()->showNormal();
     window()->setAttribute(Qt::WA_ShowWithoutActivating, false);
     playingNotesOff();
 }

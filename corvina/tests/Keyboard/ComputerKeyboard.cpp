@@ -52,8 +52,9 @@ TEST_F(ComputerKeyboard, endsTheNoteThatAKeyBegan)
     down(A);
     send(QEvent::KeyRelease, A, {}, true);
     send(QEvent::KeyPress, A, {}, true);
+    down(A);  // a repeat that Qt has not recognized
     tap(X);
-    down(A);
+    keys.handleKeyCodeDown(A, false);
     tap(X, 9);
     up(A);
     up(S);  // was never down
@@ -61,6 +62,30 @@ TEST_F(ComputerKeyboard, endsTheNoteThatAKeyBegan)
     EXPECT_EQ(heard(), "+48/100 -48 +60/100 -60 +125/100 -125");
     EXPECT_EQ(picker.keyRange().location, 63);
     EXPECT_TRUE(isUpToDate(picture));
+}
+
+TEST_F(ComputerKeyboard, holdsANoteWhileTheRealKeyRepeats)
+{
+    struct Dispatcher : QObject {
+        bool eventFilter(QObject*, QEvent* event) override
+        {
+            presses += event->type() == QEvent::KeyPress;
+            releases += event->type() == QEvent::KeyRelease;
+            auto* key = dynamic_cast<QKeyEvent*>(event);
+            return key && controller->handleKeyEvent(*key);
+        }
+        WsNewKeyboardWindowController* controller = nullptr;
+        int presses = 0;
+        int releases = 0;
+    } dispatcher;
+    dispatcher.controller = &controller;
+    window.windowHandle()->installEventFilter(&dispatcher);
+    ASSERT_EQ(QProcess::execute("xdotool", {"keydown", "g"}), 0);
+    EXPECT_TRUE(eventually([&] { return dispatcher.presses > 5; }));
+    EXPECT_EQ(dispatcher.releases, 0);
+    QProcess::execute("xdotool", {"keyup", "g"});
+    EXPECT_TRUE(eventually([&] { return !picture.isKeyPressed(G); }));
+    EXPECT_EQ(heard(), "+55/100 -55");
 }
 
 TEST_F(ComputerKeyboard, stepsTheVelocityToItsLimits)
@@ -196,6 +221,14 @@ TEST_F(ComputerKeyboard, takesTheMouseButNoKeysBesideAModalDialog)
     up(A);
     Mouse {picture}.click(pointOf(D));
     EXPECT_EQ(heard(), "+48/100 -48 +52/100 -52");
+}
+
+TEST_F(ComputerKeyboard, returnsWithTheMainWindow)
+{
+    window.setWindowState(Qt::WindowMinimized);  // as a window manager does with the main window's children
+    mainWindow.setWindowState(Qt::WindowMinimized);
+    mainWindow.setWindowState(Qt::WindowNoState);
+    EXPECT_TRUE(window.isVisible() && !window.isMinimized());
 }
 
 TEST_F(ComputerKeyboard, playsWhenOpenedAgainWhileTheMainWindowIsMinimized)

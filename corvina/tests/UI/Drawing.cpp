@@ -87,7 +87,8 @@ TEST(BoxStyles, haveRimAndFaceAtEveryHeight)
     EXPECT_EQ(drawn({10, 1}, [](QPainter& p) { drawBoxStyleInRect(p, {0, 0, 10, 1}); }), "..........");
     EXPECT_EQ(drawn({1, 4},
                   [](QPainter& p) {
-                      drawGlassGradient(p, roundedRectPath({0, 0, 1, 4}, 0), Qt::red, Qt::green, Qt::blue, Qt::red);
+                      drawGlassGradientWithStartColor(
+                          p, roundedRectPath({0, 0, 1, 4}, 0), Qt::red, Qt::green, Qt::blue, Qt::red);
                   }),
         "r g b r");
 }

@@ -1,5 +1,6 @@
 #include "frameworks/KxCore/ui/JxTexturedFrameView.h"
 
+#include <QGuiApplication>
 #include <QMouseEvent>
 #include <QPainter>
 #include <QWindow>
@@ -44,8 +45,11 @@ void JxTexturedFrameView::mousePressEvent(QMouseEvent* event)
         return;
     const bool resizes =
         m_window.jxStyleMask() & JxTexturedWindow::Resizable && resizeCornerFrame().contains(event->pos());
-    // Resizing is our own work, as a window manager cannot snap the size to steps that differ.
-    if (resizes || !m_window.windowHandle()->startSystemMove())
+    // A window manager cannot snap the size to steps that differ, and one that is asked to move the window after a
+    // short click keeps mouse and keyboard until the next. Only Wayland lets no window move itself.
+    if (!resizes && QGuiApplication::platformName().startsWith("wayland"))
+        m_window.windowHandle()->startSystemMove();
+    else
         m_drag = Drag {event->globalPosition().toPoint(), m_window.geometry(), resizes};
 }
 

@@ -44,8 +44,10 @@ void WsLearnButtonCell::drawGlow(QPainter& painter) const
     const double s = pulseStatus();
     const auto rim = m_segment.frame().adjusted(1, 2, -1, -2);
     const auto face = rim.adjusted(1, 1, -1, -1);
-    drawGradient(painter, roundedRectPath(rim, 2), rgb(0.549, 0.278, 0.337), rgb(0.655, 0.3042, 0.4086), 90);
-    drawGlassGradient(painter, roundedRectPath(face, 2), rgb(0.984 - 0.011 * s, 0.522 + 0.113 * s, 0.596 + 0.110 * s),
+    drawGradientWithStartColor(
+        painter, roundedRectPath(rim, 2), rgb(0.549, 0.278, 0.337), rgb(0.655, 0.3042, 0.4086), 90);
+    drawGlassGradientWithStartColor(painter, roundedRectPath(face, 2),
+        rgb(0.984 - 0.011 * s, 0.522 + 0.113 * s, 0.596 + 0.110 * s),
         rgb(0.996 - 0.016 * s, 0.388 + 0.153 * s, 0.486 + 0.149 * s),
         rgb(0.953 - 0.012 * s, 0.286 + 0.134 * s, 0.396 + 0.126 * s),
         rgb(0.988 - 0.012 * s, 0.294 + 0.169 * s, 0.408 + 0.161 * s));

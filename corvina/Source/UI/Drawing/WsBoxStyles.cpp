@@ -51,13 +51,14 @@ QPainterPath roundedRectPath(const QRectF& rect, double radius)
     return path;
 }
 
-void drawGradient(QPainter& painter, const QPainterPath& path, const QColor& start, const QColor& end, double angle)
+void drawGradientWithStartColor(
+    QPainter& painter, const QPainterPath& path, const QColor& start, const QColor& end, double angle)
 {
     fill(painter, path, {{0, start}, {1, end}}, angle);
 }
 
-void drawGlassGradient(QPainter& painter, const QPainterPath& path, const QColor& start, const QColor& middle1,
-    const QColor& middle2, const QColor& end)
+void drawGlassGradientWithStartColor(QPainter& painter, const QPainterPath& path, const QColor& start,
+    const QColor& middle1, const QColor& middle2, const QColor& end)
 {
     fill(painter, path, {{0, start}, {0.5, middle1}, {0.5 + hair, middle2}, {1, end}}, 90);
 }

@@ -62,7 +62,7 @@ void drawChip(QPainter& painter, const QColor& color, int type)
     QPainterPath chip;
     chip.addRect(0.5, 0.5, 40, 8);
     if (type == WsColorSource::channelColors) {
-        drawGradient(painter, chip, shade(1), WsColorSource::modifiedColorForColor(color), 270);
+        drawGradientWithStartColor(painter, chip, shade(1), WsColorSource::modifiedColorForColor(color), 270);
     } else {
         painter.fillPath(chip, color);
         painter.setPen(shade(0.8F));

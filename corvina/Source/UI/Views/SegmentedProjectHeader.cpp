@@ -112,7 +112,7 @@ QPainterPath SegmentedProjectHeader::pathForControlBackground() const
 void SegmentedProjectHeader::drawBackground(QPainter& painter)
 {
     const auto& ground = theme::color("paneHeaderColor");
-    drawGradient(
+    drawGradientWithStartColor(
         painter, pathForControlBackground(), m_showsFocus ? theme::color("paneHeaderFocusColor") : ground, ground, 90);
     painter.fillRect(QRectF(0, height() - gap, width(), 1), theme::color("paneHeaderLineColor"));
 }
@@ -122,7 +122,7 @@ void SegmentedProjectHeader::drawSegment(QPainter& painter, const Segment& segme
     const auto frame = segment.frame().adjusted(0, 0, 0, -gap);
     if (!segment.isTitle && (segment.isPressed() || segment.isSelected())) {
         // The painter is clipped to the segment, so the last one keeps the header's round corner.
-        drawGradient(painter, pathForControlBackground(), theme::color("paneHeaderPressedColor"),
+        drawGradientWithStartColor(painter, pathForControlBackground(), theme::color("paneHeaderPressedColor"),
             theme::color("solidSelectionColor"), 270);
     }
     if (&segment != &this->segment(segmentCount() - 1))
