@@ -252,6 +252,7 @@ void WsAppDelegate::timerIdle()
 
 void WsAppDelegate::didAwakeFromSleep()
 {
+    NotificationCenter::defaultCenter().post(didWakeNotification);
     if (auto* document = WsApplication::currentDocument())
         document->panicWithExternalInstrumentsAllNotesOff(false, false);
 }

@@ -23,6 +23,8 @@ class WsDocumentController;
 class WsAppDelegate : public QObject {
     Q_OBJECT
 public:
+    static constexpr NotificationName<> didWakeNotification {"Did Wake Notification"};
+
     explicit WsAppDelegate(WsDocumentController& documents);
     ~WsAppDelegate() override;
 

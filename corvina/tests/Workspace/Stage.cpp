@@ -38,11 +38,14 @@ TEST(Stage, startsAndStopsAHundredTimes)
             {0, 10, 86, 20}, stage.shelfManager()->backingShelf(), stage);
         stage.addViewItems({keyboard});
         manager.reconfigurationAccessLock();
+        sleepMicroseconds(500);
+        EXPECT_EQ(stage.viewObjects().size(), 1);
+        manager.reconfigurationAccessUnlock();
+        stage.pauseCalculate();
         const int before = heard;
         sleepMicroseconds(500);
         EXPECT_EQ(heard, before) << "the stage waits";
-        EXPECT_EQ(stage.viewObjects().size(), 1);
-        manager.reconfigurationAccessUnlock();
+        stage.unpauseCalculate();
         if (i % 2)
             stage.stopDrawing();
     }

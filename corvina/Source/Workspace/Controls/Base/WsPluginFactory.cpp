@@ -80,7 +80,7 @@ NotificationCenter& WsPluginFactory::workspaceCenter() const
 
 WsWorkspaceManager& WsPluginFactory::workspaceManager() const
 {
-    return m_standardWorkspace->workspaceManager();
+    return standardWorkspace()->workspaceManager();
 }
 
 void WsPluginFactory::setIdentity(const std::shared_ptr<WsPluginIdentity>& identity)
@@ -91,7 +91,7 @@ void WsPluginFactory::setIdentity(const std::shared_ptr<WsPluginIdentity>& ident
 void WsPluginFactory::setUnitRect(const QRectF& rect)
 {
     const QRectF place(rect.topLeft(), rect.size().expandedTo({1, 1}));
-    if (!QRectF({0, 0}, m_standardWorkspace->unitSize()).contains(place))
+    if (!QRectF({0, 0}, standardWorkspace()->unitSize()).contains(place))
         return;
     m_pluginModel->setRenderLocation(place.topLeft());
     m_pluginModel->setUnitSize(place.size());

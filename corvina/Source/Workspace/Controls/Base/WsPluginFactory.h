@@ -9,11 +9,13 @@
 #pragma once
 
 #include <QVariantMap>
+#include <atomic>
 #include <concepts>
 #include <mutex>
 #include <vector>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
 
@@ -22,7 +24,7 @@ class WsPluginController;
 class WsStandardWorkspace;
 class WsWorkspaceManager;
 
-class WsPluginFactory : public Object {
+class WsPluginFactory : public Object, public WsViewItem {
 public:
     // A new control. One that sits on shelves gets its own when `shelf` is the background.
     template <std::derived_from<WsPluginFactory> T>
@@ -52,6 +54,7 @@ public:
     const std::shared_ptr<WsPluginController>& controller() const { return m_controller; }
     // Null after teardown().
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
+    bool isTornDown() const override { return !m_standardWorkspace; }
     // While there is a stage.
     WsWorkspaceManager& workspaceManager() const;
     const std::shared_ptr<WsShelf>& shelf() const { return m_pluginModel->shelf(); }
@@ -61,13 +64,13 @@ public:
     virtual void setIdentity(const std::shared_ptr<WsPluginIdentity>& identity);
 
     // Kinds of controls.
-    virtual bool isBackgroundObject() const { return false; }
+    bool isBackgroundObject() const override { return false; }
     virtual bool sitsOnShelf() const { return false; }
     // The size in which the palette offers it.
     virtual QSizeF prototypeUnitSize() const = 0;
     virtual QSizeF minSize() const = 0;
 
-    QPointF renderLocation() const { return m_pluginModel->renderLocation(); }
+    QPointF renderLocation() const override { return m_pluginModel->renderLocation(); }
     void setRenderLocation(const QPointF& location) { setUnitRect({location, unitSize()}); }
     QSizeF unitSize() const { return m_pluginModel->unitSize(); }
     void setUnitSize(const QSizeF& size) { setUnitRect({renderLocation(), size}); }
@@ -78,7 +81,7 @@ public:
     virtual float scalingFactor() const;
     // Whether it still fits when the stage gets that size.
     bool objectInSize(const QSizeF& size) const;
-    int renderOrder() const;
+    int renderOrder() const override;
     // Reading order: below 0 when this control comes before the other, the upper one first, then the left one.
     int sortByRenderLocation(const WsPluginFactory& other) const;
 
@@ -117,7 +120,7 @@ private:
 
     std::shared_ptr<WsPluginModel> m_pluginModel;
     std::shared_ptr<WsPluginController> m_controller;
-    WsStandardWorkspace* m_standardWorkspace = nullptr;
+    std::atomic<WsStandardWorkspace*> m_standardWorkspace = nullptr;
     std::vector<Observation> m_observations;
 
     mutable std::mutex m_lock;

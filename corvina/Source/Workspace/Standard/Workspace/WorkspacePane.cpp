@@ -11,6 +11,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "frameworks/Tessel/theme.h"
 
 WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
@@ -33,14 +34,13 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(m_header);
-    layout->addStretch();
     for (auto* label : {m_setName, m_patchName}) {
         label->setAlignment(Qt::AlignCenter);
         label->setTextFormat(Qt::PlainText);
         label->setWordWrap(true);
         layout->addWidget(label);
     }
-    layout->addStretch();
+    layout->addWidget(new WsStageView(document), 1);
     auto* piano = new QHBoxLayout;
     piano->addStretch();
     piano->addWidget(new KeyboardScrollArea(new WsNewKeyboardView), 1000);
@@ -51,7 +51,7 @@ WorkspacePane::WorkspacePane(WsDocument* document, QWidget* parent)
 
 void WorkspacePane::resizeEvent(QResizeEvent*)
 {
-    const int size = std::clamp(std::min(width() / 14, height() / 8), 32, 160);
+    const int size = std::clamp(std::min(width() / 14, height() / 16), 24, 80);
     m_setName->setFont(theme::font(size / 2));
     m_patchName->setFont(theme::font(size, true));
 }

@@ -1,4 +1,5 @@
-// The middle of the main window: which patch is played, to be read from afar, and the piano. Main thread only.
+// The middle of the main window: which patch is played, to be read from afar, the stage, and the piano.
+// Main thread only.
 #pragma once
 
 #include <QWidget>

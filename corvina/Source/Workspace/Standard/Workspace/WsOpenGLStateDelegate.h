@@ -22,6 +22,9 @@ public:
     void setStandardWorkspace(WsStandardWorkspace* workspace) { m_standardWorkspace = workspace; }
     WsShelfManager* shelfManager() const { return m_shelfManager; }
     void setShelfManager(WsShelfManager* manager) { m_shelfManager = manager; }
+    // The model whose control is being read; null for none.
+    WsPluginModel* pluginModel() const { return m_pluginModel; }
+    void setPluginModel(WsPluginModel* model) { m_pluginModel = model; }
 
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
     // On the stage, for its screen controls: one that a later version has made is left out.
@@ -31,6 +34,7 @@ private:
     WsWorkspaceManager& m_workspaceManager;
     WsStandardWorkspace* m_standardWorkspace = nullptr;
     WsShelfManager* m_shelfManager = nullptr;
+    WsPluginModel* m_pluginModel = nullptr;
 };
 
 // The delegate of whoever reads with this coder. Throws ArchiveError when it has another one, or no stage yet.

@@ -1,98 +1,137 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 
+#include <QGuiApplication>
+#include <QScreen>
 #include <algorithm>
-#include <chrono>
 #include <shared_mutex>
 
+#include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "platform/base/Log.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/GLContext.h"
 
-namespace {
+// ---- Life ----------------------------------------------------------------------------------------------------------
 
-std::chrono::nanoseconds timeOfTick()
+WsStandardWorkspace::WsStandardWorkspace()
+    : m_glDeallocHelper(std::make_shared<WsGLDeallocHelper>())
+    , m_projection(std::make_unique<Projection>())
+    , m_dragging(std::make_unique<Dragging>())
+    , m_threads(std::make_unique<Threads>())
 {
-    constexpr int usualFrameRate = 30;
-    const int frameRate = UserSettings::standard().intForKey("TargetFrameRate");
-    return std::chrono::nanoseconds(std::chrono::seconds(1)) / (frameRate > 0 ? frameRate : usualFrameRate);
 }
 
-}  // namespace
-
-WsStandardWorkspace::WsStandardWorkspace() = default;
-
-WsStandardWorkspace::WsStandardWorkspace(WsWorkspaceManager& manager)
-    : m_workspaceManager(&manager), m_pluginGroups(make<WsPluginGroups>())
+WsStandardWorkspace::WsStandardWorkspace(WsWorkspaceManager& manager) : WsStandardWorkspace()
 {
+    m_workspaceManager = &manager;
     viewState()->setViewSize(WsViewState::defaultViewSize());
+    m_pluginGroups = make<WsPluginGroups>();
     m_shelfManager = make<WsShelfManager>(*this);
+}
+
+WsStandardWorkspace::~WsStandardWorkspace() = default;
+
+void WsStandardWorkspace::didBecomeCurrent()
+{
+    observeSystem();
+    setViewSize(trueViewSize());
+    takeOverMatrices();
+    for (const auto& control : m_viewItems)
+        control->didEnterWorkspace();
+    NotificationCenter::defaultCenter().post(didBecomeCurrentNotification, m_workspaceManager->document());
+}
+
+// After sleep and after a change of screens, the graphics may have lost what was drawn.
+void WsStandardWorkspace::observeSystem()
+{
+    // TODO(keyPluginElements): remove them all at "Deselect All Selected Notification".
+    m_threads->wake = NotificationCenter::defaultCenter().addObserver(
+        WsAppDelegate::didWakeNotification, [this] { invalidateDrawing(); });
+
+    auto* application = qobject_cast<QGuiApplication*>(QCoreApplication::instance());
+    if (!application)
+        return;
+    m_threads->screens = std::make_unique<QObject>();
+    auto* receiver = m_threads->screens.get();
+    const auto screensChanged = [this] {
+        WsViewState::updateScreenSize();
+        setViewSize(trueViewSize());
+        invalidateDrawing();
+    };
+    const auto follow = [=](QScreen* screen) {
+        QObject::connect(screen, &QScreen::geometryChanged, receiver, screensChanged);
+    };
+    for (auto* screen : QGuiApplication::screens())
+        follow(screen);
+    QObject::connect(application, &QGuiApplication::screenAdded, receiver, follow);
+    QObject::connect(application, &QGuiApplication::primaryScreenChanged, receiver, screensChanged);
+    WsViewState::updateScreenSize();
 }
 
 void WsStandardWorkspace::teardown()
 {
+    if (std::exchange(m_didTeardown, true))
+        return;
+    // TODO(WsStandardWorkspaceController): clear its key object types, and end learn mode.
+    // TODO(addPluginModelItems): the steps of undo that name this stage must go with it.
+    m_threads->wake = {};
+    m_threads->screens.reset();
     stopDrawing();
-    const auto controls = std::exchange(m_viewItems, {});
+    m_threads->eventQueue.removeAllEvents();
+
+    // They queue commands, and leave groups and notifiers, all of which are still there.
+    std::unique_lock lock(m_viewItemsRWLock);
+    auto controls = std::exchange(m_viewItems, {});
+    lock.unlock();
+    if (m_pluginGroups)
+        std::ranges::copy(m_pluginGroups->backgroundObjectsSet(), std::back_inserter(controls));
     for (const auto& control : controls)
         control->teardown();
+    controls.clear();
+    // TODO(WsLDHUD): tear down its tuner here.
+    teardownGL();
 }
 
-void WsStandardWorkspace::didBecomeCurrent()
+UndoManager* WsStandardWorkspace::undoManager() const
 {
-    for (const auto& control : m_viewItems)
-        control->didEnterWorkspace();
+    return m_workspaceManager->document()->undoManager();
 }
 
-void WsStandardWorkspace::startDrawing()
+// ---- Preferences ---------------------------------------------------------------------------------------------------
+
+float WsStandardWorkspace::mouseParameterSensitivity()
 {
-    if (m_endThreadedCalculate || m_calculateThread.joinable())
-        return;
-    const auto engine = m_workspaceManager->corvinaEngine();
-    m_calculateThread = std::thread([this, engine] { threadedCalculate(*engine); });
+    constexpr float usual = 250;
+    const auto chosen = float(UserSettings::standard().doubleForKey("mouseParameterSensitivity"));
+    return chosen > 0 ? chosen : usual;  // ways of the mouse are divided by it
 }
 
-void WsStandardWorkspace::stopDrawing()
+float WsStandardWorkspace::patchSelectorAnimationTime()
 {
-    {
-        const std::lock_guard lock(m_endLock);
-        m_endThreadedCalculate = true;
-    }
-    m_end.notify_all();
-    if (m_calculateThread.joinable())
-        m_calculateThread.join();
+    return float(UserSettings::standard().doubleForKey("patchSelectorAnimationTime"));
 }
 
-void WsStandardWorkspace::threadedCalculate(WsCorvinaEngine& engine)
+bool WsStandardWorkspace::showsFPSMeter()
 {
-    const auto period = timeOfTick();
-    auto nextTick = std::chrono::steady_clock::now();
-    {
-        const std::shared_lock reading(m_viewItemsRWLock);
-        engine.workspaceCenter().bindToCurrentThread();
-    }
-    std::unique_lock lock(m_endLock);
-    while (!m_end.wait_until(lock, nextTick, [this] { return m_endThreadedCalculate; })) {
-        lock.unlock();
-        {
-            const std::shared_lock reading(m_viewItemsRWLock);
-            engine.calculateThreadDeliverWithSetup(m_workspaceManager->hardwareSetup());
-        }
-        nextTick = std::max(nextTick + period, std::chrono::steady_clock::now());  // ticks that were missed stay out
-        lock.lock();
-    }
-    engine.workspaceCenter().unbind();
+    return UserSettings::standard().boolForKey(QStringLiteral("fpsMeter"));
 }
 
-QSizeF WsStandardWorkspace::unitSize() const
+int WsStandardWorkspace::targetFrameRate()
 {
-    return viewState()->scaledSizeForSize(viewState()->viewSize());
+    constexpr int usual = 30;
+    constexpr int highest = 1000;
+    const int chosen = UserSettings::standard().intForKey("TargetFrameRate");
+    return chosen > 0 ? std::min(chosen, highest) : usual;
 }
+
+// ---- View items ----------------------------------------------------------------------------------------------------
 
 void WsStandardWorkspace::addViewItems(const Controls& controls)
 {
@@ -105,6 +144,7 @@ void WsStandardWorkspace::addViewItems(const Controls& controls)
     for (const auto& control : controls)
         m_workspaceManager->addScreenObject(*control);
     m_workspaceManager->document()->setDirty(true);
+    setNeedsCalculate();
 }
 
 void WsStandardWorkspace::removeViewItems(const Controls& controls)
@@ -133,6 +173,15 @@ WsStandardWorkspace::Controls WsStandardWorkspace::viewObjects() const
     return m_viewItems;
 }
 
+// The caller has the view items locked.
+std::vector<std::shared_ptr<WsViewItem>> WsStandardWorkspace::_viewItems() const
+{
+    std::vector<std::shared_ptr<WsViewItem>> items(m_viewItems.begin(), m_viewItems.end());
+    std::ranges::copy(m_pluginGroups->backgroundObjectsSet(), std::back_inserter(items));
+    // TODO(WsRTShelfItem): and the shelves while drawShelfDropSpots(), once they are view items.
+    return items;
+}
+
 QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
 {
     auto controls = viewObjects();
@@ -142,6 +191,41 @@ QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
         all.append({control->unitRect().bottomLeft(), control->extendedObjectType()});
     return all;
 }
+
+std::shared_ptr<LiveClickEventHandlerProtocol> WsStandardWorkspace::targetObjectForEvent(const WsMouseEvent&)
+{
+    return nullptr;  // TODO(keyPluginElements): the search goes by the selection, and by `lastTargetObject`
+}
+
+// ---- Dragging onto the stage ---------------------------------------------------------------------------------------
+
+QVariantMap WsStandardWorkspace::draggingPlist() const
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    return m_dragging->draggingPlist;
+}
+
+void WsStandardWorkspace::setDraggingPlist(const QVariantMap& plist)
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    m_dragging->draggingPlist = plist;
+}
+
+void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF&)
+{
+    setDraggingPlist({});
+    // TODO(setDragAtLocation): clear `didPlaceSource`; give `draggingPlugin` a mouse-up at the location and let it go;
+    // regroup the plates; end the shelf's move; clear `hitShelf` under the write lock.
+    setNeedsCalculate();
+}
+
+void WsStandardWorkspace::resetDraggingTarget()
+{
+    finishDraggingTargetAtLocation({});
+    // TODO(keyPluginElements): deleteAllKeyPluginElements().
+}
+
+// ---- Archives ------------------------------------------------------------------------------------------------------
 
 void WsStandardWorkspace::encodeWithCoder(Coder& coder) const
 {
@@ -167,5 +251,6 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     m_pluginGroups = coder.decodeObjectForKey<WsPluginGroups>("pluginGroups");
     if (!m_pluginGroups)
         m_pluginGroups = make<WsPluginGroups>();
+    // TODO(unpackShelfObjects): call it on the shelf manager, then regroupBackgroundObjects().
     return self(this);
 }

@@ -1,66 +1,264 @@
-// The stage of a layout: the screen controls, and the shelves that they stand on. A thread of its own takes what the
-// performance engine has for the stage, 30 times a second. Main thread, where nothing else is said.
+// The stage of a layout: the screen controls, the shelves that they stand on, and the picture of them.
+//
+// Three threads work on it. The main thread edits. The calculate thread ticks 30 times a second: it takes what the
+// performance engine has for the stage, runs the mouse events, and lets the controls that have changed queue render
+// commands. The draw thread has the OpenGL context; it sleeps until there are commands, carries them out and draws a
+// frame. It reads nothing of the controls, so no edit waits for a frame.
+//
+// Locks, in the order in which they may be taken: the tick's (pauseCalculate()), the view items' (calcLock(); the
+// engine's configuration comes before it), the key elements', a shelf's, the shelf manager's.
+//
+// Main thread, where nothing else is said. "Any thread" never includes those that play. The class is defined in several
+// files, one for each section below.
 #pragma once
 
-#include <condition_variable>
-#include <mutex>
-#include <thread>
+#include <QImage>
+#include <atomic>
+#include <functional>
 #include <vector>
 
-#include "corvina/Source/Workspace/Standard/Workspace/ReentrantSharedMutex.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderHost.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/renderItemStore.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/ReentrantSharedMutex.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/base/NotificationName.h"
 
+class LiveClickEventHandlerProtocol;
+class QWindow;
+class StageFrame;
+class UndoManager;
+class WsEventQueue;
+class WsGLRenderer;
+class WsMouseEvent;
 class WsPluginGroups;
 class WsShelfManager;
+class WsThreadedNotificationObject;
+class WsViewItem;
 
-class WsStandardWorkspace : public Object {
+class WsStandardWorkspace final : public Object, public WsRenderHost {
 public:
     using Controls = std::vector<std::shared_ptr<WsPluginFactory>>;
+
+    // ---- Life, parts and archives (WsStandardWorkspace.cpp) --------------------------------------------------------
+
+    // Sent by the document when it has another stage.
+    static constexpr NotificationName<> didBecomeCurrentNotification {"Workspace Did Become Current Notification"};
 
     WsStandardWorkspace();  // for archives
     // An empty stage. The manager outlives it.
     explicit WsStandardWorkspace(WsWorkspaceManager& manager);
-    void teardown() override;
+    ~WsStandardWorkspace() override;
     // Called once when the stage is that of the document: its controls come alive.
     void didBecomeCurrent();
-
-    // The stage's thread. When stopDrawing() returns it has ended, and does not start again.
-    void startDrawing();
-    void stopDrawing();
-
-    WsWorkspaceManager& workspaceManager() const { return *m_workspaceManager; }
-    std::shared_ptr<WsViewState> viewState() const { return m_workspaceManager->viewState(); }
-    const std::shared_ptr<WsShelfManager>& shelfManager() const { return m_shelfManager; }
-    const std::shared_ptr<WsPluginGroups>& pluginGroups() const { return m_pluginGroups; }
-    // The stage's size in blocks.
-    QSizeF unitSize() const;
-
-    // Not yet steps of undo. A control that is removed is torn down.
-    void addViewItems(const Controls& controls);
-    void removeViewItems(const Controls& controls);
-    // A copy. From any thread but those that play.
-    Controls viewObjects() const;
-    QList<WsTypeAndPosition> objectsTypesAndPositions() const;
-
-    // Keep the stage as it is, and its thread waiting. From any thread but those that play, on which calls nest.
-    void calcLock() { m_viewItemsRWLock.lock(); }
-    void calcUnlock() { m_viewItemsRWLock.unlock(); }
+    // Stops the threads, tears down what stands on the stage, and frees all that it has in the context.
+    void teardown() override;
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
+    // Any thread.
+    WsWorkspaceManager& workspaceManager() const { return *m_workspaceManager; }
+    std::shared_ptr<WsViewState> viewState() const { return m_workspaceManager->viewState(); }
+    const std::shared_ptr<WsShelfManager>& shelfManager() const { return m_shelfManager; }
+    const std::shared_ptr<WsPluginGroups>& pluginGroups() const { return m_pluginGroups; }
+    UndoManager* undoManager() const;
+
+    // The user's preferences. Any thread.
+    static float mouseParameterSensitivity();
+    static float patchSelectorAnimationTime();
+    static bool showsFPSMeter();
+    static int targetFrameRate();
+
+    // ---- View items (WsStandardWorkspace.cpp) ----------------------------------------------------------------------
+
+    // Not yet steps of undo. A control that is removed is torn down.
+    void addViewItems(const Controls& controls);
+    void removeViewItems(const Controls& controls);
+    // A copy. Any thread.
+    Controls viewObjects() const;
+    QList<WsTypeAndPosition> objectsTypesAndPositions() const;
+    // Keep the view items as they are, and the tick from calculating them. Any thread, on which calls nest.
+    void calcLock() { m_viewItemsRWLock.lock(); }
+    void calcUnlock() { m_viewItemsRWLock.unlock(); }
+
+    // The object that the event is for; null for none.
+    std::shared_ptr<LiveClickEventHandlerProtocol> targetObjectForEvent(const WsMouseEvent& event);
+
+    // What is being dragged onto the stage; empty for nothing. Any thread.
+    QVariantMap draggingPlist() const;
+    void setDraggingPlist(const QVariantMap& plist);
+    void finishDraggingTargetAtLocation(const QPointF& location);
+    void resetDraggingTarget();
+
+    // ---- Threads (Threads/WsStandardWorkspaceThreads.cpp) ----------------------------------------------------------
+
+    // Starts the calculate thread, and after initGL() the draw thread, unless they run. When stopDrawing() returns both
+    // have ended, and do not start again.
+    void startDrawing();
+    void stopDrawing();
+    // Calls do not nest. Frames that the main thread asks for are still drawn.
+    void pauseDrawing();
+    void unpauseDrawing();
+    bool isDrawingPaused() const;
+    // Returns when no tick runs.
+    void pauseCalculate();
+    void unpauseCalculate();
+    // One tick. The calculate thread calls it; another thread's call takes its turn.
+    void calculate();
+    // Shows the stage at a new size, in pixels, before it returns.
+    void calculateAndReshapeWithSize(const QSizeF& size);
+    // Runs the job with the context current, and returns when it is done. Does nothing without a context.
+    void runOnDrawThread(const std::function<void()>& job);
+
+    // Any thread.
+    WsThreadedNotificationObject& calculateThreadNotifier() const;
+    WsEventQueue& eventQueue() const;
+
+    // The next tick asks each view item whether it needsCalculate(), or has all of them regenerate. Any thread.
+    void setNeedsCalculate();
+    void setUpdateMatrix();
+    void setGlowNeedsRender();
+    void invalidateDrawing();
+
+    // What is shown beside the controls. Any thread.
+    void setShowDragOutlines(bool shows);
+    void setCloseButtonPressed(bool isPressed);
+    // The rubber band of a selection, in units of the stage.
+    void setDragShowRect(const std::optional<QRectF>& rect);
+    // Stays on once it is on.
+    void setDrawShelfDropSpots(bool draws);
+    bool drawShelfDropSpots() const;
+    // The heads-up display takes the place of the controls, which the mouse then does not reach.
+    void setShowingHUD(bool isShowing);
+    bool showingHUD() const;
+    bool selectableObjectsHidden() const { return showingHUD(); }
+    // The cross-fade to or from full screen.
+    void setDrawOverlayScreenMode(bool begins);
+    bool inDrawOverlayScreenMode() const;
+    bool showOutlineSelection() const override;
+
+    // ---- Render commands (Threads/WsStandardWorkspaceCommands.cpp) -------------------------------------------------
+    //
+    // Any thread. Before initGL() they are dropped: the first tick after it has every view item regenerate.
+
+    void addRenderNodeOfClassParentClass(const WsRenderClass& nodeClass, const WsRenderClass& parentClass);
+    // Queues a clone, and clears the item's change flags.
+    void addRenderDrawItemOfClassParentClassInBoundsRect(
+        WsRTItem& item, const WsRenderClass& nodeClass, const WsRenderClass& parentClass, const QRectF& bounds);
+    // What is removed keeps its names in the context for the next time; what is deleted is gone. The render tree knows
+    // which node has it.
+    void removeRenderCreatorPtr(WsCreator creator);
+    void deleteRenderCreatorPtr(WsCreator creator);
+    void removeRenderDrawItem(const WsRTItem& item) { removeRenderCreatorPtr(item.creatorPtr); }
+    void deleteRenderDrawItem(const WsRTItem& item) { deleteRenderCreatorPtr(item.creatorPtr); }
+    void updateMatrixCommand(const WsMatrix& matrix, WsRenderOperation operation);
+    void enqueueRenderCommand(WsRenderOperation operation, renderItemStore::Payload object = {});
+    void addRenderItemToQueue(renderItemStore command);
+    // What the calling thread queues in between is drawn in one frame, at the end of the next tick. Calls nest.
+    void beginRenderGroup();
+    void endRenderGroup();
+
+    // ---- Sizes and projection (Drawing/WsStandardWorkspaceProjection.cpp) ------------------------------------------
+    //
+    // Window points count pixels from the view's lower left corner. The stage's plane spans twice glViewSize().
+
+    // The size that the stage is designed for.
+    void setViewSize(const QSizeF& size);
+    // The size of the view in pixels. An empty one changes nothing, but makes the next call count whatever its size.
+    void reshapeWithSize(const QSizeF& size);
+    // The part of the stage that the view shows, in fractions from the lower left corner.
+    void setPercentRect(const QRectF& rect);
+    // Also sets what scaling() returns. Any thread.
+    WsMatrix calculateProjectionMatrix(const QSizeF& glViewSize, const QRectF& percentRect, bool scalingForFullScreen);
+
+    // Any thread.
+    QSizeF glViewSize() const;
+    QSizeF trueViewSize() const;
+    QSizeF viewDisplaySize() const;
+    QRectF viewBoundsRect() const;
+    // The stage's size in blocks.
+    QSizeF unitSize() const;
+    // Units of the view size for each pixel, and a window point in these units.
+    float scaling() const;
+    QPointF convertedPointWithPoint(const QPointF& point) const;
+
+    // With the matrices of the last tick. Any thread.
+    WsMatrix calcDisplayMatrix() const;
+    QPointF projectPointToWindowWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
+    QSizeF projectSizeToWindowWithSizeWithMatrix(const QSizeF& size, const WsMatrix& modelView) const;
+    glPoint3f unProjectWithModelViewMatrixPoint(const WsMatrix& modelView, const glPoint3f& windowPoint) const;
+    // The point of the stage's plane that lies behind the point.
+    QPointF reprojectPointToBackgroundWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const;
+    baryIntersectRay intersectionRayForPointModelViewMatrix(const QPointF& point, const WsMatrix& modelView) const;
+    // These two take a matrix that leads to the stage's plane, such as a shelf's.
+    baryIntersectRay intersectionRayForPointTransformationMatrix(const QPointF& point, const WsMatrix& toStage) const;
+    glPoint3f projectByMultiplyingMatrixPoint(const WsMatrix& toStage, const glPoint3f& point) const;
+    void setAdjustLocationInEvent(WsMouseEvent& event) const;
+
+    // ---- OpenGL (Drawing/WsStandardWorkspaceOpenGL.cpp) ------------------------------------------------------------
+    //
+    // WsStageView calls the first ones. A stage without a context does all but draw.
+
+    static void determineGraphicsLevel() { WsDetermineGraphicsLevel(); }
+    static bool enableGraphicsFeature(WsGraphicsFeature feature) { return WsEnableGraphicsFeature(feature); }
+
+    // The context for the rest of the stage's life, in full screen too.
+    void setOpenGLContext(std::unique_ptr<GLContext> context);
+    GLContext* openGLContext() const { return m_openGLContext.get(); }
+    void setContextSettings();
+    // Makes the render tree.
+    void initGL();
+    // Where frames are shown; null while nothing of the view can be seen, and before its window goes.
+    void setWindow(QWindow* window);
+    // Carries out the queued commands, and draws a frame if they have changed anything or it is forced.
+    void drawFromResize(bool isForced);
+    // The whole stage without what helps to edit it, as large as fits the view. Null without a context.
+    QImage snapshot();
+    // Empty without a context.
+    QSizeF maxViewportDims();
+
+    // Any thread.
+    bool blurIsEnabled() const;
+    bool glowIsEnabled() const;
+    // How many frames were shown.
+    int frameCount() const;
+    WsGLContextKey contextKey() const override { return m_contextKey; }
+    const std::shared_ptr<WsGLDeallocHelper>& glDeallocHelper() const override { return m_glDeallocHelper; }
+    QString meshPathInCurrentThemeForKey(const QString& key) const override;
+
+    // On the thread that has the context, after initGL().
+    GLContext& cgl_ctx() const override { return *m_openGLContext; }
+    WsGLRenderer& glRenderer() const;
+    void setGLViewSize(const QSizeF& size) override;
+
 private:
-    void threadedCalculate(WsCorvinaEngine& engine);
+    struct Threads;
+    struct Projection;
+    struct Dragging;
+    friend class StageFrame;
+
+    void observeSystem();
+    std::vector<std::shared_ptr<WsViewItem>> _viewItems() const;
+    void calculateViewItems(double interval);
+    void takeOverMatrices();
+    void queueViewGeometry();
+    void teardownGL();
 
     WsWorkspaceManager* m_workspaceManager = nullptr;
     std::shared_ptr<WsShelfManager> m_shelfManager;
     std::shared_ptr<WsPluginGroups> m_pluginGroups;
+    bool m_didTeardown = false;
 
     mutable ReentrantSharedMutex m_viewItemsRWLock;
     Controls m_viewItems;
 
-    std::thread m_calculateThread;
-    std::mutex m_endLock;
-    std::condition_variable m_end;
-    bool m_endThreadedCalculate = false;
+    const WsGLContextKey m_contextKey = WsGLNewContextKey();
+    const std::shared_ptr<WsGLDeallocHelper> m_glDeallocHelper;
+    std::unique_ptr<GLContext> m_openGLContext;
+    std::unique_ptr<StageFrame> m_frame;
+
+    const std::unique_ptr<Projection> m_projection;
+    const std::unique_ptr<Dragging> m_dragging;
+    const std::unique_ptr<Threads> m_threads;
 };

@@ -1,11 +1,15 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 
+#include <QGuiApplication>
+#include <QScreen>
 #include <algorithm>
 
 #include "platform/model/Coder.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
+
+std::atomic<QSize> mainScreenSize(QSize(0, 0));
 
 bool isLength(double length)
 {
@@ -14,9 +18,27 @@ bool isLength(double length)
 
 }  // namespace
 
-WsViewState::WsViewState()
-    : m_depth(float(std::clamp(UserSettings::standard().doubleForKey("ViewingDistance"), 0.0, 1.0)))
+QSizeF WsViewState::screenSize()
 {
+    return mainScreenSize.load();
+}
+
+void WsViewState::updateScreenSize()
+{
+    const auto* screen = QGuiApplication::primaryScreen();
+    mainScreenSize = screen ? screen->size() * screen->devicePixelRatio() : QSize(0, 0);
+}
+
+void WsViewState::updatePrefValues()
+{
+    m_buildingBlockSize = defaultBuildingBlockSize();
+    m_depth = float(std::clamp(UserSettings::standard().doubleForKey("ViewingDistance"), 0.0, 1.0));
+}
+
+float WsViewState::targetScaling() const
+{
+    const qreal stageWidth = 2 * glViewSize().width();
+    return stageWidth > 0 ? float(screenSize().width() / stageWidth) * scaling() * defaultDepth() : 0;
 }
 
 QSizeF WsViewState::scaledSizeForSize(const QSizeF& size) const

@@ -14,9 +14,19 @@ class WsViewState : public Object {
 public:
     static constexpr float defaultBuildingBlockSize() { return 16; }
     static constexpr float adjustedFactor() { return 1.5F; }
+    static constexpr float defaultAdjustedFactor() { return adjustedFactor(); }
+    static constexpr float defaultDepth() { return 0.8F; }
+    // A block in the units of meshes.
+    static constexpr float blockSize() { return 0.005F; }
     static QSizeF defaultViewSize() { return {1680, 1050}; }
 
-    WsViewState();
+    // The main screen in pixels, as of the last update, which only the main thread can make. Empty without one.
+    static QSizeF screenSize();
+    static void updateScreenSize();
+
+    WsViewState() { updatePrefValues(); }
+    // Takes the viewing distance from the preferences, and the default size of a block.
+    void updatePrefValues();
 
     WsWindowMode windowMode() const { return m_windowMode; }
     void setWindowMode(WsWindowMode mode) { m_windowMode = mode; }
@@ -24,10 +34,15 @@ public:
     bool isInEditState() const { return m_windowMode == WsWindowMode::Edit; }
     bool isInLiveState() const { return m_windowMode == WsWindowMode::FullScreen; }
     bool isPerforming() const { return ::isPerforming(m_windowMode); }
+    bool enteringFullScreen() const { return m_enteringFullScreen; }
+    void setEnteringFullScreen(bool isEntering) { m_enteringFullScreen = isEntering; }
 
     // The size that the stage is designed for.
     QSizeF viewSize() const { return sizeFrom(m_viewSize); }
     void setViewSize(const QSizeF& size) { m_viewSize = {float(size.width()), float(size.height())}; }
+    // Half the stage's plane, in its units.
+    QSizeF glViewSize() const { return sizeFrom(m_glViewSize); }
+    void setGLViewSize(const QSizeF& size) { m_glViewSize = {float(size.width()), float(size.height())}; }
     float buildingBlockSize() const { return m_buildingBlockSize; }
     void setBuildingBlockSize(float size) { m_buildingBlockSize = size; }
     // By how much the texts of screen controls are scaled.
@@ -36,6 +51,10 @@ public:
 
     // How far the eye is from the stage, in its units.
     float depth() const { return m_depth * 8000 + 2000; }
+    bool shouldDrawOrthographic() const { return m_depth > 0.95F; }
+    // Units of the stage for each unit of a mesh, and about as many pixels as that is in full screen.
+    float scaling() const { return m_buildingBlockSize / blockSize(); }
+    float targetScaling() const;
     // A size of the view in blocks.
     QSizeF scaledSizeForSize(const QSizeF& size) const;
 
@@ -54,4 +73,6 @@ private:
     std::atomic<float> m_rescaleTextFactor = 1;
     std::atomic<Size> m_viewSize;
     std::atomic<WsWindowMode> m_windowMode = WsWindowMode::Edit;
+    std::atomic<Size> m_glViewSize;
+    std::atomic<bool> m_enteringFullScreen = false;
 };

@@ -70,6 +70,14 @@ void WsGLDeallocHelper::freeAllInContextObj(GLContext& gl)
     while (freeQueued(gl, std::unique_lock(m_deallocLock))) {}
 }
 
+void WsGLDeallocHelper::discard()
+{
+    Queued discarded;
+    const std::lock_guard lock(m_deallocLock);
+    std::swap(discarded, m_queued);
+    m_needsFreeing = false;
+}
+
 bool WsGLDeallocHelper::freeQueued(GLContext& gl, std::unique_lock<std::mutex> lock)
 {
     if (!std::exchange(m_needsFreeing, false))

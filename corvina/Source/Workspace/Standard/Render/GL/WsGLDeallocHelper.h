@@ -35,6 +35,8 @@ public:
     void freeInContextObj(GLContext& gl);
     // For the end of the context: frees everything, also what the freed objects hand over in turn.
     void freeAllInContextObj(GLContext& gl);
+    // For an owner that never had a context, so that nothing has a name in one.
+    void discard();
 
 private:
     struct Queued {

@@ -48,6 +48,7 @@ public:
     // Set by the frame.
     WsWindowMode renderMode = WsWindowMode::Edit;
     bool learnModeOutline = false;
+    bool drawsHelperVisuals = true;  // false in a snapshot, which shows no lines of shelves
     WsMatrix transitionMatrix;
 
     // Set by commands, cleared by the frame. A renderer sets `needsDraw` to have another frame follow.

@@ -1,0 +1,200 @@
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
+
+#include <QSurfaceFormat>
+
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLCapture.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+#include "platform/ui/GLContext.h"
+
+namespace {
+
+// The rectangle, with texture coordinates from (0, 0) to `texture`.
+WsQuad quadOf(const QRectF& rect, const QSizeF& texture = {0, 0})
+{
+    const auto left = float(rect.x());
+    const auto bottom = float(rect.y());
+    const auto right = float(rect.x() + rect.width());
+    const auto top = float(rect.y() + rect.height());
+    const auto s = float(texture.width());
+    const auto t = float(texture.height());
+    return {{{left, bottom, 0, 0}, {right, bottom, s, 0}, {right, top, s, t}, {left, top, 0, t}}};
+}
+
+}  // namespace
+
+StageFrame::StageFrame(WsStandardWorkspace& workspace)
+    : m_workspace(workspace)
+    , m_gl(workspace.cgl_ctx())
+    , m_glRenderer(workspace)
+    , m_bgTex(WsGLTexture::textureForName("Background.png", GL_TEXTURE_2D, m_gl, workspace.contextKey()))
+    , m_closeTex(WsGLTexture::textureForName("closebox.png", GL_TEXTURE_RECTANGLE, m_gl, workspace.contextKey()))
+{
+    for (auto* buffer : {&m_bgVBO, &m_closeVBO, &m_drawShowVBO})
+        m_gl.glGenBuffers(1, buffer);
+    // A picture of a concert can be the same texture.
+    for (const auto& texture : {m_bgTex, m_closeTex})
+        if (texture)
+            texture->addUser();
+    // TODO(WsOverlays): set them up, and with them the workspace's `blurIsEnabled`; log "No blur created." on failure.
+}
+
+StageFrame::~StageFrame()
+{
+    auto& helper = *m_workspace.glDeallocHelper();
+    for (const auto buffer : {m_bgVBO, m_closeVBO, m_drawShowVBO})
+        helper.addVBO(buffer);
+    helper.addReleaseAndRemoveUser(std::move(m_bgTex));
+    helper.addReleaseAndRemoveUser(std::move(m_closeTex));
+}
+
+void StageFrame::setGLViewSize(const QSizeF& size)
+{
+    m_glViewSize = size;
+    m_regenerateAfterResize = true;
+    // TODO(WsOverlays): their quad follows the size.
+}
+
+void StageFrame::processRenderCommands()
+{
+    while (const auto command = m_workspace.m_threads->drawQueue.take())
+        m_glRenderer.processRenderCommand(*command);
+}
+
+void StageFrame::drawFromResize(bool isForced)
+{
+    auto& threads = *m_workspace.m_threads;
+    auto& renderer = m_glRenderer;
+    processRenderCommands();
+    if (m_gl.hasWindow() && (renderer.sceneChanged || renderer.needsDraw || isForced)) {
+        [[maybe_unused]] const bool sceneChanged = std::exchange(renderer.sceneChanged, false);
+        renderer.needsDraw = false;
+        renderer.dirtyRect = {};
+        renderer.resetViewport(m_gl);
+        m_gl.glScissor(0, 0, renderer.viewport.width, renderer.viewport.height);
+        clear();
+        drawDisableHelperVisuals(false);
+        // TODO(WsOverlays): draw them with `sceneChanged` unless the heads-up display shows; then the fade, when one is due.
+        m_gl.flushBuffer();
+        ++threads.frameCount;
+        if (renderer.needsDraw)
+            threads.drawThread.wake();
+    }
+    m_workspace.glDeallocHelper()->freeInContextObj(m_gl);
+}
+
+QImage StageFrame::snapshot(const QSize& size)
+{
+    processRenderCommands();
+    WsGLCapture capture(m_gl, size, m_gl.format().samples());
+    if (!capture.isValid())
+        return {};
+    auto& threads = *m_workspace.m_threads;
+    const bool neededDraw = std::exchange(m_glRenderer.needsDraw, false);
+    threads.overrideGridDraw = std::this_thread::get_id();
+    WsGLRenderer::loadProjection(m_gl, m_glRenderer.fullProjectionMatrix);
+    clear();
+    drawDisableHelperVisuals(true);
+    threads.overrideGridDraw = std::thread::id();
+    m_glRenderer.resetProjectionMatrix(m_gl);
+
+    // The window has not seen what the commands have changed.
+    m_glRenderer.needsDraw |= neededDraw;
+    threads.drawThread.wake();
+    return capture.image();
+}
+
+void StageFrame::clear()
+{
+    m_gl.glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
+}
+
+void StageFrame::drawDisableHelperVisuals(bool noHelpers)
+{
+    const auto mode = m_workspace.viewState()->windowMode();
+    const bool isOverlayMode = mode == WsWindowMode::FullScreen || m_workspace.inDrawOverlayScreenMode();
+    const bool showsHUD = m_workspace.showingHUD();
+    if (m_regenerateAfterResize)
+        regenerateAfterResize();
+    drawBackground(mode == WsWindowMode::Layout);
+
+    m_glRenderer.renderMode = isOverlayMode ? WsWindowMode::FullScreen : mode;
+    m_glRenderer.drawsHelperVisuals = !noHelpers;
+    // TODO(learnModeEnabled): set the renderer's `learnModeOutline` from the workspace's learn mode.
+    m_gl.glEnable(GL_DEPTH_TEST);
+    if (!showsHUD)  // TODO(WsLDHUD): else it draws itself
+        m_glRenderer.draw(m_gl);
+    m_gl.glDisable(GL_DEPTH_TEST);
+
+    if (!noHelpers && !showsHUD)
+        drawDragSelection();
+    if (!noHelpers && isOverlayMode)
+        drawCloseBox();
+    if (WsStandardWorkspace::showsFPSMeter())
+        m_workspace.m_threads->fpsMeter.countFrame();  // TODO(WsTextAutoSizing): draw the meter's text
+}
+
+void StageFrame::regenerateAfterResize()
+{
+    m_regenerateAfterResize = false;
+    const qreal repeats = m_bgTex ? m_glViewSize.width() / m_bgTex->size().width() : 1;
+    WsGLUploadQuads(m_gl, m_bgVBO, quadOf({{0, 0}, m_glViewSize * 2}, {repeats, 1}), GL_STATIC_DRAW);
+
+    const auto box = m_closeTex ? m_closeTex->size() : QSizeF(0, 0);
+    const QPointF corner(0, WsViewState::screenSize().height() - box.height());
+    WsGLUploadQuads(m_gl, m_closeVBO, quadOf({corner, box}, box), GL_STATIC_DRAW);
+}
+
+void StageFrame::drawBackground(bool isFlat)
+{
+    const auto& shaders = m_glRenderer.shaders;
+    if (isFlat || !m_bgTex) {
+        constexpr float grey = 16.0F / 255;
+        m_gl.glUseProgram(shaders.PureColor.program);
+        m_gl.glUniform4f(shaders.PureColor.color, grey, grey, grey, 1);
+    } else {
+        m_gl.glUseProgram(shaders.PureTexture.program);
+        m_gl.glUniform1i(shaders.PureTexture.colorTex, 0);
+        m_bgTex->bindTextureInContextObj(m_gl);
+    }
+    m_gl.glLoadMatrixf(m_glRenderer.modelViewMatrix.data());
+    WsGLDrawQuad(m_gl, m_bgVBO);
+}
+
+void StageFrame::drawDragSelection()
+{
+    std::unique_lock lock(m_workspace.m_dragging->dragShowRectLock);
+    const auto band = m_workspace.m_dragging->dragShowRect;
+    lock.unlock();
+    if (!band)
+        return;
+
+    const auto& shader = m_glRenderer.shaders.PureColor;
+    m_gl.glUseProgram(shader.program);
+    m_gl.glLoadMatrixf(m_glRenderer.modelViewMatrix.data());
+    WsGLUploadQuads(m_gl, m_drawShowVBO, quadOf(band->normalized()), GL_STREAM_DRAW);
+    m_gl.glBlendFunc(GL_SRC_ALPHA, GL_ONE);
+    m_gl.glUniform4f(shader.color, 1, 1, 1, 0.05F);
+    WsGLDrawQuad(m_gl, m_drawShowVBO);
+    m_gl.glLineWidth(1);
+    m_gl.glUniform4f(shader.color, 1, 1, 1, 0.75F);
+    m_gl.glDrawArrays(GL_LINE_LOOP, 0, 4);
+    m_gl.glBlendFunc(GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
+}
+
+// It has one picture, pressed or not.
+void StageFrame::drawCloseBox()
+{
+    if (!m_closeTex)
+        return;
+    const auto& shader = m_glRenderer.shaders.TextureRect;
+    m_gl.glUseProgram(shader.program);
+    m_gl.glUniform1i(shader.colorTex, 0);
+    m_closeTex->bindTextureInContextObj(m_gl);
+    WsGLRenderer::loadProjection(m_gl, m_glRenderer.orthoMatrix);
+    m_gl.glLoadIdentity();
+    WsGLDrawQuad(m_gl, m_closeVBO);
+    m_glRenderer.resetProjectionMatrix(m_gl);
+}

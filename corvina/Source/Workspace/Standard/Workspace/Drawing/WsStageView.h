@@ -1,0 +1,40 @@
+// Shows the stage of a document, stretched over the whole widget, and follows when the document gets another layout. It
+// gives the stage its OpenGL context when it is first seen; on a machine without one it shows a sentence that says so.
+// It handles no input. Main thread.
+#pragma once
+
+#include <QPointer>
+#include <memory>
+
+#include "platform/model/Observation.h"
+#include "platform/ui/GLView.h"
+
+class WsDocument;
+class WsStandardWorkspace;
+
+class WsStageView : public GLView {
+    Q_OBJECT
+public:
+    explicit WsStageView(WsDocument* document, QWidget* parent = nullptr);
+    ~WsStageView() override;
+
+    // Null before the document has a layout, and when it has closed.
+    std::shared_ptr<WsStandardWorkspace> standardWorkspace() const;
+    // Gives the stage its context and starts its drawing, if that has not happened. False without OpenGL.
+    bool prepareOpenGL();
+    // Has the stage follow the view's size, and draws a frame.
+    void reshape() override;
+
+protected:
+    void releaseWindow() override;
+    void showEvent(QShowEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+
+private:
+    void sayThereIsNoOpenGL();
+
+    QPointer<WsDocument> m_document;
+    std::weak_ptr<WsStandardWorkspace> m_shown;  // draws into the window
+    bool m_hasNoOpenGL = false;
+    Observation m_layoutObservation;
+};

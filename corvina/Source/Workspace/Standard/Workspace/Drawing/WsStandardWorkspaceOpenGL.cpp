@@ -1,0 +1,116 @@
+#include "corvina/Source/Workspace/Controls/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+#include "platform/base/Log.h"
+#include "platform/ui/GLContext.h"
+
+void WsStandardWorkspace::setOpenGLContext(std::unique_ptr<GLContext> context)
+{
+    if (!satisfied(context && !m_openGLContext && !m_didTeardown, "the stage has no context yet"))
+        return;
+    determineGraphicsLevel();
+    m_openGLContext = std::move(context);
+    setContextSettings();
+}
+
+// Waiting for the vertical blank is a matter of the window's format here: see WsStageView.
+void WsStandardWorkspace::setContextSettings()
+{
+    runOnDrawThread([this] {
+        cgl_ctx().glEnableClientState(GL_VERTEX_ARRAY);
+        cgl_ctx().glEnableClientState(GL_TEXTURE_COORD_ARRAY);
+    });
+    m_threads->updateTrackingRects = true;
+    setNeedsCalculate();
+}
+
+void WsStandardWorkspace::initGL()
+{
+    if (!satisfied(m_openGLContext && !m_frame, "the stage has a context and no render tree"))
+        return;
+    runOnDrawThread([this] {
+        WsGLSetRestingState(cgl_ctx());
+        m_frame = std::make_unique<StageFrame>(*this);
+    });
+    m_threads->drawQueue.setHasRenderer(true);
+    queueViewGeometry();
+    setGlowNeedsRender();
+}
+
+void WsStandardWorkspace::teardownGL()
+{
+    m_threads->drawQueue.setHasRenderer(false);
+    runOnDrawThread([this] {
+        cgl_ctx().setWindow(nullptr);
+        if (m_frame)
+            m_frame->processRenderCommands();
+        m_frame.reset();
+        m_glDeallocHelper->addObjectsFromSet(WsGLAllocHelper::allObjectsForKey(m_contextKey));
+        m_glDeallocHelper->freeAllInContextObj(cgl_ctx());
+    });
+    WsGLAllocHelper::removeContextWithKey(m_contextKey);
+    if (!m_openGLContext)
+        m_glDeallocHelper->discard();
+    m_openGLContext.reset();
+}
+
+void WsStandardWorkspace::setWindow(QWindow* window)
+{
+    runOnDrawThread([&] { cgl_ctx().setWindow(window); });
+}
+
+void WsStandardWorkspace::drawFromResize(bool isForced)
+{
+    if (m_frame)
+        runOnDrawThread([&] { m_frame->drawFromResize(isForced); });
+}
+
+QImage WsStandardWorkspace::snapshot()
+{
+    const auto fitting = trueViewSize().scaled(viewBoundsRect().size(), Qt::KeepAspectRatio);
+    const QSize size(int(fitting.width()), int(fitting.height()));
+    QImage image;
+    if (m_frame && !size.isEmpty())
+        runOnDrawThread([&] { image = m_frame->snapshot(size); });
+    return image;
+}
+
+QSizeF WsStandardWorkspace::maxViewportDims()
+{
+    static GLint dimensions[2] = {};
+    if (dimensions[0] == 0)
+        runOnDrawThread([this] { cgl_ctx().glGetIntegerv(GL_MAX_VIEWPORT_DIMS, dimensions); });
+    return QSizeF(dimensions[0], dimensions[1]);
+}
+
+bool WsStandardWorkspace::blurIsEnabled() const
+{
+    return m_threads->blurIsEnabled;
+}
+
+bool WsStandardWorkspace::glowIsEnabled() const
+{
+    return blurIsEnabled();
+}
+
+int WsStandardWorkspace::frameCount() const
+{
+    return m_threads->frameCount;
+}
+
+QString WsStandardWorkspace::meshPathInCurrentThemeForKey(const QString& key) const
+{
+    return m_workspaceManager->themeEngine()->meshPathInCurrentThemeForKey(key);
+}
+
+WsGLRenderer& WsStandardWorkspace::glRenderer() const
+{
+    return m_frame->glRenderer();
+}
+
+void WsStandardWorkspace::setGLViewSize(const QSizeF& size)
+{
+    m_frame->setGLViewSize(size);
+}

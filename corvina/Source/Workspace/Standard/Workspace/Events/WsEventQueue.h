@@ -1,0 +1,24 @@
+// The events that wait for the next calculate tick.
+#pragma once
+
+#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsEvent.h"
+
+class WsEventQueue {
+public:
+    // From any thread but those that play.
+    void addEvent(std::shared_ptr<WsEvent> event) { m_eventQueue.addObject(std::move(event)); }
+    // Runs them all, oldest first. One thread at a time.
+    void processEventsInStandardWorkspace(WsStandardWorkspace& workspace)
+    {
+        while (const auto event = m_eventQueue.dequeueObject())
+            (*event)->invokeActionWithStandardWorkspace(workspace);
+    }
+    void removeAllEvents()
+    {
+        while (m_eventQueue.dequeueObject()) {}
+    }
+
+private:
+    WsNonBlockingQueue<std::shared_ptr<WsEvent>> m_eventQueue {16};
+};

@@ -1,0 +1,33 @@
+// The render commands on their way to the draw thread. A thread can gather its commands in a group, which travels as one
+// command and so is drawn in one frame. From any thread but those that play.
+#pragma once
+
+#include <atomic>
+#include <functional>
+
+#include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/renderItemStore.h"
+
+class RenderQueue {
+public:
+    explicit RenderQueue(std::function<void()> wakeDrawThread) : m_wakeDrawThread(std::move(wakeDrawThread)) {}
+
+    // While nobody would ever take them, commands are dropped. It begins so.
+    void setHasRenderer(bool hasRenderer) { m_hasRenderer = hasRenderer; }
+
+    // Into the calling thread's group, or else into the queue, with a wake-up.
+    void add(renderItemStore command);
+    // Calls nest. A group that has ended waits in the queue for wakeForGroups(); an empty one is dropped.
+    void beginGroup();
+    void endGroup();
+    void wakeForGroups();
+
+    // On the thread that has the context.
+    std::optional<renderItemStore> take() { return m_drawQueue.dequeueObject(); }
+
+private:
+    WsNonBlockingQueue<renderItemStore> m_drawQueue {16};
+    std::function<void()> m_wakeDrawThread;
+    std::atomic<bool> m_hasRenderer = false;
+    std::atomic<bool> m_drawItemUpdateFlag = false;
+};

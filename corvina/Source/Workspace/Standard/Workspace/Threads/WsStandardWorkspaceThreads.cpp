@@ -1,0 +1,244 @@
+#include <shared_mutex>
+
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
+
+// ---- Starting, pausing and stopping --------------------------------------------------------------------------------
+
+void WsStandardWorkspace::startDrawing()
+{
+    auto& threads = *m_threads;
+    if (threads.isStopped)
+        return;
+    if (m_frame && !threads.drawThread.isRunning()) {
+        threads.drawThread.setPaused(false);
+        threads.drawThread.start(cgl_ctx(), [this] { drawFromResize(false); });
+        enqueueRenderCommand(RIS_REDRAW);
+    }
+    if (threads.calculateThread)
+        return;
+
+    auto& engineCenter = m_workspaceManager->corvinaEngine()->workspaceCenter();
+    const auto begin = [&threads, &engineCenter] {
+        const std::lock_guard lock(threads.calculateExclusiveLock);
+        engineCenter.bindToCurrentThread();
+        threads.calcThreadedNotifier.register_();
+    };
+    const auto tick = [&threads, this] {
+        const std::lock_guard lock(threads.calculateExclusiveLock);
+        threads.calcThreadedNotifier.deliver();
+        calculate();
+    };
+    const auto end = [&threads, &engineCenter] {
+        threads.calcThreadedNotifier.unregister();
+        engineCenter.unbind();
+    };
+    threads.calculateThread.emplace(
+        std::chrono::nanoseconds(std::chrono::seconds(1)) / targetFrameRate(), CalculateThread::Work {begin, tick, end});
+}
+
+void WsStandardWorkspace::stopDrawing()
+{
+    m_threads->isStopped = true;
+    m_threads->drawThread.stop();
+    unpauseCalculate();
+    m_threads->calculateThread.reset();
+}
+
+void WsStandardWorkspace::pauseDrawing()
+{
+    m_threads->drawThread.setPaused(true);
+}
+
+void WsStandardWorkspace::unpauseDrawing()
+{
+    m_threads->drawThread.setPaused(false);
+}
+
+bool WsStandardWorkspace::isDrawingPaused() const
+{
+    return m_threads->drawThread.isPaused();
+}
+
+void WsStandardWorkspace::pauseCalculate()
+{
+    if (!m_threads->isStopped && !std::exchange(m_threads->pauseCalculate, true))
+        m_threads->calculateExclusiveLock.lock();
+}
+
+void WsStandardWorkspace::unpauseCalculate()
+{
+    if (std::exchange(m_threads->pauseCalculate, false))
+        m_threads->calculateExclusiveLock.unlock();
+}
+
+void WsStandardWorkspace::runOnDrawThread(const std::function<void()>& job)
+{
+    if (m_openGLContext)
+        m_threads->drawThread.run(*m_openGLContext, job);
+}
+
+WsThreadedNotificationObject& WsStandardWorkspace::calculateThreadNotifier() const
+{
+    return m_threads->calcThreadedNotifier;
+}
+
+WsEventQueue& WsStandardWorkspace::eventQueue() const
+{
+    return m_threads->eventQueue;
+}
+
+// ---- The tick ------------------------------------------------------------------------------------------------------
+
+void WsStandardWorkspace::calculate()
+{
+    auto& threads = *m_threads;
+    const std::lock_guard lock(threads.calculateExclusiveLock);
+    takeOverMatrices();
+    m_workspaceManager->corvinaEngine()->calculateThreadDeliverWithSetup(m_workspaceManager->hardwareSetup());
+
+    const auto now = std::chrono::steady_clock::now();
+    const double interval = std::chrono::duration<double>(now - std::exchange(threads.lastDate, now)).count();
+    threads.eventQueue.processEventsInStandardWorkspace(*this);
+    calculateViewItems(interval);
+    if (showsFPSMeter() && threads.fpsMeter.advance(interval)) {
+        // TODO(WsTextAutoSizing): give the meter's text that string.
+        enqueueRenderCommand(RIS_REDRAW);
+    }
+    threads.drawQueue.wakeForGroups();
+}
+
+void WsStandardWorkspace::calculateViewItems(double interval)
+{
+    auto& threads = *m_threads;
+    const std::shared_lock reading(m_viewItemsRWLock);
+    const bool regenerate = threads.updateMatrix.exchange(false);
+    const bool someChanged = threads.needsCalculate.exchange(false);
+    if (!regenerate && !someChanged && !threads.showDragOutlines)
+        return;
+
+    const auto view = m_projection->read().calc;
+    beginRenderGroup();
+    if (regenerate) {
+        updateMatrixCommand(view.projectionMatrix, RIS_PROJECTIONMATRIX);
+        updateMatrixCommand(view.displayMatrix, RIS_MODELVIEWMATRIX);
+    }
+    // TODO(calculateDropSpots): in layout mode or when regenerating, the shelf manager's, under the key-element monitor.
+    if (regenerate || someChanged) {
+        for (const auto& item : _viewItems())
+            if (regenerate || item->needsCalculate())
+                item->calculateDynamicsWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
+        // TODO(WsLDHUD): while showingHUD(), calculate it with the same arguments.
+        // TODO(updateAllTrackingRects): call it when `updateTrackingRects` was set, which clears it, or when regenerating.
+    }
+    endRenderGroup();
+}
+
+void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
+{
+    if (!m_threads->calculateThread)
+        return;
+    // One group, so that no frame has the new viewport with the old matrices.
+    {
+        const std::lock_guard lock(m_threads->calculateExclusiveLock);
+        beginRenderGroup();
+        reshapeWithSize(size);
+        if (!m_threads->pauseCalculate) {
+            invalidateDrawing();
+            calculate();
+        }
+        endRenderGroup();
+    }
+    drawFromResize(true);
+}
+
+// ---- Requests ------------------------------------------------------------------------------------------------------
+
+void WsStandardWorkspace::setNeedsCalculate()
+{
+    m_threads->needsCalculate = true;
+}
+
+void WsStandardWorkspace::setUpdateMatrix()
+{
+    m_threads->updateMatrix = true;
+}
+
+void WsStandardWorkspace::setGlowNeedsRender()
+{
+    if (glowIsEnabled())
+        enqueueRenderCommand(RIS_GLOWCHANGED);
+}
+
+void WsStandardWorkspace::invalidateDrawing()
+{
+    setUpdateMatrix();
+    setGlowNeedsRender();
+}
+
+void WsStandardWorkspace::setShowDragOutlines(bool shows)
+{
+    if (m_threads->showDragOutlines.exchange(shows) != shows)
+        enqueueRenderCommand(RIS_REDRAW);
+}
+
+void WsStandardWorkspace::setCloseButtonPressed(bool isPressed)
+{
+    if (m_threads->closeButtonPressed.exchange(isPressed) != isPressed)
+        enqueueRenderCommand(RIS_REDRAW);
+}
+
+void WsStandardWorkspace::setDragShowRect(const std::optional<QRectF>& rect)
+{
+    {
+        const std::lock_guard lock(m_dragging->dragShowRectLock);
+        m_dragging->dragShowRect = rect;
+    }
+    enqueueRenderCommand(RIS_REDRAW);
+}
+
+void WsStandardWorkspace::setDrawShelfDropSpots(bool draws)
+{
+    if (m_threads->drawShelfDropSpots)
+        return;
+    m_threads->drawShelfDropSpots = draws;
+    enqueueRenderCommand(RIS_REDRAW);
+}
+
+bool WsStandardWorkspace::drawShelfDropSpots() const
+{
+    return m_threads->drawShelfDropSpots || draggingPlist().value("DebugType").toBool();
+}
+
+void WsStandardWorkspace::setShowingHUD(bool isShowing)
+{
+    if (m_threads->showingHUD.exchange(isShowing) == isShowing)
+        return;
+    if (isShowing)
+        setUpdateMatrix();
+    enqueueRenderCommand(RIS_REDRAW);
+}
+
+bool WsStandardWorkspace::showingHUD() const
+{
+    return m_threads->showingHUD;
+}
+
+void WsStandardWorkspace::setDrawOverlayScreenMode(bool begins)
+{
+    m_threads->beginDrawOverlayScreenMode = begins;
+}
+
+bool WsStandardWorkspace::inDrawOverlayScreenMode() const
+{
+    return m_threads->beginDrawOverlayScreenMode || m_threads->inDrawOverlayScreenMode;
+}
+
+bool WsStandardWorkspace::showOutlineSelection() const
+{
+    const auto state = viewState();
+    if (state->isInLayoutState())
+        return m_threads->overrideGridDraw != std::this_thread::get_id();
+    return state->isInEditState() && !blurIsEnabled();
+}

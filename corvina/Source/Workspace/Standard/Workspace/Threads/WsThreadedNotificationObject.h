@@ -1,0 +1,40 @@
+// Notifications of the default centre, heard on one thread whoever posts them. What that thread posts itself is heard at
+// once; the rest waits, in order, for its next deliver().
+//
+//     m_panic = workspace.calculateThreadNotifier().addObserver(panicNotification, document, [this] { ... });
+#pragma once
+
+#include <map>
+#include <mutex>
+
+#include "platform/model/NotificationCenter.h"
+
+class WsThreadedNotificationObject {
+public:
+    ~WsThreadedNotificationObject();
+
+    // As NotificationCenter::addObserver(). From any thread but those that play.
+    template <typename Details, typename Hear>
+    Observation addObserver(NotificationName<Details> name, const NotificationSender& sender, Hear hear)
+    {
+        const std::lock_guard lock(m_lock);
+        if (!m_forwardings.contains(name.text())) {
+            m_forwardings[name.text()] = NotificationCenter::defaultCenter().addObserver(name,
+                [this, name](const Details& details, const NotificationSender& from) {
+                    m_center.post(name, from, details);
+                });
+        }
+        return m_center.addObserver(name, sender, std::move(hear));
+    }
+
+    // On the thread that hears: when it begins, at each of its turns, and when it ends.
+    void register_();
+    void deliver() { m_center.deliver(); }
+    void unregister();
+
+private:
+    ThreadNotificationCenter m_center;
+    bool m_isRegistered = false;
+    std::mutex m_lock;
+    std::map<std::string_view, Observation> m_forwardings;  // one for each name, so that nothing is heard twice
+};

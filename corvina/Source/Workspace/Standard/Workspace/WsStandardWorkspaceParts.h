@@ -1,0 +1,86 @@
+// The state behind WsStandardWorkspace, for the files that define it.
+#pragma once
+
+#include <QObject>
+#include <chrono>
+
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/FrameRateMeter.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/CalculateThread.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/DrawThread.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/RenderQueue.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+
+// The threads, and what passes between them.
+struct WsStandardWorkspace::Threads {
+    DrawThread drawThread;
+    RenderQueue drawQueue {[this] { drawThread.wake(); }};
+    WsEventQueue eventQueue;
+    WsThreadedNotificationObject calcThreadedNotifier;
+    FrameRateMeter fpsMeter;
+
+    // Held for a tick, and while calculating is paused.
+    std::recursive_mutex calculateExclusiveLock;
+    std::chrono::steady_clock::time_point lastDate = std::chrono::steady_clock::now();  // of the last tick
+
+    // Requests to the next tick.
+    std::atomic<bool> needsCalculate = false;
+    std::atomic<bool> updateMatrix = false;
+    std::atomic<bool> updateTrackingRects = false;
+
+    // What is shown.
+    std::atomic<bool> showDragOutlines = false;
+    std::atomic<bool> closeButtonPressed = false;
+    std::atomic<bool> drawShelfDropSpots = false;
+    std::atomic<bool> showingHUD = false;
+    std::atomic<bool> beginDrawOverlayScreenMode = false;
+    std::atomic<bool> inDrawOverlayScreenMode = false;
+    std::atomic<bool> blurIsEnabled = false;
+    std::atomic<std::thread::id> overrideGridDraw;  // the thread that is drawing a snapshot
+    std::atomic<int> frameCount = 0;
+
+    // The main thread's own.
+    std::optional<CalculateThread> calculateThread;
+    bool pauseCalculate = false;
+    bool isStopped = false;
+    Observation wake;
+    std::unique_ptr<QObject> screens;  // receives their signals
+};
+
+struct WsStandardWorkspace::Projection {
+    struct View {
+        WsMatrix displayMatrix;
+        WsMatrix projectionMatrix;
+        WsViewport viewport;
+    };
+    struct State {
+        QSizeF calcGLViewSize = WsViewState::defaultViewSize() / WsViewState::adjustedFactor();
+        QSizeF insetViewSize = WsViewState::defaultViewSize();  // in pixels
+        bool mustReshape = true;
+        QRectF percentRect {0, 0, 1, 1};
+        View live;  // as the main thread has set it
+        View calc;  // as the last tick has taken it over
+        bool updateMatrixCache = false;
+    };
+
+    State read() const
+    {
+        const std::lock_guard lock(updateDisplayMatrixLock);
+        return state;
+    }
+
+    mutable std::mutex updateDisplayMatrixLock;  // no other lock is taken while it is held
+    State state;
+    std::atomic<float> scaling = 1;  // pixels for each unit of the view size
+};
+
+struct WsStandardWorkspace::Dragging {
+    // TODO(keyPluginElements): the selection belongs under this lock, too.
+    mutable std::recursive_mutex keyElementMonitor;
+    QVariantMap draggingPlist;
+
+    mutable std::mutex dragShowRectLock;  // the draw thread takes no lock that an editor holds for long
+    std::optional<QRectF> dragShowRect;
+};
