@@ -36,10 +36,7 @@ GLView::~GLView()
         m_window->view = nullptr;
 }
 
-QSize GLView::pixelSize() const
-{
-    return (m_window ? m_window->size() : size()) * devicePixelRatio();
-}
+QSize GLView::pixelSize() const { return (m_window ? m_window->size() : size()) * devicePixelRatio(); }
 
 QPointF GLView::pixelAt(const QPointF& point) const
 {
@@ -57,10 +54,7 @@ void GLView::createGLWindow(const QSurfaceFormat& format)
     m_container->show();
 }
 
-QWindow* GLView::glWindow() const
-{
-    return m_window;
-}
+QWindow* GLView::glWindow() const { return m_window; }
 
 void GLView::resizeEvent(QResizeEvent*)
 {

@@ -1,6 +1,6 @@
-// A widget that is filled by a window into which OpenGL draws, from whatever thread. That window takes no input: clicks,
-// keys, the wheel, tool tips, drops and the focus all go to this widget as to any other. A sibling that is to lie over it
-// needs Qt::WA_NativeWindow. Main thread.
+// A widget that is filled by a window into which OpenGL draws, from whatever thread. That window takes no input:
+// clicks, keys, the wheel, tool tips, drops and the focus all go to this widget as to any other. A sibling that is to
+// lie over it needs Qt::WA_NativeWindow. Main thread.
 #pragma once
 
 #include <QWidget>

@@ -21,10 +21,10 @@
 // ---- Life ----------------------------------------------------------------------------------------------------------
 
 WsStandardWorkspace::WsStandardWorkspace()
-    : m_glDeallocHelper(std::make_shared<WsGLDeallocHelper>())
-    , m_projection(std::make_unique<Projection>())
-    , m_dragging(std::make_unique<Dragging>())
-    , m_threads(std::make_unique<Threads>())
+    : m_glDeallocHelper(std::make_shared<WsGLDeallocHelper>()),
+      m_projection(std::make_unique<Projection>()),
+      m_dragging(std::make_unique<Dragging>()),
+      m_threads(std::make_unique<Threads>())
 {
 }
 
@@ -99,10 +99,7 @@ void WsStandardWorkspace::teardown()
     teardownGL();
 }
 
-UndoManager* WsStandardWorkspace::undoManager() const
-{
-    return m_workspaceManager->document()->undoManager();
-}
+UndoManager* WsStandardWorkspace::undoManager() const { return m_workspaceManager->document()->undoManager(); }
 
 // ---- Preferences ---------------------------------------------------------------------------------------------------
 
@@ -118,10 +115,7 @@ float WsStandardWorkspace::patchSelectorAnimationTime()
     return float(UserSettings::standard().doubleForKey("patchSelectorAnimationTime"));
 }
 
-bool WsStandardWorkspace::showsFPSMeter()
-{
-    return UserSettings::standard().boolForKey(QStringLiteral("fpsMeter"));
-}
+bool WsStandardWorkspace::showsFPSMeter() { return UserSettings::standard().boolForKey(QStringLiteral("fpsMeter")); }
 
 int WsStandardWorkspace::targetFrameRate()
 {

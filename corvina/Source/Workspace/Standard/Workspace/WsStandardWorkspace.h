@@ -215,6 +215,8 @@ public:
     void drawFromResize(bool isForced);
     // The whole stage without what helps to edit it, as large as fits the view. Null without a context.
     QImage snapshot();
+    // Makes the buffers of glow and halo anew, after the view size has got other proportions.
+    void reloadBlurImages();
     // Empty without a context.
     QSizeF maxViewportDims();
 
@@ -241,6 +243,7 @@ private:
     void observeSystem();
     std::vector<std::shared_ptr<WsViewItem>> _viewItems() const;
     void calculateViewItems(double interval);
+    void advanceFPSMeter(double interval);
     void takeOverMatrices();
     void queueViewGeometry();
     void teardownGL();

@@ -1,29 +1,30 @@
-// Counts the frames of each second, for the preference "fpsMeter".
+// Shows the frames of the last second, and the most so far, in the stage's lower right corner (preference "fpsMeter").
 #pragma once
 
-#include <QString>
-#include <algorithm>
+#include <QRectF>
 #include <atomic>
-#include <optional>
+#include <memory>
+#include <mutex>
+
+class GLContext;
+class WsGLDeallocHelper;
+class WsTextAutoSizing;
 
 class FrameRateMeter {
 public:
-    // The draw thread.
-    void countFrame() { ++m_frame; }
+    static constexpr QSizeF size {100, 100};  // in units of the stage
 
-    // The tick, with the seconds since the last one. Once a second it returns a new text: the rate, and the highest yet.
-    std::optional<QString> advance(double interval)
-    {
-        m_deltaTime += interval;
-        if (m_deltaTime < 1)
-            return std::nullopt;
-        const double frameRateDisplay = m_frame.exchange(0) / m_deltaTime;
-        m_peakFrameDisplay = std::max(m_peakFrameDisplay, frameRateDisplay);
-        m_deltaTime = 0;
-        return QString::asprintf("%.1f\n%.1f", frameRateDisplay, m_peakFrameDisplay);
-    }
+    // The tick, with the seconds since the last one, the meter's place on the stage and its size in pixels. Returns
+    // true when there is a new text to draw, once a second.
+    bool advance(double interval, const QPointF& place, const QSizeF& pixels);
+
+    // The thread that has the context. Drawing counts the frame, and uses the caller's program and matrix.
+    void draw(GLContext& gl);
+    void freeGL(WsGLDeallocHelper& helper);
 
 private:
+    std::mutex m_lock;  // for the pointer
+    std::shared_ptr<WsTextAutoSizing> m_fpsMeterText;
     std::atomic<int> m_frame = 0;
     double m_deltaTime = 0;
     double m_peakFrameDisplay = 0;

@@ -5,6 +5,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLCapture.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
+#include "corvina/Source/Workspace/Standard/Render/Overlays/WsOverlays.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "platform/ui/GLContext.h"
@@ -26,11 +27,12 @@ WsQuad quadOf(const QRectF& rect, const QSizeF& texture = {0, 0})
 }  // namespace
 
 StageFrame::StageFrame(WsStandardWorkspace& workspace)
-    : m_workspace(workspace)
-    , m_gl(workspace.cgl_ctx())
-    , m_glRenderer(workspace)
-    , m_bgTex(WsGLTexture::textureForName("Background.png", GL_TEXTURE_2D, m_gl, workspace.contextKey()))
-    , m_closeTex(WsGLTexture::textureForName("closebox.png", GL_TEXTURE_RECTANGLE, m_gl, workspace.contextKey()))
+    : m_workspace(workspace),
+      m_gl(workspace.cgl_ctx()),
+      m_glRenderer(workspace),
+      m_overlays(std::make_shared<WsOverlays>(m_gl, workspace.contextKey(), workspace.trueViewSize())),
+      m_bgTex(WsGLTexture::textureForName("Background.png", GL_TEXTURE_2D, m_gl, workspace.contextKey())),
+      m_closeTex(WsGLTexture::textureForName("closebox.png", GL_TEXTURE_RECTANGLE, m_gl, workspace.contextKey()))
 {
     for (auto* buffer : {&m_bgVBO, &m_closeVBO, &m_drawShowVBO})
         m_gl.glGenBuffers(1, buffer);
@@ -38,7 +40,7 @@ StageFrame::StageFrame(WsStandardWorkspace& workspace)
     for (const auto& texture : {m_bgTex, m_closeTex})
         if (texture)
             texture->addUser();
-    // TODO(WsOverlays): set them up, and with them the workspace's `blurIsEnabled`; log "No blur created." on failure.
+    workspace.m_threads->blurIsEnabled = m_overlays->isEnabled();
 }
 
 StageFrame::~StageFrame()
@@ -46,6 +48,8 @@ StageFrame::~StageFrame()
     auto& helper = *m_workspace.glDeallocHelper();
     for (const auto buffer : {m_bgVBO, m_closeVBO, m_drawShowVBO})
         helper.addVBO(buffer);
+    helper.addAndReleaseObject(std::move(m_overlays));
+    m_workspace.m_threads->fpsMeter.freeGL(helper);
     helper.addReleaseAndRemoveUser(std::move(m_bgTex));
     helper.addReleaseAndRemoveUser(std::move(m_closeTex));
 }
@@ -54,7 +58,13 @@ void StageFrame::setGLViewSize(const QSizeF& size)
 {
     m_glViewSize = size;
     m_regenerateAfterResize = true;
-    // TODO(WsOverlays): their quad follows the size.
+    m_overlays->setGLViewSize(m_gl, size);
+}
+
+void StageFrame::reloadBlurImages()
+{
+    m_overlays->reloadBlurImages(m_gl, m_workspace.trueViewSize());
+    m_workspace.m_threads->blurIsEnabled = m_overlays->isEnabled();
 }
 
 void StageFrame::processRenderCommands()
@@ -69,14 +79,15 @@ void StageFrame::drawFromResize(bool isForced)
     auto& renderer = m_glRenderer;
     processRenderCommands();
     if (m_gl.hasWindow() && (renderer.sceneChanged || renderer.needsDraw || isForced)) {
-        [[maybe_unused]] const bool sceneChanged = std::exchange(renderer.sceneChanged, false);
+        const bool sceneChanged = std::exchange(renderer.sceneChanged, false);
         renderer.needsDraw = false;
         renderer.dirtyRect = {};
         renderer.resetViewport(m_gl);
         m_gl.glScissor(0, 0, renderer.viewport.width, renderer.viewport.height);
         clear();
         drawDisableHelperVisuals(false);
-        // TODO(WsOverlays): draw them with `sceneChanged` unless the heads-up display shows; then the fade, when one is due.
+        drawOverlays(sceneChanged);
+        // TODO(drawFade): draw it here while the workspace is inDrawOverlayScreenMode().
         m_gl.flushBuffer();
         ++threads.frameCount;
         if (renderer.needsDraw)
@@ -106,14 +117,11 @@ QImage StageFrame::snapshot(const QSize& size)
     return capture.image();
 }
 
-void StageFrame::clear()
-{
-    m_gl.glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT);
-}
+void StageFrame::clear() { m_gl.glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BIT | GL_STENCIL_BUFFER_BIT); }
 
 void StageFrame::drawDisableHelperVisuals(bool noHelpers)
 {
-    const auto mode = m_workspace.viewState()->windowMode();
+    const auto mode = WsWindowMode(m_workspace.viewState()->windowMode());
     const bool isOverlayMode = mode == WsWindowMode::FullScreen || m_workspace.inDrawOverlayScreenMode();
     const bool showsHUD = m_workspace.showingHUD();
     if (m_regenerateAfterResize)
@@ -133,7 +141,17 @@ void StageFrame::drawDisableHelperVisuals(bool noHelpers)
     if (!noHelpers && isOverlayMode)
         drawCloseBox();
     if (WsStandardWorkspace::showsFPSMeter())
-        m_workspace.m_threads->fpsMeter.countFrame();  // TODO(WsTextAutoSizing): draw the meter's text
+        drawFPSMeter();
+}
+
+void StageFrame::drawOverlays(bool sceneChanged)
+{
+    if (!m_workspace.blurIsEnabled() || m_workspace.showingHUD())
+        return;
+    m_overlays->drawOverlays(m_gl, m_glRenderer,
+        {.sceneChanged = sceneChanged,
+            .isEditView = m_glRenderer.renderMode == WsWindowMode::Edit,
+            .isPaused = m_workspace.isDrawingPaused()});
 }
 
 void StageFrame::regenerateAfterResize()
@@ -189,12 +207,23 @@ void StageFrame::drawCloseBox()
 {
     if (!m_closeTex)
         return;
-    const auto& shader = m_glRenderer.shaders.TextureRect;
-    m_gl.glUseProgram(shader.program);
-    m_gl.glUniform1i(shader.colorTex, 0);
+    useTextureRect();
     m_closeTex->bindTextureInContextObj(m_gl);
     WsGLRenderer::loadProjection(m_gl, m_glRenderer.orthoMatrix);
     m_gl.glLoadIdentity();
     WsGLDrawQuad(m_gl, m_closeVBO);
     m_glRenderer.resetProjectionMatrix(m_gl);
+}
+
+void StageFrame::drawFPSMeter()
+{
+    useTextureRect();
+    m_gl.glLoadMatrixf(m_glRenderer.modelViewMatrix.data());
+    m_workspace.m_threads->fpsMeter.draw(m_gl);
+}
+
+void StageFrame::useTextureRect()
+{
+    m_gl.glUseProgram(m_glRenderer.shaders.TextureRect.program);
+    m_gl.glUniform1i(m_glRenderer.shaders.TextureRect.colorTex, 0);
 }

@@ -7,6 +7,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
 
 class WsGLTexture;
+class WsOverlays;
 class WsStandardWorkspace;
 
 class StageFrame {
@@ -17,6 +18,7 @@ public:
 
     WsGLRenderer& glRenderer() { return m_glRenderer; }
     void setGLViewSize(const QSizeF& size);
+    void reloadBlurImages();
 
     void processRenderCommands();
     // Draws only while the context has a window.
@@ -31,10 +33,14 @@ private:
     void drawBackground(bool isFlat);
     void drawDragSelection();
     void drawCloseBox();
+    void drawFPSMeter();
+    void drawOverlays(bool sceneChanged);
+    void useTextureRect();
 
     WsStandardWorkspace& m_workspace;
     GLContext& m_gl;
     WsGLRenderer m_glRenderer;
+    std::shared_ptr<WsOverlays> m_overlays;
     // Null when the program's picture is missing.
     std::shared_ptr<WsGLTexture> m_bgTex;
     std::shared_ptr<WsGLTexture> m_closeTex;

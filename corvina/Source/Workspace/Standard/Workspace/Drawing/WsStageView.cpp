@@ -39,10 +39,7 @@ WsStageView::WsStageView(WsDocument* document, QWidget* parent) : GLView(parent)
         });
 }
 
-WsStageView::~WsStageView()
-{
-    WsStageView::releaseWindow();
-}
+WsStageView::~WsStageView() { WsStageView::releaseWindow(); }
 
 std::shared_ptr<WsStandardWorkspace> WsStageView::standardWorkspace() const
 {
@@ -75,13 +72,8 @@ void WsStageView::reshape()
         return;
     const auto workspace = standardWorkspace();
     m_shown = workspace;
-    // Paused, so that the first frame at this size is the one that is made for it.
-    const bool wasPaused = workspace->isDrawingPaused();
-    workspace->pauseDrawing();
     workspace->setWindow(glWindow());
     workspace->calculateAndReshapeWithSize(pixelSize());
-    if (!wasPaused)
-        workspace->unpauseDrawing();
 }
 
 void WsStageView::releaseWindow()

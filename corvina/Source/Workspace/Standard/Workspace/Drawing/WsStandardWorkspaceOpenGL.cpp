@@ -77,6 +77,14 @@ QImage WsStandardWorkspace::snapshot()
     return image;
 }
 
+void WsStandardWorkspace::reloadBlurImages()
+{
+    if (m_frame)
+        runOnDrawThread([this] { m_frame->reloadBlurImages(); });
+    setPercentRect({0, 0, 1, 1});
+    setGlowNeedsRender();
+}
+
 QSizeF WsStandardWorkspace::maxViewportDims()
 {
     static GLint dimensions[2] = {};
@@ -85,32 +93,17 @@ QSizeF WsStandardWorkspace::maxViewportDims()
     return QSizeF(dimensions[0], dimensions[1]);
 }
 
-bool WsStandardWorkspace::blurIsEnabled() const
-{
-    return m_threads->blurIsEnabled;
-}
+bool WsStandardWorkspace::blurIsEnabled() const { return m_threads->blurIsEnabled; }
 
-bool WsStandardWorkspace::glowIsEnabled() const
-{
-    return blurIsEnabled();
-}
+bool WsStandardWorkspace::glowIsEnabled() const { return blurIsEnabled(); }
 
-int WsStandardWorkspace::frameCount() const
-{
-    return m_threads->frameCount;
-}
+int WsStandardWorkspace::frameCount() const { return m_threads->frameCount; }
 
 QString WsStandardWorkspace::meshPathInCurrentThemeForKey(const QString& key) const
 {
     return m_workspaceManager->themeEngine()->meshPathInCurrentThemeForKey(key);
 }
 
-WsGLRenderer& WsStandardWorkspace::glRenderer() const
-{
-    return m_frame->glRenderer();
-}
+WsGLRenderer& WsStandardWorkspace::glRenderer() const { return m_frame->glRenderer(); }
 
-void WsStandardWorkspace::setGLViewSize(const QSizeF& size)
-{
-    m_frame->setGLViewSize(size);
-}
+void WsStandardWorkspace::setGLViewSize(const QSizeF& size) { m_frame->setGLViewSize(size); }

@@ -6,10 +6,7 @@ namespace {
 
 constexpr QRectF wholeStage(0, 0, 1, 1);
 
-WsViewport viewportOf(const QSizeF& pixels)
-{
-    return {0, 0, int(pixels.width()), int(pixels.height())};
-}
+WsViewport viewportOf(const QSizeF& pixels) { return {0, 0, int(pixels.width()), int(pixels.height())}; }
 
 // Keeps the view's proportions on a screen that has others.
 WsMatrix letterbox(const QSizeF& screen, const QSizeF& view)
@@ -96,8 +93,8 @@ WsMatrix WsStandardWorkspace::calculateProjectionMatrix(
     const QSizeF& glViewSize, const QRectF& percentRect, bool scalingForFullScreen)
 {
     const auto state = viewState();
-    m_projection->scaling
-        = float(viewBoundsRect().width() / (glViewSize.width() * percentRect.width()) / WsViewState::adjustedFactor());
+    m_projection->scaling =
+        float(viewBoundsRect().width() / (glViewSize.width() * percentRect.width()) / WsViewState::adjustedFactor());
     const auto projection = WsCamera {glViewSize, state->depth()}.projection(percentRect);
     if (scalingForFullScreen && (state->isInLiveState() || state->enteringFullScreen()))
         return projection * letterbox(state->screenSize(), state->viewSize());
@@ -125,35 +122,17 @@ void WsStandardWorkspace::queueViewGeometry()
 
 // ---- Sizes ---------------------------------------------------------------------------------------------------------
 
-QSizeF WsStandardWorkspace::glViewSize() const
-{
-    return m_projection->read().calcGLViewSize;
-}
+QSizeF WsStandardWorkspace::glViewSize() const { return m_projection->read().calcGLViewSize; }
 
-QSizeF WsStandardWorkspace::trueViewSize() const
-{
-    return viewState()->viewSize();
-}
+QSizeF WsStandardWorkspace::trueViewSize() const { return viewState()->viewSize(); }
 
-QSizeF WsStandardWorkspace::viewDisplaySize() const
-{
-    return WsViewState::screenSize();
-}
+QSizeF WsStandardWorkspace::viewDisplaySize() const { return WsViewState::screenSize(); }
 
-QRectF WsStandardWorkspace::viewBoundsRect() const
-{
-    return {{0, 0}, m_projection->read().insetViewSize};
-}
+QRectF WsStandardWorkspace::viewBoundsRect() const { return {{0, 0}, m_projection->read().insetViewSize}; }
 
-QSizeF WsStandardWorkspace::unitSize() const
-{
-    return viewState()->scaledSizeForSize(trueViewSize());
-}
+QSizeF WsStandardWorkspace::unitSize() const { return viewState()->scaledSizeForSize(trueViewSize()); }
 
-float WsStandardWorkspace::scaling() const
-{
-    return 1 / m_projection->scaling;
-}
+float WsStandardWorkspace::scaling() const { return 1 / m_projection->scaling; }
 
 QPointF WsStandardWorkspace::convertedPointWithPoint(const QPointF& point) const
 {
@@ -165,10 +144,7 @@ QPointF WsStandardWorkspace::convertedPointWithPoint(const QPointF& point) const
 
 // ---- Between the stage and the window ------------------------------------------------------------------------------
 
-WsMatrix WsStandardWorkspace::calcDisplayMatrix() const
-{
-    return m_projection->read().calc.displayMatrix;
-}
+WsMatrix WsStandardWorkspace::calcDisplayMatrix() const { return m_projection->read().calc.displayMatrix; }
 
 QPointF WsStandardWorkspace::projectPointToWindowWithMatrix(const glPoint3f& point, const WsMatrix& modelView) const
 {
@@ -179,8 +155,8 @@ QPointF WsStandardWorkspace::projectPointToWindowWithMatrix(const glPoint3f& poi
 QSizeF WsStandardWorkspace::projectSizeToWindowWithSizeWithMatrix(const QSizeF& size, const WsMatrix& modelView) const
 {
     const auto view = m_projection->read().calc;
-    const auto way
-        = project(view, modelView, {float(size.width()), float(size.height()), 0}) - project(view, modelView, {});
+    const auto way =
+        project(view, modelView, {float(size.width()), float(size.height()), 0}) - project(view, modelView, {});
     return {way.x, way.y};
 }
 

@@ -27,7 +27,8 @@ public:
     // The model-view matrix with which the object is drawn.
     void setDrawMatrix(const WsMatrix& matrix);
 
-    // How far behind the near plane the event meets the object, or WsGLMesh::noHit. The event has looked for its target.
+    // How far behind the near plane the event meets the object, or WsGLMesh::noHit. The event has looked for its
+    // target.
     float detectHitForEvent(const WsMouseEvent& event) const;
     bool isPointInEvent(const WsMouseEvent& event) const;
     // In pixels, around all objects of the mesh that can be hit.

@@ -12,15 +12,12 @@ WsEventType typeOf(const QSinglePointEvent& event)
         return buttons & Qt::LeftButton ? left : buttons & Qt::RightButton ? right : other;
     };
     switch (event.type()) {
-    case QEvent::Wheel:
-        return ScrollWheel;
+    case QEvent::Wheel: return ScrollWheel;
     case QEvent::MouseButtonPress:
     case QEvent::MouseButtonDblClick:
-    case QEvent::TabletPress:
-        return byButton(event.button(), LeftMouseDown, RightMouseDown, OtherMouseDown);
+    case QEvent::TabletPress: return byButton(event.button(), LeftMouseDown, RightMouseDown, OtherMouseDown);
     case QEvent::MouseButtonRelease:
-    case QEvent::TabletRelease:
-        return byButton(event.button(), LeftMouseUp, RightMouseUp, OtherMouseUp);
+    case QEvent::TabletRelease: return byButton(event.button(), LeftMouseUp, RightMouseUp, OtherMouseUp);
     default:
         return event.buttons() ? byButton(event.buttons(), LeftMouseDragged, RightMouseDragged, OtherMouseDragged)
                                : MouseMoved;

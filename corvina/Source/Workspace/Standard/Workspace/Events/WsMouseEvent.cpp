@@ -10,14 +10,10 @@ WsEventType WsMouseEvent::type() const
     if (!(modifierFlags() & Qt::MetaModifier))
         return WsEvent::type();
     switch (WsEvent::type()) {
-    case LeftMouseDown:
-        return RightMouseDown;
-    case LeftMouseUp:
-        return RightMouseUp;
-    case LeftMouseDragged:
-        return RightMouseDragged;
-    default:
-        return WsEvent::type();
+    case LeftMouseDown: return RightMouseDown;
+    case LeftMouseUp: return RightMouseUp;
+    case LeftMouseDragged: return RightMouseDragged;
+    default: return WsEvent::type();
     }
 }
 

@@ -22,10 +22,7 @@ void RenderQueue::add(renderItemStore command)
     m_wakeDrawThread();
 }
 
-void RenderQueue::beginGroup()
-{
-    ++groupsOfThisThread[this].depth;
-}
+void RenderQueue::beginGroup() { ++groupsOfThisThread[this].depth; }
 
 void RenderQueue::endGroup()
 {

@@ -1,5 +1,5 @@
-// The render commands on their way to the draw thread. A thread can gather its commands in a group, which travels as one
-// command and so is drawn in one frame. From any thread but those that play.
+// The render commands on their way to the draw thread. A thread can gather its commands in a group, which travels as
+// one command and so is drawn in one frame. From any thread but those that play.
 #pragma once
 
 #include <atomic>

@@ -59,12 +59,6 @@ void WsStandardWorkspace::addRenderItemToQueue(renderItemStore command)
     m_threads->drawQueue.add(std::move(command));
 }
 
-void WsStandardWorkspace::beginRenderGroup()
-{
-    m_threads->drawQueue.beginGroup();
-}
+void WsStandardWorkspace::beginRenderGroup() { m_threads->drawQueue.beginGroup(); }
 
-void WsStandardWorkspace::endRenderGroup()
-{
-    m_threads->drawQueue.endGroup();
-}
+void WsStandardWorkspace::endRenderGroup() { m_threads->drawQueue.endGroup(); }

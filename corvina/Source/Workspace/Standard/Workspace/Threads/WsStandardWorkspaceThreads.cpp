@@ -34,8 +34,8 @@ void WsStandardWorkspace::startDrawing()
         threads.calcThreadedNotifier.unregister();
         engineCenter.unbind();
     };
-    threads.calculateThread.emplace(
-        std::chrono::nanoseconds(std::chrono::seconds(1)) / targetFrameRate(), CalculateThread::Work {begin, tick, end});
+    threads.calculateThread.emplace(std::chrono::nanoseconds(std::chrono::seconds(1)) / targetFrameRate(),
+        CalculateThread::Work {begin, tick, end});
 }
 
 void WsStandardWorkspace::stopDrawing()
@@ -46,20 +46,11 @@ void WsStandardWorkspace::stopDrawing()
     m_threads->calculateThread.reset();
 }
 
-void WsStandardWorkspace::pauseDrawing()
-{
-    m_threads->drawThread.setPaused(true);
-}
+void WsStandardWorkspace::pauseDrawing() { m_threads->drawThread.setPaused(true); }
 
-void WsStandardWorkspace::unpauseDrawing()
-{
-    m_threads->drawThread.setPaused(false);
-}
+void WsStandardWorkspace::unpauseDrawing() { m_threads->drawThread.setPaused(false); }
 
-bool WsStandardWorkspace::isDrawingPaused() const
-{
-    return m_threads->drawThread.isPaused();
-}
+bool WsStandardWorkspace::isDrawingPaused() const { return m_threads->drawThread.isPaused(); }
 
 void WsStandardWorkspace::pauseCalculate()
 {
@@ -84,10 +75,7 @@ WsThreadedNotificationObject& WsStandardWorkspace::calculateThreadNotifier() con
     return m_threads->calcThreadedNotifier;
 }
 
-WsEventQueue& WsStandardWorkspace::eventQueue() const
-{
-    return m_threads->eventQueue;
-}
+WsEventQueue& WsStandardWorkspace::eventQueue() const { return m_threads->eventQueue; }
 
 // ---- The tick ------------------------------------------------------------------------------------------------------
 
@@ -102,10 +90,8 @@ void WsStandardWorkspace::calculate()
     const double interval = std::chrono::duration<double>(now - std::exchange(threads.lastDate, now)).count();
     threads.eventQueue.processEventsInStandardWorkspace(*this);
     calculateViewItems(interval);
-    if (showsFPSMeter() && threads.fpsMeter.advance(interval)) {
-        // TODO(WsTextAutoSizing): give the meter's text that string.
-        enqueueRenderCommand(RIS_REDRAW);
-    }
+    if (showsFPSMeter())
+        advanceFPSMeter(interval);
     threads.drawQueue.wakeForGroups();
 }
 
@@ -124,15 +110,25 @@ void WsStandardWorkspace::calculateViewItems(double interval)
         updateMatrixCommand(view.projectionMatrix, RIS_PROJECTIONMATRIX);
         updateMatrixCommand(view.displayMatrix, RIS_MODELVIEWMATRIX);
     }
-    // TODO(calculateDropSpots): in layout mode or when regenerating, the shelf manager's, under the key-element monitor.
+    // TODO(calculateDropSpots): in layout mode or when regenerating, the shelf manager's, under the key-element
+    // monitor.
     if (regenerate || someChanged) {
         for (const auto& item : _viewItems())
             if (regenerate || item->needsCalculate())
                 item->calculateDynamicsWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
         // TODO(WsLDHUD): while showingHUD(), calculate it with the same arguments.
-        // TODO(updateAllTrackingRects): call it when `updateTrackingRects` was set, which clears it, or when regenerating.
+        // TODO(updateAllTrackingRects): call it when `updateTrackingRects` was set, which clears it, or when
+        // regenerating.
     }
     endRenderGroup();
+}
+
+void WsStandardWorkspace::advanceFPSMeter(double interval)
+{
+    const QPointF place(2 * glViewSize().width() - FrameRateMeter::size.width(), 0);
+    const auto pixels = projectSizeToWindowWithSizeWithMatrix(FrameRateMeter::size, calcDisplayMatrix());
+    if (m_threads->fpsMeter.advance(interval, place, pixels))
+        enqueueRenderCommand(RIS_REDRAW);
 }
 
 void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
@@ -155,15 +151,9 @@ void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-void WsStandardWorkspace::setNeedsCalculate()
-{
-    m_threads->needsCalculate = true;
-}
+void WsStandardWorkspace::setNeedsCalculate() { m_threads->needsCalculate = true; }
 
-void WsStandardWorkspace::setUpdateMatrix()
-{
-    m_threads->updateMatrix = true;
-}
+void WsStandardWorkspace::setUpdateMatrix() { m_threads->updateMatrix = true; }
 
 void WsStandardWorkspace::setGlowNeedsRender()
 {
@@ -220,15 +210,9 @@ void WsStandardWorkspace::setShowingHUD(bool isShowing)
     enqueueRenderCommand(RIS_REDRAW);
 }
 
-bool WsStandardWorkspace::showingHUD() const
-{
-    return m_threads->showingHUD;
-}
+bool WsStandardWorkspace::showingHUD() const { return m_threads->showingHUD; }
 
-void WsStandardWorkspace::setDrawOverlayScreenMode(bool begins)
-{
-    m_threads->beginDrawOverlayScreenMode = begins;
-}
+void WsStandardWorkspace::setDrawOverlayScreenMode(bool begins) { m_threads->beginDrawOverlayScreenMode = begins; }
 
 bool WsStandardWorkspace::inDrawOverlayScreenMode() const
 {

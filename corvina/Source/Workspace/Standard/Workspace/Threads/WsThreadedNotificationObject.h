@@ -1,5 +1,5 @@
-// Notifications of the default centre, heard on one thread whoever posts them. What that thread posts itself is heard at
-// once; the rest waits, in order, for its next deliver().
+// Notifications of the default centre, heard on one thread whoever posts them. What that thread posts itself is heard
+// at once; the rest waits, in order, for its next deliver().
 //
 //     m_panic = workspace.calculateThreadNotifier().addObserver(panicNotification, document, [this] { ... });
 #pragma once
@@ -19,8 +19,8 @@ public:
     {
         const std::lock_guard lock(m_lock);
         if (!m_forwardings.contains(name.text())) {
-            m_forwardings[name.text()] = NotificationCenter::defaultCenter().addObserver(name,
-                [this, name](const Details& details, const NotificationSender& from) {
+            m_forwardings[name.text()] = NotificationCenter::defaultCenter().addObserver(
+                name, [this, name](const Details& details, const NotificationSender& from) {
                     m_center.post(name, from, details);
                 });
         }
