@@ -20,7 +20,7 @@ protected:
         const bool isGoing = event->type() == QEvent::PlatformSurface
             && static_cast<QPlatformSurfaceEvent*>(event)->surfaceEventType()
                 == QPlatformSurfaceEvent::SurfaceAboutToBeDestroyed;
-        if (view && isGoing)
+        if (view && (isGoing || event->type() == QEvent::Hide))
             view->releaseWindow();
         else if (view && event->type() == QEvent::Expose)  // also follows every change of size
             isExposed() ? view->reshape() : view->releaseWindow();
