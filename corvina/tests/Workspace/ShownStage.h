@@ -38,7 +38,7 @@ protected:
     }
     void setMode(WsWindowMode mode)
     {
-        stage().viewState()->setWindowMode(decltype(stage().viewState()->windowMode())(mode));
+        stage().viewState()->setWindowMode(mode);
         stage().setViewSize(stage().trueViewSize());
         settle();
     }

@@ -121,7 +121,7 @@ void StageFrame::clear() { m_gl.glClear(GL_COLOR_BUFFER_BIT | GL_DEPTH_BUFFER_BI
 
 void StageFrame::drawDisableHelperVisuals(bool noHelpers)
 {
-    const auto mode = WsWindowMode(m_workspace.viewState()->windowMode());
+    const auto mode = m_workspace.viewState()->windowMode();
     const bool isOverlayMode = mode == WsWindowMode::FullScreen || m_workspace.inDrawOverlayScreenMode();
     const bool showsHUD = m_workspace.showingHUD();
     if (m_regenerateAfterResize)

@@ -1,4 +1,4 @@
-#include "corvina/Source/Workspace/Controls/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
