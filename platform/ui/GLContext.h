@@ -30,7 +30,7 @@ public:
     // Draws into this window from now on; with null, into framebuffer objects only. The context must be current, and
     // must be taken off the window before the window's surface is destroyed.
     void setWindow(QWindow* window);
-    bool hasWindow() const { return m_window != nullptr; }
+    QWindow* window() const { return m_window; }
     // Shows in the window what was drawn.
     void flushBuffer();
 

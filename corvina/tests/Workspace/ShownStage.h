@@ -33,6 +33,7 @@ protected:
     void settle()
     {
         deliverEvents();
+        stage().drawFromResize(false);
         stage().calculate();
         stage().drawFromResize(false);
     }

@@ -106,7 +106,7 @@ public:
     void unpauseCalculate();
     // One tick. The calculate thread calls it; another thread's call takes its turn.
     void calculate();
-    // Shows the stage at a new size, in pixels, before it returns.
+    // Shows the stage at a new size, in pixels. Waits a moment for the frame.
     void calculateAndReshapeWithSize(const QSizeF& size);
     // Runs the job with the context current, and returns when it is done. Does nothing without a context.
     void runOnDrawThread(const std::function<void()>& job);
@@ -207,7 +207,7 @@ public:
     void setOpenGLContext(std::unique_ptr<GLContext> context);
     GLContext* openGLContext() const { return m_openGLContext.get(); }
     void setContextSettings();
-    // Makes the render tree.
+    // From now on there is a render tree.
     void initGL();
     // Where frames are shown; null while nothing of the view can be seen, and before its window goes.
     void setWindow(QWindow* window);
@@ -231,7 +231,7 @@ public:
 
     // On the thread that has the context, after initGL().
     GLContext& cgl_ctx() const override { return *m_openGLContext; }
-    WsGLRenderer& glRenderer() const;
+    WsGLRenderer& glRenderer();
     void setGLViewSize(const QSizeF& size) override;
 
 private:
@@ -246,6 +246,7 @@ private:
     void advanceFPSMeter(double interval);
     void takeOverMatrices();
     void queueViewGeometry();
+    StageFrame& frame();
     void teardownGL();
 
     WsWorkspaceManager* m_workspaceManager = nullptr;
@@ -259,7 +260,7 @@ private:
     const WsGLContextKey m_contextKey = WsGLNewContextKey();
     const std::shared_ptr<WsGLDeallocHelper> m_glDeallocHelper;
     std::unique_ptr<GLContext> m_openGLContext;
-    std::unique_ptr<StageFrame> m_frame;
+    std::unique_ptr<StageFrame> m_frame;  // belongs to the thread that has the context
 
     const std::unique_ptr<Projection> m_projection;
     const std::unique_ptr<Dragging> m_dragging;

@@ -40,10 +40,13 @@ struct WsStandardWorkspace::Threads {
     std::atomic<bool> blurIsEnabled = false;
     std::atomic<std::thread::id> overrideGridDraw;  // the thread that is drawing a snapshot
     std::atomic<int> frameCount = 0;
+    std::atomic<QWindow*> window = nullptr;
+    std::atomic<bool> isFrameDue = false;  // though nothing may have changed
 
     // The main thread's own.
     std::optional<CalculateThread> calculateThread;
     bool pauseCalculate = false;
+    bool didInitGL = false;
     bool isStopped = false;
     Observation wake;
     std::unique_ptr<QObject> screens;  // receives their signals

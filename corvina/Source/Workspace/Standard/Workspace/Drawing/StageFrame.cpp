@@ -77,8 +77,11 @@ void StageFrame::drawFromResize(bool isForced)
 {
     auto& threads = *m_workspace.m_threads;
     auto& renderer = m_glRenderer;
+    isForced |= threads.isFrameDue.exchange(false);
+    if (QWindow* window = threads.window; window != m_gl.window())
+        m_gl.setWindow(window);
     processRenderCommands();
-    if (m_gl.hasWindow() && (renderer.sceneChanged || renderer.needsDraw || isForced)) {
+    if (m_gl.window() && (renderer.sceneChanged || renderer.needsDraw || isForced)) {
         const bool sceneChanged = std::exchange(renderer.sceneChanged, false);
         renderer.needsDraw = false;
         renderer.dirtyRect = {};

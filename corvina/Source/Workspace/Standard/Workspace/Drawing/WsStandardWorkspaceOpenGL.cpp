@@ -28,24 +28,33 @@ void WsStandardWorkspace::setContextSettings()
 
 void WsStandardWorkspace::initGL()
 {
-    if (!satisfied(m_openGLContext && !m_frame, "the stage has a context and no render tree"))
+    if (!satisfied(m_openGLContext && !m_threads->didInitGL, "the stage has a context that is not set up yet"))
         return;
-    runOnDrawThread([this] {
-        WsGLSetRestingState(cgl_ctx());
-        m_frame = std::make_unique<StageFrame>(*this);
-    });
+    m_threads->didInitGL = true;
     m_threads->drawQueue.setHasRenderer(true);
     queueViewGeometry();
-    setGlowNeedsRender();
+}
+
+// Made on first use, so that the draw thread compiles the shaders and not the main thread.
+StageFrame& WsStandardWorkspace::frame()
+{
+    if (!m_frame) {
+        WsGLSetRestingState(cgl_ctx());
+        m_frame = std::make_unique<StageFrame>(*this);
+        invalidateDrawing();  // it is known only now whether controls can glow
+    }
+    return *m_frame;
 }
 
 void WsStandardWorkspace::teardownGL()
 {
+    m_threads->didInitGL = false;
     m_threads->drawQueue.setHasRenderer(false);
     runOnDrawThread([this] {
         cgl_ctx().setWindow(nullptr);
         if (m_frame)
             m_frame->processRenderCommands();
+        while (m_threads->drawQueue.take()) {}
         m_frame.reset();
         m_glDeallocHelper->addObjectsFromSet(WsGLAllocHelper::allObjectsForKey(m_contextKey));
         m_glDeallocHelper->freeAllInContextObj(cgl_ctx());
@@ -58,13 +67,15 @@ void WsStandardWorkspace::teardownGL()
 
 void WsStandardWorkspace::setWindow(QWindow* window)
 {
-    runOnDrawThread([&] { cgl_ctx().setWindow(window); });
+    m_threads->window = window;  // for the next frame
+    if (!window)
+        runOnDrawThread([this] { cgl_ctx().setWindow(nullptr); });
 }
 
 void WsStandardWorkspace::drawFromResize(bool isForced)
 {
-    if (m_frame)
-        runOnDrawThread([&] { m_frame->drawFromResize(isForced); });
+    if (m_threads->didInitGL)
+        runOnDrawThread([&] { frame().drawFromResize(isForced); });
 }
 
 QImage WsStandardWorkspace::snapshot()
@@ -72,15 +83,15 @@ QImage WsStandardWorkspace::snapshot()
     const auto fitting = trueViewSize().scaled(viewBoundsRect().size(), Qt::KeepAspectRatio);
     const QSize size(int(fitting.width()), int(fitting.height()));
     QImage image;
-    if (m_frame && !size.isEmpty())
-        runOnDrawThread([&] { image = m_frame->snapshot(size); });
+    if (m_threads->didInitGL && !size.isEmpty())
+        runOnDrawThread([&] { image = frame().snapshot(size); });
     return image;
 }
 
 void WsStandardWorkspace::reloadBlurImages()
 {
-    if (m_frame)
-        runOnDrawThread([this] { m_frame->reloadBlurImages(); });
+    if (m_threads->didInitGL)
+        runOnDrawThread([this] { frame().reloadBlurImages(); });
     setPercentRect({0, 0, 1, 1});
     setGlowNeedsRender();
 }
@@ -104,6 +115,6 @@ QString WsStandardWorkspace::meshPathInCurrentThemeForKey(const QString& key) co
     return m_workspaceManager->themeEngine()->meshPathInCurrentThemeForKey(key);
 }
 
-WsGLRenderer& WsStandardWorkspace::glRenderer() const { return m_frame->glRenderer(); }
+WsGLRenderer& WsStandardWorkspace::glRenderer() { return frame().glRenderer(); }
 
 void WsStandardWorkspace::setGLViewSize(const QSizeF& size) { m_frame->setGLViewSize(size); }

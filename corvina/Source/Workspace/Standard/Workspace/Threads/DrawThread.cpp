@@ -66,38 +66,42 @@ bool DrawThread::isPaused() const
     return m_pauseThreadedDraw;
 }
 
-void DrawThread::run(GLContext& gl, const std::function<void()>& job)
+std::future<void> DrawThread::run(GLContext& gl, std::function<void()> job)
 {
-    if (contextOfThisThread == &gl)
-        return job();
-    if (!isRunning()) {
+    std::packaged_task<void()> task(std::move(job));
+    auto done = task.get_future();
+    if (contextOfThisThread == &gl) {
+        task();
+    } else if (!isRunning()) {
         const CurrentContext current(gl);
-        return job();
+        task();
+    } else {
+        const std::lock_guard lock(m_lock);
+        m_jobs.push_back(std::move(task));
+        m_changed.notify_all();
     }
-    std::unique_lock lock(m_lock);
-    m_job = &job;
-    m_changed.notify_all();
-    m_changed.wait(lock, [this] { return !m_job; });
+    return done;
 }
 
 void DrawThread::threadedDraw(GLContext& gl, const std::function<void()>& frame)
 {
     becomeStageThread("stage draw");
     const CurrentContext current(gl);
-    std::unique_lock lock(m_lock);
+    const auto hasWork = [this] { return m_endThreadedDraw || !m_jobs.empty() || (m_isWoken && !m_pauseThreadedDraw); };
     while (true) {
-        m_changed.wait(lock, [this] { return m_endThreadedDraw || m_job || (m_isWoken && !m_pauseThreadedDraw); });
+        std::unique_lock lock(m_lock);
+        m_changed.wait(lock, hasWork);
         if (m_endThreadedDraw)
             return;
-        const auto* job = m_job;
-        if (!job)
+        if (m_jobs.empty()) {
             m_isWoken = false;
-        lock.unlock();
-        job ? (*job)() : frame();
-        lock.lock();
-        if (job) {
-            m_job = nullptr;
-            m_changed.notify_all();
+            lock.unlock();
+            frame();
+        } else {
+            auto job = std::move(m_jobs.front());
+            m_jobs.pop_front();
+            lock.unlock();
+            job();
         }
     }
 }

@@ -3,7 +3,9 @@
 #pragma once
 
 #include <condition_variable>
+#include <deque>
 #include <functional>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -25,9 +27,9 @@ public:
     void setPaused(bool isPaused);
     bool isPaused() const;
 
-    // Runs the job with the context current, and returns when it is done: on the thread, or on the calling one while
-    // there is none. A job may run further jobs.
-    void run(GLContext& gl, const std::function<void()>& job);
+    // Has the job run with the context current: on the thread, after the jobs before it; or at once on the calling
+    // thread, when that has the context or there is no other. So a job may run further jobs.
+    std::future<void> run(GLContext& gl, std::function<void()> job);
 
 private:
     void threadedDraw(GLContext& gl, const std::function<void()>& frame);
@@ -37,6 +39,6 @@ private:
     bool m_isWoken = false;
     bool m_pauseThreadedDraw = false;
     bool m_endThreadedDraw = false;
-    const std::function<void()>* m_job = nullptr;
+    std::deque<std::packaged_task<void()>> m_jobs;
     std::thread m_thread;
 };

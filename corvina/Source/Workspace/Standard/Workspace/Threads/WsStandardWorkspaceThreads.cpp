@@ -1,6 +1,7 @@
 #include <shared_mutex>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
 
@@ -11,9 +12,9 @@ void WsStandardWorkspace::startDrawing()
     auto& threads = *m_threads;
     if (threads.isStopped)
         return;
-    if (m_frame && !threads.drawThread.isRunning()) {
+    if (threads.didInitGL && !threads.drawThread.isRunning()) {
         threads.drawThread.setPaused(false);
-        threads.drawThread.start(cgl_ctx(), [this] { drawFromResize(false); });
+        threads.drawThread.start(cgl_ctx(), [this] { frame().drawFromResize(false); });
         enqueueRenderCommand(RIS_REDRAW);
     }
     if (threads.calculateThread)
@@ -67,7 +68,7 @@ void WsStandardWorkspace::unpauseCalculate()
 void WsStandardWorkspace::runOnDrawThread(const std::function<void()>& job)
 {
     if (m_openGLContext)
-        m_threads->drawThread.run(*m_openGLContext, job);
+        m_threads->drawThread.run(*m_openGLContext, job).get();
 }
 
 WsThreadedNotificationObject& WsStandardWorkspace::calculateThreadNotifier() const
@@ -146,7 +147,13 @@ void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
         }
         endRenderGroup();
     }
-    drawFromResize(true);
+    if (!m_threads->didInitGL)
+        return;
+    // The window shows stale pixels until the frame is there; but a slow one, such as the first, must not hold up the
+    // main thread, on which patches are changed.
+    constexpr std::chrono::milliseconds longestWait(100);
+    m_threads->isFrameDue = true;
+    m_threads->drawThread.run(cgl_ctx(), [this] { frame().drawFromResize(false); }).wait_for(longestWait);
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
