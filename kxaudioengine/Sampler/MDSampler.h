@@ -80,8 +80,10 @@ public:
     void MidiEvent(const MidiRegion* event, bool live) override;
     Long Idle() override;
 
-private:
+    // A sampler for one kind of instruments, with few controls.
     bool isCategory() const { return m_category != 0; }
+
+private:
     std::string controlName(int control, bool isShort) const;
     std::string valueText(int control, Long value, bool isShort) const;
     std::string instrumentText(Long value) const;

@@ -1,6 +1,8 @@
 // The users of an instrument, and what its first one sets going: loading the samples. The host's thread waits for it,
 // but hears how it goes.
+#include <algorithm>
 #include <new>
+#include <utility>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
@@ -60,13 +62,15 @@ public:
     {
     }
 
-    // Loads the samples that zones play. 0, kFileUserCancelled or the error of the sample that ended it.
+    // Loads the samples that zones play. Those that are missing are reported together, and the others play. 0,
+    // kFileUserCancelled, or kMemFullErr, which ends it.
     Long LoadFiles();
 
-    Long numChanges = 0;               // zones and samples that are not as they were saved
-    std::vector<std::string> missing;  // the names of samples that could not be loaded
+    Long numChanges = 0;                 // zones and samples that are not as they were saved
+    std::vector<CSamplerFile*> missing;  // samples that could not be loaded
 
 private:
+    Long reportMissing();
     Long LoadFile(CSamplerZone& zone, CSamplerFile& file);
     Long findAndLoad(CSamplerFile& file, Long status);
 
@@ -83,20 +87,35 @@ Long SampleLoading::LoadFiles()
         file.DisposeAudioData();
         CMDPelionInterface::MDbusy();
         auto* zone = m_instrument.firstZoneWith(file);
-        Long status = zone ? LoadFile(*zone, file) : kFileOk;
-        while (!missing.empty()) {
-            m_progress.show(index, file, true);
-            const auto answer = CMDPelionInterface::MDalert(kMsgSampleFails, m_instrument.name(), missing.front());
-            if (answer != 1)
-                return status;
-            missing.clear();
-            status = LoadFile(*zone, file);
-        }
+        const Long status = zone ? LoadFile(*zone, file) : kFileOk;
         if (m_progress.isCancelled())
             return kFileUserCancelled;
-        if (status != kFileOk)
+        if (status == kMemFullErr)
             return status;
         ++index;
+    }
+    return reportMissing();
+}
+
+std::string namesOf(const std::vector<CSamplerFile*>& files)
+{
+    constexpr size_t most = 5;
+    std::string names;
+    for (size_t i = 0; i < std::min(files.size(), most); ++i)
+        names += (i > 0 ? ", " : "") + files[i]->name();
+    return files.size() > most ? names + ", ..." : names;
+}
+
+// Tries them again as long as the host wants that.
+Long SampleLoading::reportMissing()
+{
+    constexpr int tryAgain = 1;
+    while (!missing.empty()
+        && CMDPelionInterface::MDalert(kMsgSampleFails, m_instrument.name(), namesOf(missing)) == tryAgain) {
+        for (auto* file : std::exchange(missing, {})) {
+            if (LoadFile(*m_instrument.firstZoneWith(*file), *file) == kMemFullErr)
+                return kMemFullErr;
+        }
     }
     return kFileOk;
 }
@@ -107,7 +126,7 @@ Long SampleLoading::LoadFile(CSamplerZone& zone, CSamplerFile& file)
     if (status != kFileOk && status != kMemFullErr)
         status = findAndLoad(file, status);
     if (status != kFileOk && status != kMemFullErr)
-        missing.push_back(file.name());
+        missing.push_back(&file);
     numChanges += zone.CheckUpdateLoop();
     numChanges += bool(file.header.flags & kFileMoved);
     return status;

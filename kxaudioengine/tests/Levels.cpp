@@ -16,6 +16,13 @@ public:
                                  .wake = [this](eProcessLevel level) { return wake(level); },
                                  .skip = [this](eProcessLevel level) { process(level); } })
     {
+        m_plan.levels[0].push_back(&m_stream);
+    }
+
+    Simulation& withoutStreams()
+    {
+        m_plan.levels[0].clear();
+        return *this;
     }
 
     // Answers how many blocks level 7 has lost.
@@ -27,7 +34,7 @@ public:
                 if (m_due[level] == m_period)
                     finish(level);
             }
-            lost += !m_scheduler.run(m_parts.plan.get(), m_period * m_parts.sizes.deviceBlock);
+            lost += !m_scheduler.run(m_plan, m_period * m_parts.sizes.deviceBlock);
         }
         return lost;
     }
@@ -50,6 +57,8 @@ private:
     }
 
     EngineParts& m_parts;
+    PlannedStream m_stream;
+    RoutingPlan m_plan;
     const int m_answer;
     int m_period = 0;
     std::array<int, kNumLevels> m_due {};  // the period in which a level's thread is done
@@ -74,6 +83,16 @@ TEST(Levels, loseNothingWhileTheThreadsKeepUp)
         }
     }
     gCPU2InUse = 0;
+}
+
+TEST(Levels, aLateThreadThatHasNothingToPlayCostsNothing)
+{
+    EngineHost host;
+    auto engine = host.makeEngine();
+    ASSERT_EQ(engine->Init(1, false), 0);
+    gCPU2InUse = 0;
+    ASSERT_EQ(engine->PrepareForMonitoring(), 0);
+    EXPECT_EQ(Simulation(engine->parts(), 70).withoutStreams().play(1000), 0);
 }
 
 TEST(Levels, aLateThreadCostsBlocksAndTheTransport)

@@ -22,7 +22,7 @@ constexpr std::array kMessages = std::to_array<Message>({
     { kMsgNoMemoryForZones, "There is not enough memory for the zones of \"%@\"." },
     { kMsgNoMemoryForSamples, "There is not enough memory for all samples of \"%@\"." },
     { kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete." },
-    { kMsgSampleFails, "Instrument \"%@\": the sample \"%@\" could not be loaded." },
+    { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
     { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
 });
 

@@ -72,7 +72,7 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
     else if (index == kPnPan)
         m_pan = as7Bit();
     else if (index == kPnExpression)
-        m_expression = as7Bit();
+        m_expression = m_ownExpression = as7Bit();
     else if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
         m_sendVolumes[at(kPnSendVolume)] = std::clamp(value, 0, kPnVolumeMax);
     else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
@@ -81,15 +81,33 @@ bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
         m_sendMutes[at(kPnSendMute)] = value != 0;
     else
         return false;
+    didChange(index, engine);
+    return true;
+}
 
+void LiveStrip::moveExpression(int32_t value, CDriver* engine)
+{
+    m_expression = value;
+    didChange(kPnExpression, engine);
+}
+
+bool LiveStrip::restoreExpression(CDriver* engine)
+{
+    if (m_expression.get() == m_ownExpression.get())
+        return false;
+    moveExpression(m_ownExpression, engine);
+    return true;
+}
+
+void LiveStrip::didChange(int32_t index, CDriver* engine)
+{
     ++m_version;
     if (!engine)
-        return true;
+        return;
     if (index == kPnExpression && m_type == kPnInstStrip && isAwake)
         send(message(midi::ControlChange, midi::Expression, m_expression), *engine);
     else
         applyLevels(*engine);
-    return true;
 }
 
 StripValues LiveStrip::values() const
@@ -114,11 +132,33 @@ void LiveStrip::setValues(const StripValues& values)
     }
 }
 
-void LiveStrip::takeChanges(const std::function<void(int32_t index)>& report)
+void LiveStrip::noteChange(int32_t index)
 {
+    m_changed[size_t(index)] = true;
+    m_hasChanges = true;
+}
+
+void LiveStrip::notePlugInChange(LivePlugIn& plugIn, int32_t index)
+{
+    plugIn.changed[size_t(index)] = true;
+    m_hasChanges = true;
+}
+
+void LiveStrip::takeChanges(const std::function<void(int32_t slot, int32_t index)>& report)
+{
+    const auto take = [](std::atomic<bool>& flag) { return flag.load() && flag.exchange(false); };
+    if (!take(m_hasChanges))
+        return;
     for (size_t index = 0; index < m_changed.size(); ++index) {
-        if (m_changed[index].load(std::memory_order_relaxed) && m_changed[index].exchange(false))
-            report(int32_t(index));
+        if (take(m_changed[index]))
+            report(-1, int32_t(index));
+    }
+    for (size_t slot = 0; slot < plugIns.size(); ++slot) {
+        LivePlugIn* plugIn = plugIns[slot];
+        for (size_t index = 0; plugIn && index < plugIn->changed.size(); ++index) {
+            if (take(plugIn->changed[index]))
+                report(int32_t(slot), int32_t(index));
+        }
     }
 }
 

@@ -57,6 +57,11 @@ public:
     bool get(int32_t index, int32_t& value) const;
     bool set(int32_t index, int32_t value, CDriver* engine);
 
+    // A pedal moves the expression for the time being; restoring brings back the value that was set last. False when
+    // that changes nothing.
+    void moveExpression(int32_t value, CDriver* engine);
+    bool restoreExpression(CDriver* engine);
+
     // Plays an event on the strip's instrument, and remembers the controllers. Without an engine it does only that.
     void play(const MidiRegion& event, CDriver* engine);
     // Cuts off what sounds.
@@ -98,9 +103,11 @@ public:
     // Ends all notes if the end of one was lost.
     void endLostNotes(CDriver& engine);
 
-    // Calls `report` with the values that events have changed since the last call.
-    void takeChanges(const std::function<void(int32_t index)>& report);
-    void noteChange(int32_t index) { m_changed[size_t(index)] = true; }  // any thread
+    // Events have changed a value of the strip, or of one of its plug-ins. Any thread.
+    void noteChange(int32_t index);
+    void notePlugInChange(LivePlugIn& plugIn, int32_t index);
+    // Calls `report` with those that were noted since the last call; the strip's own values have slot -1.
+    void takeChanges(const std::function<void(int32_t slot, int32_t index)>& report);
 
 private:
     struct Stream {
@@ -109,6 +116,7 @@ private:
     };
     static_assert(std::atomic<Stream>::is_always_lock_free);
 
+    void didChange(int32_t index, CDriver* engine);
     Fader fader() const;
     void remember(const MidiRegion& event);
     Long send(const MidiRegion& event, CDriver& engine);
@@ -121,12 +129,14 @@ private:
     Relaxed<int32_t> m_volume = kPnVolumeUnity;
     Relaxed<int32_t> m_pan = 64;
     Relaxed<int32_t> m_expression = 127;
+    Relaxed<int32_t> m_ownExpression = 127;  // without the pedal
     Relaxed<bool> m_isMuted = false;
     Relaxed<bool> m_isSoloed = false;
     std::atomic<uint32_t> m_bypassed = 0;
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};
     std::array<std::atomic<bool>, 80> m_changed {};
+    std::atomic<bool> m_hasChanges = false;  // here or in a plug-in; set after the change is noted
 
     // A message's status and its last byte; 0: none yet.
     using Held = uint16_t;

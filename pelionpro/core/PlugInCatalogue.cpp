@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/ProjectData.h"
 
 namespace pelion {
@@ -28,6 +29,8 @@ PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
     record.shortName = name.data();
     record.category = plugIn.PlugInfoText(kInfoCategory);
     record.isInstrument = plugIn.PlugInfo(kInfoIsInstrument) != 0;
+    const auto* sampler = dynamic_cast<MDSampler*>(&plugIn);
+    record.isForCategory = sampler && sampler->isCategory();
     for (Long i = 0; i < plugIn.PlugInfo(kInfoNumConfigurations); ++i) {
         const auto channels = [&](Long ofInput) {
             const bool hasBus = plugIn.GetNumBuses(i, ofInput) > 0;

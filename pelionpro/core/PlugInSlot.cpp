@@ -1,6 +1,7 @@
 #include "pelionpro/core/PlugInSlot.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
@@ -29,7 +30,7 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels)
     m_live = std::make_unique<LivePlugIn>(*plugIn);
     if (takesInstruments() && !m_data.instrumentPath.empty()) {
         if (m_data.settings.empty())
-            playInstrument(m_data.instrumentPath);  // it was chosen and had not come yet
+            choose(m_data.instrumentPath);  // it was chosen and had not come yet
         else
             waitFor(m_data.instrumentPath);
     }
@@ -83,6 +84,13 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
     m_data.values = setting.values;
     m_data.instrumentPath = setting.instrumentPath;
     m_data.settingPath = path;
+    if (takesInstruments()) {
+        m_chosenInstrument.clear();
+        m_failedInstrument.clear();
+        static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+        if (!setting.instrumentPath.empty())
+            waitFor(setting.instrumentPath);
+    }
     return true;
 }
 
@@ -110,6 +118,12 @@ bool PlugInSlot::takesInstruments() const { return dynamic_cast<MDSampler*>(plug
 
 void PlugInSlot::playInstrument(const std::string& path)
 {
+    m_failedInstrument.clear();
+    choose(path);
+}
+
+void PlugInSlot::choose(const std::string& path)
+{
     m_chosenInstrument = path;
     if (PnRuntime::shared().instruments.indexOf(path))
         instrumentCame(path);
@@ -126,21 +140,26 @@ void PlugInSlot::waitFor(const std::string& path)
         static_cast<MDSampler*>(plugIn())->SetFreezeBypass();
 }
 
-void PlugInSlot::instrumentCame(const std::string& path)
+bool PlugInSlot::instrumentCame(const std::string& path)
 {
     const bool isChosen = path == m_chosenInstrument;
-    if (!takesInstruments() || (!isChosen && path != m_data.instrumentPath))
-        return;
-    if (isChosen)
-        m_chosenInstrument.clear();
+    const bool isStored = m_chosenInstrument.empty() && path == m_data.instrumentPath;
+    if (!takesInstruments() || (!isChosen && !isStored))
+        return false;
     auto& instruments = PnRuntime::shared().instruments;
     const auto index = instruments.indexOf(path);
     if (index && isChosen) {
+        m_chosenInstrument.clear();
         m_data.settingPath = path;
         plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
-    } else if (index && !instruments.pathPlayedBy(*plugIn()))
+    } else if (index && !instruments.pathPlayedBy(*plugIn())) {
         restore(data());
-    static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+    }
+    if (index || instruments.pathPlayedBy(*plugIn())) {
+        m_chosenInstrument.clear();
+        static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+    }
+    return !index && std::exchange(m_failedInstrument, path) != path;
 }
 
 void PlugInSlot::restore(const PlugInData& data)

@@ -40,16 +40,19 @@ public:
     // A sampler plays an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);
-    // An instrument file has been loaded, or could not be.
-    void instrumentCame(const std::string& path);
+    // An instrument file has been loaded, or could not be. Then a sampler that has no other one stays silent, and keeps
+    // the path for the next time. True for a failure that the user has not been told of.
+    bool instrumentCame(const std::string& path);
 
 private:
+    void choose(const std::string& path);
     void waitFor(const std::string& path);
     bool apply(const PlugInData& data);
     void restore(const PlugInData& data);
 
     PlugInData m_data;  // settings: those of the last time when it was not loaded
-    std::string m_chosenInstrument;  // a file that is on its way
+    std::string m_chosenInstrument;  // a file that is on its way, or has failed while nothing else plays
+    std::string m_failedInstrument;  // the user knows
     CDriver* m_engine = nullptr;
     std::unique_ptr<LivePlugIn> m_live;
 };

@@ -1,11 +1,15 @@
 #include "pelionpro/core/PnAlert.h"
 
+#include <deque>
+#include <utility>
+
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/base/Log.h"
 
 namespace {
 
 std::function<bool(const PnAlert&)> s_show;
+std::deque<PnAlert> s_postponed;
 
 std::string filledIn(std::string text, const std::vector<std::string>& arguments)
 {
@@ -36,5 +40,19 @@ bool showAlert(const std::string& text, const std::vector<std::string>& argument
     const auto localised = [&](const std::string& key) {
         return runtime.alertText && !key.empty() ? runtime.alertText(key) : key;
     };
-    return s_show({ filledIn(localised(text), arguments), localised(defaultButton), localised(otherButton) });
+    const PnAlert alert { filledIn(localised(text), arguments), localised(defaultButton), localised(otherButton) };
+    if (!runtime.isIdling || !otherButton.empty())
+        return s_show(alert);
+    s_postponed.push_back(alert);
+    return false;
+}
+
+void showPostponedAlerts()
+{
+    static bool isShowing = false;
+    if (std::exchange(isShowing, true))
+        return;
+    for (; s_show && !s_postponed.empty(); s_postponed.pop_front())
+        s_show(s_postponed.front());
+    isShowing = false;
 }

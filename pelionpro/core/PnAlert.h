@@ -18,3 +18,6 @@ void PnApplicationSetAlertHandler(std::function<bool(const PnAlert& alert)> show
 // argument. Where nothing may wait, or nobody can show it, the alert is logged and the answer is false.
 bool showAlert(const std::string& text, const std::vector<std::string>& arguments = {},
     const std::string& defaultButton = "OK", const std::string& otherButton = {});
+
+// Alerts without a choice that come up within PnApplicationIdle wait for this. It shows one at a time.
+void showPostponedAlerts();

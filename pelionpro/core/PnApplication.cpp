@@ -1,10 +1,12 @@
 #include "pelionpro/core/PnApplication.h"
 
+#include <filesystem>
 #include <utility>
 
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 
@@ -25,22 +27,34 @@ void PnApplicationExit()
     PnRuntime::shared().instruments.stopLoading();
 }
 
+namespace {
+
+void takeInstruments(PnRuntime& runtime)
+{
+    runtime.instruments.idle([&](const std::string& path) {
+        bool mustTell = false;
+        for (PnProject* project : runtime.projects)
+            mustTell = project->instrumentCame(path) || mustTell;
+        if (mustTell)
+            showAlert("The instrument file \"%@\" is missing or damaged.", { std::filesystem::path(path).filename() });
+    });
+}
+
+}  // namespace
+
 bool PnApplicationIdle(PNDOCUMENT document)
 {
     auto& runtime = PnRuntime::shared();
-    // An alert that is shown from within keeps the program's timers going.
-    static bool isBusy = false;
-    if (std::exchange(isBusy, true))
-        return false;
-    runtime.audio.idle();
-    runtime.instruments.idle([&](const std::string& path) {
-        for (PnProject* project : runtime.projects)
-            project->instrumentCame(path);
-    });
-    for (PnProject* project : std::vector(runtime.projects))
-        project->idle();
-    showWaitingMessages();
-    isBusy = false;
+    // The program's timers go on under an alert. So alerts wait until the work is done; only a question cannot.
+    if (!std::exchange(runtime.isIdling, true)) {
+        runtime.audio.idle();
+        takeInstruments(runtime);
+        for (PnProject* project : std::vector(runtime.projects))
+            project->idle();
+        showWaitingMessages();
+        runtime.isIdling = false;
+        showPostponedAlerts();
+    }
     return document != nullptr && document == runtime.activeProject;
 }
 

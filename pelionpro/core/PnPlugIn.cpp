@@ -48,6 +48,17 @@ std::string textFrom(Write write)
 int32_t PnPlugInCount() { return catalogue().count(); }
 const PnPlugInRecord* PnPlugInRecordAt(int32_t index) { return catalogue().at(index); }
 
+bool PnPlugInIsOffered(int32_t index)
+{
+    const auto* record = catalogue().at(index);
+    if (!record || !record->isForCategory)
+        return record != nullptr;
+    Long first = 0;
+    Long count = 0;
+    PnRuntime::shared().instruments.GetInstrumentRange(record->menuName, first, count);
+    return count > 0;
+}
+
 // ---- Slots ---------------------------------------------------------------------------------------------------------
 
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot)

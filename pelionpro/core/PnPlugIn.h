@@ -34,6 +34,7 @@ struct PnPlugInRecord {
     std::string category;   // a path of menus, split by ":"
     bool isInstrument = false;
     bool isOwn = true;      // not from outside
+    bool isForCategory = false;  // a sampler for one kind of instruments, after which it is named
     struct Configuration {
         int32_t inputs = 0;  // channels of the main input,
         int32_t outputs = 0;  // and of the main output
@@ -44,6 +45,8 @@ struct PnPlugInRecord {
 int32_t PnPlugInCount();
 // Null outside the catalogue. The record stays.
 const PnPlugInRecord* PnPlugInRecordAt(int32_t index);
+// Whether the user is to find it in menus: a sampler for a kind of instruments only when there are such instruments.
+bool PnPlugInIsOffered(int32_t index);
 
 // ---- Slots
 

@@ -336,14 +336,16 @@ void PnProject::idle()
     showProgress();
 }
 
-void PnProject::instrumentCame(const std::string& file)
+bool PnProject::instrumentCame(const std::string& file)
 {
+    bool isNewFailure = false;
     for (const auto& [instance, strip] : m_strips) {
         for (const auto& slot : strip->slots) {
-            if (slot)
-                slot->instrumentCame(file);
+            if (slot && slot->instrumentCame(file))
+                isNewFailure = true;
         }
     }
+    return isNewFailure;
 }
 
 void PnProject::showProgress()
@@ -369,19 +371,12 @@ void PnProject::reportChanges()
             changes.push_back(wanted->where);
     }
     for (const auto& [instance, strip] : m_strips) {
-        strip->live.takeChanges([&](int32_t index) {
-            changes.push_back({ instance, -1, index });
+        strip->live.takeChanges([&](int32_t slot, int32_t index) {
+            changes.push_back({ instance, slot, index });
             int32_t value = 0;
-            if (index == kPnSolo || index >= kPnBypass)
-                strip->live.get(index, value) && setParam(*strip, -1, index, value);
+            if (slot < 0 && (index == kPnSolo || index >= kPnBypass) && strip->live.get(index, value))
+                setParam(*strip, -1, index, value);
         });
-        for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
-            LivePlugIn* plugIn = strip->live.plugIns[size_t(slot)];
-            for (size_t i = 0; plugIn && i < plugIn->changed.size(); ++i) {
-                if (plugIn->changed[i].load(std::memory_order_relaxed) && plugIn->changed[i].exchange(false))
-                    changes.push_back({ instance, slot, int32_t(i) });
-            }
-        }
     }
     if (!changes.empty() && callbacks.stripChange)
         callbacks.stripChange(changes);

@@ -91,8 +91,8 @@ public:
     void engineDidReset();
     void setActiveProject(bool isActive);
     void idle();
-    // An instrument file has been loaded, or could not be.
-    void instrumentCame(const std::string& file);
+    // An instrument file has been loaded, or could not be. True when the user has to be told of that.
+    bool instrumentCame(const std::string& file);
 
 private:
     void load(pelion::Strip& strip, size_t slot);

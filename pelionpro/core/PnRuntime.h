@@ -24,7 +24,8 @@ public:
     std::vector<PNDOCUMENT> projects;
     PNDOCUMENT activeProject = nullptr;
 
-    bool isLive = false;  // nothing may wait for the user
+    bool isLive = false;    // nothing may wait for the user
+    bool isIdling = false;  // within PnApplicationIdle
     std::function<std::string(const std::string&)> alertText;
     std::function<void()> lockMidi = [] {};
     std::function<void()> unlockMidi = [] {};

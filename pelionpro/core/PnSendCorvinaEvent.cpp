@@ -24,7 +24,7 @@ void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStr
     if (!plugIn->isLive[size_t(where.index)])
         project.setSoon(where, value);
     else if (plugIn->node.SetControlValue(short(where.index), value) == 0)
-        plugIn->changed[size_t(where.index)] = true;
+        strip.notePlugInChange(*plugIn, where.index);
 }
 
 }  // namespace
@@ -42,8 +42,13 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     if (!event.isChannelMessage())
         return;
 
+    if (event.isController(midi::Expression)) {
+        strip->moveExpression(event.value7(), pass.engine());
+        strip->noteChange(kPnExpression);
+        return;
+    }
     // These controllers have the numbers of the values that they move.
-    if (event.isController(midi::Volume) || event.isController(midi::Pan) || event.isController(midi::Expression)) {
+    if (event.isController(midi::Volume) || event.isController(midi::Pan)) {
         const int32_t value = event.data1 == midi::Volume ? event.value : event.value7();
         setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
         return;
@@ -54,5 +59,14 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     }
     std::array<uint8_t, 3> message {};
     messageFromEvent(event, message);
-    strip->play({ .status = message[0], .data1 = message[1], .data2 = message[2] }, pass.engine());
+    strip->play({ .status = message[0], .data1 = message[1], .data2 = message[2], .frame = Long(event.frame) },
+        pass.engine());
+}
+
+void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
+{
+    const EnginePass pass;
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (strip && strip->exists && strip->restoreExpression(pass.engine()))
+        strip->noteChange(kPnExpression);
 }

@@ -56,8 +56,10 @@ void SamplerInstruments::stopLoading()
 
 std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 {
+    // An instrument knows its file by the path that symbolic links lead to.
+    const std::string file(CFileRef(path.c_str()));
     for (Long index = 0; auto* instrument = GetInstrumentAt(index); ++index) {
-        if (std::string(instrument->file()) == path)
+        if (std::string(instrument->file()) == file)
             return index;
     }
     return std::nullopt;
@@ -81,7 +83,7 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
 {
     while (auto loaded = m_loaded.take()) {
         std::erase(m_onTheirWay, loaded->path);
-        if (loaded->isReady) {
+        if (loaded->isReady && !indexOf(loaded->path)) {
             RegisterInstrument(loaded->instrument.get());
             m_open.push_back(std::move(loaded->instrument));
             MDSampler::UpdateNumInstruments();

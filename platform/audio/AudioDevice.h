@@ -82,6 +82,8 @@ public:
     virtual std::optional<uint32_t> transport() const { return {}; }
     virtual std::vector<AudioDeviceId> subDevices() const { return {}; }
     virtual bool isAlive() const { return true; }
+    // A stream plays, but somebody has taken off all connections of its outputs.
+    virtual bool isOutputUnconnected() const { return false; }
     // Devices with the same number run on one clock; 0 is not known.
     virtual uint32_t clockDomain() const { return 0; }
 

@@ -26,6 +26,7 @@ enum class AudioProperty : uint32_t {
     ChannelName = bytes::fourCC("chnm"),
     BlockSizes = bytes::fourCC("fsz#"),
     Configuration = bytes::fourCC("diff"),  // so much changed that streams should be opened anew
+    Connections = bytes::fourCC("conn"),    // see AudioDevice::isOutputUnconnected
     // of the whole list; `device` is 0
     Devices = bytes::fourCC("dev#"),
     DefaultOutput = bytes::fourCC("dOut"),

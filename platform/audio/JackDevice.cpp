@@ -18,6 +18,8 @@ void JackDevice::update(JackHardware hardware)
     }
     if (hardware.isThere != before.isThere)
         announce(AudioProperty::Alive);
+    if (hardware.isOutputUnconnected != before.isOutputUnconnected)
+        announce(AudioProperty::Connections);
     if (hardware.period != before.period)
         announce(AudioProperty::BlockSizes);
     for (const auto side : {AudioSide::Output, AudioSide::Input}) {

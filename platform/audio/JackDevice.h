@@ -16,6 +16,7 @@ class JackDevices;
 struct JackHardware {
     bool isThere = false;
     bool isFirst = false;  // of those that play and record
+    bool isOutputUnconnected = false;
     uint32_t rate = 0;
     uint32_t period = 0;
     std::array<std::vector<JackPeer>, 2> ports;  // by AudioSide
@@ -34,6 +35,7 @@ public:
     std::string uniqueId() const override { return "jack:" + m_client; }
     std::optional<uint32_t> transport() const override;
     bool isAlive() const override { return hardware().isThere; }
+    bool isOutputUnconnected() const override { return hardware().isOutputUnconnected; }
     uint32_t clockDomain() const override;
     std::vector<AudioFormat> formats(AudioSide side) const override;
     std::optional<AudioFormat> format(AudioSide side) const override;

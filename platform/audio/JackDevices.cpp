@@ -75,6 +75,7 @@ void JackDevices::portsChanged()
     for (const auto& [client, device] : m_known) {
         auto now = hardware.contains(client) ? hardware[client] : device->hardware();
         now.isThere = hardware.contains(client);
+        now.isOutputUnconnected = isOutputUnconnected(*device);
         now.rate = m_jack.rate();
         now.period = m_jack.period();
         device->update(std::move(now));
@@ -96,6 +97,13 @@ JackDevices::List JackDevices::played()
             list.push_back(device);
     }
     return list;
+}
+
+bool JackDevices::isOutputUnconnected(const JackDevice& device)
+{
+    std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_streams,
+        [&](const JackStream* stream) { return &stream->device() == &device && stream->isOutputUnconnected(); });
 }
 
 void JackDevices::publishStreams()

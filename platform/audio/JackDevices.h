@@ -35,6 +35,7 @@ private:
     friend class JackStream;
 
     List played();
+    bool isOutputUnconnected(const JackDevice& device);
     void publishStreams();
 
     JackClient& m_jack;

@@ -71,6 +71,12 @@ JackStream::Channels JackStream::makeChannels(AudioSide side, bool isUsed) const
     return channels;
 }
 
+bool JackStream::isOutputUnconnected() const
+{
+    const auto isConnected = [](const Channel& channel) { return channel.port->isConnected(); };
+    return !m_outputs.empty() && std::ranges::none_of(m_outputs, isConnected);
+}
+
 bool JackStream::start()
 {
     std::lock_guard lock(m_owner.m_mutex);

@@ -25,6 +25,8 @@ public:
     void stop() override;
 
     const JackDevice& device() const { return *m_device; }
+    // It has outputs, and none of them leads anywhere.
+    bool isOutputUnconnected() const;
 
     // On JACK's thread.
     void play(const JackCycle& cycle);

@@ -1,10 +1,6 @@
 #include "platform/jack/JackClient.h"
 
-#include <jack/jack.h>
-#include <jack/midiport.h>
 #include <signal.h>
-#include <sys/socket.h>
-#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,6 +15,7 @@
 
 #include "platform/base/Clock.h"
 #include "platform/base/RealTimeThread.h"
+#include "platform/jack/JackLibrary.h"
 
 namespace {
 
@@ -45,45 +42,25 @@ bool isCopyOf(std::string_view client, std::string_view name)
 }
 
 // A list of names that JACK has allocated.
-std::vector<std::string> takeNames(const char** names)
+std::vector<std::string> takeNames(const JackLibrary& library, const char** names)
 {
     std::vector<std::string> result;
     for (const char** name = names; name && *name; ++name)
         result.emplace_back(*name);
-    jack_free(names);
+    library.free(names);
     return result;
 }
 
-std::vector<std::string> aliases(const jack_port_t* port)
+std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* port)
 {
-    const auto size = static_cast<size_t>(jack_port_name_size());
+    const auto size = static_cast<size_t>(library.port_name_size());
     std::array texts {std::string(size, '\0'), std::string(size, '\0')};
     std::array<char*, 2> buffers {texts[0].data(), texts[1].data()};
-    const int count = jack_port_get_aliases(port, buffers.data());
+    const int count = library.port_get_aliases(port, buffers.data());
     std::vector<std::string> result;
     for (int i = 0; i < count && i < 2; ++i)
         result.emplace_back(buffers[static_cast<size_t>(i)]);
     return result;
-}
-
-// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the
-// server, and when that happens while a server starts or ends, the program crashes. So this asks at the server's
-// socket.
-bool isServerListening(const std::string& server)
-{
-    if (!std::string_view(jack_get_version_string()).starts_with("1.9.") || std::getenv("JACK_PROMISCUOUS_SERVER"))
-        return true;
-    const char* standard = std::getenv("JACK_DEFAULT_SERVER");
-    auto name = !server.empty() ? server : standard ? standard : "default";
-    std::replace(name.begin(), name.end(), '/', '_');
-    const auto path = "/dev/shm/jack_" + name + "_" + std::to_string(getuid()) + "_0";
-    sockaddr_un address {};
-    address.sun_family = AF_UNIX;
-    path.copy(address.sun_path, sizeof address.sun_path - 1);
-    const int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const bool isListening = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
-    ::close(probe);
-    return isListening;
 }
 
 bool isForgotten(const std::optional<uint64_t>& takenOff)
@@ -91,15 +68,10 @@ bool isForgotten(const std::optional<uint64_t>& takenOff)
     return takenOff && microsecondsNow() - *takenOff > 300'000;
 }
 
-void dropText(const char*) {}
-
 }  // namespace
 
 JackClient::JackClient(std::string name, std::string server) : m_name(std::move(name)), m_server(std::move(server))
 {
-    // Otherwise the library writes a few lines for each attempt to find a server.
-    jack_set_error_function(dropText);
-    jack_set_info_function(dropText);
     // A server that is there can refuse a client while others come and go.
     for (int i = 0; i < 5 && !open() && m_isRefused; ++i)
         sleepMicroseconds(50'000);
@@ -120,6 +92,11 @@ void JackClient::watch()
         if (m_isServerGone.exchange(false)) {
             waitForNotifier();
             close();
+        }
+        if (hasOnlyStandIn()) {
+            const auto* preferred = JackLibrary::forRunningServer(m_server);
+            if (preferred && preferred != m_library)
+                close();
         }
         if (!m_isOnline && !open()) {
             m_wake.waitFor(retryInterval);
@@ -148,7 +125,7 @@ void JackClient::waitForChanges()
         std::lock_guard lock(m_mutex);
         hasToRetry = m_isConnectionRefused || isServerNew();
     }
-    if (hasToRetry)
+    if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);
     else
         m_wake.wait();
@@ -156,22 +133,32 @@ void JackClient::waitForChanges()
         while (m_wake.tryWait()) { }
 }
 
+// PipeWire also runs on desktops where it plays no sound. There the client goes on looking for JACK's own server.
+bool JackClient::hasOnlyStandIn() const
+{
+    const auto plays = [](const JackPeer& peer) { return peer.isAudio && peer.isPhysical && !peer.isSource; };
+    return m_isOnline && !m_library->isJack2 && std::ranges::none_of(peers(), plays);
+}
+
 bool JackClient::open()
 {
     m_isRefused = false;
-    if (!isServerListening(m_server))
+    const auto* library = JackLibrary::forRunningServer(m_server);
+    if (!library)
         return false;
+    m_library = library;
     const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
     jack_status_t status {};
-    auto* client = jack_client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
+    auto* client =
+        m_library->client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
     m_isRefused = !client && (status & JackServerFailed) == 0;
     if (!client)
         return false;
 
     setCallbacks(client);
-    m_rate = jack_get_sample_rate(client);
-    m_period = jack_get_buffer_size(client);
-    m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(jack_get_time());
+    m_rate = m_library->get_sample_rate(client);
+    m_period = m_library->get_buffer_size(client);
+    m_clockOffset = static_cast<int64_t>(microsecondsNow()) - static_cast<int64_t>(m_library->get_time());
     m_playingClient = client;
     m_reader.emplace(m_cycles);
     {
@@ -188,7 +175,7 @@ bool JackClient::open()
         for (auto* part : m_parts)
             part->serverComes();
     }
-    if (jack_activate(client) != 0) {
+    if (m_library->activate(client) != 0) {
         close();
         return false;
     }
@@ -198,21 +185,21 @@ bool JackClient::open()
 
 void JackClient::setCallbacks(_jack_client* client)
 {
-    jack_set_process_callback(
+    m_library->set_process_callback(
         client,
         [](jack_nframes_t frames, void* self) {
             static_cast<JackClient*>(self)->process(frames);
             return 0;
         },
         this);
-    jack_on_shutdown(
+    m_library->on_shutdown(
         client,
         [](void* self) {
             static_cast<JackClient*>(self)->m_isServerGone = true;
             wake(self);
         },
         this);
-    jack_set_sample_rate_callback(
+    m_library->set_sample_rate_callback(
         client,
         [](jack_nframes_t rate, void* self) {
             static_cast<JackClient*>(self)->m_rate = rate;
@@ -220,7 +207,7 @@ void JackClient::setCallbacks(_jack_client* client)
             return 0;
         },
         this);
-    jack_set_buffer_size_callback(
+    m_library->set_buffer_size_callback(
         client,
         [](jack_nframes_t frames, void* self) {
             static_cast<JackClient*>(self)->m_period = frames;
@@ -229,14 +216,14 @@ void JackClient::setCallbacks(_jack_client* client)
         },
         this);
     m_notifier = 0;
-    jack_set_graph_order_callback(
+    m_library->set_graph_order_callback(
         client,
         [](void* self) {
             static_cast<JackClient*>(self)->m_notifier = gettid();
             return 0;
         },
         this);
-    jack_set_port_registration_callback(
+    m_library->set_port_registration_callback(
         client,
         [](jack_port_id_t port, int isNew, void* self) {
             if (isNew)
@@ -244,9 +231,17 @@ void JackClient::setCallbacks(_jack_client* client)
             wake(self);
         },
         this);
-    jack_set_port_connect_callback(
-        client, [](jack_port_id_t, jack_port_id_t, int, void* self) { wake(self); }, this);
-    jack_set_port_rename_callback(
+    m_library->set_port_connect_callback(
+        client,
+        [](jack_port_id_t one, jack_port_id_t other, int isMade, void* self) {
+            if (!isMade) {
+                static_cast<JackClient*>(self)->m_disconnectedPorts.add(one);
+                static_cast<JackClient*>(self)->m_disconnectedPorts.add(other);
+            }
+            wake(self);
+        },
+        this);
+    m_library->set_port_rename_callback(
         client, [](jack_port_id_t, const char*, const char*, void* self) { wake(self); }, this);
 }
 
@@ -259,7 +254,7 @@ void JackClient::close()
     }
     if (!client)
         return;
-    jack_client_close(client);
+    m_library->client_close(client);
     m_isServerGone = false;  // it may have been told twice
     m_reader.reset();
     {
@@ -284,13 +279,13 @@ void JackClient::process(uint32_t frames)
     const Pass pass(*m_reader);
     if (const auto* ports = m_playingPorts.get()) {
         for (auto* port : *ports) {
-            port->m_buffer = jack_port_get_buffer(port->m_port, frames);
+            port->m_buffer = m_library->port_get_buffer(port->m_port, frames);
             if (!port->m_buffer)
                 continue;
             if (port->m_kind == JackPortKind::AudioOutput)
                 std::memset(port->m_buffer, 0, frames * sizeof(float));
             else if (port->m_kind == JackPortKind::MidiOutput)
-                jack_midi_clear_buffer(port->m_buffer);
+                m_library->midi_clear_buffer(port->m_buffer);
         }
     }
     const auto* parts = m_playingParts.get();
@@ -299,9 +294,9 @@ void JackClient::process(uint32_t frames)
     jack_nframes_t firstFrame;
     jack_time_t start, next;
     float period;
-    if (jack_get_cycle_times(m_playingClient, &firstFrame, &start, &next, &period) != 0)
-        start = jack_get_time();
-    const JackCycle cycle {frames, m_rate, start + static_cast<uint64_t>(m_clockOffset)};
+    if (m_library->get_cycle_times(m_playingClient, &firstFrame, &start, &next, &period) != 0)
+        start = m_library->get_time();
+    const JackCycle cycle {frames, m_rate, start + static_cast<uint64_t>(m_clockOffset), m_library};
     for (auto* part : *parts)
         part->hear(cycle);
     for (auto* part : *parts)
@@ -315,7 +310,7 @@ bool JackClient::isServerNew() const { return m_isOnline && microsecondsNow() - 
 bool JackClient::requestPeriod(uint32_t frames)
 {
     std::lock_guard lock(m_mutex);
-    return m_client && jack_set_buffer_size(m_client, frames) == 0;
+    return m_client && m_library->set_buffer_size(m_client, frames) == 0;
 }
 
 std::vector<JackPeer> JackClient::peers() const
@@ -324,17 +319,17 @@ std::vector<JackPeer> JackClient::peers() const
     std::vector<JackPeer> result;
     if (!m_client)
         return result;
-    for (const auto& name : takeNames(jack_get_ports(m_client, nullptr, nullptr, 0))) {
-        auto* port = jack_port_by_name(m_client, name.c_str());
+    for (const auto& name : takeNames(*m_library, m_library->get_ports(m_client, nullptr, nullptr, 0))) {
+        auto* port = m_library->port_by_name(m_client, name.c_str());
         if (!port || isCopyOf(name.substr(0, name.find(':')), m_name))
             continue;
-        const int flags = jack_port_flags(port);
+        const int flags = m_library->port_flags(port);
         const bool isSource = (flags & JackPortIsOutput) != 0;
         jack_latency_range_t latency {};
-        jack_port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency, &latency);
-        const bool isAudio = std::strcmp(jack_port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0;
+        m_library->port_get_latency_range(port, isSource ? JackCaptureLatency : JackPlaybackLatency, &latency);
+        const bool isAudio = std::strcmp(m_library->port_type(port), JACK_DEFAULT_AUDIO_TYPE) == 0;
         const bool isPhysical = (flags & JackPortIsPhysical) != 0;
-        result.push_back({name, aliases(port), isAudio, isSource, isPhysical, latency.max});
+        result.push_back({name, aliases(*m_library, port), isAudio, isSource, isPhysical, latency.max});
     }
     return result;
 }
@@ -385,15 +380,28 @@ void JackClient::remove(JackPort& port)
     std::erase(m_ports, &port);
     publishPorts();
     if (m_client && port.m_port)
-        jack_port_unregister(m_client, port.m_port);
+        m_library->port_unregister(m_client, port.m_port);
 }
 
 void JackClient::lookAtPorts()
 {
+    noteInterruptions();
     updateConnections();
     std::lock_guard telling(m_telling);
     for (auto* part : m_parts)
         part->portsChanged();
+}
+
+void JackClient::noteInterruptions()
+{
+    std::lock_guard lock(m_mutex);
+    while (const auto id = m_disconnectedPorts.take()) {
+        const auto* disconnected = m_client ? m_library->port_by_id(m_client, *id) : nullptr;
+        for (auto* port : m_ports) {
+            if (disconnected && port->m_port == disconnected)
+                port->m_wasInterrupted = true;
+        }
+    }
 }
 
 void JackClient::updateConnections()
@@ -402,12 +410,12 @@ void JackClient::updateConnections()
     m_isConnectionRefused = false;
     if (!m_client)
         return;
-    const auto names = takeNames(jack_get_ports(m_client, nullptr, nullptr, 0));
+    const auto names = takeNames(*m_library, m_library->get_ports(m_client, nullptr, nullptr, 0));
     const std::set<std::string> peers(names.begin(), names.end());
     std::set<std::string> newPeers;
     while (const auto id = m_newPorts.take()) {
-        if (const auto* port = jack_port_by_id(m_client, *id))
-            newPeers.insert(jack_port_name(port));
+        if (const auto* port = m_library->port_by_id(m_client, *id))
+            newPeers.insert(m_library->port_name(port));
     }
     for (auto* port : m_ports) {
         if (port->m_port)
@@ -419,7 +427,7 @@ void JackClient::updateConnections(JackPort& port, const std::set<std::string>& 
     const std::set<std::string>& newPeers)
 {
     std::vector<JackPort::Connection> connections;
-    for (auto& other : takeNames(jack_port_get_all_connections(m_client, port.m_port)))
+    for (auto& other : takeNames(*m_library, m_library->port_get_all_connections(m_client, port.m_port)))
         connections.push_back({std::move(other), true});
     const auto isMade = [&connections](const std::string& other) {
         return std::any_of(connections.begin(), connections.end(), [&](const auto& one) { return one.other == other; });
@@ -428,9 +436,10 @@ void JackClient::updateConnections(JackPort& port, const std::set<std::string>& 
         if (isMade(connection.other) || isForgotten(connection.takenOff))
             continue;
         const bool isThere = peers.contains(connection.other);
+        const bool wasMade = std::exchange(connection.isMade, false);
         if (!isThere || newPeers.contains(connection.other))
             connection.takenOff.reset();
-        else if (std::exchange(connection.isMade, false))
+        else if (wasMade)
             connection.takenOff = microsecondsNow();
         if (isThere && !connection.takenOff)
             connection.isMade = connect(port, connection.other);
@@ -441,7 +450,7 @@ void JackClient::updateConnections(JackPort& port, const std::set<std::string>& 
 
 void JackClient::registerPort(JackPort& port)
 {
-    port.m_port = jack_port_register(m_client, port.m_name.c_str(),
+    port.m_port = m_library->port_register(m_client, port.m_name.c_str(),
         isMidi(port.m_kind) ? JACK_DEFAULT_MIDI_TYPE : JACK_DEFAULT_AUDIO_TYPE,
         isOutput(port.m_kind) ? JackPortIsOutput : JackPortIsInput, 0);
 }
@@ -450,9 +459,9 @@ bool JackClient::connect(const JackPort& port, const std::string& other)
 {
     if (!port.m_port)
         return false;
-    const char* own = jack_port_name(port.m_port);
-    const int result = isOutput(port.m_kind) ? jack_connect(m_client, own, other.c_str())
-                                             : jack_connect(m_client, other.c_str(), own);
+    const char* own = m_library->port_name(port.m_port);
+    const int result = isOutput(port.m_kind) ? m_library->connect(m_client, own, other.c_str())
+                                             : m_library->connect(m_client, other.c_str(), own);
     // Ports of a program that has just come can be seen a little before they can be connected.
     const bool isMade = result == 0 || result == EEXIST;
     m_isConnectionRefused = m_isConnectionRefused || !isMade;
@@ -461,11 +470,11 @@ bool JackClient::connect(const JackPort& port, const std::string& other)
 
 void JackClient::disconnect(const JackPort& port, const std::string& other)
 {
-    const char* own = jack_port_name(port.m_port);
+    const char* own = m_library->port_name(port.m_port);
     if (isOutput(port.m_kind))
-        jack_disconnect(m_client, own, other.c_str());
+        m_library->disconnect(m_client, own, other.c_str());
     else
-        jack_disconnect(m_client, other.c_str(), own);
+        m_library->disconnect(m_client, other.c_str(), own);
 }
 
 void JackClient::publishPorts()
@@ -493,6 +502,12 @@ std::vector<std::string> JackPort::connections() const
             names.push_back(connection.other);
     }
     return names;
+}
+
+bool JackPort::isConnected() const
+{
+    std::lock_guard lock(m_client.m_mutex);
+    return std::ranges::any_of(m_connections, &Connection::isMade);
 }
 
 void JackPort::connect(const std::vector<std::string>& others)

@@ -1,5 +1,6 @@
 // The program's one client of the JACK server, which serves audio and MIDI together: with two, MIDI could come a whole
 // period late. It finds the server by itself, also one that starts later or starts anew, and never starts one.
+// The server may be PipeWire: see JackLibrary.h.
 //
 // Its parts take turns in each cycle: first all hear, then all play, then all send. Unless said otherwise, operations
 // are called from any thread but those that play.
@@ -25,12 +26,14 @@
 #include "platform/jack/JackPort.h"
 
 struct _jack_client;
+struct JackLibrary;
 
 // One call of JACK.
 struct JackCycle {
     uint32_t frames = 0;
     uint32_t rate = 0;
     uint64_t time = 0;  // of the first frame, on the clock of microsecondsNow()
+    const JackLibrary* library = nullptr;  // which reads and writes MIDI buffers
 
     uint64_t timeOf(uint32_t frame) const { return time + frame * uint64_t(1'000'000) / rate; }
     // The nearest one of this cycle.
@@ -108,10 +111,12 @@ private:
     void watch();
     void waitForChanges();
     void waitForNotifier();
+    bool hasOnlyStandIn() const;
     bool open();
     void setCallbacks(_jack_client* client);
     void close();
     void lookAtPorts();
+    void noteInterruptions();
     void updateConnections();
     void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     void remove(JackPort& port);
@@ -144,11 +149,13 @@ private:
     std::vector<JackPart*> m_parts;
 
     mutable std::mutex m_mutex;
+    const JackLibrary* m_library = nullptr;  // changes only while there is no client
     _jack_client* m_client = nullptr;
     std::vector<JackPort*> m_ports;
     bool m_isConnectionRefused = false;  // since ports were last looked at
 
     HandoffQueue<uint32_t> m_newPorts {64};  // by JACK's numbers, since ports were last looked at
+    HandoffQueue<uint32_t> m_disconnectedPorts {64};
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;

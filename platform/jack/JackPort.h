@@ -3,6 +3,7 @@
 // one that somebody takes off stays off.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -24,8 +25,13 @@ public:
     // of a new port. Only in a cycle.
     void* buffer() const { return m_buffer; }
 
+    // True once after one of its connections has ended, also when that has been made again since. Also in a cycle.
+    bool takeInterruption() { return m_wasInterrupted.load() && m_wasInterrupted.exchange(false); }
+
     // The full names of the ports that it is connected to, or will be as soon as they are there.
     std::vector<std::string> connections() const;
+    // Whether any of them is made just now.
+    bool isConnected() const;
     // Replaces all connections.
     void connect(const std::vector<std::string>& others);
 
@@ -50,4 +56,5 @@ private:
     _jack_port* m_port = nullptr;
     std::vector<Connection> m_connections;
     void* m_buffer = nullptr;  // only in a cycle
+    std::atomic<bool> m_wasInterrupted = false;
 };

@@ -1,7 +1,5 @@
 #include "platform/midi/MidiPorts.h"
 
-#include <jack/midiport.h>
-
 #include <algorithm>
 #include <array>
 #include <atomic>
@@ -12,6 +10,7 @@
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Listeners.h"
 #include "platform/jack/JackClient.h"
+#include "platform/jack/JackLibrary.h"
 #include "platform/midi/MidiPortName.h"
 
 namespace {
@@ -72,7 +71,29 @@ struct Message {
 struct Source {
     int number = 0;
     std::shared_ptr<JackPort> port;
+
+    // Steps through the events of this cycle; only the playing thread knows.
+    mutable std::optional<jack_midi_event_t> event {};
+    mutable uint32_t nextIndex = 0;
+    void step(const JackLibrary& jack) const
+    {
+        auto* buffer = port->buffer();
+        const bool hasMore = buffer && nextIndex < jack.midi_get_event_count(buffer);
+        if (!hasMore || jack.midi_event_get(&event.emplace(), buffer, nextIndex++) != 0)
+            event.reset();
+    }
 };
+
+// The source whose next event is the earliest; null when all have been heard.
+const Source* earliest(const std::vector<Source>& sources)
+{
+    const Source* found = nullptr;
+    for (const auto& source : sources) {
+        if (source.event && (!found || source.event->time < found->event->time))
+            found = &source;
+    }
+    return found;
+}
 
 struct Destination {
     std::shared_ptr<JackPort> port;
@@ -161,13 +182,15 @@ public:
         if (!sources || !receiver)
             return;
         for (const auto& source : *sources) {
-            auto* buffer = source.port->buffer();
-            const uint32_t count = buffer ? jack_midi_get_event_count(buffer) : 0;
-            for (uint32_t i = 0; i < count; ++i) {
-                jack_midi_event_t event;
-                if (jack_midi_event_get(&event, buffer, i) == 0)
-                    (*receiver)({source.number, cycle.timeOf(event.time), {event.buffer, event.size}});
-            }
+            if (source.port->takeInterruption())
+                (*receiver)({.port = source.number, .time = cycle.time, .bytes = {}, .isInterruption = true});
+            source.nextIndex = 0;
+            source.step(*cycle.library);
+        }
+        while (const auto* source = earliest(*sources)) {
+            const auto& event = *source->event;
+            (*receiver)({source->number, cycle.timeOf(event.time), {event.buffer, event.size}, event.time});
+            source->step(*cycle.library);
         }
     }
 
@@ -234,15 +257,15 @@ private:
         if (destination->isFull)
             return false;
         auto bytes = message.rest();
-        const size_t room = jack_midi_max_event_size(buffer);
+        const size_t room = cycle.library->midi_max_event_size(buffer);
         // What is longer than an empty buffer leaves in pieces.
-        if (jack_midi_get_event_count(buffer) == 0)
+        if (cycle.library->midi_get_event_count(buffer) == 0)
             bytes = bytes.first(std::min(bytes.size(), room));
         if (bytes.size() > room) {
             destination->isFull = true;
             return false;
         }
-        jack_midi_event_write(buffer, cycle.frameAt(message.time), bytes.data(), bytes.size());
+        cycle.library->midi_event_write(buffer, cycle.frameAt(message.time), bytes.data(), bytes.size());
         message.sent += bytes.size();
         destination->isFull = message.longMessage && !message.rest().empty();
         return !destination->isFull;

@@ -31,6 +31,9 @@ struct MidiPacket {
     int port = 0;       // MidiPort::number
     uint64_t time = 0;  // when it arrived, on the clock of microsecondsNow()
     std::span<const uint8_t> bytes;
+    uint32_t frame = 0;  // that time in the period
+    // In place of bytes: the source was cut off for a moment, and what it sent meanwhile is lost.
+    bool isInterruption = false;
 };
 
 class MidiPorts {
@@ -56,8 +59,8 @@ public:
     // returned object goes, no call runs afterwards.
     [[nodiscard]] std::shared_ptr<void> listen(std::function<void(const std::vector<MidiPort>&)> hear);
 
-    // From now on `receiver` gets everything that sources send. The one before is not running any more when this
-    // returns.
+    // From now on `receiver` gets everything that sources send, in order of time. The one before is not running any
+    // more when this returns.
     void setReceiver(Receiver receiver);
 
     // Sends one whole message to a destination at `time` (on the clock of microsecondsNow(); 0 or past: at once). A

@@ -135,6 +135,7 @@ public:
         zone->data.keyLow = int8_t(isFirst ? 0 : key - keyDistance / 2);
         zone->data.keyHigh = int8_t(isLast ? 127 : key + (keyDistance - 1) / 2);
         zone->data.sampleEnd = length;
+        zone->data.volume = -6;  // dB; leaves room for chords that pile up under the pedal
         return zone->data;
     }
 

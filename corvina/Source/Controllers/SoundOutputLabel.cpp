@@ -38,10 +38,15 @@ SoundOutputLabel::SoundOutputLabel(QWidget* parent)
 void SoundOutputLabel::updateText()
 {
     const auto device = audibleDevice();
-    setForegroundRole(device ? QPalette::WindowText : QPalette::BrightText);
+    setForegroundRole(device && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
     if (!device) {
         setText(tr("No sound:\nno sound server was found"));
-        setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself."));
+        setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself; PipeWire needs its JACK library."));
+        return;
+    }
+    if (device->isOutputUnconnected()) {
+        setText(tr("No sound:\nthe outputs are not connected"));
+        setToolTip(tr("Connect Corvina's outputs in the sound server's patch bay."));
         return;
     }
     const double rate = PnAudioGetSampleRate() / 1000;

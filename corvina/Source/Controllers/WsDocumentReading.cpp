@@ -81,6 +81,14 @@ void readFormerMappings(Coder& coder)
             coder.setClassForClassName(info, former);
 }
 
+void warnOfUnreadLayout()
+{
+    Alert(Alert::Warning, tr("The layout of this concert could not be opened."),
+        tr("The concert plays without screen controls. Its layout, mappings and control settings are kept when you "
+           "save, unless you build a new layout."))
+        .runModal();
+}
+
 // False with the reason, or without one when the user does not want to open it.
 bool mayOpenVersion(int version, DocumentError& error)
 {
@@ -191,6 +199,8 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         m_isHalfDirty = false;
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
+    if (m_workspaceManager->hasUnreadLayout())
+        warnOfUnreadLayout();
     warnOfSilence();
     return true;
 }
@@ -224,16 +234,20 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
         logMessage("The layout cannot be read: %s", qUtf8Printable(problem));
     if (coder.containsValueForKey("liveModePlacement"))
         m_workspaceManager->loadData(coder.decodeObjectForKey("liveModePlacement").toByteArray());
-    if (!m_workspaceManager->didLoadWorkspace()) {
+    const bool hasLayout = m_workspaceManager->didLoadWorkspace();
+    if (!hasLayout) {
         logText("No layout found.");
         m_workspaceManager->loadData();
     }
     setPanLaw(concert->panLaw());
     coder.closeArchive();
 
-    for (const auto& node : concert->allNodes())
-        node->optimizeNode();
-    m_layoutProxyNode->optimizeNode();
+    // Against the empty layout that stands in, every mapping would look like that of a control which is gone.
+    if (hasLayout) {
+        for (const auto& node : concert->allNodes())
+            node->optimizeNode();
+        m_layoutProxyNode->optimizeNode();
+    }
 
     coder.openArchiveNamed("windowProperties");
     if (coder.containsValueForKey("windowProperties"))

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 
 using enum midi::Kind;
@@ -14,6 +16,7 @@ namespace {
 
 constexpr size_t mostNotes = 8192;
 constexpr size_t mostControls = 1024;
+constexpr size_t mostPedals = 256;
 
 // Pedals, wheels and pressure, which come to rest when they are let go.
 bool canBeHeld(const CEv& event)
@@ -25,6 +28,14 @@ bool canBeHeld(const CEv& event)
 int32_t restOf(midi::Kind kind) { return kind == PitchBend ? CEv::fromValue7(midi::middleValue) : 0; }
 
 bool isSustainDown(const CEv& event) { return event.isController(Sustain) && event.value7() >= midi::middleValue; }
+
+bool take(std::atomic<bool>& flag) { return flag.load() && flag.exchange(false); }
+
+CEv withoutFrame(CEv event)
+{
+    event.frame = 0;
+    return event;
+}
 
 bool isFiltered(const WsChannelEngine& channel, const CEv& event)
 {
@@ -56,18 +67,25 @@ CEv transform(const WsChannelEngine& channel, CEv event)
 
 }  // namespace
 
-PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_performance(WsMIDIEvents())
+PartPlayer::PartPlayer(Outputs outputs) : m_outputs(std::move(outputs)), m_published(WsMIDIEvents())
 {
     m_notes.reserve(mostNotes);
     m_controls.reserve(mostControls);
+    m_sustainPedals.reserve(mostPedals);
+    m_movedChannels.reserve(mostControls);
 }
 
 void PartPlayer::perform(std::unique_ptr<const Performance> performance, bool endsOthers)
 {
-    m_performance.publish(std::move(performance));
-    if (!endsOthers)
-        return;
-    m_endsOthers = true;
+    m_published.publish(std::make_unique<NumberedPerformance>(std::move(performance), ++m_lastPublished));
+    if (endsOthers)
+        m_endsOthers = true;
+    m_outputs.wake();
+}
+
+void PartPlayer::didAnswer(const PatchRequest& request)
+{
+    m_lastAnswered = request.number;
     m_outputs.wake();
 }
 
@@ -94,10 +112,70 @@ void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 {
     if (!event.isChannelMessage())
         return;
+    attend();
+    while (m_waiting.isFull())
+        releaseWaitingEvents(PatchChangeQueue::everyRequest);
+    if (!m_waiting.keepsBack(port, event))
+        run(port, event);
+}
+
+void PartPlayer::attend()
+{
+    // These two are set after their performance is published, and so are read before it.
+    const uint64_t answered = m_lastAnswered;
+    const bool endsOthers = take(m_endsOthers);
+    const auto* published = m_published.get();
+    m_performance = published ? published->performance.get() : nullptr;
+    if (endsOthers)
+        endWhatPlaysElsewhere();
+    if (take(m_endsAll))
+        endEverything();
+    if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number)
+        handOverPedals();
+    if (!m_waiting.isEmpty())
+        releaseWaitingEvents(answered);
+}
+
+void PartPlayer::releaseWaitingEvents(uint64_t answered)
+{
+    m_waiting.release(answered, microsecondsNow(), [this](auto port, const CEv& event) { run(port, event); });
+}
+
+void PartPlayer::handOverPedals()
+{
+    for (const auto& part : m_performance->parts) {
+        for (const auto& pedal : m_sustainPedals) {
+            const auto hasIt = [&](const HeldControl& held) {
+                return held.input == pedal.input && held.message == ControlChange && held.controller == Sustain
+                    && held.destination == part.destination(pedal.input.channel);
+            };
+            if (std::ranges::none_of(m_controls, hasIt))
+                controlPart(part, pedal.input, pedal.event);
+        }
+        for (const auto& moved : m_movedChannels) {
+            if (moved.isBehind && moved.channelNumber == part.channel->number
+                && moved.destination == part.destination(moved.input.channel))
+                controlPart(part, moved.input, moved.event);
+        }
+    }
+    for (auto& held : m_controls)
+        held.isTold = false;
+    updateHolding();
+}
+
+void PartPlayer::requestPatch(WsMIDIPortReference port, int program)
+{
+    const bool isDeferred = m_performance->defersPatchChange && m_isHolding;
+    m_outputs.selectPatch({program, ++m_lastRequest});
+    if (!isDeferred)
+        m_waiting.holdPort(port, m_lastRequest, microsecondsNow());
+}
+
+void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
+{
     const MIDIInput input {port, event.channel()};
-    const auto* performance = m_performance.get();
-    if (event.kind() == ProgramChange && performance && performance->programChanges.includes(input)) {
-        m_outputs.selectPatch(event.value7());
+    if (event.kind() == ProgramChange && m_performance && m_performance->programChanges.includes(input)) {
+        requestPatch(port, event.value7());
         return;
     }
     if (event.isNoteOn())
@@ -113,10 +191,9 @@ void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 
 void PartPlayer::press(const MIDIInput& input, const CEv& event)
 {
-    const auto* performance = m_performance.get();
-    if (!performance)
+    if (!m_performance)
         return;
-    for (const auto& part : performance->parts) {
+    for (const auto& part : m_performance->parts) {
         if (!part.keyboard.includes(input))
             continue;
         const int32_t velocity = part.velocityOfNote(event.data1, event.value7());
@@ -158,27 +235,12 @@ void PartPlayer::pressHeldKey(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::control(const MIDIInput& input, const CEv& event)
 {
-    const bool isHeld = canBeHeld(event);
-    const auto* performance = m_performance.get();
-    for (size_t i = 0; performance && i < performance->parts.size(); ++i) {
-        const auto& part = performance->parts[i];
-        const auto destination = part.destination(input.channel);
-        if (!part.keyboard.includes(input) || isFiltered(*part.channel, event) || !destination.exists())
-            continue;
-        auto output = event;
-        if (isTransformed(*part.channel, event)) {
-            output = transform(*part.channel, event);
-            const auto controller = [&](const CEv& change) {
-                return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value7());
-            };
-            m_outputs.transformed(controller(event), controller(output));
-        }
-        if (isHeld)
-            hold({input, event.kind(), event.data1, destination, output.data1, isSustainDown(event), true});
-        send(destination, output);
-    }
-    if (!isHeld)
+    notePedal(input, event);
+    for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i)
+        controlPart(m_performance->parts[i], input, event);
+    if (!canBeHeld(event))
         return;
+    // Parts of earlier patches, where the control is not at rest yet.
     const auto isHere = [&](const HeldControl& held) {
         const bool isMessage = held.message == event.kind();
         return isMessage && held.input == input && (held.message != ControlChange || held.controller == event.data1);
@@ -193,6 +255,55 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
     }
     if (event.value == restOf(event.kind()))
         std::erase_if(m_controls, isHere);
+}
+
+void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv& event)
+{
+    const auto destination = part.destination(input.channel);
+    if (!part.keyboard.includes(input) || isFiltered(*part.channel, event) || !destination.exists())
+        return;
+    auto output = event;
+    if (isTransformed(*part.channel, event)) {
+        output = transform(*part.channel, event);
+        const auto controller = [&](const CEv& change) {
+            return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value7());
+        };
+        m_outputs.transformed(controller(event), controller(output));
+    }
+    if (canBeHeld(event))
+        hold({input, event.kind(), event.data1, destination, output.data1, isSustainDown(event), true});
+    else if (event.isController(Expression) || output.isController(Expression))
+        noteMoved({input, withoutFrame(event), part.channel->number, destination});
+    send(destination, output);
+}
+
+// Remembers where a pedal stands, for parts that do not hear it now.
+void PartPlayer::notePedal(const MIDIInput& input, const CEv& event)
+{
+    if (event.isController(Sustain)) {
+        std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
+        if (event.value != 0 && m_sustainPedals.size() < mostPedals)
+            m_sustainPedals.push_back({input, withoutFrame(event)});
+        return;
+    }
+    for (auto& moved : m_movedChannels) {
+        if (moved.input == input && event.isController(moved.event.data1)) {
+            moved.event.value = event.value;
+            moved.isBehind = true;
+        }
+    }
+}
+
+void PartPlayer::noteMoved(const MovedChannel& channel)
+{
+    const auto known = std::ranges::find_if(m_movedChannels, [&](const MovedChannel& moved) {
+        return moved.destination == channel.destination && moved.input == channel.input
+            && moved.event.data1 == channel.event.data1;
+    });
+    if (known != m_movedChannels.end())
+        *known = channel;
+    else if (m_movedChannels.size() < mostControls)
+        m_movedChannels.push_back(channel);
 }
 
 // Remembers a control whose destination is told of it just now.
@@ -214,8 +325,10 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
     if (event.kind() != ControlChange || !midi::isModeMessage(event.data1))
         return false;
     const auto isHere = [&](const auto& held) { return held.input == input; };
-    if (event.data1 == ResetAllControllers)
+    if (event.data1 == ResetAllControllers) {
         endControlsWhere(isHere);
+        std::erase_if(m_sustainPedals, isHere);
+    }
     if (event.data1 == AllSoundOff || event.data1 >= AllNotesOff)
         endNotesWhere(isHere);
     return event.data1 == AllNotesOff;
@@ -226,25 +339,31 @@ void PartPlayer::endPort(WsMIDIPortReference port)
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
     endControlsWhere(isHere);
+    std::erase_if(m_sustainPedals, isHere);
+    m_waiting.forget(port);
     updateHolding();
 }
 
-void PartPlayer::attend()
+void PartPlayer::endWhatPlaysElsewhere()
 {
-    if (m_endsOthers.load() && m_endsOthers.exchange(false)) {
-        const auto* performance = m_performance.get();
-        const auto isElsewhere = [&](const auto& held) {
-            return !performance || std::ranges::none_of(performance->parts, [&](const Part& part) {
-                return part.destination(held.input.channel) == held.destination;
-            });
-        };
-        endNotesWhere(isElsewhere);
-        endControlsWhere(isElsewhere);
-    }
-    if (m_endsAll.load() && m_endsAll.exchange(false)) {
-        endNotesWhere([](const auto&) { return true; });
-        endControlsWhere([](const auto&) { return true; });
-    }
+    const auto isElsewhere = [this](const auto& held) {
+        return !m_performance || std::ranges::none_of(m_performance->parts, [&](const Part& part) {
+            return part.destination(held.input.channel) == held.destination;
+        });
+    };
+    endNotesWhere(isElsewhere);
+    endControlsWhere(isElsewhere);
+    updateHolding();
+}
+
+void PartPlayer::endEverything()
+{
+    endNotesWhere([](const auto&) { return true; });
+    endControlsWhere([](const auto&) { return true; });
+    m_sustainPedals.clear();
+    // Strips get their own expression back with a panic; instruments outside stay where the pedal left them.
+    std::erase_if(m_movedChannels, [](const MovedChannel& moved) { return moved.destination.strip >= 0; });
+    m_waiting.clear();
     updateHolding();
 }
 

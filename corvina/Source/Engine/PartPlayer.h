@@ -2,6 +2,9 @@
 // finds the way there whatever has changed since: transposition, layers, the patch. The same holds for pedals, the
 // pitch wheel and pressure, until they are back at rest: a chord that is held by the pedal rings on in its patch while
 // the next key plays the new one.
+//
+// New parts get the state of the pedals before anything else: a sustain pedal that is down, and the last value of an
+// expression pedal that had moved their channel before. What follows a program change on its port waits for them.
 #pragma once
 
 #include <array>
@@ -10,6 +13,7 @@
 #include <memory>
 #include <vector>
 
+#include "corvina/Source/Engine/PatchChangeQueue.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/Published.h"
@@ -17,10 +21,16 @@
 
 class PartPlayer {
 public:
+    // A program change that selects a patch. Whoever takes it calls didAnswer(), whatever comes of it.
+    struct PatchRequest {
+        int program = 0;
+        uint64_t number = 0;
+    };
+
     // All but `wake` are called on the MIDI thread, and so neither lock nor allocate.
     struct Outputs {
         std::function<void(const PartDestination& destination, const CEv& event)> send;
-        std::function<void(int program)> selectPatch;
+        std::function<void(PatchRequest request)> selectPatch;
         // No key and no sustain pedal is held any more.
         std::function<void()> released;
         // A part has got the first controller as the second one.
@@ -34,12 +44,14 @@ public:
 
     // What is played from now on. With `endsOthers` what is held ends now where this does not play.
     void perform(std::unique_ptr<const Performance> performance, bool endsOthers = false);
+    // The performance that this request and all earlier ones lead to is being played; what waited for it goes on.
+    void didAnswer(const PatchRequest& request);
 
     // ---- Any thread
 
     // Whether a key or the sustain pedal is held that something sounds for.
     bool isHolding() const { return m_isHolding; }
-    // Ends, on the MIDI thread, all that is held.
+    // Ends, on the MIDI thread, all that is held, and forgets the pedals.
     void endAll();
     // By how many semitones a keyboard is transposed. Keyboards beyond the 64th are not.
     int32_t transposition(int32_t keyboardIndex) const;
@@ -50,7 +62,7 @@ public:
     void play(WsMIDIPortReference port, const CEv& event);
     // The port is silent from now on: ends what is held there.
     void endPort(WsMIDIPortReference port);
-    // Does what other threads have asked for.
+    // Does what other threads have asked for; play() begins with it, too.
     void attend();
 
 private:
@@ -71,10 +83,38 @@ private:
         bool isTold = false;     // while an event is played: its destination has got it
     };
 
+    // Where a sustain pedal stands that is not at rest.
+    struct SustainPedal {
+        MIDIInput input;
+        CEv event;
+    };
+    // A channel that an expression pedal has moved.
+    struct MovedChannel {
+        MIDIInput input;
+        CEv event;  // the pedal's last one
+        uint32_t channelNumber = 0;
+        PartDestination destination;
+        bool isBehind = false;  // it has not got that event
+    };
+    struct NumberedPerformance {
+        std::unique_ptr<const Performance> performance;
+        uint64_t number = 0;
+    };
+
+    void endWhatPlaysElsewhere();
+    void endEverything();
+    void handOverPedals();
+    void releaseWaitingEvents(uint64_t answered);
+
+    void run(WsMIDIPortReference port, const CEv& event);
+    void requestPatch(WsMIDIPortReference port, int program);
     void press(const MIDIInput& input, const CEv& event);
     void release(const MIDIInput& input, const CEv& event);
     void pressHeldKey(const MIDIInput& input, const CEv& event);
     void control(const MIDIInput& input, const CEv& event);
+    void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
+    void notePedal(const MIDIInput& input, const CEv& event);
+    void noteMoved(const MovedChannel& channel);
     void hold(const HeldControl& control);
     bool runsModeMessage(const MIDIInput& input, const CEv& event);
     void send(const PartDestination& destination, CEv event) const;
@@ -85,13 +125,21 @@ private:
     void updateHolding();
 
     const Outputs m_outputs;
-    Published<Performance> m_performance;
+    Published<NumberedPerformance> m_published;
+    uint64_t m_lastPublished = 0;
+    std::atomic<uint64_t> m_lastAnswered = 0;
     std::array<std::atomic<int32_t>, 64> m_transpositions {};
     std::atomic<bool> m_isHolding = false;
     std::atomic<bool> m_endsAll = false;
     std::atomic<bool> m_endsOthers = false;
 
-    // Of the MIDI thread. They never grow.
+    // Of the MIDI thread. The lists never grow.
+    const Performance* m_performance = nullptr;  // valid from attend() to the end of the pass
+    uint64_t m_lastHandedOver = 0;
+    uint64_t m_lastRequest = 0;
+    PatchChangeQueue m_waiting;
+    std::vector<SustainPedal> m_sustainPedals;
+    std::vector<MovedChannel> m_movedChannels;
     std::vector<HeldNote> m_notes;
     std::vector<HeldControl> m_controls;
 };

@@ -112,6 +112,7 @@ std::unique_ptr<const Performance> makePerformance(
     auto performance = std::make_unique<Performance>();
     if (concert)
         performance->programChanges = {concert->programChangePort(), concert->programChangeChannel()};
+    performance->defersPatchChange = node && node->defersPatchChange();
     const auto keyboards = keyboardsOf(setup);
     for (size_t i = 0; node && i < keyboards.size(); ++i)
         for (const auto& layer : node->effectiveKeyboardLayersForIndex(int(i)))

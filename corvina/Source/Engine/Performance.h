@@ -59,6 +59,8 @@ struct Performance {
     std::vector<Part> parts;
     // Program changes that come in here select patches.
     MIDIInput programChanges {WsMIDIPortReference::none(), 0};
+    // The node stays while keys or the sustain pedal are held.
+    bool defersPatchChange = false;
 };
 
 // Any of the arguments may be null. In a layout without keyboards all inputs play the first one, so that a concert

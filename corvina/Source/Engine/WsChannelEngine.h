@@ -29,6 +29,9 @@ public:
     const std::shared_ptr<WsKeyboardLayer>& keyboardLayer() const { return m_keyboardLayer; }
     void setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& layer);
 
+    // Tells it from all other channels of this run, also from one that had its strip before.
+    const uint32_t number = ++s_lastNumber;
+
     // The number of the channel's strip in the engine framework, to which events are sent; -1 without a strip.
     std::atomic<qint32> instID = -1;
 
@@ -53,6 +56,8 @@ public:
     void setTransformGraphData(std::vector<double> outputs);
 
 private:
+    static inline std::atomic<uint32_t> s_lastNumber = 0;
+
     const std::shared_ptr<WsChannelID> m_channelID;
     std::shared_ptr<WsKeyboardLayer> m_keyboardLayer;
     Published<std::vector<double>> m_transformGraphData;

@@ -44,8 +44,8 @@ PartPlayer::Outputs WsCorvinaEngine::outputsOfParts()
     return {
         .send = [this](const PartDestination& destination, const CEv& event) { sendToPart(destination, event); },
         .selectPatch =
-            [this](int program) {
-                (void)m_programChanges.addObjectWhilePlaying(std::move(program));
+            [this](PartPlayer::PatchRequest request) {
+                (void)m_programChanges.addObjectWhilePlaying(std::move(request));
                 m_processSemaphore.post();
             },
         .released = [this] { m_processSemaphore.post(); },
@@ -107,10 +107,15 @@ void WsCorvinaEngine::process()
             return;
         if (!m_isProcessing)
             continue;
-        while (const auto program = m_programChanges.dequeueObject())
-            letWait(patchForProgramChange(*program));
+        std::optional<PartPlayer::PatchRequest> lastRequest;
+        while (const auto request = m_programChanges.dequeueObject()) {
+            letWait(patchForProgramChange(request->program));
+            lastRequest = request;
+        }
         changeToWaitingNode();
         updateConfiguration();
+        if (lastRequest)
+            m_partPlayer.didAnswer(*lastRequest);
     }
 }
 

@@ -191,8 +191,8 @@ private:
     std::shared_ptr<WsNodeEngine> m_waitingNode;
 
     PartPlayer m_partPlayer;
-    WsNonBlockingQueue<int> m_programChanges {128};                 // for the process thread
-    WsNonBlockingQueue<TransformedController> m_transformed {256};  // for the main thread
+    WsNonBlockingQueue<PartPlayer::PatchRequest> m_programChanges {128};  // for the process thread
+    WsNonBlockingQueue<TransformedController> m_transformed {256};        // for the main thread
     WsCorvinaConfiguration m_configuration;
     std::atomic<WsWindowMode> m_windowMode = WsWindowMode::None;
 

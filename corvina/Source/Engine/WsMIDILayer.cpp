@@ -46,6 +46,8 @@ struct Input {
     std::atomic<bool> isSuspended = false;
     std::atomic<bool> isLoopUntold = false;
     std::atomic<bool> hasEnded = false;  // what is held there ends
+    std::atomic<bool> isOnline = false;
+    std::atomic<bool> wentWithServer = false;  // when it last went
     MidiParser parser;
     int packets = 0;
     uint64_t firstPacket = 0;
@@ -91,9 +93,9 @@ public:
     void start()
     {
         m_knownPorts = m_ports.ports();
-        addInputs(m_knownPorts.size());
+        followPorts(m_knownPorts);
         m_listening = m_ports.listen([this](const std::vector<MidiPort>& ports) {
-            addInputs(ports.size());
+            followPorts(ports);
             callOnMainThread([weak = weak_from_this()] {
                 if (const auto layer = weak.lock())
                     layer->tellOfPorts();
@@ -154,7 +156,7 @@ private:
         m_wake.post();
     }
 
-    // On the MIDI thread, as the next six.
+    // On the MIDI thread, as the next seven.
     void hear(const JackCycle&) override { runInjectedEvents(); }
 
     void runInjectedEvents()
@@ -175,6 +177,9 @@ private:
         auto* source = playingInput(slot);
         if (!source || source->isSuspended)
             return;
+        if (packet.isInterruption)
+            source->hasEnded = true;
+        endIfAsked(slot, *source);
         if (hasLoop(*source, packet.time)) {
             source->isSuspended = true;
             source->isLoopUntold = true;
@@ -183,8 +188,10 @@ private:
         }
         t_timeOfEvent = packet.time;
         for (const uint8_t byte : packet.bytes) {
-            if (const auto event = source->parser.add(byte))
+            if (auto event = source->parser.add(byte)) {
+                event->frame = packet.frame;
                 run(portInSlot(slot), *event);
+            }
         }
         t_timeOfEvent = 0;
     }
@@ -195,12 +202,16 @@ private:
         const auto* inputs = m_inputs.get();
         if (!player || !inputs)
             return;
-        for (size_t slot = 0; slot < inputs->size(); ++slot) {
-            auto& hasEnded = (*inputs)[slot]->hasEnded;
-            if (hasEnded && hasEnded.exchange(false))
-                (*player)->endPort(portInSlot(int32_t(slot)));
-        }
+        for (size_t slot = 0; slot < inputs->size(); ++slot)
+            endIfAsked(int32_t(slot), *(*inputs)[slot]);
         (*player)->attend();
+    }
+
+    void endIfAsked(int32_t slot, Input& source)
+    {
+        const auto* player = m_player.get();
+        if (player && source.hasEnded && source.hasEnded.exchange(false))
+            (*player)->endPort(portInSlot(slot));
     }
 
     // Device scripts will stand before this, and decide what of it is run.
@@ -238,6 +249,19 @@ private:
         m_endsStandIn = false;
     }
 
+    // On the thread that finds the change: notes must not hang until the main thread has time.
+    void followPorts(const std::vector<MidiPort>& ports)
+    {
+        addInputs(ports.size());
+        for (const auto& port : ports) {
+            const auto source = input(port.number + 1);
+            if (!source->isOnline.exchange(port.isOnline) || port.isOnline)
+                continue;
+            source->wentWithServer = !m_jack.isOnline();
+            end(*source);
+        }
+    }
+
     // Slots only come, so it does not matter which of two calls is the later one.
     void addInputs(size_t ports)
     {
@@ -260,8 +284,9 @@ private:
         for (size_t i = 0; i < before.size(); ++i) {
             if (m_knownPorts[i].isOnline || !before[i].isOnline)
                 continue;
-            hasGone = true;
-            end(*input(m_knownPorts[i].number + 1));
+            // When the server dies, nobody has unplugged anything.
+            const auto source = input(m_knownPorts[i].number + 1);
+            hasGone = hasGone || (m_jack.isOnline() && source && !source->wentWithServer);
         }
         if (hasGone)
             center.post(MIDIObjectRemovedNotification);
@@ -315,6 +340,7 @@ void silenceStrips(PNDOCUMENT project)
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::Sustain, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::ControlChange, midi::AllSoundOff, 0));
         PnSendCorvinaEvent(project, strip, eventFromMessage(midi::PitchBend, 0, midi::middleValue));
+        PnRestoreExpression(project, strip);
     }
 }
 

@@ -2,7 +2,7 @@
 //
 // One thread runs every event, the MIDI thread. That is JACK's own: in each period it first runs the events that have
 // come in, then lets the sound engine play, and at last sends. So a note that reaches a port sounds in the same period,
-// and what is passed on to another port leaves in it. Events that other threads inject wait in a queue for the next
+// at its frame, and what is passed on to another port leaves in it. Events that other threads inject wait for the next
 // period. While no JACK server runs, a thread of the layer's own runs them at once.
 //
 // Whatever the MIDI thread calls neither locks nor allocates, logs or calls the system; only long system exclusive
@@ -10,8 +10,8 @@
 //
 //     Published<Table> m_table {WsMIDIEvents()};
 //
-// When a port goes, what is held there ends. When one sends so much that it must hear itself, its input is suspended,
-// and MIDILoopDetectedNotification is posted on the main thread.
+// When a port goes or its connection breaks, if only for a moment, what is held there ends. When one sends so much that
+// it must hear itself, its input is suspended, and MIDILoopDetectedNotification is posted on the main thread.
 #pragma once
 
 #include <cstdint>
@@ -59,9 +59,9 @@ void WsMIDISetPortInputSuspended(WsMIDIPortReference port, bool isOnline);
 // False when it cannot be sent. From any thread.
 bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 
-// Ends all that is held, silences all strips of the active document, and lifts every port's suspension. With
-// `externals` all channels of all output ports are silenced, and with `allNotesOff` each of their notes by itself, for
-// instruments that know no better. Main thread only.
+// Ends all that is held, silences all strips of the active document and takes back what a pedal did to their
+// expression, and lifts every port's suspension. With `externals` all channels of all output ports are silenced, and
+// with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
 // Has the MIDI thread look at once for what others want of it. From any thread.

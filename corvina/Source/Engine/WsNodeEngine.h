@@ -77,7 +77,11 @@ public:
     void setPatchNumber(int number) { store(m_patchNumber, number); }
     // Leaving the patch waits until notes and pedals are released.
     bool defersPatchChange() const { return m_defersPatchChange; }
-    void setDefersPatchChange(bool defers) { store(m_defersPatchChange, defers); }
+    void setDefersPatchChange(bool defers)
+    {
+        store(m_defersPatchChange, defers);
+        updateConfiguration();
+    }
     // Choosing the patch silences the one before at once.
     bool instantlyKillsPatches() const { return m_instantlyKillsPatches; }
     void setInstantlyKillsPatches(bool kills) { store(m_instantlyKillsPatches, kills); }

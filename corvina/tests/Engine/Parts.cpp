@@ -15,6 +15,7 @@
 #include "platform/midi/MidiMessage.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -51,6 +52,12 @@ protected:
         player.play(port, eventFromMessage(message[0], message[1], message[2]));
         return take();
     }
+    std::string answer()
+    {
+        player.didAnswer(lastRequest);
+        player.attend();
+        return take();
+    }
     std::string take() { return std::exchange(sent, {}); }
 
     void write(const PartDestination& destination, const CEv& event)
@@ -72,11 +79,16 @@ protected:
 
     std::string sent;
     std::vector<int> programs;
+    PartPlayer::PatchRequest lastRequest;
     int releases = 0;
     std::vector<std::pair<WsController, WsController>> transformed;
     PartPlayer player {{
         .send = [this](const PartDestination& destination, const CEv& event) { write(destination, event); },
-        .selectPatch = [this](int program) { programs.push_back(program); },
+        .selectPatch =
+            [this](PartPlayer::PatchRequest request) {
+                programs.push_back(request.program);
+                lastRequest = request;
+            },
         .released = [this] { ++releases; },
         .transformed = [this](const auto& input, const auto& output) { transformed.emplace_back(input, output); },
         .wake = [] {},
@@ -151,7 +163,7 @@ TEST_F(Parts, aHeldChordRingsOnWhileTheNextKeyPlaysTheNewPatch)
     play({0x80, 64, 0});
     play({0xE0, 0, 70});
     perform(*second);
-    EXPECT_EQ(take(), "");
+    EXPECT_EQ(take(), "2:b0 64 127") << "the pedal holds the new patch's notes, too";
     EXPECT_EQ(play({0x90, 67, 100}), "2:90 67 100");
     EXPECT_EQ(play({0x80, 60, 0}), "1:80 60 0");
     EXPECT_EQ(play({0xE0, 0, 64}), "0:e0 0 64, 2:e0 0 64, 1:e0 0 64") << "the wheel goes back for all";
@@ -317,9 +329,91 @@ TEST_F(Parts, programChangesSelectPatchesOnTheirPort)
     concert->setProgramChangeChannel(3);
     perform(*first);
     EXPECT_EQ(play({0xC2, 7, 0}), "");
+    answer();
     EXPECT_EQ(play({0xC1, 8, 0}), "1:c1 8 0");
     EXPECT_EQ(play({0xC2, 9, 0}, lower), "1:c2 9 0");
     EXPECT_EQ(programs, std::vector {7});
+}
+
+TEST_F(Parts, whatFollowsAProgramChangeOnItsPortWaitsForTheNewParts)
+{
+    add(*first, 1);
+    add(*second, 2);
+    perform(*first);
+    play({0x90, 50, 100});
+    for (const Message message : {Message {0xC0, 2}, {0x80, 50, 0}, {0x90, 60, 100}, {0xC0, 1}, {0x90, 61, 100}})
+        EXPECT_EQ(play(message), "");
+    EXPECT_EQ(play({0x90, 70, 100}, lower), "1:90 70 100") << "another port";
+    perform(*second);
+    EXPECT_EQ(answer(), "1:80 50 0, 2:90 60 100") << "up to the next change";
+    EXPECT_EQ(programs, (std::vector {2, 1}));
+    perform(*first);
+    EXPECT_EQ(answer(), "1:90 61 100");
+
+    play({0xC0, 2});
+    play({0x90, 62, 100});
+    player.endPort(upper);
+    take();
+    EXPECT_EQ(answer(), "") << "a note of a port that has gone would never end";
+}
+
+TEST_F(Parts, aProgramChangeThatIsDeferredOrNotAnsweredHoldsNothingUp)
+{
+    add(*first, 1);
+    first->setDefersPatchChange(true);
+    perform(*first);
+    play({0xC0, 2});
+    EXPECT_EQ(play({0x90, 60, 100}), "") << "no key is held, so the change is not deferred";
+    EXPECT_TRUE(eventually([&] { return !sent.empty(); }, [&] { player.attend(); }));
+    EXPECT_EQ(take(), "1:90 60 100");
+
+    play({0xC0, 2});
+    EXPECT_EQ(play({0x90, 61, 100}), "1:90 61 100");
+}
+
+TEST_F(Parts, aSustainPedalThatIsDownReachesTheNewPatch)
+{
+    add(*second, 2);
+    add(*second, 3)->shouldFilterSustain = true;
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 64, 127}), "") << "a patch without channels";
+    perform(*second);
+    EXPECT_EQ(take(), "2:b0 64 127");
+    perform(*second);
+    EXPECT_EQ(take(), "") << "only once";
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 64, 0}), "2:b0 64 0");
+    perform(*second);
+    EXPECT_EQ(take(), "");
+
+    perform(*first);
+    play({0xB0, 64, 127});
+    player.endPort(upper);
+    perform(*second);
+    EXPECT_EQ(take(), "") << "the pedal went with its port";
+}
+
+TEST_F(Parts, channelsThatTheExpressionPedalHadMovedTakeItsLastValue)
+{
+    add(*first, 1);
+    const auto filtering = add(*first, 2);
+    add(*second, 3);
+    perform(*first);
+    EXPECT_EQ(play({0xB0, 11, 0}), "1:b0 11 0, 2:b0 11 0");
+    filtering->shouldFilterExpression = true;
+    perform(*second);
+    EXPECT_EQ(take(), "") << "it never moved this one";
+    play({0xB0, 11, 127});
+    add(*first, 4);
+    perform(*first);
+    EXPECT_EQ(take(), "1:b0 11 127");
+    perform(*second);
+    EXPECT_EQ(take(), "") << "it has the last value";
+
+    play({0xB0, 11, 5});
+    player.endAll();
+    perform(*first);
+    EXPECT_EQ(take(), "") << "after a panic";
 }
 
 TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
@@ -330,7 +424,7 @@ TEST_F(Parts, sixteenKeysOn64PartsTakeLessThanAMillisecond)
         layer->setKeyScalingGraph({{0, 0.5}, {1, 0.5}});
     }
     size_t count = 0;
-    PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](int) {}, [] {},
+    PartPlayer fast {{[&](const PartDestination&, const CEv&) { ++count; }, [](auto) {}, [] {},
         [](const WsController&, const WsController&) {}, [] {}}};
     const uint64_t begin = nanosecondsNow();
     fast.perform(makePerformance(first.get(), nullptr, nullptr));

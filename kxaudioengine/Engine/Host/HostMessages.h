@@ -24,7 +24,7 @@ enum EMsgID : Long {
     kMsgNoMemoryForZones = 14,      // the instrument file's name
     kMsgNoMemoryForSamples = 15,    // the instrument file's name
     kMsgInstrumentTooNew = 16,      // the file's name
-    kMsgSampleFails = 17,           // the instrument's name, the file's name; 1: try again
+    kMsgSampleFails = 17,           // the instrument's name, the files' names; 1: try again
     kMsgStoreDefaults = 18,         // 2: yes
     kMsgDeleteDefaults = 19,        // 2: yes
     kMsgInstrumentMissing = 20,     // its name

@@ -8,12 +8,13 @@ void LevelScheduler::schedule(size_t level)
 }
 
 // A level without streams only moves on, and must do so at once: some levels have no lead, and level 7 waits for them
-// all. A thread that is still behind goes on by itself.
+// all. A thread that is still behind goes on by itself. Level 0 also has work while other machines play along.
 bool LevelScheduler::runsHere(const RoutingPlan& plan, size_t level) const
 {
     const auto& state = m_parts.state;
     const bool isIdle = state.levelPos[level] == state.levelScheduled[level];
-    return state.synchronous || (level > 0 && plan.levels[level].empty() && isIdle);
+    const bool isEmpty = plan.levels[level].empty() && !(level == 0 && m_parts.nodeMaster);
+    return state.synchronous || (isEmpty && isIdle);
 }
 
 bool LevelScheduler::run(const RoutingPlan& plan, Long position)

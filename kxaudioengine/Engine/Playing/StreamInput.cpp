@@ -312,13 +312,12 @@ void deliverMidi(const ProcessBlock& block, MDStream& stream, MDPlug* plug)
         const MidiRegion* next = isLive ? live : timed;
         if (!next || next->time >= block.position + block.frames)
             break;
-        at = std::max(at, next->time);
+        at = std::max(at, isLive ? block.position + std::min(next->frame, block.frames - 1) : next->time);
         MidiRegion event = *next;
         event.time = at + stream.timeOffset;
         event.length = 0;
         event.data1 &= 0x7F;
-        // Status 0 carries one message only: all sound off.
-        const bool isPlayed = plug && (event.status != 0 || event.data1 == 0x7E);
+        const bool isPlayed = plug && (event.status != midi::EngineCommand || event.data1 == midi::killVoices);
         if (isPlayed)
             plug->MidiEvent(&event, isLive);
         (isLive ? stream.liveEvents : stream.timedEvents)->pop(isPlayed);

@@ -373,7 +373,7 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
     ProcessBlock block = nextBlock(level, pass.plan());
     if (CMDPelionInterface::GlobalCentOffsets_Changed(level))
         block.tuning = CMDPelionInterface::GlobalCentOffsets();
-    if (level == 0 && block.position % m_parts.sizes.memBlockLen == 0)
+    if (level == 0)
         clearAhead(block);
     StreamProcessing(block);
     if (level == kDeviceLevel)
@@ -392,7 +392,8 @@ void StreamProcessor::skip(eProcessLevel level, PlanReader& reader)
     finish(nextBlock(level, pass.plan()));
 }
 
-// Level 0 comes first to each stretch of the time line, so it makes room there; all mixing only adds.
+// Level 0 comes first to each stretch of the time line, so it makes room there; all mixing only adds. It clears no
+// more than its own block at a time, as it runs on the device's thread while it has no streams.
 void StreamProcessor::clearAhead(const ProcessBlock& block)
 {
     for (const StreamKind kind : { kBusStream, kOutputStream }) {
@@ -400,8 +401,12 @@ void StreamProcessor::clearAhead(const ProcessBlock& block)
             if (!stream->memory)
                 continue;
             MDMem& memory = stream->memory->blockAt(block.position);
-            memory.clear();
-            memory.position = block.position;
+            const Long offset = stream->memory->offsetOf(block.position);
+            if (offset == 0) {
+                memory.beginClearing();
+                memory.position = block.position;
+            }
+            memory.clearUpTo(offset + block.frames);
         }
     }
 }

@@ -4,14 +4,27 @@
 
 void MDMem::clear()
 {
-    if (written.exchange(0, std::memory_order_relaxed) != 0) {
-        for (int slot = 0; slot < kNumChannelSlots; ++slot) {
-            if (float* samples = channel(slot))
-                std::fill_n(samples, frames, 0.0F);
-        }
-    }
+    beginClearing();
+    clearUpTo(frames);
+}
+
+void MDMem::beginClearing()
+{
+    if (written.exchange(0, std::memory_order_relaxed) != 0 || cleared < frames)
+        cleared = 0;
     format = kBusUnknown;
     length = 0;
+}
+
+void MDMem::clearUpTo(Long end)
+{
+    if (end <= cleared)
+        return;
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        if (float* samples = channel(slot))
+            std::fill(samples + cleared, samples + end, 0.0F);
+    }
+    cleared = end;
 }
 
 ChannelMemory::ChannelMemory(int numBlocks, Long frames) : m_frames(std::max(frames, 1)), m_blocks(size_t(numBlocks))

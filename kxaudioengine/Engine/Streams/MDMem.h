@@ -32,6 +32,11 @@ struct MDMem {
 
     // Clears all channels if anything was written, and forgets format and length.
     void clear();
+    // The same in steps, none of which takes long: the block counts as silent from beginClearing() on, and its frames
+    // are cleared before they are used. One thread at a time.
+    void beginClearing();
+    void clearUpTo(Long end);
+    Long cleared = INT32_MAX;  // frames; at least `frames` when nothing is left to clear
 };
 
 // Owns the blocks. Streams that hear another stream's sound share its memory.

@@ -78,6 +78,19 @@ TEST(Samples, areFoundWhenTheyMoveWithTheirInstrument)
     again.DecRefCount();
 }
 
+TEST(Samples, afterAMissingOneAreLoadedAndTheMissingOnesReportedOnce)
+{
+    MovedInstrument moved({ "Set/a.wav", "Set/b.wav", "Set/c.wav", "Set/d.wav" });
+    fs::remove(moved.folder() / "Set/a.wav");
+    fs::remove(moved.folder() / "Set/c.wav");
+    CSamplerInst instrument(true);
+    ASSERT_EQ(instrument.Load(moved.file()), 0);
+    ASSERT_TRUE(instrument.IncRefCount(true));
+    EXPECT_EQ(moved.host.messages, std::vector<std::string> { "17 Instrument #1 a.wav, c.wav" });
+    EXPECT_EQ(loadedSamples(instrument), "0 2 0 4 ");
+    instrument.DecRefCount();
+}
+
 TEST(Samples, areReportedWhenTheyAreMissing)
 {
     MovedInstrument moved({ "Set/a.wav", "Set/b.wav" });

@@ -29,7 +29,7 @@ TEST_P(Instrument, isInTuneOnEveryKeyAndEndsWithoutAClick)
         played.play(1);
         const double frequency = 440 * std::exp2((key - 69) / 12.0);
         EXPECT_NEAR(played.frequency(0.3, 0.9) / frequency, 1, 0.002) << key;
-        EXPECT_GT(played.peak(), 0.03) << key;
+        EXPECT_GT(played.peak(), 0.015) << key;
         const double step = played.largestStep();
         played.release(key);
         played.play(3);
@@ -43,7 +43,7 @@ TEST_P(Instrument, soundsOnAllKeysAndGetsLouderWithoutAJump)
     for (const int key : {0, 21, 108, 127}) {
         played.press(key);
         played.play(0.5);
-        EXPECT_GT(played.peak(), 0.02) << key;
+        EXPECT_GT(played.peak(), 0.01) << key;
         played.release(key);
     }
     played.play(3);
@@ -69,6 +69,21 @@ TEST_P(Instrument, playsFullChordsWithinTheRange)
     played.play(8);
     EXPECT_LT(played.peak(), 1);
     EXPECT_LT(played.largestStep(4), 1.2 * played.largestStep(1, 3));  // where the samples are repeated
+}
+
+TEST_P(Instrument, leavesRoomForChordsUnderThePedal)
+{
+    played.control(midi::Sustain, 127);
+    double peak = 0;
+    for (const int shift : {0, 5, 7, 12}) {
+        for (const int key : {36, 43, 48, 52, 55, 60, 64, 67})
+            played.press(key + shift, 127);
+        played.play(0.25);
+        peak = std::max(peak, double(played.peak()));
+        for (const int key : {36, 43, 48, 52, 55, 60, 64, 67})
+            played.release(key + shift);
+    }
+    EXPECT_LT(peak, 1);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, Instrument, testing::Values("Electric Piano", "Warm Pad"));

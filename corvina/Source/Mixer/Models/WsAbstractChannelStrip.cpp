@@ -257,6 +257,8 @@ QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int sl
 {
     QList<std::shared_ptr<DfPlugIn>> plugIns;
     for (qint32 i = 0; i < PnPlugInCount(); ++i) {
+        if (!PnPlugInIsOffered(i))
+            continue;
         const auto plugIn = std::make_shared<DfPlugIn>(i);
         if (plugIn->isInstrument() != (slot < plugInSlotBase()) || !plugIn->fitsChannels(numChannels()))
             continue;

@@ -170,6 +170,10 @@ bool WsWorkspaceManager::openLayoutWithFileWrapper(const FileWrapper& layout, QS
 {
     const auto data = dataOfMember(layout, "setupZ.layout", "setup.layout");
     if (!data) {
+        if (!didLoadWorkspace()) {
+            const auto damaged = layout.member("setupZ.layout");
+            m_unreadLayout = damaged ? damaged->contents() : QByteArray();
+        }
         if (error)
             *error = tr("The layout is incomplete.");
         return false;

@@ -75,6 +75,8 @@ public:
     WsDocument* document() const { return m_document; }
     // False until a layout was read, or an empty one made.
     bool didLoadWorkspace() const { return m_standardWorkspace != nullptr; }
+    // The concert's layout is damaged, too new or refused. It is saved as it was while the one that stands in is empty.
+    bool hasUnreadLayout() const { return m_unreadLayout.has_value(); }
     const std::shared_ptr<WsStandardWorkspace>& standardWorkspace() const { return m_standardWorkspace; }
     const std::shared_ptr<WsPluginThemeEngine>& themeEngine() const { return m_themeEngine; }
     // The screen controls in reading order.

@@ -1,0 +1,74 @@
+// A concert that cannot be read whole takes nothing with it: neither its mappings, nor the sound of the open one.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct DamagedConcerts : testing::Test {
+    // A concert whose first patch has a mapping for the keyboard.
+    DamagedConcerts()
+    {
+        registerClasses();
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+        auto* document = documents.openUntitledDocumentAndDisplay(false, nullptr);
+        const auto keyboard = document->hardwareSetup()->keyboardIdentities().first();
+        mappingsOf(*document)->addObjectForKey(WsNoParameterMapping::emptyMapping(), keyboard);
+        saveAndClose(*document);
+    }
+
+    static std::shared_ptr<WsReversingHierarchicalDictionary> mappingsOf(const WsDocument& document)
+    {
+        return document.concert()->getPatchAtIndex(0)->engineNode()->parameterMappingMap();
+    }
+    void saveAndClose(WsDocument& document) const
+    {
+        EXPECT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+        document.close();
+    }
+    WsDocument* open() { return documents.openDocumentWithContentsOfURLDisplay(path, false, nullptr); }
+
+    const TemporaryFolder folder;
+    const QString path = QString::fromStdString((folder.path() / "Live.concert").string());
+    WsDocumentController documents;
+};
+
+TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
+{
+    const auto layout = path + "/workspace.layout/";
+    const auto whole = path + ".layout";
+    ASSERT_TRUE(QFile::copy(layout + "setup.layout", whole));
+    for (const char* name : {"setup.layout", "setupZ.layout"}) {
+        QFile::remove(layout + "setup.layout");
+        folder.write(std::string("Live.concert/workspace.layout/") + name, "damaged");
+        const AlertAnswer answer("OK");
+        for (int round = 0; round < 2; ++round) {
+            auto* document = open();
+            ASSERT_TRUE(document);
+            saveAndClose(*document);
+        }
+        EXPECT_EQ(answer.messages(), QStringList(2, "The layout of this concert could not be opened.")) << name;
+
+        QFile::remove(layout + "setup.layout");
+        ASSERT_TRUE(QFile::copy(whole, layout + "setup.layout"));
+        auto* mended = open();
+        ASSERT_TRUE(mended);
+        EXPECT_EQ(mappingsOf(*mended)->_dictionaryEntries().size(), 1) << name;
+        mended->close();
+    }
+}
+
+}  // namespace

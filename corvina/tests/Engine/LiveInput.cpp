@@ -1,0 +1,230 @@
+// A keyboard on a JACK server plays the whole program: when notes sound, and what a bad cable or a lost server does.
+#include <gtest/gtest.h>
+
+#include "corvina/Source/Controllers/SoundOutputLabel.h"
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/tests/Engine/TimedDesk.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/base/MainThread.h"
+#include "platform/model/EngineServices.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/JackServer.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Waits until the program hears the desk: the pan of a channel that plays follows it.
+bool isHeard(TimedDesk& desk, const WsAbstractChannel& channel, auto meanwhile)
+{
+    const auto pansTo = [&](uint8_t value) {
+        desk.play({{0, {0xB0, 10, value}}});
+        return within(200ms, [&] { return channel.intPan() == value - 64; }, meanwhile);
+    };
+    return eventually([&] { return pansTo(60) && pansTo(64); });
+}
+
+// The template's concert: an electric piano and a pad.
+struct LiveInput : testing::Test {
+    LiveInput()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+        delegate.launch({});
+        concert = documents.currentDocument();
+        piano = concert->currentNode()->channels().first();
+        desk.emplace(server.name());
+        EXPECT_TRUE(isHeard(*desk, *piano, [] {}));
+    }
+    ~LiveInput() override { qunsetenv("JACK_DEFAULT_SERVER"); }
+
+    bool changesTo(const QString& patch)
+    {
+        return eventually([&] { return concert->currentNode()->name() == patch; });
+    }
+    bool isHolding() const { return concert->corvinaEngine()->partPlayer().isHolding(); }
+
+    JackServer server;
+    WsDocumentController documents;
+    WsAppDelegate delegate {documents};
+    WsDocument* concert = nullptr;
+    std::shared_ptr<WsAbstractChannel> piano;
+    std::optional<TimedDesk> desk;
+};
+
+TEST_F(LiveInput, aNoteSoundsAtItsFrame)
+{
+    const auto onsetOfNoteAt = [&](uint32_t frame) {
+        desk->play({{0, {0xB0, 120, 0}}});
+        if (!within(2s, [&] { return desk->hearsSilence(); }))
+            return -1;
+        desk->play({{frame, {0x90, 69, 127}}});
+        return within(1s, [&] { return !desk->hearsSilence(); }) ? int(desk->onset()) : -1;
+    };
+    // Again when the instrument is still loading, or a busy machine loses a period.
+    for (const int frame : {0, 333, 900}) {
+        int onset = 0;
+        EXPECT_TRUE(eventually([&] { return (onset = onsetOfNoteAt(uint32_t(frame))) >= frame && onset < frame + 8; }))
+            << frame << " sounds at " << onset;
+    }
+}
+
+TEST_F(LiveInput, aLooseCableLeavesNoNoteHanging)
+{
+    const AlertAnswer answer("OK");
+    for (int round = 0; round < 8; ++round) {
+        ASSERT_TRUE(eventually([&] {
+            desk->play({{0, {0xB0, 64, 127}}, {0, {0x90, 60, 100}}});
+            return within(1s, [&] { return isHolding(); });
+        }));
+        desk->jiggleCable();
+        ASSERT_TRUE(eventually([&] { return !isHolding(); })) << round;
+        ASSERT_TRUE(isHeard(*desk, *piano, [] {}));
+    }
+}
+
+TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanic)
+{
+    piano->setExpression(100);
+    desk->play({{0, {0xB0, 11, 0}}, {0, {0xC0, 1}}, {0, {0xB0, 11, 127}}});
+    ASSERT_TRUE(changesTo("Warm Pad"));
+    EXPECT_EQ(piano->expression(), 0);
+    desk->play({{0, {0xC0, 0}}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 127; }));
+
+    desk->play({{0, {0xB0, 11, 0}}});
+    EXPECT_TRUE(eventually([&] { return piano->expression() == 0; }));
+    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    EXPECT_EQ(piano->expression(), 100);
+}
+
+TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)
+{
+    const AlertAnswer answer("OK");
+    const SoundOutputLabel label;
+    server.kill();
+    EXPECT_TRUE(eventually([&] { return label.text().startsWith("No sound"); }));
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 700ms));
+}
+
+TEST_F(LiveInput, theLabelSaysWhenTheOutputsLeadNowhere)
+{
+    desk.reset();
+    const AlertAnswer answer("OK");
+    const SoundOutputLabel label;
+    EXPECT_TRUE(label.text().startsWith("Sound goes to"));
+    server.run("for side in 1 2; do jack_disconnect \"Corvina:out $side\" system:playback_$side; done");
+    EXPECT_TRUE(eventually([&] { return label.text() == "No sound:\nthe outputs are not connected"; }));
+    server.run("jack_connect 'Corvina:out 1' system:playback_2");
+    EXPECT_TRUE(eventually([&] { return label.text().startsWith("Sound goes to"); }));
+}
+
+TEST_F(LiveInput, theShowGoesOnUnderTheAlertOfAnUnpluggedKeyboard)
+{
+    int changes = 0;
+    {
+        const TimedDesk other(server.name());
+        const auto isConnected = [&] {
+            return server.run("jack_lsp -c Keys-01:out").find("Corvina") != std::string::npos;
+        };
+        ASSERT_TRUE(eventually(isConnected));
+        deliverEvents();
+    }
+    QTimer underAlert;
+    QObject::connect(&underAlert, &QTimer::timeout, [&] {
+        auto* alert = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+        if (!alert)
+            return;
+        underAlert.stop();
+        EXPECT_EQ(alert->text(), "MIDI Input no longer available");
+        desk->play({{0, {0xC0, 1}}});
+        EXPECT_TRUE(changesTo("Warm Pad"));
+        EXPECT_TRUE(eventually([&] {
+            desk->play({{0, {0x90, 69, 127}}});
+            return within(200ms, [&] { return !desk->hearsSilence(); });
+        }));
+        ++changes;
+        alert->buttons().first()->click();
+    });
+    underAlert.start(10);
+    EXPECT_TRUE(eventually([&] { return changes == 1; }));
+}
+
+// Counts the periods from a program change to the one in which a volume has been set.
+class Stopwatch : public JackPart {
+public:
+    Stopwatch(JackClient& jack, PNDOCUMENT project) : m_jack(jack), m_project(project) { m_jack.add(*this); }
+    ~Stopwatch() override { m_jack.remove(*this); }
+
+    void expect(int32_t strip, int32_t volume)
+    {
+        periods = -1;
+        m_strip = strip;
+        m_volume = volume;
+    }
+    void start() { periods = 0; }
+
+    std::atomic<int> periods = -1;
+
+private:
+    void send(const JackCycle&) override
+    {
+        if (periods >= 0 && PnStripGetParam(m_project, m_strip, -1, kPnVolume) != m_volume)
+            ++periods;
+    }
+
+    JackClient& m_jack;
+    const PNDOCUMENT m_project;
+    std::atomic<int32_t> m_strip = 0;
+    std::atomic<int32_t> m_volume = 0;
+};
+
+TEST(ProgramChanges, whatFollowsInTheSamePeriodReachesTheNewPatchOfALargeConcert)
+{
+    const JackServer server;
+    ManualMainThread mainThread;
+    OpenConcert concert;
+    WsChannels strips;
+    for (int i = 0; i < 255; ++i) {
+        const auto patch = i == 0 ? concert.patch : concert.addPatch(QString::number(i));
+        strips.append(concert.add(WsChannelType::Instrument, patch));
+        patch->engineNode()->setProgramChangeNumber(i % 128);
+        patch->engineNode()->setHasProgramChangeNumber(i < 128);
+    }
+    concert.document.corvinaEngine()->beginProcessing();
+    JackClient jack("Corvina", server.name());
+    WsMIDIStartup(jack);
+    WsMIDISetActiveDocument(&concert.document);
+    TimedDesk desk(server.name());
+    Stopwatch stopwatch(jack, concert.document.pelionDocument());
+    WsMIDIRegisterInputActivityHandler(&concert.document, [&](auto, const CEv& event) {
+        if (event.kind() == midi::ProgramChange)
+            stopwatch.start();
+    });
+    EXPECT_TRUE(isHeard(desk, *strips[0], [&] { mainThread.run(); }));
+
+    int right = 0, punctual = 0;
+    for (uint8_t program = 1; program <= 100; ++program) {
+        const auto volume = uint8_t(program < 90 ? program : program + 1);  // 90 is where the faders stand
+        const auto hasIt = [&](const auto& strip) { return strip->longVolume() == CEv::fromValue7(volume); };
+        stopwatch.expect(strips[program]->instID(), CEv::fromValue7(volume));
+        // Again when a busy machine loses the period.
+        EXPECT_TRUE(eventually([&] {
+            desk.play({{0, {0xC0, program}}, {0, {0xB0, 7, volume}}});
+            return within(2s, [&] { return std::ranges::any_of(strips, hasIt); });
+        }));
+        right += std::ranges::count_if(strips, hasIt) == 1 && hasIt(strips[program]);
+        punctual += stopwatch.periods <= 1;
+    }
+    EXPECT_EQ(right, 100);
+    EXPECT_GT(punctual, 50) << "all of them, on a machine that is not busy";
+    RecordProperty("atMostOnePeriodLate", punctual);
+    WsMIDISetActiveDocument(nullptr);
+    WsMIDIShutdown();
+}
+
+}  // namespace

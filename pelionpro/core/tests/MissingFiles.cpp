@@ -1,0 +1,132 @@
+// Instrument files that are not where or what they should be, and alerts that come up while the framework idles.
+#include <fstream>
+
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/testing/Eventually.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct MissingFiles : testing::Test, Stage {
+    MissingFiles()
+    {
+        PnApplicationSetAlertHandler([this](const PnAlert& alert) {
+            alerts.push_back(alert.text);
+            underAlert();
+            return false;
+        });
+    }
+    ~MissingFiles() override { PnApplicationSetAlertHandler(nullptr); }
+
+    bool idleUntil(auto condition)
+    {
+        return eventually(condition, [this] { PnApplicationIdle(document); });
+    }
+    bool loads(const std::string& file)
+    {
+        return PnPlugInLoadFile(document, strip, 0, file) == 0
+            && idleUntil([&] { return PnPlugInSettingPath(document, strip, 0) == file; });
+    }
+    // The sine of a sampler without instrument has 440 Hz; sox takes the square wave for much higher.
+    std::string whatPlays()
+    {
+        play(0.2);
+        press(strip, 69);
+        play(0.5);
+        const Sound sound = measure(0.2, 0.3);
+        release(strip, 69);
+        play(0.3);
+        return sound.peak == 0 ? "nothing" : sound.frequency < 500 ? "the sine" : "the instrument";
+    }
+    // As when a concert is saved, closed and opened again.
+    void reopen(const std::function<void()>& meanwhile)
+    {
+        const auto data = PnInsertGetData(document, strip, 0);
+        PnInsertSet(document, strip, 0, -1);
+        play(0.1);
+        meanwhile();
+        PnInsertSetData(document, strip, 0, data);
+    }
+
+    const std::string path = writeSquareInstrument(folder.path());
+    const int32_t strip = addSampler(0);
+    const std::string message = "The instrument file \"Square.ovt\" is missing or damaged.";
+    std::vector<std::string> alerts;
+    std::function<void()> underAlert = [] {};
+};
+
+TEST_F(MissingFiles, aStoredInstrumentThatIsGoneIsReportedOnceAndItsChannelStaysSilentUntilItIsBack)
+{
+    ASSERT_TRUE(loads(path));
+    const int32_t second = PnStripCreate(document, kPnInstStrip, 1);
+    reopen([&] { fs::rename(path, path + ".away"); });
+    PnInsertCopy(document, { strip, 0 }, { second, 0 }, true);
+    ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    EXPECT_EQ(whatPlays(), "nothing");
+    EXPECT_EQ(alerts, std::vector { message });
+
+    reopen([&] { fs::rename(path + ".away", path); });
+    EXPECT_TRUE(eventually([&] { return whatPlays() == "the instrument"; }));
+    EXPECT_EQ(alerts.size(), 1);
+}
+
+TEST_F(MissingFiles, aDamagedInstrumentIsReportedAndAnotherOneCanBeChosen)
+{
+    const auto other = writeSquareInstrument(folder.path() / "Other");
+    std::ofstream(path) << "no instrument";
+    EXPECT_EQ(PnPlugInLoadFile(document, strip, 0, path), 0);
+    ASSERT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    EXPECT_EQ(whatPlays(), "nothing");
+    EXPECT_EQ(alerts, std::vector { message });
+    EXPECT_EQ(PnPlugInUsedFiles(document, strip, 0), std::vector { path });
+
+    ASSERT_TRUE(loads(other));
+    EXPECT_EQ(whatPlays(), "the instrument");
+    PnPlugInLoadFile(document, strip, 0, path);
+    ASSERT_TRUE(idleUntil([&] { return alerts.size() == 2; }));
+    EXPECT_EQ(whatPlays(), "the instrument") << "the one before";
+}
+
+TEST_F(MissingFiles, anInstrumentIsFoundThroughASymbolicLink)
+{
+    const auto link = folder.path() / "Favourite.ovt";
+    fs::create_symlink(path, link);
+    ASSERT_TRUE(loads(link));
+    EXPECT_EQ(whatPlays(), "the instrument");
+    reopen([] {});
+    EXPECT_TRUE(eventually([&] { return whatPlays() == "the instrument"; }));
+    EXPECT_TRUE(alerts.empty());
+}
+
+TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)
+{
+    const int32_t sine = addSampler(1);
+    size_t changes = 0;
+    PnApplicationRegisterStripChangeCallback(document, [&](auto reported) { changes += reported.size(); });
+    underAlert = [&] {
+        EXPECT_TRUE(PnApplicationIdle(document));
+        send(sine, 0xB0, 7, 100);
+        PnApplicationIdle(document);
+        EXPECT_EQ(changes, 1);
+    };
+    fs::remove(folder.path() / "Samples/Square.wav");
+    PnPlugInLoadFile(document, strip, 0, path);
+    EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
+    PnApplicationRegisterStripChangeCallback(document, nullptr);
+}
+
+TEST_F(MissingFiles, samplersWithoutInstrumentsOfTheirKindAreNotOffered)
+{
+    std::vector<std::string> offered;
+    for (int32_t i = 0; i < PnPlugInCount(); ++i) {
+        if (PnPlugInIsOffered(i) && PnPlugInRecordAt(i)->typeCode == bytes::fourCC("SAM1"))
+            offered.push_back(PnPlugInRecordAt(i)->menuName);
+    }
+    EXPECT_EQ(offered, std::vector<std::string> { "OVT24  (Sampler)" });
+}
+
+}  // namespace

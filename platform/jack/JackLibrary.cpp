@@ -1,0 +1,87 @@
+#include "platform/jack/JackLibrary.h"
+
+#include <dlfcn.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <optional>
+#include <string_view>
+
+namespace {
+
+void dropText(const char*) {}
+
+std::optional<JackLibrary> load(const char* file)
+{
+    void* handle = dlopen(file, RTLD_NOW | RTLD_LOCAL);
+    if (!handle)
+        return std::nullopt;
+    JackLibrary library;
+    bool isWhole = true;
+#define X(name)                                                                                                        \
+    library.name = reinterpret_cast<decltype(library.name)>(dlsym(handle, "jack_" #name));                             \
+    isWhole = isWhole && library.name;
+    JACK_FUNCTIONS(X)
+#undef X
+    if (!isWhole)
+        return std::nullopt;
+    const auto version = reinterpret_cast<const char* (*)()>(dlsym(handle, "jack_get_version_string"));
+    library.isJack2 = version && std::string_view(version()).starts_with("1.9.");
+    // Otherwise the library writes a few lines for each attempt to find a server.
+    library.set_error_function(dropText);
+    library.set_info_function(dropText);
+    return library;
+}
+
+std::string environment(const char* name, const std::string& otherwise = {})
+{
+    const char* value = std::getenv(name);
+    return value && *value ? value : otherwise;
+}
+
+bool isListening(const std::string& socketPath)
+{
+    sockaddr_un address {};
+    address.sun_family = AF_UNIX;
+    socketPath.copy(address.sun_path, sizeof address.sun_path - 1);
+    const int probe = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const bool isConnected = connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+    close(probe);
+    return isConnected;
+}
+
+// Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the
+// server, and when that happens while a server starts or ends, the program crashes. So this asks at the server's
+// socket.
+bool mayFindServer(const JackLibrary& library, std::string name)
+{
+    if (!library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER"))
+        return true;
+    std::ranges::replace(name, '/', '_');
+    return isListening("/dev/shm/jack_" + name + "_" + std::to_string(getuid()) + "_0");
+}
+
+bool isPipeWireRunning()
+{
+    const auto name = environment("PIPEWIRE_REMOTE", "pipewire-0");
+    const auto folder = environment("PIPEWIRE_RUNTIME_DIR", environment("XDG_RUNTIME_DIR"));
+    return name.starts_with('/') ? isListening(name) : isListening(folder + "/" + name);
+}
+
+}  // namespace
+
+const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
+{
+    // This one first: once PipeWire's is loaded, the name would stand for that. Under pw-jack it is PipeWire's anyway.
+    static const auto standard = load("libjack.so.0");
+    const auto name = server.empty() ? environment("JACK_DEFAULT_SERVER") : server;
+    if (standard && mayFindServer(*standard, name.empty() ? "default" : name))
+        return &*standard;
+    if (!name.empty() || !isPipeWireRunning())
+        return nullptr;
+    static const auto pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0");
+    return pipeWire ? &*pipeWire : nullptr;
+}

@@ -1,0 +1,36 @@
+// The client library through which the program speaks JACK. There are two of the same name, JACK's own and PipeWire's,
+// and each reaches only its own server. So none is linked: the one whose server runs is loaded. For the platform layer.
+//
+//     if (const JackLibrary* jack = JackLibrary::forRunningServer({}))
+//         client = jack->client_open(...);
+#pragma once
+
+#include <jack/jack.h>
+#include <jack/midiport.h>
+
+#include <string>
+
+// clang-format off
+#define JACK_FUNCTIONS(X) \
+    X(activate) X(client_close) X(client_open) X(connect) X(disconnect) X(free) X(get_buffer_size) X(get_cycle_times) \
+    X(get_ports) X(get_sample_rate) X(get_time) X(on_shutdown) \
+    X(midi_clear_buffer) X(midi_event_get) X(midi_event_write) X(midi_get_event_count) X(midi_max_event_size) \
+    X(port_by_id) X(port_by_name) X(port_flags) X(port_get_aliases) X(port_get_all_connections) X(port_get_buffer) \
+    X(port_get_latency_range) X(port_name) X(port_name_size) X(port_register) X(port_type) X(port_unregister) \
+    X(set_buffer_size) X(set_buffer_size_callback) X(set_error_function) X(set_graph_order_callback) \
+    X(set_info_function) X(set_port_connect_callback) X(set_port_registration_callback) X(set_port_rename_callback) \
+    X(set_process_callback) X(set_sample_rate_callback)
+// clang-format on
+
+// A library stays loaded until the program ends. Its functions have JACK's names without "jack_".
+struct JackLibrary {
+    // Null when no server runs, or its library is not installed. A server that is named, here or in
+    // JACK_DEFAULT_SERVER, is JACK's; otherwise JACK's default server is preferred to PipeWire. Any thread but
+    // those that play.
+    static const JackLibrary* forRunningServer(const std::string& server);
+
+#define X(name) decltype(&::jack_##name) name = nullptr;
+    JACK_FUNCTIONS(X)
+#undef X
+    bool isJack2 = false;
+};
