@@ -42,6 +42,22 @@ void addMembers(const QString& path, const QStringList& except, FileWrapper& pac
     }
 }
 
+// The first archive that the node's folder at `path` lacks, or one inside it. A folder that holds none of the three is
+// no node's, unless it must be.
+QString missingArchiveOfNode(const FileWrapper& folder, const QString& path, bool mustBeNode)
+{
+    QStringList missing {"base.plist", "uidata.plist", "mappings.plist"};
+    const auto found =
+        missing.removeIf([&](const auto& name) { return folder.member(name) || folder.member(name + 'Z'); });
+    if (!missing.isEmpty())
+        return found > 0 || mustBeNode ? path + '/' + missing.first() : QString();
+    for (const auto& [name, member] : folder.members()) {
+        if (const auto inside = missingArchiveOfNode(*member, path + '/' + name, false); !inside.isEmpty())
+            return inside;
+    }
+    return {};
+}
+
 }  // namespace
 
 concertPackage::Fate concertPackage::fateOfVersion(int fileVersion)
@@ -101,6 +117,9 @@ QString concertPackage::missingMember(const FileWrapper& package)
             if (!has(name))
                 return name;
         }
+        const auto nodes = package.member("Nodes");
+        if (const auto name = nodes ? missingArchiveOfNode(*nodes, "Nodes", true) : "Nodes"; !name.isEmpty())
+            return name;
     } else if (has("Nodes") || !(has("concert.plist") || has("concertData"))) {
         return "base.plist";
     }

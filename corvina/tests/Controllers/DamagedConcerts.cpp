@@ -13,6 +13,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/registerClasses.h"
+#include "platform/model/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -69,6 +70,25 @@ TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
         EXPECT_EQ(mappingsOf(*mended)->_dictionaryEntries().size(), 1) << name;
         mended->close();
     }
+}
+
+TEST_F(DamagedConcerts, thatLackAnArchiveNeverInterruptTheOpenOne)
+{
+    const auto* playing = documents.openUntitledDocumentAndDisplay(false, nullptr);
+    bool wasAskedToResign = false;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::willLoadNotification, [&] { wasAskedToResign = true; });
+    for (const char* member : {"mixer.plist", "windowProperties.plist", "Nodes", "Nodes/base.plist",
+             "Nodes/1 Electric Piano/mappings.plist"}) {
+        const auto away = path + ".away";
+        ASSERT_TRUE(QDir().rename(path + "/" + member, away));
+        EXPECT_FALSE(open()) << member;
+        EXPECT_FALSE(std::exchange(wasAskedToResign, false)) << member;
+        EXPECT_TRUE(playing->isActive()) << member;
+        ASSERT_TRUE(QDir().rename(away, path + "/" + member));
+    }
+    EXPECT_TRUE(open());
+    EXPECT_TRUE(wasAskedToResign);
 }
 
 }  // namespace
