@@ -350,4 +350,6 @@ TEST(Shelf, LinesShowByTheShelfsState)
             EXPECT_THAT(stage.colorAt(picture, {70, y}), IsAbout({level, level, level}))
                 << c.isBackground << c.showsLines << c.isHidden << int(c.manipulation) << " at " << y;
     }
+    stage.renderer().drawsHelperVisuals = false;
+    EXPECT_EQ(shownPixels(stage.draw()), 0) << "in a snapshot";
 }

@@ -10,7 +10,7 @@
 using namespace controls;
 using namespace std::chrono_literals;
 
-constexpr WsOverlays::Setup bothSetups[] = { WsOverlays::Setup::DrawBuffers, WsOverlays::Setup::MultiFBO };
+constexpr WsOverlays::Setup bothSetups[] = {WsOverlays::Setup::DrawBuffers, WsOverlays::Setup::MultiFBO};
 
 namespace {
 
@@ -175,7 +175,8 @@ TEST(HeadsUpDisplay, TunerIsMadeOnceThenCalculatedAndDrawn)
 {
     ControlStage stage({26, 0, 88, 87.5}, 6, 4);
     int made = 0;
-    WsLDHUD display([&] { return ++made, std::make_shared<TunerFace>(stage); });
+    const auto makeTuner = [&] { return ++made, std::make_shared<TunerFace>(stage); };
+    WsLDHUD display;
     const WsMatrix matrix = stage.matrixAt({70, 43.75}, 1.63F);
     const auto frame = [&] {
         display.calculateWithIntervalTransformMatrixRegenerate(0.03, matrix, true);
@@ -183,8 +184,8 @@ TEST(HeadsUpDisplay, TunerIsMadeOnceThenCalculatedAndDrawn)
     };
     EXPECT_THAT(stage.colorAt(frame(), matrix, {}), IsBlack());
 
-    display.initHUD();
-    display.initHUD();
+    display.initHUD(makeTuner);
+    display.initHUD(makeTuner);
     EXPECT_EQ(made, 1);
     const QImage picture = frame();
     keep(picture, "tuner");
@@ -196,9 +197,10 @@ TEST(HeadsUpDisplay, TunerIsMadeOnceThenCalculatedAndDrawn)
 TEST(HeadsUpDisplay, TunerThatCannotBeMadeIsLoggedOnce)
 {
     LogCapture log;
-    WsLDHUD display([] { return nullptr; });
-    display.initHUD();
-    display.initHUD();
+    const auto makeTuner = [] { return nullptr; };
+    WsLDHUD display;
+    display.initHUD(makeTuner);
+    display.initHUD(makeTuner);
     display.calculateWithIntervalTransformMatrixRegenerate(0.03, {}, true);
     EXPECT_EQ(log.take(), "Error: Could not create Tuner plugin.\n");
 }

@@ -95,7 +95,7 @@ void WsStandardWorkspace::teardown()
     for (const auto& control : controls)
         control->teardown();
     controls.clear();
-    // TODO(WsLDHUD): tear down its tuner here.
+    ldHUD().teardown();
     teardownGL();
 }
 

@@ -30,6 +30,7 @@ class StageFrame;
 class UndoManager;
 class WsEventQueue;
 class WsGLRenderer;
+class WsLDHUD;
 class WsMouseEvent;
 class WsPluginGroups;
 class WsShelfManager;
@@ -130,7 +131,8 @@ public:
     void setDrawShelfDropSpots(bool draws);
     bool drawShelfDropSpots() const;
     // The heads-up display takes the place of the controls, which the mouse then does not reach.
-    void setShowingHUD(bool isShowing);
+    void setShowingHUD(bool isShowing);  // main thread
+    WsLDHUD& ldHUD() const;
     bool showingHUD() const;
     bool selectableObjectsHidden() const { return showingHUD(); }
     // The cross-fade to or from full screen.

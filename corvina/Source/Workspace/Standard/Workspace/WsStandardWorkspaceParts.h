@@ -4,6 +4,8 @@
 #include <QObject>
 #include <chrono>
 
+#include "corvina/Source/Workspace/Standard/Render/Overlays/WsFullScreenFade.h"
+#include "corvina/Source/Workspace/Standard/Render/Overlays/WsLDHUD.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/FrameRateMeter.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/CalculateThread.h"
@@ -20,6 +22,8 @@ struct WsStandardWorkspace::Threads {
     WsEventQueue eventQueue;
     WsThreadedNotificationObject calcThreadedNotifier;
     FrameRateMeter fpsMeter;
+    WsLDHUD ldHUD;
+    const std::shared_ptr<WsFullScreenFade> fade = std::make_shared<WsFullScreenFade>();
 
     // Held for a tick, and while calculating is paused.
     std::recursive_mutex calculateExclusiveLock;
@@ -35,8 +39,6 @@ struct WsStandardWorkspace::Threads {
     std::atomic<bool> closeButtonPressed = false;
     std::atomic<bool> drawShelfDropSpots = false;
     std::atomic<bool> showingHUD = false;
-    std::atomic<bool> beginDrawOverlayScreenMode = false;
-    std::atomic<bool> inDrawOverlayScreenMode = false;
     std::atomic<bool> blurIsEnabled = false;
     std::atomic<std::thread::id> overrideGridDraw;  // the thread that is drawing a snapshot
     std::atomic<int> frameCount = 0;

@@ -4,11 +4,11 @@
 
 #include "platform/base/Log.h"
 
-void WsLDHUD::initHUD()
+void WsLDHUD::initHUD(const MakeTuner& makeTuner)
 {
-    if (!m_makeTuner)
+    if (std::exchange(m_didInit, true))
         return;
-    auto tuner = std::exchange(m_makeTuner, nullptr)();
+    auto tuner = makeTuner();
     if (!tuner)
         logText("Error: Could not create Tuner plugin.");
     const std::scoped_lock guard(m_lock);
@@ -17,7 +17,7 @@ void WsLDHUD::initHUD()
 
 void WsLDHUD::teardown()
 {
-    m_makeTuner = nullptr;
+    m_didInit = true;
     const std::scoped_lock guard(m_lock);
     m_tuner.reset();
 }

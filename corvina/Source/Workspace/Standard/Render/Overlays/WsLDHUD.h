@@ -27,10 +27,8 @@ public:
     // Returns null when it fails.
     using MakeTuner = std::function<std::shared_ptr<WsHUDObject>()>;
 
-    explicit WsLDHUD(MakeTuner makeTuner) : m_makeTuner(std::move(makeTuner)) {}
-
     // Makes the tuner, unless that has been tried before; a failure is logged. The main thread, before a showing.
-    void initHUD();
+    void initHUD(const MakeTuner& makeTuner);
     // Lets go of the tuner for good, which then can still hand its names to the WsGLDeallocHelper.
     void teardown();
 
@@ -39,7 +37,7 @@ public:
     void drawInContext(GLContext& gl, WsGLRenderer& renderer);
 
 private:
-    MakeTuner m_makeTuner;  // until it has been called
+    bool m_didInit = false;
     std::mutex m_lock;
     std::shared_ptr<WsHUDObject> m_tuner;
 };

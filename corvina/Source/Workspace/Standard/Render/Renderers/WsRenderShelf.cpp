@@ -187,6 +187,8 @@ void WsRenderShelf::drawPanel(GLContext& gl, WsGLRenderer& renderer, const WsRTB
 
 void WsRenderShelf::drawLines(GLContext& gl, WsGLRenderer& renderer, bool onBackgroundShelf) const
 {
+    if (!renderer.drawsHelperVisuals)
+        return;
     for (const auto& item : m_shelves.as<WsGLShelfItem>()) {
         const auto& shelf = item.rtItem<WsRTShelfItem>();
         if (shelf.onBackgroundShelf == onBackgroundShelf && shelf.showsLines

@@ -5,6 +5,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLCapture.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLUtilities.h"
+#include "corvina/Source/Workspace/Standard/Render/Geometry/WsCamera.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsOverlays.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
@@ -49,6 +50,7 @@ StageFrame::~StageFrame()
     for (const auto buffer : {m_bgVBO, m_closeVBO, m_drawShowVBO})
         helper.addVBO(buffer);
     helper.addAndReleaseObject(std::move(m_overlays));
+    helper.addAndReleaseObject(m_workspace.m_threads->fade);
     m_workspace.m_threads->fpsMeter.freeGL(helper);
     helper.addReleaseAndRemoveUser(std::move(m_bgTex));
     helper.addReleaseAndRemoveUser(std::move(m_closeTex));
@@ -90,7 +92,8 @@ void StageFrame::drawFromResize(bool isForced)
         clear();
         drawDisableHelperVisuals(false);
         drawOverlays(sceneChanged);
-        // TODO(drawFade): draw it here while the workspace is inDrawOverlayScreenMode().
+        if (m_workspace.inDrawOverlayScreenMode())
+            drawFade();
         m_gl.flushBuffer();
         ++threads.frameCount;
         if (renderer.needsDraw)
@@ -135,7 +138,9 @@ void StageFrame::drawDisableHelperVisuals(bool noHelpers)
     m_glRenderer.drawsHelperVisuals = !noHelpers;
     // TODO(learnModeEnabled): set the renderer's `learnModeOutline` from the workspace's learn mode.
     m_gl.glEnable(GL_DEPTH_TEST);
-    if (!showsHUD)  // TODO(WsLDHUD): else it draws itself
+    if (showsHUD)
+        m_workspace.ldHUD().drawInContext(m_gl, m_glRenderer);
+    else
         m_glRenderer.draw(m_gl);
     m_gl.glDisable(GL_DEPTH_TEST);
 
@@ -155,6 +160,18 @@ void StageFrame::drawOverlays(bool sceneChanged)
         {.sceneChanged = sceneChanged,
             .isEditView = m_glRenderer.renderMode == WsWindowMode::Edit,
             .isPaused = m_workspace.isDrawingPaused()});
+}
+
+// Full screen is the same window, and nobody takes a picture of the screen for it: the fade has none to blend.
+void StageFrame::drawFade()
+{
+    const WsCamera camera {m_glViewSize, m_workspace.viewState()->depth()};
+    m_workspace.m_threads->fade->drawFade(m_gl, m_glRenderer,
+        {.fullScreenSize = {0, 0},
+            .glViewSize = m_glViewSize,
+            .projection = camera.projection(m_workspace.m_projection->read().percentRect)});
+    // Also after its last frame, which was still drawn as in full screen.
+    m_glRenderer.needsDraw = true;
 }
 
 void StageFrame::regenerateAfterResize()

@@ -35,6 +35,7 @@ private:
     void drawCloseBox();
     void drawFPSMeter();
     void drawOverlays(bool sceneChanged);
+    void drawFade();
     void useTextureRect();
 
     WsStandardWorkspace& m_workspace;

@@ -117,7 +117,8 @@ void WsStandardWorkspace::calculateViewItems(double interval)
         for (const auto& item : _viewItems())
             if (regenerate || item->needsCalculate())
                 item->calculateDynamicsWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
-        // TODO(WsLDHUD): while showingHUD(), calculate it with the same arguments.
+        if (showingHUD())
+            ldHUD().calculateWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
         // TODO(updateAllTrackingRects): call it when `updateTrackingRects` was set, which clears it, or when
         // regenerating.
     }
@@ -210,6 +211,8 @@ bool WsStandardWorkspace::drawShelfDropSpots() const
 
 void WsStandardWorkspace::setShowingHUD(bool isShowing)
 {
+    if (isShowing)
+        ldHUD().initHUD([] { return nullptr; });  // TODO(WsPTunerPlugin): make one, with an empty rect and no shelf.
     if (m_threads->showingHUD.exchange(isShowing) == isShowing)
         return;
     if (isShowing)
@@ -217,14 +220,17 @@ void WsStandardWorkspace::setShowingHUD(bool isShowing)
     enqueueRenderCommand(RIS_REDRAW);
 }
 
+WsLDHUD& WsStandardWorkspace::ldHUD() const { return m_threads->ldHUD; }
+
 bool WsStandardWorkspace::showingHUD() const { return m_threads->showingHUD; }
 
-void WsStandardWorkspace::setDrawOverlayScreenMode(bool begins) { m_threads->beginDrawOverlayScreenMode = begins; }
-
-bool WsStandardWorkspace::inDrawOverlayScreenMode() const
+void WsStandardWorkspace::setDrawOverlayScreenMode(bool begins)
 {
-    return m_threads->beginDrawOverlayScreenMode || m_threads->inDrawOverlayScreenMode;
+    m_threads->fade->setDrawOverlayScreenMode(begins);
+    enqueueRenderCommand(RIS_REDRAW);
 }
+
+bool WsStandardWorkspace::inDrawOverlayScreenMode() const { return m_threads->fade->isDue(); }
 
 bool WsStandardWorkspace::showOutlineSelection() const
 {
