@@ -617,7 +617,7 @@ void putOtherControls(ControlStage& stage)
 
 }  // namespace
 
-TEST(WholeStage, ConcertIsDrawnWithoutComplaintAndItsTextsCanBeRead)
+TEST(WholeStage, concertIsDrawnWithoutComplaintAndItsTextsCanBeRead)
 {
     ControlStage stage({{}, OffscreenStage::blocks}, 1280 / 140.0, 4);
     stage.background = {0.039F, 0.047F, 0.067F, 1};
@@ -635,7 +635,7 @@ TEST(WholeStage, ConcertIsDrawnWithoutComplaintAndItsTextsCanBeRead)
     EXPECT_EQ(textIn({3, 69.2, 27, 15.5}), "First Set Overture Paper Boats Slow Tide");
 }
 
-TEST(WholeStage, EveryOtherControlIsDrawnWithoutComplaintAlsoOnWeakGraphics)
+TEST(WholeStage, everyOtherControlIsDrawnWithoutComplaintAlsoOnWeakGraphics)
 {
     const auto draw = [](const WsGraphics& graphics) {
         const WsForcedGraphics forced(graphics);

@@ -51,7 +51,7 @@ int shownPixels(const QImage& picture) { return countPixels(picture, Not(IsBlack
 
 }  // namespace
 
-TEST(Displays, FrameFillsItsPlaceAndKeepsItsOutlineWhenHidden)
+TEST(Displays, frameFillsItsPlaceAndKeepsItsOutlineWhenHidden)
 {
     ControlStage stage;
     stage.renderer().renderMode = WsWindowMode::Edit;
@@ -66,7 +66,7 @@ TEST(Displays, FrameFillsItsPlaceAndKeepsItsOutlineWhenHidden)
     EXPECT_NEAR(shownPixels(stage.drawOutlines()), 300 * 200, 30);
 }
 
-TEST(Displays, ImageShowsUprightOrAsACrossInLayoutMode)
+TEST(Displays, imageShowsUprightOrAsACrossInLayoutMode)
 {
     ControlStage stage;
     auto item = imageItem(stage);
@@ -84,7 +84,7 @@ TEST(Displays, ImageShowsUprightOrAsACrossInLayoutMode)
     EXPECT_THAT(stage.colorAt(picture, {70, 41}), IsAbout(green));
 }
 
-TEST(Displays, ChangesOfAnImageCountAlsoWhenALaterCloneArrivesBeforeTheFrame)
+TEST(Displays, changesOfAnImageCountAlsoWhenALaterCloneArrivesBeforeTheFrame)
 {
     ControlStage stage;
     auto item = imageItem(stage);
@@ -101,7 +101,7 @@ TEST(Displays, ChangesOfAnImageCountAlsoWhenALaterCloneArrivesBeforeTheFrame)
     EXPECT_THAT(stage.colorAt(picture, {75, 47}), IsBlack());
 }
 
-TEST(Displays, SharedPictureStaysUntilItsLastControlLetsGo)
+TEST(Displays, sharedPictureStaysUntilItsLastControlLetsGo)
 {
     ControlStage stage;
     const auto texture = flag(stage);
@@ -121,7 +121,7 @@ TEST(Displays, SharedPictureStaysUntilItsLastControlLetsGo)
     EXPECT_FALSE(texture->isLoaded());
 }
 
-TEST(Displays, ActivityLampHasItsColourAndIsUnlitWhenBlack)
+TEST(Displays, activityLampHasItsColourAndIsUnlitWhenBlack)
 {
     ControlStage stage;
     stage.put<WsRenderActivity>(stage.activity({52, 34, 16, 16}, green));
@@ -132,7 +132,7 @@ TEST(Displays, ActivityLampHasItsColourAndIsUnlitWhenBlack)
     EXPECT_THAT(stage.colorAt(picture, {52.5, 34.5}), IsBlack()) << "it is round";
 }
 
-TEST(Displays, LooperDrawsItsTapesInOrderAndFollowsNewPages)
+TEST(Displays, looperDrawsItsTapesInOrderAndFollowsNewPages)
 {
     ControlStage stage;
     stage.background = {1, 1, 1, 1};
@@ -156,7 +156,7 @@ TEST(Displays, LooperDrawsItsTapesInOrderAndFollowsNewPages)
     EXPECT_THAT(tapes(), testing::ElementsAre(IsAbout(red), IsBlack()));
 }
 
-TEST(Displays, OffScreenPictureReplacesWhatIsBehindItAndIsNotDrawnWithoutATexture)
+TEST(Displays, offScreenPictureReplacesWhatIsBehindItAndIsNotDrawnWithoutATexture)
 {
     ControlStage stage;
     stage.background = {1, 1, 1, 1};
@@ -177,7 +177,7 @@ TEST(Displays, OffScreenPictureReplacesWhatIsBehindItAndIsNotDrawnWithoutATextur
     stage.glDeallocHelper()->addAndReleaseObject(texture);
 }
 
-TEST(Displays, SelectorShowsNamesOnlyWithItsFrameAndASecondColumnOnlyForPatchesAndSets)
+TEST(Displays, selectorShowsNamesOnlyWithItsFrameAndASecondColumnOnlyForPatchesAndSets)
 {
     ControlStage stage;
     auto selector = stage.selector({52, 34, 36, 17}, {"First Set", " Overture", " Slow Tide"}, -1);
@@ -206,7 +206,7 @@ TEST(Displays, SelectorShowsNamesOnlyWithItsFrameAndASecondColumnOnlyForPatchesA
 
 // ---- Keyboards -----------------------------------------------------------------------------------------------------
 
-TEST(Keyboard, OnlyThePressedKeyShowsItsShadeAndRemovedKeysAreGone)
+TEST(KeyboardRenderer, onlyThePressedKeyShowsItsShadeAndRemovedKeysAreGone)
 {
     ControlStage stage;
     auto keyboard = stage.keyboard({53, 30, 34, 20}, 60, 72);
@@ -228,7 +228,7 @@ TEST(Keyboard, OnlyThePressedKeyShowsItsShadeAndRemovedKeysAreGone)
     EXPECT_THAT(colorOf(61, 0.041F, 0.08F), Not(IsDark()));
 }
 
-TEST(Keyboard, ZoneIsFilledAndGlowsOnlyAsFarAsItsVelocity)
+TEST(KeyboardRenderer, zoneIsFilledAndGlowsOnlyAsFarAsItsVelocity)
 {
     ControlStage stage({30, 14, 80, 60}, 8);
     const auto keyboard = stage.keyboard({35, 20, 70, 20}, 48, 84);
@@ -256,7 +256,7 @@ TEST(Keyboard, ZoneIsFilledAndGlowsOnlyAsFarAsItsVelocity)
     EXPECT_EQ(besideGlass(0.85F), 0);
 }
 
-TEST(Keyboard, ZoneThatIsInvisibleOrHasNoLabelAndKeyOfAnUnknownShapeDoNoHarm)
+TEST(KeyboardRenderer, zoneThatIsInvisibleOrHasNoLabelAndKeyOfAnUnknownShapeDoNoHarm)
 {
     ControlStage stage;
     auto keyboard = stage.keyboard({53, 26, 34, 10}, 60, 72);
@@ -280,7 +280,7 @@ TEST(Keyboard, ZoneThatIsInvisibleOrHasNoLabelAndKeyOfAnUnknownShapeDoNoHarm)
 
 // ---- Plates and shelves --------------------------------------------------------------------------------------------
 
-TEST(Shelf, GlassPlateHasItsPaintAndTheShippedMediumPlateMatchesItsBrightness)
+TEST(ShelfRenderer, glassPlateHasItsPaintAndTheShippedMediumPlateMatchesItsBrightness)
 {
     ControlStage stage;
     auto plate = stage.plate(place);
@@ -305,7 +305,7 @@ TEST(Shelf, GlassPlateHasItsPaintAndTheShippedMediumPlateMatchesItsBrightness)
     EXPECT_THAT(stage.colorAt(picture, {57, 44}), IsBlack());
 }
 
-TEST(Shelf, PlateWithAPictureIsDrawnAndOutlinedAsOneQuad)
+TEST(ShelfRenderer, plateWithAPictureIsDrawnAndOutlinedAsOneQuad)
 {
     ControlStage stage;
     stage.renderer().renderMode = WsWindowMode::Edit;
@@ -322,7 +322,7 @@ TEST(Shelf, PlateWithAPictureIsDrawnAndOutlinedAsOneQuad)
     EXPECT_EQ(countPixels(stage.drawOutlines(), IsAbout({0, 0.5F, 1})), 200 * 100);
 }
 
-TEST(Shelf, LinesShowByTheShelfsState)
+TEST(ShelfRenderer, linesShowByTheShelfsState)
 {
     struct Case {
         bool isBackground, showsLines, isHidden;

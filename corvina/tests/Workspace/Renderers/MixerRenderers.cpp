@@ -72,7 +72,7 @@ double lightOf(const QImage& picture)
 
 }  // namespace
 
-TEST(MixerRenderers, EachKindDimsGlowsAndIsOutlinedAsItShould)
+TEST(MixerRenderers, eachKindDimsGlowsAndIsOutlinedAsItShould)
 {
     ControlStage stage({50, 24, 40, 40}, 4);
     const WsRTCHKnob identity;
@@ -109,7 +109,7 @@ TEST(MixerRenderers, EachKindDimsGlowsAndIsOutlinedAsItShould)
     }
 }
 
-TEST(MixerRenderers, KnobTurnsItsPointerAndLightsItsRingClockwise)
+TEST(MixerRenderers, knobTurnsItsPointerAndLightsItsRingClockwise)
 {
     ControlStage stage;
     auto knob = stage.knob(square, 0.25F);
@@ -130,7 +130,7 @@ TEST(MixerRenderers, KnobTurnsItsPointerAndLightsItsRingClockwise)
     EXPECT_THAT(stage.colorAt(after, knob.baseMatrix, onDial(0.0035F, 72.75F, 0.00245F)), IsAbout(blue));
 }
 
-TEST(MixerRenderers, DimmedKnobShowsOnlyItsFrontSurfacesAndNoLitLight)
+TEST(MixerRenderers, dimmedKnobShowsOnlyItsFrontSurfacesAndNoLitLight)
 {
     ControlStage stage;
     stage.background = {1, 1, 1, 1};
@@ -143,7 +143,7 @@ TEST(MixerRenderers, DimmedKnobShowsOnlyItsFrontSurfacesAndNoLitLight)
     EXPECT_LT(ringLight(stage, picture, knob, 8).saturation(), 20);
 }
 
-TEST(MixerRenderers, FaderLightsFormOneBarThroughTheMiddleUpToTheCap)
+TEST(MixerRenderers, faderLightsFormOneBarThroughTheMiddleUpToTheCap)
 {
     ControlStage stage;
     auto fader = stage.fader(upright, 0.8F);
@@ -157,7 +157,7 @@ TEST(MixerRenderers, FaderLightsFormOneBarThroughTheMiddleUpToTheCap)
     EXPECT_THAT(stage.colorAt(picture, fader.knobMatrix, {0.003F, 0, 0.00245F}), IsAbout(blue));
 }
 
-TEST(MixerRenderers, MeterColumnsLightApartAndTheTopTwoSegmentsAreRed)
+TEST(MixerRenderers, meterColumnsLightApartAndTheTopTwoSegmentsAreRed)
 {
     ControlStage stage;
     auto meter = stage.meter(upright, 0.3F, 1);
@@ -180,7 +180,7 @@ TEST(MixerRenderers, MeterColumnsLightApartAndTheTopTwoSegmentsAreRed)
     EXPECT_THAT(stage.colorAt(stage.draw(), meter.segmentMatrices[3], {}), IsAbout(green));
 }
 
-TEST(MixerRenderers, PressShorterThanAFrameShowsOnceAndAsksForAnotherFrame)
+TEST(MixerRenderers, pressShorterThanAFrameShowsOnceAndAsksForAnotherFrame)
 {
     ControlStage stage;
     const auto tap = [&]<typename Node>(std::type_identity<Node>, auto down, auto up) {
@@ -205,7 +205,7 @@ TEST(MixerRenderers, PressShorterThanAFrameShowsOnceAndAsksForAnotherFrame)
     tap(std::type_identity<WsRenderDrumPad>(), stage.drumPad(square, 1), stage.drumPad(square, 0));
 }
 
-TEST(MixerRenderers, DrawbarAndVUNeedleStayInsideTheirPlaces)
+TEST(MixerRenderers, drawbarAndVUNeedleStayInsideTheirPlaces)
 {
     ControlStage stage;
     const QRectF bar {52, 26, 4, 20}, face {60, 40, 28, 14};
@@ -221,7 +221,7 @@ TEST(MixerRenderers, DrawbarAndVUNeedleStayInsideTheirPlaces)
     EXPECT_THAT(stage.colorAt(picture, {needle, 39.5}), IsBlack());
 }
 
-TEST(MixerRenderers, ProgressFillsClockwiseFromTheTop)
+TEST(MixerRenderers, progressFillsClockwiseFromTheTop)
 {
     ControlStage stage;
     const WsRTCHKnob identity;
@@ -236,7 +236,7 @@ TEST(MixerRenderers, ProgressFillsClockwiseFromTheTop)
     }
 }
 
-TEST(MixerRenderers, LampOfAPedalIsLitFromHalfItsValueAlsoWhenDimmed)
+TEST(MixerRenderers, lampOfAPedalIsLitFromHalfItsValueAlsoWhenDimmed)
 {
     ControlStage stage;
     const WsRTCHKnob identity;
@@ -253,7 +253,7 @@ TEST(MixerRenderers, LampOfAPedalIsLitFromHalfItsValueAlsoWhenDimmed)
     }
 }
 
-TEST(MixerRenderers, WheelDoesNotShowBelowItsHousing)
+TEST(MixerRenderers, wheelDoesNotShowBelowItsHousing)
 {
     ControlStage stage;
     auto wheel = stage.wheel({60, 29, 20, 30}, 0);
@@ -267,7 +267,7 @@ TEST(MixerRenderers, WheelDoesNotShowBelowItsHousing)
     EXPECT_THAT(stage.colorAt(picture, wheel.bodyMatrix, {-0.011F, -0.036F, 0.083F}), IsBlack());
 }
 
-TEST(MixerRenderers, LabelShowsWithAMappingTheObjectsNameOrInLayoutMode)
+TEST(MixerRenderers, labelShowsWithAMappingTheObjectsNameOrInLayoutMode)
 {
     struct Case {
         bool isShowing, isMapped, showsName;
@@ -289,7 +289,7 @@ TEST(MixerRenderers, LabelShowsWithAMappingTheObjectsNameOrInLayoutMode)
     }
 }
 
-TEST(MixerRenderers, LabelThatReplacesAnotherShowsAndTheOldOneLeavesTheContext)
+TEST(MixerRenderers, labelThatReplacesAnotherShowsAndTheOldOneLeavesTheContext)
 {
     ControlStage stage;
     const QRectF line {52, 40, 36, 6};
@@ -307,7 +307,7 @@ TEST(MixerRenderers, LabelThatReplacesAnotherShowsAndTheOldOneLeavesTheContext)
     EXPECT_EQ(readText(stage.draw()), "Back");
 }
 
-TEST(MixerRenderers, BadgeShowsInEditModeOnUnmappedControlsByTheirState)
+TEST(MixerRenderers, badgeShowsInEditModeOnUnmappedControlsByTheirState)
 {
     struct Case {
         WsWindowMode mode;

@@ -41,7 +41,7 @@ struct CountingTuner : WsHUDObject {
 
 }  // namespace
 
-TEST_F(OnTheStage, KnobFollowsItsValueAndGlows)
+TEST_F(OnTheStage, knobFollowsItsValueAndGlows)
 {
     show();
     putKnob(33);
@@ -50,7 +50,7 @@ TEST_F(OnTheStage, KnobFollowsItsValueAndGlows)
     EXPECT_TRUE(eventually([&] { return greenAt(92) < 70 && greenAt(101) < 12; }));
 }
 
-TEST_F(OnTheStage, HeadsUpDisplayTakesThePlaceOfTheLayoutWhileItShows)
+TEST_F(OnTheStage, headsUpDisplayTakesThePlaceOfTheLayoutWhileItShows)
 {
     show();
     const auto tuner = std::make_shared<CountingTuner>();
@@ -65,7 +65,7 @@ TEST_F(OnTheStage, HeadsUpDisplayTakesThePlaceOfTheLayoutWhileItShows)
     EXPECT_TRUE(eventually([&] { return greenAt(92) > 200; }));
 }
 
-TEST_F(OnTheStage, FadeEndsByItselfAndTakesTheCloseBoxWithIt)
+TEST_F(OnTheStage, fadeEndsByItselfAndTakesTheCloseBoxWithIt)
 {
     show();
     ASSERT_TRUE(eventually([&] { return greenAt(0) > 0; }));

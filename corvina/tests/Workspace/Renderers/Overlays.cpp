@@ -20,14 +20,14 @@ constexpr glPoint3f besideRing {-0.0085F, 0, 0}, besideWell {-0.0093F, 0, 0};
 
 }  // namespace
 
-TEST(Overlays, LayersAre256PixelsHighInTheViewsProportions)
+TEST(GlowAndHalo, layersAre256PixelsHighInTheViewsProportions)
 {
     EXPECT_EQ(WsOverlays::glowSize({1680, 1050}), QSize(409, 256));
     EXPECT_EQ(WsOverlays::glowSize({0, 0}), QSize(256, 256));
     EXPECT_EQ(WsOverlays::glowSize({1e9, 1}), QSize(WsMaxTextureSize(), 256));
 }
 
-TEST(Overlays, GlowIsReusedUntilItChangesWithEitherSetUpAndAfterAReload)
+TEST(GlowAndHalo, glowIsReusedUntilItChangesWithEitherSetUpAndAfterAReload)
 {
     for (const auto setup : bothSetups) {
         SCOPED_TRACE(int(setup));
@@ -52,7 +52,7 @@ TEST(Overlays, GlowIsReusedUntilItChangesWithEitherSetUpAndAfterAReload)
     }
 }
 
-TEST(Overlays, HaloLiesAroundTheSelectionInEditModeOnly)
+TEST(GlowAndHalo, haloLiesAroundTheSelectionInEditModeOnly)
 {
     for (const auto setup : bothSetups) {
         ControlStage stage;
@@ -73,7 +73,7 @@ TEST(Overlays, HaloLiesAroundTheSelectionInEditModeOnly)
     }
 }
 
-TEST(Overlays, WeakGraphicsHaveNone)
+TEST(GlowAndHalo, weakGraphicsHaveNone)
 {
     const WsForcedGraphics graphics({.level = 2});
     ControlStage stage;
@@ -84,7 +84,7 @@ TEST(Overlays, WeakGraphicsHaveNone)
     EXPECT_EQ(stage.drawWith(*overlays), stage.draw());
 }
 
-TEST(FullScreenFade, PictureFadesOutOnTheWayInAndInOnTheWayOutInHalfASecond)
+TEST(FullScreenFade, pictureFadesOutOnTheWayInAndInOnTheWayOutInHalfASecond)
 {
     ControlStage stage;
     auto& gl = stage.cgl_ctx();
@@ -171,7 +171,7 @@ private:
 
 }  // namespace
 
-TEST(HeadsUpDisplay, TunerIsMadeOnceThenCalculatedAndDrawn)
+TEST(HeadsUpDisplay, tunerIsMadeOnceThenCalculatedAndDrawn)
 {
     ControlStage stage({26, 0, 88, 87.5}, 6, 4);
     int made = 0;
@@ -194,7 +194,7 @@ TEST(HeadsUpDisplay, TunerIsMadeOnceThenCalculatedAndDrawn)
     display.teardown();
 }
 
-TEST(HeadsUpDisplay, TunerThatCannotBeMadeIsLoggedOnce)
+TEST(HeadsUpDisplay, tunerThatCannotBeMadeIsLoggedOnce)
 {
     LogCapture log;
     const auto makeTuner = [] { return nullptr; };

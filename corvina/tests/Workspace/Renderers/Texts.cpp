@@ -65,7 +65,7 @@ int brightestIn(const QImage& picture, const QRect& part)
 
 }  // namespace
 
-TEST(TextSizes, TextureIsLargeEnoughForTheAreaAndNeverBeyondTheLimit)
+TEST(TextSizes, textureIsLargeEnoughForTheAreaAndNeverBeyondTheLimit)
 {
     const WsForcedGraphics graphics({.maxTextureSize = 1024});
     struct Case {
@@ -86,7 +86,7 @@ TEST(TextSizes, TextureIsLargeEnoughForTheAreaAndNeverBeyondTheLimit)
     }
 }
 
-TEST(TextSizes, ZoneNameGetsATextureOfItsOwnWidth)
+TEST(TextSizes, zoneNameGetsATextureOfItsOwnWidth)
 {
     const WsForcedGraphics graphics({.maxTextureSize = 2048});
     WsTextAutoFit text(Texture2D, {1024, 64}, true);
@@ -107,7 +107,7 @@ TEST(TextSizes, ZoneNameGetsATextureOfItsOwnWidth)
     EXPECT_EQ(text.size().width(), 1);
 }
 
-TEST_F(Texts, TextIsUprightInItsColourWithBothKindsOfTexture)
+TEST_F(Texts, textIsUprightInItsColourWithBothKindsOfTexture)
 {
     for (const auto target : {Rectangle, Texture2D}) {
         auto& text = make<WsCoreTextRenderer>({300, 100}, target);
@@ -121,7 +121,7 @@ TEST_F(Texts, TextIsUprightInItsColourWithBothKindsOfTexture)
     }
 }
 
-TEST_F(Texts, AlignmentAndColourShowWithTheNextTextEvenIfItIsTheSame)
+TEST_F(Texts, alignmentAndColourShowWithTheNextTextEvenIfItIsTheSame)
 {
     auto& text = make<WsTextAutoSizing>({400, 50});
     text.setString("Lead");
@@ -141,7 +141,7 @@ TEST_F(Texts, AlignmentAndColourShowWithTheNextTextEvenIfItIsTheSame)
     EXPECT_THAT(draw(text).pixelColor(390, 25), IsAbout({0, 0, 1}));
 }
 
-TEST_F(Texts, TextMovesWithItsRectangleAlsoWhenANewerPictureReplacesTheWaitingOne)
+TEST_F(Texts, textMovesWithItsRectangleAlsoWhenANewerPictureReplacesTheWaitingOne)
 {
     auto& text = make<WsTextAutoSizing>({200, 50});
     text.setString("Pan");
@@ -155,7 +155,7 @@ TEST_F(Texts, TextMovesWithItsRectangleAlsoWhenANewerPictureReplacesTheWaitingOn
     EXPECT_EQ(inkOf(draw(text)), before.translated(0, 350));
 }
 
-TEST_F(Texts, DrawThreadEndsWithTheLastOfManyTextsFromAnotherThread)
+TEST_F(Texts, drawThreadEndsWithTheLastOfManyTextsFromAnotherThread)
 {
     auto& text = make<WsTextAutoSizing>({200, 50});
     std::atomic<bool> isDone = false;
@@ -171,7 +171,7 @@ TEST_F(Texts, DrawThreadEndsWithTheLastOfManyTextsFromAnotherThread)
     EXPECT_EQ(readText(draw(text)), "300");
 }
 
-TEST_F(Texts, FontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
+TEST_F(Texts, fontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
 {
     auto& text = make<WsTextAutoSizing>({400, 80});
     text.setTextLines(2);
@@ -187,7 +187,7 @@ TEST_F(Texts, FontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
     EXPECT_EQ(readText(draw(text)), "ElectrcPn Lead");
 }
 
-TEST_F(Texts, PlainLineLosesItsMiddleAndEndlessOrUnprintableTextsAreCut)
+TEST_F(Texts, plainLineLosesItsMiddleAndEndlessOrUnprintableTextsAreCut)
 {
     auto& text = make<WsCoreTextRenderer>({300, 50});
     text.setString("Begin " + QString(40, 'm') + " End");
@@ -202,7 +202,7 @@ TEST_F(Texts, PlainLineLosesItsMiddleAndEndlessOrUnprintableTextsAreCut)
     EXPECT_LT(text.textHeight(), 5000);
 }
 
-TEST_F(Texts, MixerLabelHasOnlyItsValueInTheFullColour)
+TEST_F(Texts, mixerLabelHasOnlyItsValueInTheFullColour)
 {
     auto& label = make<WsTextMixerLabel>({400, 160});
     const auto brightness = [&](int lines, bool hasValue, const QString& string) {
@@ -218,7 +218,7 @@ TEST_F(Texts, MixerLabelHasOnlyItsValueInTheFullColour)
     EXPECT_THAT(brightness(1, false, "Gain"), testing::Pair(255, 255));
 }
 
-TEST_F(Texts, SharpStandsSmallerBesideItsNoteInTheMiddle)
+TEST_F(Texts, sharpStandsSmallerBesideItsNoteInTheMiddle)
 {
     auto& note = make<WsTextSingleNoteRender>({400, 200});
     note.setString("F");
@@ -232,7 +232,7 @@ TEST_F(Texts, SharpStandsSmallerBesideItsNoteInTheMiddle)
     EXPECT_LT(second.top(), alone.top());
 }
 
-TEST_F(Texts, BlockWrapsStyledParagraphsFromTheTopAndGrowsWithTheZoom)
+TEST_F(Texts, blockWrapsStyledParagraphsFromTheTopAndGrowsWithTheZoom)
 {
     auto& block = make<WsTextBlockRenderer>({400, 400});
     QFont font = stageFont();
