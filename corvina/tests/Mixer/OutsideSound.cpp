@@ -1,7 +1,5 @@
 // Sound from other JACK clients passes through a concert, before and after that is saved and opened again.
-#include <gmock/gmock.h>
-
-#include <QProcess>
+#include <gtest/gtest.h>
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -18,16 +16,6 @@
 namespace {
 
 using enum WsChannelType;
-
-// One of JACK's tools, for as long as this lives.
-struct Tool : QProcess {
-    explicit Tool(const QString& command) { startCommand(command); }
-    ~Tool() override
-    {
-        terminate();
-        waitForFinished();
-    }
-};
 
 class OutsideSound : public testing::Test {
 protected:
@@ -77,9 +65,8 @@ protected:
     std::pair<double, double> record(const std::string& ports = "'Corvina:out 1' 'Corvina:out 2'")
     {
         const auto file = folder.path() / "heard.wav";
-        const Tool recorder(QString::fromStdString(
-            "sh -c \"exec jack_rec -B 262144 -d 1 -b 16 -f " + file.string() + ' ' + ports + '"'));
-        EXPECT_TRUE(eventually([&] { return recorder.state() == QProcess::NotRunning; }));
+        auto recorder = server.launch("jack_rec -B 262144 -d 1 -b 16 -f " + file.string() + ' ' + ports);
+        EXPECT_TRUE(eventually([&] { return !recorder.isRunning(); }));
         const auto level = [&](int side) {
             return 20 * std::log10(std::max(measureSound(file, side, "trim 0.5").peak, 1e-5));
         };
@@ -114,7 +101,7 @@ protected:
 
 TEST_F(OutsideSound, anInputIsSentBeforeTheFaderBehindItAndBehindThePan)
 {
-    const Tool sine("jack_simple_client sine");
+    const auto sine = server.launch("jack_simple_client sine");
     auto& voice = add(Audio);
     voice.setNumChannels(1);
     voice.setInputIndexIsBus(0, false);
@@ -158,8 +145,8 @@ TEST_F(OutsideSound, anInputIsSentBeforeTheFaderBehindItAndBehindThePan)
 
 TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
 {
-    const Tool synthesizer("jack_midisine");
-    Tool monitor("stdbuf -oL jack_midi_dump Monitor");
+    const auto synthesizer = server.launch("jack_midisine");
+    const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
     auto& heard = add(ExternalInstrument);
     heard.setMIDIOutputPort(destination("midisine"));
     heard.setMIDIOutputChannel(1);
@@ -175,10 +162,11 @@ TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
             saveAndStartAgain();
         plugIn("midisine:audio_out");
         // The ports are connected, and the keyboard's parts built, a little later.
-        monitor.readAll();
-        QByteArray dump;
-        const auto hasArrived
-            = [&] { return (dump += monitor.readAll()).contains(": 94 45") && channel().levelAtIndex(0) > 0.01; };
+        size_t known = monitor.output().size();
+        const auto hasGot = [&](const char* message) {
+            return monitor.output().find(message, known) != std::string::npos;
+        };
+        const auto hasArrived = [&] { return hasGot(": 94 45") && channel().levelAtIndex(0) > 0.01; };
         const auto playsOnChannel5 = [&] {
             key(midi::NoteOn);
             if (within(std::chrono::seconds(2), hasArrived))
@@ -188,13 +176,13 @@ TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
             within(std::chrono::seconds(2), [&] { return channel().levelAtIndex(0) < 0.01; });
             return false;
         };
-        EXPECT_TRUE(eventually(playsOnChannel5)) << dump.toStdString();
+        EXPECT_TRUE(eventually(playsOnChannel5)) << monitor.output();
         const double level = record("midisine:audio_out midisine:audio_out").first;
         EXPECT_GT(level, -20);
         expectLevels(level - 12.04, level - 12.04, "through its strip");
-        dump = {};
+        known = monitor.output().size();
         key(midi::NoteOff);
-        EXPECT_TRUE(eventually([&] { return (dump += monitor.readAll()).contains(": 84 45"); }));
+        EXPECT_TRUE(eventually([&] { return hasGot(": 84 45"); }));
     }
 }
 
