@@ -115,6 +115,25 @@ TEST_F(Devices, aLostDeviceIsReplacedAndTakenAgain)
     EXPECT_TRUE(eventually([&] { return numNews > 0; }, idle));
 }
 
+TEST_F(Devices, routesToMissingChannelsAreSilentUntilTheDeviceHasThem)
+{
+    box->heard = { 0.1F, 0.2F, 0.3F, 0.4F };
+    devices.remove(box->id());
+    begin("Stage Box", "Stage Box");
+    const auto route = [&](int32_t index, int32_t input, int32_t output) {
+        const int32_t voice = PnStripCreate(document, kPnAudioStrip, index);
+        EXPECT_TRUE(PnStripSetInput(document, voice, { PnStripInput::DeviceInputs, input }));
+        EXPECT_TRUE(PnStripSetOutput(document, voice, { PnStripOutput::Outputs, output }));
+    };
+    route(0, 1, 1);
+    route(1, 2, 0);
+    route(2, 0, 2);
+    devices.add(box);
+    EXPECT_TRUE(eventually([&] { return active(AudioSide::Input) == "Stage Box"; }, idle));
+    const auto near = [](float value) { return FloatNear(value, 1e-4F); };
+    EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.3F), near(0.4F)));
+}
+
 TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)
 {
     begin("Box at Home", "Microphone at Home");
