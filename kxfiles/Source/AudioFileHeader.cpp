@@ -43,7 +43,7 @@ void writeLayout(ByteWriter& header, TAudioBusFormat busFormat)
     header.write<uint32_t>(layout.tag);
     header.write<uint32_t>(layout.bitmap);
     header.write<uint32_t>(layout.numDescriptions);
-    header.writeBytes(layout.description);
+    header.writeZeros(sizeof(AudioChannelDescription));
 }
 
 void writeCommonFields(ByteWriter& header, const Format& format)

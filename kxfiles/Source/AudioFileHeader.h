@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "frameworks/KxCore/core/AudioBusFormat.h"
+#include "platform/base/AudioChannelLayout.h"
 
 // Every header fits into a buffer of this size, and every buffer must have it.
 constexpr int32_t kMaxAudioFileHeaderSize = 4096;
@@ -21,13 +22,7 @@ int32_t BuildAudioFileHeader(void* buffer, uint32_t fileType, int32_t frames, in
 int32_t BuildAIFCFileHeader(void* buffer, int32_t frames, int32_t sampleRate, int32_t channels, int32_t bits,
                             TAudioBusFormat busFormat);
 
-// How AIFF and CAF files name the speakers of their channels; in this form without a description of each channel.
-struct AudioChannelLayout {
-    uint32_t tag = 0;
-    uint32_t bitmap = 0;
-    uint32_t numDescriptions = 0;
-    uint8_t description[20] = {};
-};
+// The layout that names the format's speakers, without a description of each channel.
 void BuildAudioChannelLayoutForFormat(AudioChannelLayout* layout, TAudioBusFormat busFormat);
 
 // How long a file may become; 0 for a format without channels.

@@ -1,5 +1,6 @@
 #include "kxfiles/Source/ExtendedRate.h"
 
+#include <cmath>
 #include <limits>
 
 #include "platform/base/Bytes.h"
@@ -8,6 +9,8 @@ namespace {
 
 // The exponent with which the first 16 bits of the mantissa are the rate itself.
 constexpr int kExponentOfWholeMantissa = 16398;
+// The exponent with which the mantissa is a fraction from 1/2 to 1.
+constexpr int kExponentOfFraction = 16382;
 
 }  // namespace
 
@@ -34,4 +37,20 @@ std::optional<int32_t> loadExtendedRate(const uint8_t from[10])
     if (rate == 0 || rate > uint64_t(std::numeric_limits<int32_t>::max()))
         return std::nullopt;
     return int32_t(rate);
+}
+
+void storeExactExtendedRate(uint8_t to[10], double rate)
+{
+    const bool isRate = rate > 0 && std::isfinite(rate);
+    int exponent = 0;
+    const double fraction = isRate ? std::frexp(rate, &exponent) : 0;
+    bytes::storeBig<uint16_t>(to, isRate ? uint16_t(kExponentOfFraction + exponent) : 0);
+    bytes::storeBig<uint64_t>(to + 2, uint64_t(std::ldexp(fraction, 64)));
+}
+
+double loadExactExtendedRate(const uint8_t from[10])
+{
+    const int exponent = bytes::loadBig<int16_t>(from);
+    const double rate = std::ldexp(double(bytes::loadBig<uint64_t>(from + 2)), exponent - kExponentOfFraction - 64);
+    return exponent >= 0 && std::isfinite(rate) ? rate : 0;
 }

@@ -9,3 +9,7 @@ void storeExtendedRate(uint8_t to[10], int32_t rate);
 
 // Nothing when the number is not a rate that fits.
 std::optional<int32_t> loadExtendedRate(const uint8_t from[10]);
+
+// The same with all the precision of a double, for rates that are not whole. What is no positive number is 0.
+void storeExactExtendedRate(uint8_t to[10], double rate);
+double loadExactExtendedRate(const uint8_t from[10]);

@@ -9,6 +9,7 @@
 
 #include "kxfiles/Source/FileSystem.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/ReplaceFile.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ constexpr std::string_view kUserAttributes = "user.";
 constexpr size_t kFinderInfoSize = 10;
 
 constexpr uint32_t kSidecarMagic = 0x00051607;
+constexpr uint32_t kSidecarVersion = 0x00020000;
 constexpr size_t kSidecarHeaderSize = 26;
 constexpr size_t kSidecarEntrySize = 12;
 constexpr uint32_t kResourceForkEntry = 2;
@@ -80,4 +82,17 @@ int64_t resourceForkSize(const std::string& path)
             return bytes::loadBig<uint32_t>(entry.data() + 8);
     }
     return 0;
+}
+
+bool createResourceFork(const std::string& path)
+{
+    ByteWriter sidecar;
+    sidecar.write<uint32_t>(kSidecarMagic);
+    sidecar.write<uint32_t>(kSidecarVersion);
+    sidecar.writeZeros(kSidecarHeaderSize - sidecar.size() - sizeof(uint16_t));
+    sidecar.write<uint16_t>(1);
+    sidecar.write<uint32_t>(kResourceForkEntry);
+    sidecar.write<uint32_t>(kSidecarHeaderSize + kSidecarEntrySize);  // its place
+    sidecar.write<uint32_t>(0);                                       // and length
+    return !filesystem::itemAt(sidecarPath(path)) && !replaceFile(sidecarPath(path), sidecar.data());
 }

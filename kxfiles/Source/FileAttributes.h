@@ -22,3 +22,5 @@ void copyAttributes(const std::string& from, const std::string& to);
 std::string sidecarPath(const std::string& path);
 // The length of the resource fork in the file's sidecar; 0 when it has none.
 int64_t resourceForkSize(const std::string& path);
+// Gives the file a sidecar with an empty resource fork. False when it has a sidecar already, or none can be written.
+bool createResourceFork(const std::string& path);

@@ -23,4 +23,13 @@ static_assert(sizeof(AudioStreamBasicDescription) == 40);
 constexpr uint32_t kLinearPCM = bytes::fourCC("lpcm");
 
 // The flags of linear PCM.
-enum LinearPCMFlags : uint32_t { kPCMIsFloat = 1, kPCMIsBigEndian = 2, kPCMIsSigned = 4, kPCMIsPacked = 8 };
+enum LinearPCMFlags : uint32_t {
+    kPCMIsFloat = 1,
+    kPCMIsBigEndian = 2,
+    kPCMIsSigned = 4,
+    kPCMIsPacked = 8,           // a sample fills its bytes
+    kPCMIsAlignedHigh = 16,     // or it has their upper bits
+    kPCMIsNonInterleaved = 32,  // a buffer for each channel; the sizes in bytes are then those of one channel
+    kPCMIsNonMixable = 64,
+    kPCMFlagsAreAllClear = 0x80000000,
+};

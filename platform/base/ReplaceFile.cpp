@@ -57,7 +57,7 @@ public:
         do {
             const auto name = ".new-" + std::to_string(getpid()) + "-" + std::to_string(number++);
             m_path = path.parent_path() / name;
-            m_file = ::open(m_path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+            m_file = ::open(m_path.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
         } while (m_file < 0 && errno == EEXIST);
     }
     ~FileBeside()
@@ -71,17 +71,7 @@ public:
     FileBeside& operator=(const FileBeside&) = delete;
 
     bool isOpen() const { return m_file >= 0; }
-
-    bool write(std::span<const uint8_t> data)
-    {
-        while (!data.empty()) {
-            const auto written = ::write(m_file, data.data(), data.size());
-            if (written < 0 && errno != EINTR)
-                return false;
-            data = data.subspan(written < 0 ? 0 : static_cast<size_t>(written));
-        }
-        return true;
-    }
+    int descriptor() const { return m_file; }
 
     bool takePermissions(const struct stat& old)
     {
@@ -114,9 +104,25 @@ void flushFolder(const fs::path& path)
     ::close(folder);
 }
 
+std::error_code writeAll(int file, std::span<const uint8_t> data)
+{
+    while (!data.empty()) {
+        const auto written = ::write(file, data.data(), data.size());
+        if (written < 0 && errno != EINTR)
+            return lastError();
+        data = data.subspan(written < 0 ? 0 : static_cast<size_t>(written));
+    }
+    return {};
+}
+
 }  // namespace
 
 std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data)
+{
+    return replaceFileByWriting(path, [data](int file) { return writeAll(file, data); });
+}
+
+std::error_code replaceFileByWriting(const fs::path& path, const std::function<std::error_code(int descriptor)>& write)
 {
     std::error_code error;
     const auto file = behindLinks(path, error);
@@ -127,7 +133,11 @@ std::error_code replaceFile(const fs::path& path, std::span<const uint8_t> data)
     constexpr mode_t onlyOwner = 0600;  // until the old file's permissions hold
     constexpr mode_t asUsual = 0666;    // less what the user's mask takes away
     FileBeside beside(file, old ? onlyOwner : asUsual);
-    if (!beside.isOpen() || !beside.write(data) || (old && !beside.takePermissions(*old)) || !beside.takePlaceOf(file))
+    if (!beside.isOpen())
+        return lastError();
+    if ((error = write(beside.descriptor())))
+        return error;
+    if ((old && !beside.takePermissions(*old)) || !beside.takePlaceOf(file))
         return lastError();
     flushFolder(file);
     return {};

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <span>
 #include <string_view>
 #include <system_error>
@@ -13,3 +14,7 @@
 // what is no file. From any thread but those that play.
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::span<const uint8_t> data);
 [[nodiscard]] std::error_code replaceFile(const std::filesystem::path& path, std::string_view text);
+
+// The same for contents that are too large for memory: `write` puts them into the new file, whose descriptor it gets.
+[[nodiscard]] std::error_code replaceFileByWriting(
+    const std::filesystem::path& path, const std::function<std::error_code(int descriptor)>& write);

@@ -1,70 +1,116 @@
-// Reads any audio file, compressed ones too, as frames of the linear PCM format that the caller chooses.
-//
-// Its file formats are still to come: XStreamOpenWithFileRef answers kXStreamUnknownFileType for every file that can be
-// read, so no stream exists, and the operations on streams refuse theirs.
+// Reads any audio file, compressed ones too, as frames of the linear PCM format that the caller chooses, and writes new
+// ones from such frames.
 //
 //     XStreamRef stream = nullptr;
 //     if (XStreamOpenWithFileRef(file, 0, kXStreamRead, 0, &clientFormat, nullptr, &stream) == 0) {
-//         XStreamFrameRequest request { .position = 0, .requestCount = 512, .buffer = frames };
+//         XStreamFrameRequest request {.position = 0, .requestCount = 512, .buffer = frames};
 //         XStreamReadFrames(stream, &request);
 //         XStreamClose(stream);
 //     }
 //
-// Operations answer 0, a FileStatus, an `errno` of the system (above 0) or one of the four-character codes below. They wait
-// for the disk: never call them on a thread that plays.
+// Operations return 0 or a status (XStreamStatus); kFileBadParameter for a null pointer or a stream that is not open.
+// Nothing is thrown. They may be called from any thread but those that play, because they wait for the disk.
 #pragma once
 
 #include "kxfiles/Source/CFileRef.h"
-#include "platform/base/AudioStreamBasicDescription.h"
+#include "kxfiles/Source/XStream/XStreamTypes.h"
 
-struct AudioChannelLayout;
+class XStreamFile;
 
 // An open stream.
-using XStreamRef = struct XStreamHandle*;
+using XStreamRef = struct XStreamNumber*;
 
-constexpr int32_t kXStreamUnknownFileType = bytes::fourCC("typ?");
-constexpr int32_t kXStreamWrongSize = bytes::fourCC("!siz");
+// ---- The thread that serves all reads. Streams may stay open while it is stopped and started.
 
-enum XStreamPermissions : uint32_t { kXStreamRead = 1, kXStreamReadWrite = 3 };
+// Frees the converters of streams that are idle. Once on, it stays on.
+constexpr uint32_t kXStreamUseConverterPool = 1;
 
-struct XStreamFrameRequest {
-    uint16_t flags = 0;  // these three go to the file's format as they are
-    uint16_t positionMode = 0;
-    uint16_t passThrough = 0;
-    int64_t position = 0;  // the first frame, counted in the client format
-    uint32_t requestCount = 0;
-    uint32_t actualCount = 0;  // out: the frames delivered
-    void (*completion)(void* refCon) = nullptr;  // called on the reading thread; null: the call waits for the frames
-    void* refCon = nullptr;
-    int32_t status = 0;  // out
-    uint32_t byteCount = 0;
-    void* buffer = nullptr;  // for interleaved frames of the client format
-};
+OSStatus XStreamInitialize(uint32_t flags);
+// Both serve the reads that are queued first. Not from a completion routine.
+OSStatus XStreamFinalize();
+OSStatus XStreamReInitialize(uint32_t flags);
 
-// Opens a file. The hint is a four-character file type or 0; client format and layout may be null. Answers -50 without
-// `stream` and -1 when the file does not exist.
-int32_t XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
+// Tells the data sources of all open files that playing is about to start.
+OSStatus XStreamPreroll();
+// These two have no effect.
+inline void XStreamCatchCrash() {}
+inline void XStreamFlushFSBuffers() {}
+
+// ---- Opening and closing
+
+// The hint is the key of a file format, or 0. Client format and layout may be null, but frames can only be read with a
+// format. Returns 'typ?' for a file of no known format, and 'fmt?' or 'wht?' when its sound cannot be converted.
+OSStatus XStreamOpen(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
+    const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream);
+// Returns -1 when the file does not exist.
+OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
     const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream);
 
-// Without a completion routine the call waits and fills in what was delivered. With one it returns at once; the request is
-// copied, and the routine runs when the frames are in the buffer.
-int32_t XStreamReadFrames(XStreamRef stream, XStreamFrameRequest* request);
+// Makes a new file, with the permissions kXStreamWrite. Set kXStreamClientFormat to write frames of another format.
+OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileType,
+    const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, XStreamRef* stream);
+// The same in a folder. `file` may be null.
+OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags, uint32_t permissions,
+    uint32_t fileType, const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, FSSpec* file,
+    XStreamRef* stream);
 
-// Properties of the stream's file, by four-character code: '#fmt' file type (4 bytes), 'dfmt' its own format
-// (AudioStreamBasicDescription), 'doff' place of the audio data, '#frm' frames, 'pcnt' and '~pkt' packets (8 bytes each).
+// Waits for a read that is running; those still queued are completed later, without touching their buffers. A written
+// file is whole only now, and only if 0 is returned. Returns kXStreamClosing when another call came first.
+OSStatus XStreamClose(XStreamRef stream);
+
+// ---- Frames
+
+// Without a completion routine the call waits, and fills in the count and the status: kFileEnd when the file ended
+// before the last frame. With one it copies the request and returns at once; the routine runs on the reading thread
+// when the buffer is filled. Either way, frames that could not be read are silence.
+OSStatus XStreamReadFrames(XStreamRef stream, XStreamFrameRequest* request);
+
+// Appends frames, on the caller's thread; the request has no completion routine, and its position is not used.
+OSStatus XStreamWriteFrames(XStreamRef stream, XStreamFrameRequest* request);
+
+// ---- Properties (XStreamProperty)
+
+// Either result may be null.
+OSStatus XStreamGetPropertyInfo(XStreamRef stream, uint32_t property, uint32_t* size, uint32_t* isWritable);
 // `size` holds the room of `value` first, then what was written.
-int32_t XStreamGetProperty(XStreamRef stream, uint32_t property, uint32_t* size, void* value);
-// 'cfmt' sets the client format (AudioStreamBasicDescription).
-int32_t XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size, const void* value);
+OSStatus XStreamGetProperty(XStreamRef stream, uint32_t property, uint32_t* size, void* value);
+OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size, const void* value);
 
-int32_t XStreamClose(XStreamRef stream);
+// The same for values of a fixed size.
+template <typename T>
+OSStatus XStreamGetProperty(XStreamRef stream, uint32_t property, T& value)
+{
+    uint32_t size = sizeof value;
+    return XStreamGetProperty(stream, property, &size, &value);
+}
+template <typename T>
+OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, const T& value)
+{
+    return XStreamSetProperty(stream, property, sizeof value, &value);
+}
 
-// Settings for all streams. 'xsfe': how many frames a file reads at a time (4 bytes); the user's settings keep it.
-int32_t XStreamSetGlobalInfo(
-    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t size, const void* value);
+// What is known of the file formats, and settings for all streams (XStreamGlobalProperty).
+OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size);
+OSStatus XStreamGetGlobalInfo(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
+OSStatus XStreamSetGlobalInfo(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t size, const void* value);
 
-// Stops the reading thread and starts it anew. No read may be under way.
-int32_t XStreamReInitialize(uint32_t flags);
+// ---- Blobs: the chunks of a file, by type and by their number among those of that type; 'op??' where there are none
+
+OSStatus XStreamGetBlobCount(XStreamRef stream, uint32_t type, uint32_t* count);
+OSStatus XStreamGetBlobTypeCount(XStreamRef stream, uint32_t* count);
+// With the chunk's header, which XStreamReadBlob() leaves out.
+OSStatus XStreamGetBlobSize(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size);
+OSStatus XStreamReadBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size, void* data);
+OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t size, const void* data);
+
+// ---- Packets and bytes of a file object, on the caller's thread. A completion routine is called before they return.
+
+OSStatus XStreamReadPackets(XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions);
+OSStatus XStreamWritePackets(XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions);
+// The position counts from the start of the file.
+OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
+// The position counts from the start of the sound.
+OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request);
 
 // Keeps an open stream for whoever opens the same file next. Who takes the stream sets `stream` to null and deletes the
 // saver; otherwise the saver closes it. Made, found and deleted on one thread at a time.

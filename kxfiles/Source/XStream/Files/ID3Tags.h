@@ -1,0 +1,23 @@
+// Reads ID3 tags into an info dictionary. What cannot be read is left out; nothing here writes tags.
+#pragma once
+
+#include "kxfiles/Source/XStream/Files/InfoDictionary.h"
+#include "kxfiles/Source/XStream/Sources/XStreamDataSource.h"
+
+// The caller has found a tag in the last 128 bytes.
+OSStatus ReadID3v1Tag(CADictionary& dictionary, XStreamDataSource& source);
+
+// Reads a tag of version 2.2, 2.3 or 2.4, as far as it lies within `room` bytes. Frames of more than 4096 bytes are
+// skipped; extended headers and unsynchronisation are not interpreted.
+void ReadID3v2Tag(CADictionary& dictionary, int64_t tagOffset, XStreamDataSource& source, int64_t room = INT64_MAX);
+
+// What an encoder says of the frames that it added, in a comment of four hexadecimal fields.
+struct GaplessInfo {
+    uint32_t field0 = 0;
+    uint32_t encodingDelay = 0;
+    uint32_t encodingDrain = 0;
+    int64_t exactDuration = 0;
+};
+
+// kFileBadParameter when the text has no duration.
+OSStatus ParseGaplessInfo(std::string_view text, GaplessInfo& info);

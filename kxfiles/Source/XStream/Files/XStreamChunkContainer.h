@@ -1,0 +1,108 @@
+// A sound file that consists of chunks, as WAVE, AIFF and CAF files do. It keeps their list, hands them out as blobs,
+// and adds and replaces them in the free space of filler chunks. A file is *optimized* when the chunk with the sound is
+// the last; Optimize() makes it so, with the sound starting at a multiple of 4096 bytes.
+#pragma once
+
+#include "kxfiles/Source/XStream/Files/XStreamFile.h"
+
+struct ChunkEntry {
+    uint32_t id = 0;
+    int64_t size = 0;    // with the header, without a pad byte; never beyond the end of the file
+    int64_t offset = 0;  // of the header
+};
+
+class XStreamChunkContainer : public XStreamFile {
+public:
+    // Writes the file anew beside the old one, so that a failure leaves that as it was.
+    OSStatus Optimize() override;
+
+    OSStatus GetPropertyInfo(uint32_t id, XStreamPropertyInfo& info) override;
+    OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
+
+    OSStatus GetBlobCount(uint32_t type, uint32_t& count) override;
+    // The size includes the chunk's header, which ReadBlob() leaves out.
+    OSStatus GetBlobSize(uint32_t type, uint32_t index, uint32_t& size) override { return GetChunkSize(type, index, size); }
+    OSStatus ReadBlob(uint32_t type, uint32_t index, XStreamPropertyCell cell) override;
+    // Replaces the chunk, or adds one when there is no such chunk. That with the sound is refused.
+    OSStatus WriteBlob(uint32_t type, uint32_t index, std::span<const uint8_t> data) override;
+
+    std::span<const ChunkEntry> Chunks() const { return m_chunks; }
+
+protected:
+    struct Layout {
+        ByteOrder order;
+        int64_t firstChunkOffset;
+        int64_t headerSize;  // of a chunk: its type, and its size in 4 or 8 bytes
+        bool padsToEven;
+        bool forgivesMissingPad;
+        uint32_t fillerID;
+        uint32_t dataChunkID;
+        int64_t dataChunkHeaderSize;  // all that comes before the sound in its chunk
+    };
+
+    struct NewChunk {
+        uint32_t id;
+        std::vector<uint8_t> content;
+    };
+
+    XStreamChunkContainer(uint32_t fileType, const Layout& layout) : XStreamFile(fileType), m_layout(layout) {}
+
+    // What comes before the first chunk in a file of this size.
+    virtual std::vector<uint8_t> FileHeader(int64_t fileSize) const = 0;
+    // A chunk found no free space, and now follows the sound.
+    virtual OSStatus ChunkWasAppended() { return 0; }
+
+    // Fills the list with the chunks that start before `end`, and finds the sound among them. kFileEnd when the file
+    // ends inside a header; the chunks before it count.
+    OSStatus ScanChunks(int64_t end, int64_t fileSize);
+    // The header at this place, with the size that it states; a negative one stands for the rest of the file.
+    OSStatus ReadChunkHeader(int64_t offset, uint32_t& id, int64_t& contentSize);
+    // Writes a file of these chunks, a filler, and no sound.
+    OSStatus WriteEmptyFile(std::span<const NewChunk> chunks);
+    // Gives the chunk with the sound the size of the byte count, moves the later ones up, and ends the file after them.
+    OSStatus UpdateDataChunk();
+
+    // Null when there are fewer chunks of the type. Changing any chunk invalidates the entry.
+    const ChunkEntry* FindChunk(uint32_t type, uint32_t index = 0) const;
+    int64_t ContentOffset(const ChunkEntry& chunk) const { return chunk.offset + m_layout.headerSize; }
+    int64_t ContentSize(const ChunkEntry& chunk) const { return chunk.size - m_layout.headerSize; }
+    // These return 'chk?' when there is no such chunk.
+    OSStatus GetChunkSize(uint32_t type, uint32_t index, uint32_t& size) const;
+    OSStatus ReadChunk(uint32_t type, uint32_t index, std::vector<uint8_t>& content);
+    // The content of the first chunk of the type; empty when there is none.
+    OSStatus ReadOptionalChunk(uint32_t type, std::vector<uint8_t>& content);
+
+    OSStatus AddChunk(uint32_t type, std::span<const uint8_t> content);
+    // Each adds the chunk when there is no such one.
+    OSStatus ReplaceChunk(uint32_t type, uint32_t index, std::span<const uint8_t> content);
+    OSStatus SetChunk(uint32_t type, std::span<const uint8_t> content) { return ReplaceChunk(type, 0, content); }
+
+    // Properties that are kept in the first chunk of a type. Their size is 0 without one.
+    XStreamPropertyInfo InfoOfChunk(uint32_t type) const;
+    XStreamPropertyInfo InfoOfListChunk(uint32_t type) const;
+    OSStatus GetLayoutChunk(uint32_t type, std::vector<uint8_t>& layout);
+    OSStatus SetLayoutChunk(uint32_t type, const CAChannelLayout& layout);
+    // Also completes the data format with what the cookie says.
+    OSStatus SetCookieChunk(uint32_t type, std::span<const uint8_t> cookie);
+
+private:
+    struct Arrangement;
+
+    int64_t padded(int64_t size) const { return m_layout.padsToEven ? size + size % 2 : size; }
+    std::vector<uint32_t> distinctChunkTypes() const;
+    void appendChunkHeader(ByteWriter& writer, const ChunkEntry& chunk) const;
+    OSStatus WriteChunkHeader(const ChunkEntry& chunk);
+    OSStatus WriteChunkData(const ChunkEntry& chunk, std::span<const uint8_t> content);
+    OSStatus writeChunk(const ChunkEntry& chunk, std::span<const uint8_t> content);
+    OSStatus appendChunk(uint32_t type, std::span<const uint8_t> content);
+    OSStatus setFileSize(int64_t size);
+    std::vector<ChunkEntry>::iterator FindFillerChunk(int64_t needed);
+    void CoalesceFreeChunks();
+    OSStatus ShiftChunksAfter(size_t index, int64_t delta);
+    Arrangement arrange(std::span<const NewChunk> chunks, int64_t dataChunkSize) const;
+    void adopt(Arrangement arrangement);
+    OSStatus rewriteFile(const Arrangement& arrangement, const ChunkEntry& oldData);
+
+    const Layout m_layout;
+    std::vector<ChunkEntry> m_chunks;  // in the order of the file
+};

@@ -1,0 +1,63 @@
+// A file format as a whole: what it is called, which sound it can hold, and whether a file is of it. There is one
+// object for each format, in the XStreamFormatRegistry; it never changes, and serves all threads.
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "kxfiles/Source/XStream/XStreamTypes.h"
+
+class XStreamDataSource;
+class XStreamFile;
+struct FSRef;
+
+class XStreamFormat {
+public:
+    // A format that cannot tell is accepted only when the file's Finder type, its extension or the caller names it.
+    enum class Probe { CannotTell = -1, No = 0, Yes = 1 };
+
+    virtual ~XStreamFormat() = default;
+
+    uint32_t FileType() const { return m_traits.fileType; }
+    const std::string& GetFileTypeName() const { return m_traits.name; }
+    const std::vector<std::string>& GetExtensions() const { return m_traits.extensions; }
+    const std::vector<uint32_t>& GetHFSCodes() const { return m_traits.finderTypes; }
+    virtual std::vector<uint32_t> GetAvailableFormatIDs() const { return m_traits.formatIDs; }
+    // The variants of a data format that a file can hold, without rate and channels; none for an ID that is not available.
+    virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(uint32_t formatID) const;
+    virtual bool CanRead() const { return true; }
+    virtual bool CanWrite() const { return true; }
+
+    // Without regard to case.
+    bool ExtensionIsThisFormat(std::string_view extension) const;
+    // Leaves the descriptor open.
+    virtual Probe FileIsThisFormat(int descriptor) const;
+    virtual bool FileRefIsThisFormat(const FSRef&) const { return false; }
+    virtual Probe DataSourceIsThisFormat(XStreamDataSource& source) const = 0;
+
+    virtual std::unique_ptr<XStreamFile> NewFileObject() const = 0;
+
+protected:
+    // Kinds of packed linear PCM: the same flags with each of the widths.
+    struct PCMKinds {
+        uint32_t flags;
+        std::vector<uint32_t> bits;
+    };
+
+    struct Traits {
+        uint32_t fileType = 0;  // the key in the registry
+        std::string name;
+        std::vector<std::string> extensions;
+        std::vector<uint32_t> finderTypes;
+        std::vector<uint32_t> formatIDs;
+        std::vector<PCMKinds> linearPCM;
+    };
+
+    explicit XStreamFormat(Traits traits) : m_traits(std::move(traits)) {}
+
+    // Whether the file has this four-character code at the offset.
+    static bool HasCodeAt(XStreamDataSource& source, int64_t offset, uint32_t code);
+
+private:
+    const Traits m_traits;
+};

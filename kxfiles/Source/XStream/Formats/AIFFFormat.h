@@ -1,0 +1,20 @@
+// AIFF files, and AIFF-C files, which may hold floats and compressed sound too.
+#pragma once
+
+#include "kxfiles/Source/XStream/Files/XStreamFormat.h"
+
+class AIFFFormat : public XStreamFormat {
+public:
+    AIFFFormat();
+
+    Probe DataSourceIsThisFormat(XStreamDataSource& source) const final;
+    std::unique_ptr<XStreamFile> NewFileObject() const final;
+
+protected:
+    explicit AIFFFormat(Traits traits) : XStreamFormat(std::move(traits)) {}
+};
+
+class AIFCFormat final : public AIFFFormat {
+public:
+    AIFCFormat();
+};

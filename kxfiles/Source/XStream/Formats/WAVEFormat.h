@@ -1,0 +1,12 @@
+// RIFF WAVE files.
+#pragma once
+
+#include "kxfiles/Source/XStream/Files/XStreamFormat.h"
+
+class WAVEFormat final : public XStreamFormat {
+public:
+    WAVEFormat();
+
+    Probe DataSourceIsThisFormat(XStreamDataSource& source) const override;
+    std::unique_ptr<XStreamFile> NewFileObject() const override;
+};

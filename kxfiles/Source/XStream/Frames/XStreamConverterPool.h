@@ -1,0 +1,40 @@
+// Frees the AudioConverters of streams that have not been read for 16 seconds. The pool is off until it is switched on.
+#pragma once
+
+#include <list>
+#include <memory>
+#include <mutex>
+
+class AudioConverter;
+
+class XStreamConverterPool {
+public:
+    static constexpr uint64_t kIdleMicroseconds = 16'000'000;
+
+    // One stream's converter. Whoever touches the other fields holds `inUse`, and makes the converter anew if it is gone.
+    struct Entry {
+        Entry();
+        ~Entry();
+
+        std::recursive_mutex inUse;
+        std::unique_ptr<AudioConverter> converter;
+        uint64_t lastUsed = 0;
+    };
+
+    static XStreamConverterPool& Shared();
+
+    bool IsOn() const;
+    void SetOn(bool isOn);
+
+    // Entries are added while the pool is on, and must be removed before they go. Removing any other does nothing.
+    void Add(Entry& entry);
+    void Remove(Entry& entry);
+
+    // Looks at the next entry in turn, and frees its converter if that is idle. It never waits for an entry.
+    void Sweep(uint64_t now);
+
+private:
+    mutable std::mutex m_mutex;
+    bool m_isOn = false;
+    std::list<Entry*> m_entries;  // the next one to look at first
+};

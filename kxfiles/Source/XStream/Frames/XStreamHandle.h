@@ -1,0 +1,30 @@
+// What an XStreamRef stands for. A reference is a number that is never given out twice, not an address: one of a stream
+// that is closed finds nothing, on whatever thread it is still used.
+#pragma once
+
+#include "kxfiles/Source/XStream/Frames/XStreamConverter.h"
+#include "kxfiles/Source/XStream/XStream.h"
+
+class XStreamHandle {
+public:
+    // Puts both converting layers on the file. Throws when that fails.
+    XStreamHandle(std::shared_ptr<XStreamFile> file, bool forWriting);
+
+    static XStreamRef Register(std::shared_ptr<XStreamHandle> handle);
+    // Each returns null for a reference that is not registered. Find() does not allocate.
+    static std::shared_ptr<XStreamHandle> Find(XStreamRef stream);
+    static std::shared_ptr<XStreamHandle> Unregister(XStreamRef stream);
+
+    XStreamFile& File() const { return *m_file; }
+    // Each has its own position, so that reading ahead is not disturbed by a caller who waits for other frames.
+    const std::shared_ptr<XStreamConverter>& Asynchronous() const { return m_converters[0]; }
+    const std::shared_ptr<XStreamConverter>& Synchronous() const { return m_converters[1]; }
+    std::span<const std::shared_ptr<XStreamConverter>> Converters() const { return m_converters; }
+
+    // Closes everything, and returns the first failure.
+    OSStatus Close();
+
+private:
+    const std::shared_ptr<XStreamFile> m_file;
+    std::array<std::shared_ptr<XStreamConverter>, 2> m_converters;
+};

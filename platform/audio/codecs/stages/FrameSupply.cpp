@@ -1,0 +1,140 @@
+#include "platform/audio/codecs/stages/FrameSupply.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/audio/codecs/stages/MixingMatrix.h"
+
+extern "C" {
+#include <libswresample/swresample.h>
+}
+
+namespace codecs {
+
+namespace {
+
+AVChannelLayout unnamedChannels(int count)
+{
+    AVChannelLayout layout {};
+    layout.order = AV_CHANNEL_ORDER_UNSPEC;
+    layout.nb_channels = count;
+    return layout;
+}
+
+}  // namespace
+
+void FrameSupply::ContextDeleter::operator()(SwrContext* context) const { swr_free(&context); }
+
+FrameSupply::FrameSupply(std::unique_ptr<Decoder> decoder, const AudioStreamBasicDescription& source)
+    : m_decoder(std::move(decoder)), m_source(source)
+{
+}
+
+OSStatus FrameSupply::read(const AudioConverter::Input& input, Samples room, uint32_t framesWanted, uint32_t& framesRead)
+{
+    const double packetsPerFrame = m_source.sampleRate / room.format.rate / std::max(1U, m_source.framesPerPacket);
+    framesRead = 0;
+    while (room.frames > 0) {
+        const int converted = convert(room);
+        if (converted < 0)
+            return kAudioUnsupportedFormat;
+        room.dropFirst(uint32_t(converted));
+        framesRead += uint32_t(converted);
+        if (converted > 0)
+            continue;
+        if (m_hasEnded)
+            break;
+        const double packets = std::ceil((framesWanted - framesRead) * packetsPerFrame);
+        if (const OSStatus status = decodeMore(input, uint32_t(std::clamp<double>(packets, 1, UINT32_MAX))))
+            return status;
+        if (const OSStatus status = prepareContext(room.format)) {
+            m_decoded.frames = 0;
+            return status;
+        }
+    }
+    return 0;
+}
+
+void FrameSupply::reset(AudioConverter::Range range)
+{
+    m_decoder->reset();
+    m_range = range;
+    m_decoded.frames = 0;
+    m_hasEnded = false;
+    // Only the filter of a rate conversion has a past. Initialising it again keeps its coefficients.
+    if (m_context && changesRate() && swr_init(m_context.get()) < 0)
+        m_context.reset();
+}
+
+void FrameSupply::setInputSpeakers(audioformat::Speakers speakers) { m_inputSpeakers = std::move(speakers); }
+
+void FrameSupply::setOutputSpeakers(audioformat::Speakers speakers) { m_outputSpeakers = std::move(speakers); }
+
+OSStatus FrameSupply::decodeMore(const AudioConverter::Input& input, uint32_t packetsWanted)
+{
+    while (m_range.length > 0) {
+        if (m_decoder->next(m_decoded)) {
+            cutToRange();
+            return 0;
+        }
+        AudioPackets packets;
+        if (const OSStatus status = input(packetsWanted, packets))
+            return status;
+        if (packets.count == 0)
+            break;
+        if (const OSStatus status = m_decoder->put(packets))
+            return status;
+    }
+    m_hasEnded = true;
+    return 0;
+}
+
+void FrameSupply::cutToRange()
+{
+    // AAC with spectral band replication decodes to twice the rate, and twice the frames, that its file states.
+    const uint32_t scale = m_decoded.format.rate == 2 * wholeRateOf(m_source) ? 2 : 1;
+    const auto skipped = uint32_t(std::min<int64_t>(m_range.skip, m_decoded.frames / scale));
+    m_decoded.dropFirst(skipped * scale);
+    const auto kept = uint32_t(std::min<int64_t>(m_range.length, m_decoded.frames / scale));
+    m_decoded.frames = kept * scale;
+    m_range.skip -= skipped;
+    m_range.length -= kept;
+}
+
+OSStatus FrameSupply::prepareContext(const SampleFormat& output)
+{
+    if (m_decoded.frames == 0 || (m_context && m_input == m_decoded.format && m_output == output))
+        return 0;
+    m_context.reset();
+    m_input = m_decoded.format;
+    m_output = output;
+
+    auto from = unnamedChannels(m_input.channels), to = unnamedChannels(m_output.channels);
+    SwrContext* made = nullptr;
+    if (swr_alloc_set_opts2(&made, &to, m_output.type, m_output.rate, &from, m_input.type, m_input.rate, 0, nullptr) < 0)
+        return kAudioUnsupportedFormat;
+    std::unique_ptr<SwrContext, ContextDeleter> context(made);
+    const auto matrix = mixingMatrix(m_input.channels, m_inputSpeakers, m_output.channels, m_outputSpeakers);
+    if ((!matrix.empty() && swr_set_matrix(made, matrix.data(), m_input.channels) < 0) || swr_init(made) < 0)
+        return kAudioUnsupportedFormat;
+    m_context = std::move(context);
+    return 0;
+}
+
+// Returns the number of frames put into `room`. With 0, all decoded frames have been taken.
+int FrameSupply::convert(Samples& room)
+{
+    if (!m_context || (m_decoded.frames == 0 && !changesRate()))
+        return 0;
+    auto** from = const_cast<const uint8_t**>(m_decoded.planes.data());
+    if (m_hasEnded)
+        from = nullptr;  // asks for the filter's tail
+    const uint32_t space = std::min(room.frames, 4 * kPieceFrames);
+    // The resampler keeps what it has no room for. New frames are only decoded when it has run dry.
+    const uint32_t taken = changesRate() ? m_decoded.frames : std::min(m_decoded.frames, space);
+    const int converted = swr_convert(m_context.get(), room.planes.data(), int(space), from, int(taken));
+    m_decoded.dropFirst(taken);
+    return converted;
+}
+
+}  // namespace codecs
