@@ -34,7 +34,7 @@ Long diskBufferLength(int factor)
     if (factor >= 2 && factor <= 8)
         length *= factor;
     const auto range = uint32_t(length);
-    XStreamSetGlobalInfo(bytes::fourCC("xsfe"), 0, nullptr, sizeof range, &range);
+    XStreamSetGlobalInfo(kXStreamFeederRange, 0, nullptr, sizeof range, &range);
     return length;
 }
 

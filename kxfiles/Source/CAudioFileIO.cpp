@@ -142,7 +142,7 @@ int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
     }
     XStreamFrameRequest request { .flags = 1, .positionMode = 1, .position = start, .requestCount = uint32_t(frames),
                                   .buffer = samples };
-    if (const auto status = XStreamReadFrames(m_stream, &request); status != 0)
+    if (const auto status = XStreamReadFrames(m_stream, &request); status != 0 && status != kFileEnd)
         return status;
     const auto delivered = int64_t(std::min(request.actualCount, uint32_t(frames))) * m_info.numChannels;
     GetConvertNToFloat(converterWidth(m_info), m_info.swapped)(samples, samples, delivered, nullptr);

@@ -17,11 +17,9 @@ struct StreamCloser {
 };
 using OpenStream = std::unique_ptr<std::remove_pointer_t<XStreamRef>, StreamCloser>;
 
-template <typename T>
-bool getProperty(const OpenStream& stream, const char (&property)[5], T& value)
+bool getProperty(const OpenStream& stream, XStreamProperty property, auto& value)
 {
-    uint32_t size = sizeof(T);
-    return XStreamGetProperty(stream.get(), fourCC(property), &size, &value) == 0 && size == sizeof(T);
+    return XStreamGetProperty(stream.get(), property, value) == 0;
 }
 
 bool isDecoded(uint32_t fileType)
@@ -37,10 +35,10 @@ bool isDecoded(uint32_t fileType)
 double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerPacket)
 {
     int64_t count = 0;
-    if (getProperty(stream, "#frm", count) && count > 0)
+    if (getProperty(stream, kXStreamFrameCount, count) && count > 0)
         return double(count);
-    const bool hasPackets = fileType == fourCC("MPG3") ? getProperty(stream, "~pkt", count)
-                                                       : getProperty(stream, "pcnt", count);
+    const bool hasPackets = fileType == fourCC("MPG3") ? getProperty(stream, kXStreamEstimatedPacketCount, count)
+                                                       : getProperty(stream, kXStreamPacketCount, count);
     return hasPackets ? double(count) * framesPerPacket : 0;
 }
 
@@ -53,11 +51,11 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
         return false;
     const OpenStream stream(opened);
 
-    getProperty(stream, "#fmt", info.fileType);
+    getProperty(stream, kXStreamFinderType, info.fileType);
     if (!isDecoded(info.fileType))
         return true;
     AudioStreamBasicDescription format;
-    if (!getProperty(stream, "dfmt", format) || format.formatID == kLinearPCM)
+    if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM)
         return false;
     const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * kDecodedRate / format.sampleRate;
     const bool isUsable = frames >= 1 && std::isfinite(frames) && format.channelsPerFrame >= 1

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxfiles/Source/XStream/XStream.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
 #include "pelionpro/core/PnAlert.h"
@@ -14,6 +15,8 @@ using namespace pelion;
 
 int32_t PnApplicationInit(const PnStartup& startup)
 {
+    if (const OSStatus status = XStreamInitialize(0))
+        return status;
     AudioHost::Choice choice;
     choice.drivers = { startup.outputDriver, startup.inputDriver };
     choice.latencyStep = startup.latencyStep;
@@ -25,6 +28,7 @@ void PnApplicationExit()
 {
     PnRuntime::shared().audio.stop();
     PnRuntime::shared().instruments.stopLoading();
+    XStreamFinalize();
 }
 
 namespace {

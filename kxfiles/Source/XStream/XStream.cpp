@@ -33,7 +33,8 @@ OSStatus withHandle(XStreamRef stream, auto operation)
 
 OSStatus withFile(XStreamRef stream, auto operation)
 {
-    return withHandle(stream, [&](XStreamHandle& handle) { return handle.File().Gate().pass([&] { return operation(handle.File()); }); });
+    return withHandle(stream,
+        [&](XStreamHandle& handle) { return handle.File().Gate().pass([&] { return operation(handle.File()); }); });
 }
 
 // The completion routine is called outside the gate, so that it can go on with the file.
@@ -67,7 +68,8 @@ OSStatus findFormat(const char* path, uint32_t fileTypeHint, const XStreamFormat
 OSStatus setConverterProperty(XStreamConverter& converter, uint32_t property, std::span<const uint8_t> data)
 {
     if (property != kXStreamClientFormat)
-        return xstream::withValue<uint32_t>(data, [&](uint32_t value) { return converter.SetEncoderProperty(property, value); });
+        return xstream::withValue<uint32_t>(
+            data, [&](uint32_t value) { return converter.SetEncoderProperty(property, value); });
     return xstream::withValue<AudioStreamBasicDescription>(data, [&](auto& format) {
         converter.SetClientFormat(format);
         return 0;
@@ -169,9 +171,9 @@ OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, u
     });
 }
 
-OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags, uint32_t permissions,
-    uint32_t fileType, const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, FSSpec* file,
-    XStreamRef* stream)
+OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags,
+    uint32_t permissions, uint32_t fileType, const AudioStreamBasicDescription* dataFormat,
+    const AudioChannelLayout* channelLayout, FSSpec* file, XStreamRef* stream)
 {
     if (!parentDirectory || !fileName)
         return kFileBadParameter;
@@ -179,7 +181,8 @@ OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* file
     if (!folder)
         return kFileNotFound;
     const auto path = filesystem::join(folder->path, fileName);
-    const OSStatus status = XStreamCreate(path.c_str(), flags, permissions, fileType, dataFormat, channelLayout, stream);
+    const OSStatus status =
+        XStreamCreate(path.c_str(), flags, permissions, fileType, dataFormat, channelLayout, stream);
     if (status == 0 && file)
         *file = filesystem::specOfPath(path);
     return status;
@@ -262,17 +265,20 @@ OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, uint32_t size,
 
 OSStatus XStreamGetBlobCount(XStreamRef stream, uint32_t type, uint32_t* count)
 {
-    return count ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobCount(type, *count); }) : kFileBadParameter;
+    return count ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobCount(type, *count); })
+                 : kFileBadParameter;
 }
 
 OSStatus XStreamGetBlobTypeCount(XStreamRef stream, uint32_t* count)
 {
-    return count ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobTypeCount(*count); }) : kFileBadParameter;
+    return count ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobTypeCount(*count); })
+                 : kFileBadParameter;
 }
 
 OSStatus XStreamGetBlobSize(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size)
 {
-    return size ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobSize(type, index, *size); }) : kFileBadParameter;
+    return size ? withFile(stream, [&](XStreamFile& file) { return file.GetBlobSize(type, index, *size); })
+                : kFileBadParameter;
 }
 
 OSStatus XStreamReadBlob(XStreamRef stream, uint32_t type, uint32_t index, uint32_t* size, void* data)
@@ -286,7 +292,9 @@ OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint
 {
     if (!data && size > 0)
         return kFileBadParameter;
-    return withFile(stream, [&](XStreamFile& file) { return file.WriteBlob(type, index, {static_cast<const uint8_t*>(data), size}); });
+    return withFile(stream, [&](XStreamFile& file) {
+        return file.WriteBlob(type, index, {static_cast<const uint8_t*>(data), size});
+    });
 }
 
 // ---- Packets and bytes
@@ -294,7 +302,8 @@ OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint
 OSStatus XStreamReadPackets(XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions)
 {
     return transfer(file, request, [&] {
-        XStreamFile::PacketRead read {request->position, request->requestCount, bufferOf(*request, request->byteCount), descriptions};
+        XStreamFile::PacketRead read {
+            request->position, request->requestCount, bufferOf(*request, request->byteCount), descriptions};
         const OSStatus status = file->ReadPackets(request->access(), read);
         request->actualCount = read.numPackets;
         request->byteCount = read.numBytes;
@@ -302,10 +311,12 @@ OSStatus XStreamReadPackets(XStreamFile* file, XStreamFrameRequest* request, Aud
     });
 }
 
-OSStatus XStreamWritePackets(XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions)
+OSStatus XStreamWritePackets(
+    XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions)
 {
     return transfer(file, request, [&] {
-        XStreamFile::PacketWrite write {request->position, request->requestCount, bufferOf(*request, request->byteCount), descriptions};
+        XStreamFile::PacketWrite write {
+            request->position, request->requestCount, bufferOf(*request, request->byteCount), descriptions};
         const OSStatus status = file->WritePackets(request->access(), write);
         request->actualCount = write.numPackets;
         return status;
@@ -315,13 +326,15 @@ OSStatus XStreamWritePackets(XStreamFile* file, XStreamFrameRequest* request, co
 OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request)
 {
     return transfer(file, request, [&] {
-        return file->DataSource()->ReadBytes(request->access(), request->position, bufferOf(*request, request->requestCount), request->actualCount);
+        return file->DataSource()->ReadBytes(
+            request->access(), request->position, bufferOf(*request, request->requestCount), request->actualCount);
     });
 }
 
 OSStatus XStreamWriteBytes(XStreamFile* file, XStreamFrameRequest* request)
 {
     return transfer(file, request, [&] {
-        return file->WriteBytes(request->access(), request->position, bufferOf(*request, request->requestCount), request->actualCount);
+        return file->WriteBytes(
+            request->access(), request->position, bufferOf(*request, request->requestCount), request->actualCount);
     });
 }

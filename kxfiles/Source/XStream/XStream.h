@@ -50,9 +50,9 @@ OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t p
 OSStatus XStreamCreate(const char* path, uint32_t flags, uint32_t permissions, uint32_t fileType,
     const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, XStreamRef* stream);
 // The same in a folder. `file` may be null.
-OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags, uint32_t permissions,
-    uint32_t fileType, const AudioStreamBasicDescription* dataFormat, const AudioChannelLayout* channelLayout, FSSpec* file,
-    XStreamRef* stream);
+OSStatus XStreamCreateWithFSSpec(const FSSpec* parentDirectory, const char* fileName, uint32_t flags,
+    uint32_t permissions, uint32_t fileType, const AudioStreamBasicDescription* dataFormat,
+    const AudioChannelLayout* channelLayout, FSSpec* file, XStreamRef* stream);
 
 // Waits for a read that is running; those still queued are completed later, without touching their buffers. A written
 // file is whole only now, and only if 0 is returned. Returns kXStreamClosing when another call came first.
@@ -91,8 +91,10 @@ OSStatus XStreamSetProperty(XStreamRef stream, uint32_t property, const T& value
 
 // What is known of the file formats, and settings for all streams (XStreamGlobalProperty).
 OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size);
-OSStatus XStreamGetGlobalInfo(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
-OSStatus XStreamSetGlobalInfo(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t size, const void* value);
+OSStatus XStreamGetGlobalInfo(
+    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value);
+OSStatus XStreamSetGlobalInfo(
+    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t size, const void* value);
 
 // ---- Blobs: the chunks of a file, by type and by their number among those of that type; 'op??' where there are none
 
@@ -105,8 +107,10 @@ OSStatus XStreamWriteBlob(XStreamRef stream, uint32_t type, uint32_t index, uint
 
 // ---- Packets and bytes of a file object, on the caller's thread. A completion routine is called before they return.
 
-OSStatus XStreamReadPackets(XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions);
-OSStatus XStreamWritePackets(XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions);
+OSStatus XStreamReadPackets(
+    XStreamFile* file, XStreamFrameRequest* request, AudioStreamPacketDescription* descriptions);
+OSStatus XStreamWritePackets(
+    XStreamFile* file, XStreamFrameRequest* request, const AudioStreamPacketDescription* descriptions);
 // The position counts from the start of the file.
 OSStatus XStreamReadBytes(XStreamFile* file, XStreamFrameRequest* request);
 // The position counts from the start of the sound.

@@ -15,7 +15,10 @@ public:
     Answer(uint32_t& size, void* value) : m_cell {size, value} {}
 
     OSStatus number(uint32_t value) const { return m_cell.data ? m_cell.put(value) : sizeIs(sizeof value); }
-    OSStatus object(auto value) const { return m_cell.data ? m_cell.putObject(std::move(value)) : sizeIs(sizeof(void*)); }
+    OSStatus object(auto value) const
+    {
+        return m_cell.data ? m_cell.putObject(std::move(value)) : sizeIs(sizeof(void*));
+    }
 
     // Each gives as many items as fit. The first reports their size, the second that of all.
     template <typename T>
@@ -92,7 +95,8 @@ OSStatus answerForFormat(uint32_t property, std::span<const uint8_t> specifier, 
 }
 
 // Nothing for a property that is not known.
-std::optional<OSStatus> answerFor(uint32_t property, uint32_t specifierSize, const void* specifier, const Answer& answer)
+std::optional<OSStatus> answerFor(
+    uint32_t property, uint32_t specifierSize, const void* specifier, const Answer& answer)
 try {
     switch (property) {
     case kXStreamReadableTypes: return answer.allOf(keysOfFormatsThat(&XStreamFormat::CanRead));
@@ -107,7 +111,8 @@ try {
     case kXStreamFormatIDsOfFormat:
     case kXStreamNameOfFormat:
     case kXStreamDescriptionsOfFormat:
-        return answerForFormat(property, {static_cast<const uint8_t*>(specifier), specifier ? specifierSize : 0}, answer);
+        return answerForFormat(
+            property, {static_cast<const uint8_t*>(specifier), specifier ? specifierSize : 0}, answer);
     default: return std::nullopt;
     }
 } catch (...) {
@@ -123,7 +128,8 @@ OSStatus XStreamGetGlobalInfoSize(uint32_t property, uint32_t specifierSize, con
     return answerFor(property, specifierSize, specifier, {*size, nullptr}).value_or(kXStreamUnspecified);
 }
 
-OSStatus XStreamGetGlobalInfo(uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value)
+OSStatus XStreamGetGlobalInfo(
+    uint32_t property, uint32_t specifierSize, const void* specifier, uint32_t* size, void* value)
 {
     if (!size || !value)
         return kFileBadParameter;

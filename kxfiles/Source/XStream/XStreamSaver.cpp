@@ -2,7 +2,8 @@
 
 XStreamSaver* XStreamSaver::s_First = nullptr;
 
-XStreamSaver::XStreamSaver(XStreamRef openStream, const CFileRef& file) : next(s_First), stream(openStream), fileRef(file)
+XStreamSaver::XStreamSaver(XStreamRef openStream, const CFileRef& file)
+    : next(s_First), stream(openStream), fileRef(file)
 {
     s_First = this;
 }

@@ -121,10 +121,10 @@ enum XStreamProperty : uint32_t {
 
 // What XStreamGetGlobalInfo() is asked. Where a format is meant, the specifier is its key (uint32_t).
 enum XStreamGlobalProperty : uint32_t {
-    kXStreamReadableTypes = bytes::fourCC("afrf"),   // uint32_t[]
-    kXStreamWritableTypes = bytes::fourCC("afwf"),   // uint32_t[]
-    kXStreamAllFinderTypes = bytes::fourCC("ahfs"),  // uint32_t[]
-    kXStreamAllExtensions = bytes::fourCC("alxt"),   // object: std::vector<std::string>
+    kXStreamReadableTypes = bytes::fourCC("afrf"),        // uint32_t[]
+    kXStreamWritableTypes = bytes::fourCC("afwf"),        // uint32_t[]
+    kXStreamAllFinderTypes = bytes::fourCC("ahfs"),       // uint32_t[]
+    kXStreamAllExtensions = bytes::fourCC("alxt"),        // object: std::vector<std::string>
     kXStreamExtensionsOfFormat = bytes::fourCC("fext"),   // object: std::vector<std::string>
     kXStreamFinderTypesOfFormat = bytes::fourCC("fhfs"),  // uint32_t[]
     kXStreamFormatIDsOfFormat = bytes::fourCC("fmid"),    // uint32_t[]

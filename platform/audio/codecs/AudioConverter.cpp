@@ -43,7 +43,7 @@ Speakers inCodecOrder(const AudioStreamBasicDescription& format, const Speakers&
 }  // namespace
 
 OSStatus AudioConverter::make(const AudioStreamBasicDescription& source, const AudioStreamBasicDescription& destination,
-                              std::unique_ptr<AudioConverter>& converter)
+    std::unique_ptr<AudioConverter>& converter)
 {
     auto output = destination;
     if (output.sampleRate == 0)
@@ -64,14 +64,18 @@ OSStatus AudioConverter::make(const AudioStreamBasicDescription& source, const A
     return converter->setOutputSpeakers({});
 }
 
-AudioConverter::AudioConverter(const AudioStreamBasicDescription& source, const AudioStreamBasicDescription& destination)
+AudioConverter::AudioConverter(
+    const AudioStreamBasicDescription& source, const AudioStreamBasicDescription& destination)
     : m_source(source), m_destination(destination)
 {
 }
 
 AudioConverter::~AudioConverter() = default;
 
-OSStatus AudioConverter::fill(const Input& input, AudioPackets& output) { return m_encoder->fill(*m_supply, input, output); }
+OSStatus AudioConverter::fill(const Input& input, AudioPackets& output)
+{
+    return m_encoder->fill(*m_supply, input, output);
+}
 
 void AudioConverter::reset(Range range)
 {
@@ -96,7 +100,10 @@ AudioConverter::StartingPoint AudioConverter::startingPointFor(int64_t destinati
 
 uint32_t AudioConverter::maximumOutputPacketSize() const { return m_encoder->maximumPacketSize(); }
 
-void AudioConverter::setInputSpeakers(const Speakers& speakers) { m_supply->setInputSpeakers(inCodecOrder(m_source, speakers)); }
+void AudioConverter::setInputSpeakers(const Speakers& speakers)
+{
+    m_supply->setInputSpeakers(inCodecOrder(m_source, speakers));
+}
 
 OSStatus AudioConverter::setOutputSpeakers(const Speakers& speakers)
 {
@@ -110,7 +117,10 @@ OSStatus AudioConverter::setOutputSpeakers(const Speakers& speakers)
     return 0;
 }
 
-OSStatus AudioConverter::setDecompressionCookie(std::span<const uint8_t> cookie) { return m_supply->decoder().setCookie(cookie); }
+OSStatus AudioConverter::setDecompressionCookie(std::span<const uint8_t> cookie)
+{
+    return m_supply->decoder().setCookie(cookie);
+}
 
 void AudioConverter::setPrimeInfo(PrimeInfo info)
 {

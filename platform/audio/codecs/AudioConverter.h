@@ -23,7 +23,7 @@
 namespace codecs {
 class Encoder;
 class FrameSupply;
-}
+}  // namespace codecs
 
 class AudioConverter {
 public:
@@ -54,7 +54,7 @@ public:
     // Returns 'fmt?' when a format is incomplete, beyond reason (64 channels, 100 Hz to 1.536 MHz), or has no codec on
     // this machine. A destination without a sample rate or channels gets those of the source.
     static OSStatus make(const AudioStreamBasicDescription& source, const AudioStreamBasicDescription& destination,
-                         std::unique_ptr<AudioConverter>& converter);
+        std::unique_ptr<AudioConverter>& converter);
     ~AudioConverter();
 
     // Produces up to `output.count` packets, as many as fit its buffers, and sets the count and the buffers' sizes to

@@ -71,10 +71,11 @@ void completeFromCookie(AudioStreamBasicDescription& format, std::span<const uin
 }
 
 // The layout tags of the channel configurations 1 to 7 of MPEG-4 audio.
-constexpr uint32_t kAACLayoutTags[] = {100 << 16 | 1, 101 << 16 | 2, 114 << 16 | 3, 116 << 16 | 4,
-                                       120 << 16 | 5, 124 << 16 | 6, 127 << 16 | 8};
+constexpr uint32_t kAACLayoutTags[] = {
+    100 << 16 | 1, 101 << 16 | 2, 114 << 16 | 3, 116 << 16 | 4, 120 << 16 | 5, 124 << 16 | 6, 127 << 16 | 8};
 constexpr uint32_t kDiscreteChannelsTag = 147 << 16;
-constexpr uint32_t kAACRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
+constexpr uint32_t kAACRates[] = {
+    96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
 
 }  // namespace
 
@@ -82,13 +83,13 @@ AudioStreamBasicDescription linearPCM(double sampleRate, uint32_t channels, uint
 {
     const uint32_t bytesPerFrame = (bits + 7) / 8 * channels;
     return {.sampleRate = sampleRate,
-            .formatID = kLinearPCM,
-            .formatFlags = flags | (bits % 8 == 0 ? kPCMIsPacked : kPCMIsAlignedHigh),
-            .bytesPerPacket = bytesPerFrame,
-            .framesPerPacket = 1,
-            .bytesPerFrame = bytesPerFrame,
-            .channelsPerFrame = channels,
-            .bitsPerChannel = bits};
+        .formatID = kLinearPCM,
+        .formatFlags = flags | (bits % 8 == 0 ? kPCMIsPacked : kPCMIsAlignedHigh),
+        .bytesPerPacket = bytesPerFrame,
+        .framesPerPacket = 1,
+        .bytesPerFrame = bytesPerFrame,
+        .channelsPerFrame = channels,
+        .bitsPerChannel = bits};
 }
 
 OSStatus complete(AudioStreamBasicDescription& format, std::span<const uint8_t> cookie)
@@ -134,13 +135,16 @@ std::vector<uint32_t> decodableFormatIDs()
 uint32_t prerollFrames(const AudioStreamBasicDescription& format)
 {
     const auto* codec = codecs::codecFor(format.formatID);
-    return codec ? codec->prerollPackets * (codec->framesPerPacket > 0 ? codec->framesPerPacket : format.framesPerPacket) : 0;
+    return codec
+        ? codec->prerollPackets * (codec->framesPerPacket > 0 ? codec->framesPerPacket : format.framesPerPacket)
+        : 0;
 }
 
 void fillWithSilence(const AudioStreamBasicDescription& format, std::span<uint8_t> frames)
 {
     std::ranges::fill(frames, 0);
-    const uint32_t samplesInFrame = format.formatFlags & kPCMIsNonInterleaved ? 1 : std::max(format.channelsPerFrame, 1U);
+    const uint32_t samplesInFrame =
+        format.formatFlags & kPCMIsNonInterleaved ? 1 : std::max(format.channelsPerFrame, 1U);
     const uint32_t width = format.bytesPerFrame / samplesInFrame;
     const uint32_t bits = format.formatFlags & kPCMIsAlignedHigh ? 8 * width : format.bitsPerChannel;
     if (format.formatFlags & (kPCMIsFloat | kPCMIsSigned) || bits == 0 || bits > 8 * width)
@@ -158,15 +162,18 @@ std::optional<ElementaryStream> describeESDescriptor(std::span<const uint8_t> de
         return std::nullopt;
     uint8_t start[sizeof(uint64_t)] = {};
     std::copy_n(config.begin(), std::min(config.size(), sizeof start), start);
-    auto takeBits = [bits = bytes::loadBig<uint64_t>(start)](int count) mutable {
-        return uint32_t(std::exchange(bits, bits << count) >> (64 - count));
-    };
+    auto takeBits = [bits = bytes::loadBig<uint64_t>(start)](
+                        int count) mutable { return uint32_t(std::exchange(bits, bits << count) >> (64 - count)); };
 
     const uint32_t objectType = takeBits(5), rateIndex = takeBits(4);
-    const uint32_t rate = rateIndex == kRateFollows ? takeBits(24) : rateIndex < std::size(kAACRates) ? kAACRates[rateIndex] : 0;
+    const uint32_t rate = rateIndex == kRateFollows ? takeBits(24)
+        : rateIndex < std::size(kAACRates)          ? kAACRates[rateIndex]
+                                                    : 0;
     const uint32_t configuration = takeBits(4);
-    ElementaryStream stream {{.sampleRate = double(rate), .formatID = kFormatAAC, .formatFlags = objectType,
-                              .framesPerPacket = codecs::codecFor(kFormatAAC)->framesPerPacket}};
+    ElementaryStream stream {{.sampleRate = double(rate),
+        .formatID = kFormatAAC,
+        .formatFlags = objectType,
+        .framesPerPacket = codecs::codecFor(kFormatAAC)->framesPerPacket}};
     if (configuration >= 1 && configuration <= std::size(kAACLayoutTags))
         stream.layoutTag = kAACLayoutTags[configuration - 1];
     else if (const auto decoder = codecs::openDecoder(stream.format, config))  // which reads the list of channels

@@ -14,10 +14,17 @@ Speakers speakersOfTag(uint32_t tag)
 {
     switch (tag >> 16) {
     case 100: return {C};
-    case 101: case 102: case 103: case 105: case 106: return {L, R};
-    case 108: case 132: return {L, R, Ls, Rs};
-    case 109: case 118: return {L, R, Ls, Rs, C};
-    case 110: case 139: return {L, R, Ls, Rs, C, Cs};
+    case 101:
+    case 102:
+    case 103:
+    case 105:
+    case 106: return {L, R};
+    case 108:
+    case 132: return {L, R, Ls, Rs};
+    case 109:
+    case 118: return {L, R, Ls, Rs, C};
+    case 110:
+    case 139: return {L, R, Ls, Rs, C, Cs};
     case 111: return {L, R, Ls, Rs, C, Cs, Ls2, Rs2};
     case 113: return {L, R, C};
     case 114: return {C, L, R};

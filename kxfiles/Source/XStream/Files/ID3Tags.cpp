@@ -10,23 +10,23 @@ using namespace xstream::info;
 
 namespace {
 
-constexpr std::string_view kGenres[] = {"Blues", "Classic Rock", "Country", "Dance", "Disco", "Funk", "Grunge", "Hip-Hop",
-    "Jazz", "Metal", "New Age", "Oldies", "Other", "Pop", "R&B", "Rap", "Reggae", "Rock", "Techno", "Industrial",
-    "Alternative", "Ska", "Death Metal", "Pranks", "Soundtrack", "Euro-Techno", "Ambient", "Trip-Hop", "Vocal",
-    "Jazz+Funk", "Fusion", "Trance", "Classical", "Instrumental", "Acid", "House", "Game", "Sound Clip", "Gospel",
-    "Noise", "AlternRock", "Bass", "Soul", "Punk", "Space", "Meditative", "Instrumental Pop", "Instrumental Rock",
-    "Ethnic", "Gothic", "Darkwave", "Techno-Industrial", "Electronic", "Pop-Folk", "Eurodance", "Dream", "Southern Rock",
-    "Comedy", "Cult", "Gangsta", "Top 40", "Christian Rap", "Pop/Funk", "Jungle", "Native American", "Cabaret",
-    "New Wave", "Psychedelic", "Rave", "Showtunes", "Trailer", "Lo-Fi", "Tribal", "Acid Punk", "Acid Jazz", "Polka",
-    "Retro", "Musical", "Rock & Roll", "Hard Rock", "Folk", "Folk-Rock", "National Folk", "Swing", "Fast Fusion",
-    "Bebop", "Latin", "Revival", "Celtic", "Bluegrass", "Avantgarde", "Gothic Rock", "Progressive Rock",
-    "Psychedelic Rock", "Symphonic Rock", "Slow Rock", "Big Band", "Chorus", "Easy Listening", "Acoustic", "Humour",
-    "Speech", "Chanson", "Opera", "Chamber Music", "Sonata", "Symphony", "Booty Bass", "Primus", "Porn Groove", "Satire",
-    "Slow Jam", "Club", "Tango", "Samba", "Folklore", "Ballad", "Power Ballad", "Rhythmic Soul", "Freestyle", "Duet",
-    "Punk Rock", "Drum Solo", "A Cappella", "Euro-House", "Dance Hall", "Goa", "Drum & Bass", "Club-House", "Hardcore",
-    "Terror", "Indie", "BritPop", "Afro-Punk", "Polsk Punk", "Beat", "Christian Gangsta Rap", "Heavy Metal",
-    "Black Metal", "Crossover", "Contemporary Christian", "Christian Rock", "Merengue", "Salsa", "Thrash Metal", "Anime",
-    "JPop", "Synthpop"};
+constexpr std::string_view kGenres[] = {"Blues", "Classic Rock", "Country", "Dance", "Disco", "Funk", "Grunge",
+    "Hip-Hop", "Jazz", "Metal", "New Age", "Oldies", "Other", "Pop", "R&B", "Rap", "Reggae", "Rock", "Techno",
+    "Industrial", "Alternative", "Ska", "Death Metal", "Pranks", "Soundtrack", "Euro-Techno", "Ambient", "Trip-Hop",
+    "Vocal", "Jazz+Funk", "Fusion", "Trance", "Classical", "Instrumental", "Acid", "House", "Game", "Sound Clip",
+    "Gospel", "Noise", "AlternRock", "Bass", "Soul", "Punk", "Space", "Meditative", "Instrumental Pop",
+    "Instrumental Rock", "Ethnic", "Gothic", "Darkwave", "Techno-Industrial", "Electronic", "Pop-Folk", "Eurodance",
+    "Dream", "Southern Rock", "Comedy", "Cult", "Gangsta", "Top 40", "Christian Rap", "Pop/Funk", "Jungle",
+    "Native American", "Cabaret", "New Wave", "Psychedelic", "Rave", "Showtunes", "Trailer", "Lo-Fi", "Tribal",
+    "Acid Punk", "Acid Jazz", "Polka", "Retro", "Musical", "Rock & Roll", "Hard Rock", "Folk", "Folk-Rock",
+    "National Folk", "Swing", "Fast Fusion", "Bebop", "Latin", "Revival", "Celtic", "Bluegrass", "Avantgarde",
+    "Gothic Rock", "Progressive Rock", "Psychedelic Rock", "Symphonic Rock", "Slow Rock", "Big Band", "Chorus",
+    "Easy Listening", "Acoustic", "Humour", "Speech", "Chanson", "Opera", "Chamber Music", "Sonata", "Symphony",
+    "Booty Bass", "Primus", "Porn Groove", "Satire", "Slow Jam", "Club", "Tango", "Samba", "Folklore", "Ballad",
+    "Power Ballad", "Rhythmic Soul", "Freestyle", "Duet", "Punk Rock", "Drum Solo", "A Cappella", "Euro-House",
+    "Dance Hall", "Goa", "Drum & Bass", "Club-House", "Hardcore", "Terror", "Indie", "BritPop", "Afro-Punk",
+    "Polsk Punk", "Beat", "Christian Gangsta Rap", "Heavy Metal", "Black Metal", "Crossover", "Contemporary Christian",
+    "Christian Rock", "Merengue", "Salsa", "Thrash Metal", "Anime", "JPop", "Synthpop"};
 static_assert(std::size(kGenres) == 148);
 
 constexpr size_t kTagHeaderSize = 10;
@@ -50,19 +50,32 @@ void setGenre(CADictionary& dictionary, size_t number)
 std::string_view keyOfFrame(uint32_t frameID)
 {
     switch (frameID) {
-    case fourCC("TALB"): case fourCC("TAL_"): return kAlbum;
-    case fourCC("COMM"): case fourCC("COM_"): return kComments;
-    case fourCC("TPE1"): case fourCC("TP1_"): return kArtist;
-    case fourCC("TBPM"): case fourCC("TBP_"): return kTempo;
-    case fourCC("TKEY"): case fourCC("TKE_"): return kKeySignature;
-    case fourCC("TRCK"): case fourCC("TRK_"): return kTrackNumber;
-    case fourCC("TYER"): case fourCC("TYE_"): return kYear;
-    case fourCC("TCOM"): case fourCC("TCM_"): return kComposer;
-    case fourCC("TEXT"): case fourCC("TXT_"): return kLyricist;
-    case fourCC("TCON"): case fourCC("TCO_"): return kGenre;
-    case fourCC("TIT2"): case fourCC("TT2_"): return kTitle;
-    case fourCC("TCOP"): case fourCC("TCR_"): return kCopyright;
-    case fourCC("TENC"): case fourCC("TEN_"): return kEncodingApplication;
+    case fourCC("TALB"):
+    case fourCC("TAL_"): return kAlbum;
+    case fourCC("COMM"):
+    case fourCC("COM_"): return kComments;
+    case fourCC("TPE1"):
+    case fourCC("TP1_"): return kArtist;
+    case fourCC("TBPM"):
+    case fourCC("TBP_"): return kTempo;
+    case fourCC("TKEY"):
+    case fourCC("TKE_"): return kKeySignature;
+    case fourCC("TRCK"):
+    case fourCC("TRK_"): return kTrackNumber;
+    case fourCC("TYER"):
+    case fourCC("TYE_"): return kYear;
+    case fourCC("TCOM"):
+    case fourCC("TCM_"): return kComposer;
+    case fourCC("TEXT"):
+    case fourCC("TXT_"): return kLyricist;
+    case fourCC("TCON"):
+    case fourCC("TCO_"): return kGenre;
+    case fourCC("TIT2"):
+    case fourCC("TT2_"): return kTitle;
+    case fourCC("TCOP"):
+    case fourCC("TCR_"): return kCopyright;
+    case fourCC("TENC"):
+    case fourCC("TEN_"): return kEncodingApplication;
     default: return {};
     }
 }
@@ -168,7 +181,8 @@ OSStatus ReadID3v1Tag(CADictionary& dictionary, XStreamDataSource& source)
         return status;
     for (const auto& field : kFields) {
         const auto text = untilZero(std::span(tag).subspan(field.offset, field.size));
-        SetText(dictionary, field.key, decodeText(text.substr(0, text.find_last_not_of(' ') + 1), kLatin1).value_or(""));
+        SetText(
+            dictionary, field.key, decodeText(text.substr(0, text.find_last_not_of(' ') + 1), kLatin1).value_or(""));
     }
     if (size == tag.size())
         setGenre(dictionary, tag.back());

@@ -37,7 +37,8 @@ OSStatus MoveBytes(XStreamDataSource& source, int64_t from, XStreamDataSource& d
 // Only a file that was opened for writing, and is still where it was, may be replaced.
 OSStatus checkReplaceable(int descriptor, const std::string& path)
 {
-    struct stat opened {}, named {};
+    struct stat opened {
+    }, named {};
     if ((fcntl(descriptor, F_GETFL) & O_ACCMODE) != O_RDWR)
         return EBADF;
     if (fstat(descriptor, &opened) != 0 || stat(path.c_str(), &named) != 0)
@@ -192,7 +193,8 @@ OSStatus XStreamChunkContainer::GetLayoutChunk(uint32_t type, std::vector<uint8_
     for (size_t at = 0; at + sizeof(uint32_t) <= layout.size(); at += sizeof(uint32_t)) {
         auto word = bytes::load<uint32_t>(&layout[at], m_layout.order);
         if (at == offsetof(AudioChannelLayout, numDescriptions))
-            word = std::min(word, uint32_t((layout.size() - AudioChannelLayout::kHeaderSize) / sizeof(AudioChannelDescription)));
+            word = std::min(
+                word, uint32_t((layout.size() - AudioChannelLayout::kHeaderSize) / sizeof(AudioChannelDescription)));
         std::memcpy(&layout[at], &word, sizeof word);
     }
     return 0;
@@ -290,7 +292,8 @@ OSStatus XStreamChunkContainer::appendChunk(uint32_t type, std::span<const uint8
     // The sound may have grown since its size was last written.
     if (const OSStatus status = UpdateDataChunk())
         return status;
-    const int64_t end = m_chunks.empty() ? m_layout.firstChunkOffset : m_chunks.back().offset + padded(m_chunks.back().size);
+    const int64_t end =
+        m_chunks.empty() ? m_layout.firstChunkOffset : m_chunks.back().offset + padded(m_chunks.back().size);
     const ChunkEntry chunk {type, m_layout.headerSize + std::ssize(content), end};
     if (const OSStatus status = writeChunk(chunk, content)) {
         DataSource()->SetSize(end);
@@ -356,7 +359,8 @@ OSStatus XStreamChunkContainer::UpdateDataChunk()
 OSStatus XStreamChunkContainer::ShiftChunksAfter(size_t index, int64_t delta)
 {
     for (auto& chunk : std::span(m_chunks).subspan(index + 1)) {
-        if (const OSStatus status = MoveBytes(*DataSource(), chunk.offset, *DataSource(), chunk.offset - delta, chunk.size))
+        if (const OSStatus status =
+                MoveBytes(*DataSource(), chunk.offset, *DataSource(), chunk.offset - delta, chunk.size))
             return status;
         chunk.offset -= delta;
     }
@@ -365,7 +369,8 @@ OSStatus XStreamChunkContainer::ShiftChunksAfter(size_t index, int64_t delta)
 
 // ---- Laying out the whole file
 
-XStreamChunkContainer::Arrangement XStreamChunkContainer::arrange(std::span<const NewChunk> chunks, int64_t dataChunkSize) const
+XStreamChunkContainer::Arrangement XStreamChunkContainer::arrange(
+    std::span<const NewChunk> chunks, int64_t dataChunkSize) const
 {
     Arrangement arrangement;
     ByteWriter writer(m_layout.order);
@@ -381,7 +386,8 @@ XStreamChunkContainer::Arrangement XStreamChunkContainer::arrange(std::span<cons
         writer.writeZeros(size_t(padded(std::ssize(chunk.content))) - chunk.content.size());
     }
     const int64_t earliestSound = int64_t(writer.size()) + m_layout.headerSize + m_layout.dataChunkHeaderSize;
-    const int64_t gap = (XStreamAlignedSource::kAlignment - earliestSound % XStreamAlignedSource::kAlignment) % XStreamAlignedSource::kAlignment;
+    const int64_t gap = (XStreamAlignedSource::kAlignment - earliestSound % XStreamAlignedSource::kAlignment)
+        % XStreamAlignedSource::kAlignment;
     begin(m_layout.fillerID, m_layout.headerSize + gap);
     writer.writeZeros(size_t(gap));
     begin(m_layout.dataChunkID, dataChunkSize);
@@ -424,7 +430,8 @@ OSStatus XStreamChunkContainer::Optimize()
         if (chunk.id == m_layout.fillerID || &chunk == data)
             continue;
         kept.push_back({chunk.id, {}});
-        if (const OSStatus status = DataSource()->ReadBlock(ContentOffset(chunk), ContentSize(chunk), kept.back().content))
+        if (const OSStatus status =
+                DataSource()->ReadBlock(ContentOffset(chunk), ContentSize(chunk), kept.back().content))
             return status;
     }
     auto arrangement = arrange(kept, data->size);
@@ -451,11 +458,13 @@ OSStatus XStreamChunkContainer::rewriteFile(const Arrangement& arrangement, cons
         copyAttributes(m_path, "/proc/self/fd/" + std::to_string(duplicate));
         if (const OSStatus status = newFile->WriteExactly(0, arrangement.start))
             return status;
-        if (const OSStatus status = MoveBytes(*DataSource(), ContentOffset(oldData), *newFile, std::ssize(arrangement.start), ContentSize(oldData)))
+        if (const OSStatus status = MoveBytes(
+                *DataSource(), ContentOffset(oldData), *newFile, std::ssize(arrangement.start), ContentSize(oldData)))
             return status;
         return newFile->SetSize(arrangement.fileSize);
     };
-    if (const auto error = replaceFileByWriting(m_path, [&](int descriptor) { return std::error_code(write(descriptor), std::generic_category()); }))
+    if (const auto error = replaceFileByWriting(
+            m_path, [&](int descriptor) { return std::error_code(write(descriptor), std::generic_category()); }))
         return error.value();
 
     int32_t descriptor = -1;

@@ -21,7 +21,10 @@ public:
 
     OSStatus GetBlobCount(uint32_t type, uint32_t& count) override;
     // The size includes the chunk's header, which ReadBlob() leaves out.
-    OSStatus GetBlobSize(uint32_t type, uint32_t index, uint32_t& size) override { return GetChunkSize(type, index, size); }
+    OSStatus GetBlobSize(uint32_t type, uint32_t index, uint32_t& size) override
+    {
+        return GetChunkSize(type, index, size);
+    }
     OSStatus ReadBlob(uint32_t type, uint32_t index, XStreamPropertyCell cell) override;
     // Replaces the chunk, or adds one when there is no such chunk. That with the sound is refused.
     OSStatus WriteBlob(uint32_t type, uint32_t index, std::span<const uint8_t> data) override;

@@ -4,7 +4,8 @@
 
 #include "kxfiles/Source/XStream/Utility/CAStreamFormat.h"
 
-XStreamChunkedFile::XStreamChunkedFile(uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order)
+XStreamChunkedFile::XStreamChunkedFile(
+    uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order)
     : XStreamChunkContainer(fileType,
         {.order = order,
             .firstChunkOffset = kFirstChunkOffset,
@@ -13,8 +14,9 @@ XStreamChunkedFile::XStreamChunkedFile(uint32_t fileType, uint32_t containerID, 
             .forgivesMissingPad = order == ByteOrder::Big,
             .fillerID = bytes::fourCC("FLLR"),
             .dataChunkID = dataChunkID,
-            .dataChunkHeaderSize = dataChunkHeaderSize})
-    , m_containerID(containerID), m_order(order)
+            .dataChunkHeaderSize = dataChunkHeaderSize}),
+      m_containerID(containerID),
+      m_order(order)
 {
 }
 
@@ -37,7 +39,10 @@ OSStatus XStreamChunkedFile::WriteBlob(uint32_t type, uint32_t index, std::span<
     return type == m_containerID ? kXStreamNoChunk : XStreamChunkContainer::WriteBlob(type, index, data);
 }
 
-OSStatus XStreamChunkedFile::OpenFromDataSource(uint32_t, uint32_t permissions) { return permissions & kXStreamRead ? ParseChunks() : 0; }
+OSStatus XStreamChunkedFile::OpenFromDataSource(uint32_t, uint32_t permissions)
+{
+    return permissions & kXStreamRead ? ParseChunks() : 0;
+}
 
 // The container's size, which counts all other chunks too, must fit its 32 bits.
 OSStatus XStreamChunkedFile::ValidateDataSize(int64_t dataEnd) const
@@ -74,7 +79,8 @@ OSStatus XStreamChunkedFile::PrintChunkList()
     chunks.insert(chunks.end(), Chunks().begin(), Chunks().end());
     std::printf("chunks size %lu\n", static_cast<unsigned long>(chunks.size()));
     for (unsigned index = 0; const auto& chunk : chunks)
-        std::printf("cki %2u %08X %4.4s %5ld %8u\n", index++, chunk.id, CAFourCharacters(chunk.id).c_str(), long(ContentSize(chunk)), unsigned(chunk.offset));
+        std::printf("cki %2u %08X %4.4s %5ld %8u\n", index++, chunk.id, CAFourCharacters(chunk.id).c_str(),
+            long(ContentSize(chunk)), unsigned(chunk.offset));
     return 0;
 }
 
@@ -86,7 +92,8 @@ OSStatus XStreamChunkedFile::PrintChunksOnDisk()
     uint32_t id = 0;
     int index = 0;
     for (int64_t offset = 0; size >= 0 && offset < fileSize && ReadChunkHeader(offset, id, size) == 0; ++index) {
-        std::printf("dck %2d %08X %4.4s %5d %8lld\n", index, id, CAFourCharacters(id).c_str(), int(size), static_cast<long long>(index == 0 ? fileSize : offset));
+        std::printf("dck %2d %08X %4.4s %5d %8lld\n", index, id, CAFourCharacters(id).c_str(), int(size),
+            static_cast<long long>(index == 0 ? fileSize : offset));
         offset += index == 0 ? kFirstChunkOffset : kChunkHeaderSize + size + size % 2;
     }
     return 0;

@@ -22,7 +22,8 @@ protected:
     static constexpr int64_t kFirstChunkOffset = 12;
 
     // The file type is the form type.
-    XStreamChunkedFile(uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order);
+    XStreamChunkedFile(
+        uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order);
 
     virtual OSStatus ParseChunks() = 0;
     OSStatus OpenFromDataSource(uint32_t flags, uint32_t permissions) override;

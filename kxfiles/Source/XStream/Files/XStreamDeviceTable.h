@@ -9,6 +9,9 @@ namespace xstream {
 inline std::array<XStreamDeviceRecord, 255> deviceRecords;
 
 // Null for an index beyond the table.
-inline XStreamDeviceRecord* deviceRecord(uint16_t index) { return index < deviceRecords.size() ? &deviceRecords[index] : nullptr; }
+inline XStreamDeviceRecord* deviceRecord(uint16_t index)
+{
+    return index < deviceRecords.size() ? &deviceRecords[index] : nullptr;
+}
 
 }  // namespace xstream

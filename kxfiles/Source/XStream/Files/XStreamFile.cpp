@@ -24,7 +24,8 @@ constexpr uint32_t kFramesBufferedAtFirst = 32768;
 uint32_t bufferSizeFor(const AudioStreamBasicDescription& format, uint64_t frames)
 {
     constexpr uint32_t kUsualBytesPerFrame = 4;
-    return uint32_t(std::min<uint64_t>(frames * (format.bytesPerFrame > 0 ? format.bytesPerFrame : kUsualBytesPerFrame), UINT32_MAX));
+    return uint32_t(std::min<uint64_t>(
+        frames * (format.bytesPerFrame > 0 ? format.bytesPerFrame : kUsualBytesPerFrame), UINT32_MAX));
 }
 
 // The compression types that stand for samples of a fixed width; 0 for others.
@@ -32,9 +33,12 @@ uint32_t bitsOfCompressionType(uint32_t type)
 {
     switch (type) {
     case fourCC("raw "): return 8;
-    case fourCC("twos"): case fourCC("sowt"): return 16;
+    case fourCC("twos"):
+    case fourCC("sowt"): return 16;
     case fourCC("in24"): return 24;
-    case fourCC("in32"): case fourCC("23ni"): case fourCC("fl32"): return 32;
+    case fourCC("in32"):
+    case fourCC("23ni"):
+    case fourCC("fl32"): return 32;
     case fourCC("fl64"): return 64;
     default: return 0;
     }
@@ -46,7 +50,8 @@ XStreamFile::~XStreamFile() = default;
 
 // ---- Opening and closing
 
-OSStatus XStreamFile::OpenWithFormat(const std::string& path, const AudioStreamBasicDescription* clientFormat, uint32_t flags, uint32_t permissions)
+OSStatus XStreamFile::OpenWithFormat(
+    const std::string& path, const AudioStreamBasicDescription* clientFormat, uint32_t flags, uint32_t permissions)
 {
     if (const OSStatus status = Open(path, flags, permissions))
         return status;
@@ -56,7 +61,8 @@ OSStatus XStreamFile::OpenWithFormat(const std::string& path, const AudioStreamB
     return kXStreamUnsupportedFormat;
 }
 
-OSStatus XStreamFile::CreateChecked(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
+OSStatus XStreamFile::CreateChecked(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
 {
     m_permissions = permissions;  // some data formats are read but never written
     if (!IsDataFormatValid(format) || !IsDataFormatSupported(format))
@@ -71,7 +77,8 @@ OSStatus XStreamFile::Open(const std::string& path, uint32_t flags, uint32_t per
     return finishOpening(flags);
 }
 
-OSStatus XStreamFile::Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
+OSStatus XStreamFile::Create(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
 {
     if (const OSStatus status = openDescriptor(path, O_RDWR | O_CREAT | O_EXCL, permissions))
         return status;
@@ -79,7 +86,8 @@ OSStatus XStreamFile::Create(const std::string& path, const AudioStreamBasicDesc
     return finishOpening(flags);
 }
 
-OSStatus XStreamFile::Initialize(const std::string& path, const AudioStreamBasicDescription& format, uint32_t, uint32_t permissions)
+OSStatus XStreamFile::Initialize(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t, uint32_t permissions)
 {
     if (const OSStatus status = openDescriptor(path, O_RDWR, permissions))
         return status;
@@ -235,7 +243,8 @@ OSStatus XStreamFile::ReadBytes(XStreamAccess access, int64_t startByte, std::sp
     return status == 0 && numBytes < buffer.size() ? kFileEnd : status;
 }
 
-OSStatus XStreamFile::WriteBytes(XStreamAccess access, int64_t startByte, std::span<const uint8_t> data, uint32_t& numBytes)
+OSStatus XStreamFile::WriteBytes(
+    XStreamAccess access, int64_t startByte, std::span<const uint8_t> data, uint32_t& numBytes)
 {
     numBytes = 0;
     if (!HasWritePermission())
@@ -271,7 +280,8 @@ OSStatus XStreamFile::ReadPackets(XStreamAccess access, PacketRead& read)
 
     const size_t count = std::min<size_t>(wanted, read.buffer.size() / packetSize);
     uint32_t numBytes = 0;
-    const OSStatus status = ReadBytes(access, read.startPacket * packetSize, read.buffer.first(count * packetSize), numBytes);
+    const OSStatus status =
+        ReadBytes(access, read.startPacket * packetSize, read.buffer.first(count * packetSize), numBytes);
     if (status == 0 || status == kFileEnd) {
         read.numPackets = numBytes / packetSize;
         read.numBytes = read.numPackets * packetSize;

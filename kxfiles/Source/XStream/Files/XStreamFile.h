@@ -40,16 +40,20 @@ public:
     // ---- Opening and closing
 
     // As Open(). With a client format, a file whose own format is not supported fails with 'fmt?'.
-    OSStatus OpenWithFormat(const std::string& path, const AudioStreamBasicDescription* clientFormat, uint32_t flags, uint32_t permissions);
+    OSStatus OpenWithFormat(
+        const std::string& path, const AudioStreamBasicDescription* clientFormat, uint32_t flags, uint32_t permissions);
     // As Create(), but 'fmt?' for a format that is not valid or not supported.
-    OSStatus CreateChecked(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+    OSStatus CreateChecked(
+        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
 
     // The descriptor is read-only whatever the permissions are, so nothing in an opened file can be changed.
     virtual OSStatus Open(const std::string& path, uint32_t flags, uint32_t permissions);
     // Never replaces a file. With read permission it fails, because the empty file is parsed.
-    virtual OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+    virtual OSStatus Create(
+        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
     // Empties a file that exists, and gives it a new header.
-    virtual OSStatus Initialize(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+    virtual OSStatus Initialize(
+        const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
     // Writes the sizes that were deferred, and returns that status. The file is closed either way.
     virtual OSStatus Close();
 
@@ -60,10 +64,12 @@ public:
     virtual OSStatus Optimize();
     bool IsOptimized() const { return m_optimized; }
 
-    // ---- The sound. Bytes count from its start. A read that is cut short by its end returns kFileEnd with what there was.
+    // ---- The sound. Bytes count from its start. A read that is cut short by its end returns kFileEnd with what there
+    // was.
 
     virtual OSStatus ReadBytes(XStreamAccess access, int64_t startByte, std::span<uint8_t> buffer, uint32_t& numBytes);
-    virtual OSStatus WriteBytes(XStreamAccess access, int64_t startByte, std::span<const uint8_t> data, uint32_t& numBytes);
+    virtual OSStatus WriteBytes(
+        XStreamAccess access, int64_t startByte, std::span<const uint8_t> data, uint32_t& numBytes);
     // These serve packets of one size.
     virtual OSStatus ReadPackets(XStreamAccess access, PacketRead& read);
     virtual OSStatus WritePackets(XStreamAccess access, PacketWrite& write);
@@ -93,9 +99,18 @@ public:
 
     virtual OSStatus GetBlobCount(uint32_t /*type*/, uint32_t& /*count*/) { return kXStreamUnsupportedOperation; }
     virtual OSStatus GetBlobTypeCount(uint32_t& /*count*/) { return kXStreamUnsupportedOperation; }
-    virtual OSStatus GetBlobSize(uint32_t /*type*/, uint32_t /*index*/, uint32_t& /*size*/) { return kXStreamUnsupportedOperation; }
-    virtual OSStatus ReadBlob(uint32_t /*type*/, uint32_t /*index*/, XStreamPropertyCell) { return kXStreamUnsupportedOperation; }
-    virtual OSStatus WriteBlob(uint32_t /*type*/, uint32_t /*index*/, std::span<const uint8_t>) { return kXStreamUnsupportedOperation; }
+    virtual OSStatus GetBlobSize(uint32_t /*type*/, uint32_t /*index*/, uint32_t& /*size*/)
+    {
+        return kXStreamUnsupportedOperation;
+    }
+    virtual OSStatus ReadBlob(uint32_t /*type*/, uint32_t /*index*/, XStreamPropertyCell)
+    {
+        return kXStreamUnsupportedOperation;
+    }
+    virtual OSStatus WriteBlob(uint32_t /*type*/, uint32_t /*index*/, std::span<const uint8_t>)
+    {
+        return kXStreamUnsupportedOperation;
+    }
 
     // Creates a file together with its resource fork.
     static OSStatus CreateResourceFileAtPath(const std::string& path, FSRef& file);
@@ -119,7 +134,8 @@ protected:
     virtual void SetNumBytes(int64_t count) { m_numBytes = count; }
     virtual void SetNumPackets(int64_t count) { m_numPackets = count; }
 
-    // What stands behind the properties. Cookies and layouts are handed out as bytes, a layout's in the machine's order.
+    // What stands behind the properties. Cookies and layouts are handed out as bytes, a layout's in the machine's
+    // order.
     virtual OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo&) { return kXStreamUnsupportedProperty; }
     virtual OSStatus GetMagicCookieData(std::vector<uint8_t>&) { return kXStreamUnsupportedProperty; }
     virtual OSStatus SetMagicCookieData(std::span<const uint8_t>) { return kXStreamNoChunk; }

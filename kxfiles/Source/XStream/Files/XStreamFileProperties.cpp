@@ -82,7 +82,8 @@ OSStatus XStreamFile::GetProperty(uint32_t id, XStreamPropertyCell cell)
     case kXStreamPacketToFrame:
         return getTranslation(cell, [this](auto& record) { return PacketToFrame(record.packet, record.frame); });
     case kXStreamFrameToPacket:
-        return getTranslation(cell, [this](auto& record) { return FrameToPacket(record.frame, record.packet, record.frameOffsetInPacket); });
+        return getTranslation(cell,
+            [this](auto& record) { return FrameToPacket(record.frame, record.packet, record.frameOffsetInPacket); });
     case kXStreamMagicCookie:
         if (const OSStatus status = GetMagicCookieData(data)) {
             cell.size = 0;
@@ -93,9 +94,12 @@ OSStatus XStreamFile::GetProperty(uint32_t id, XStreamPropertyCell cell)
         if (const OSStatus status = GetChannelLayout(data))
             return status;
         return cell.size == data.size() ? cell.putBytes(data) : kXStreamWrongSize;
-    case kXStreamMarkerList: return getObject<XStreamMarkerList>(cell, [this](auto& list) { return GetMarkerList(list); });
-    case kXStreamRegionList: return getObject<XStreamRegionList>(cell, [this](auto& list) { return GetRegionList(list); });
-    case kXStreamInfoDictionary: return getObject<CADictionary>(cell, [this](auto& info) { return GetInfoDictionary(info); });
+    case kXStreamMarkerList:
+        return getObject<XStreamMarkerList>(cell, [this](auto& list) { return GetMarkerList(list); });
+    case kXStreamRegionList:
+        return getObject<XStreamRegionList>(cell, [this](auto& list) { return GetRegionList(list); });
+    case kXStreamInfoDictionary:
+        return getObject<CADictionary>(cell, [this](auto& info) { return GetInfoDictionary(info); });
     default: return getSourceProperty(id, cell);
     }
 }
@@ -114,7 +118,8 @@ OSStatus XStreamFile::getSourceProperty(uint32_t id, XStreamPropertyCell cell)
         return status != 0 ? status : cell.put(position);
     }
     case kXStreamDeviceRecord:
-        return withObject<uint16_t>(cell.bytes(), [&](uint16_t index) { return cell.put(xstream::deviceRecord(index)); });
+        return withObject<uint16_t>(
+            cell.bytes(), [&](uint16_t index) { return cell.put(xstream::deviceRecord(index)); });
     default: return kXStreamUnsupportedProperty;
     }
 }
@@ -122,9 +127,11 @@ OSStatus XStreamFile::getSourceProperty(uint32_t id, XStreamPropertyCell cell)
 OSStatus XStreamFile::SetProperty(uint32_t id, std::span<const uint8_t> data)
 {
     switch (id) {
-    case kXStreamDataFormat: return withValue<AudioStreamBasicDescription>(data, [this](auto& format) { return SetDataFormat(format); });
+    case kXStreamDataFormat:
+        return withValue<AudioStreamBasicDescription>(data, [this](auto& format) { return SetDataFormat(format); });
     case kXStreamByteCount: return withValue<int64_t>(data, [this](int64_t count) { return shortenToBytes(count); });
-    case kXStreamPacketCount: return withValue<int64_t>(data, [this](int64_t count) { return shortenToPackets(count); });
+    case kXStreamPacketCount:
+        return withValue<int64_t>(data, [this](int64_t count) { return shortenToPackets(count); });
     case kXStreamDeferSizeUpdates:
         return withValue<uint32_t>(data, [this](uint32_t defers) {
             m_deferSizeUpdates = defers;
@@ -135,9 +142,12 @@ OSStatus XStreamFile::SetProperty(uint32_t id, std::span<const uint8_t> data)
         const auto layout = CAChannelLayout::FromBytes(data);
         return layout ? SetChannelLayout(*layout) : kXStreamWrongSize;
     }
-    case kXStreamMarkerList: return withObject<XStreamMarkerList>(data, [this](auto& list) { return SetMarkerList(list); });
-    case kXStreamRegionList: return withObject<XStreamRegionList>(data, [this](auto& list) { return SetRegionList(list); });
-    case kXStreamInfoDictionary: return withObject<CADictionary>(data, [this](auto& info) { return SetInfoDictionary(info); });
+    case kXStreamMarkerList:
+        return withObject<XStreamMarkerList>(data, [this](auto& list) { return SetMarkerList(list); });
+    case kXStreamRegionList:
+        return withObject<XStreamRegionList>(data, [this](auto& list) { return SetRegionList(list); });
+    case kXStreamInfoDictionary:
+        return withObject<CADictionary>(data, [this](auto& info) { return SetInfoDictionary(info); });
     case kXStreamDeviceRecord:
         return withValue<const XStreamDeviceRecord*>(data, [](const XStreamDeviceRecord* record) {
             if (auto* stored = record ? xstream::deviceRecord(record->index) : nullptr)

@@ -23,7 +23,8 @@ public:
     const std::vector<std::string>& GetExtensions() const { return m_traits.extensions; }
     const std::vector<uint32_t>& GetHFSCodes() const { return m_traits.finderTypes; }
     virtual std::vector<uint32_t> GetAvailableFormatIDs() const { return m_traits.formatIDs; }
-    // The variants of a data format that a file can hold, without rate and channels; none for an ID that is not available.
+    // The variants of a data format that a file can hold, without rate and channels; none for an ID that is not
+    // available.
     virtual std::vector<AudioStreamBasicDescription> GetAvailableStreamDescriptions(uint32_t formatID) const;
     virtual bool CanRead() const { return true; }
     virtual bool CanWrite() const { return true; }

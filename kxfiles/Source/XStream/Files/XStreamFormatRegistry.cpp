@@ -46,16 +46,19 @@ const XStreamFormat* XStreamFormatRegistry::FindByKey(uint32_t key) const
     return firstOf(m_formats, [key](const XStreamFormat& format) { return format.FileType() == key; });
 }
 
-const XStreamFormat* XStreamFormatRegistry::FindForFile(const std::string& path, uint32_t fileTypeHint, int descriptor) const
+const XStreamFormat* XStreamFormatRegistry::FindForFile(
+    const std::string& path, uint32_t fileTypeHint, int descriptor) const
 {
     using Probe = XStreamFormat::Probe;
     const auto named = [&](auto isNamed) {
-        return firstOf(m_formats, [&](auto& format) { return isNamed(format) && format.FileIsThisFormat(descriptor) != Probe::No; });
+        return firstOf(m_formats,
+            [&](auto& format) { return isNamed(format) && format.FileIsThisFormat(descriptor) != Probe::No; });
     };
     const uint32_t finderType = readFinderInfo(path).type;
     const auto extension = std::filesystem::path(path).extension().string().erase(0, 1);
 
-    if (const auto* found = named([&](auto& format) { return std::ranges::count(format.GetHFSCodes(), finderType) > 0; }))
+    if (const auto* found =
+            named([&](auto& format) { return std::ranges::count(format.GetHFSCodes(), finderType) > 0; }))
         return found;
     if (const auto* found = named([&](auto& format) { return format.FileType() == fileTypeHint; }))
         return found;

@@ -71,7 +71,10 @@ uint32_t compressionTypeOf(const AudioStreamBasicDescription& format)
     return bits == 16 ? fourCC("twos") : bits == 24 ? fourCC("in24") : bits == 32 ? fourCC("in32") : fourCC("NONE");
 }
 
-std::string GetCompressionName(const AudioStreamBasicDescription& format) { return audioformat::nameOf(format).value_or("unknown"); }
+std::string GetCompressionName(const AudioStreamBasicDescription& format)
+{
+    return audioformat::nameOf(format).value_or("unknown");
+}
 
 }  // namespace
 
@@ -83,14 +86,19 @@ struct AIFFAudioFile::Common {
     uint32_t compressionType = 0;
 };
 
-AIFFAudioFile::AIFFAudioFile(uint32_t fileType) : XStreamChunkedFile(fileType, fourCC("FORM"), kSoundChunk, kSoundHeaderSize, ByteOrder::Big) {}
+AIFFAudioFile::AIFFAudioFile(uint32_t fileType)
+    : XStreamChunkedFile(fileType, fourCC("FORM"), kSoundChunk, kSoundHeaderSize, ByteOrder::Big)
+{
+}
 
 bool AIFFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) const
 {
     // Without a compression type, every reader takes the samples for signed whole numbers.
-    if (!isAIFC() && (format.formatID != kLinearPCM || (format.formatFlags & (kPCMIsFloat | kPCMIsSigned)) != kPCMIsSigned))
+    if (!isAIFC()
+        && (format.formatID != kLinearPCM || (format.formatFlags & (kPCMIsFloat | kPCMIsSigned)) != kPCMIsSigned))
         return false;
-    return format.formatID != kLinearPCM || format.formatFlags & kPCMIsBigEndian || format.bitsPerChannel <= 8 || !HasWritePermission();
+    return format.formatID != kLinearPCM || format.formatFlags & kPCMIsBigEndian || format.bitsPerChannel <= 8
+        || !HasWritePermission();
 }
 
 // ---- Reading
@@ -103,7 +111,8 @@ OSStatus AIFFAudioFile::ParseChunks()
     m_fileType = container.formType;
     if (m_fileType != fourCC("AIFF") && !isAIFC())
         return kFileBadParameter;
-    if (const OSStatus status = ScanChunks(std::min(container.end, container.fileSize), container.fileSize); status != 0 && status != kFileEnd)
+    if (const OSStatus status = ScanChunks(std::min(container.end, container.fileSize), container.fileSize);
+        status != 0 && status != kFileEnd)
         return status;
     if (const auto* sound = FindChunk(kSoundChunk); sound && sound->size < kSoundHeaderSize)
         return kXStreamInvalidFile;
@@ -127,7 +136,8 @@ OSStatus AIFFAudioFile::readCommon(Common& common)
     if (!chunk)
         return kXStreamInvalidFile;
     std::vector<uint8_t> content;
-    if (const OSStatus status = DataSource()->ReadBlock(ContentOffset(*chunk), kFieldsSize + (isAIFC() ? 4 : 0), content))
+    if (const OSStatus status =
+            DataSource()->ReadBlock(ContentOffset(*chunk), kFieldsSize + (isAIFC() ? 4 : 0), content))
         return status;
     ByteReader reader(content);
     common.numChannels = reader.read<int16_t>();
@@ -154,7 +164,8 @@ OSStatus AIFFAudioFile::StreamDescriptionFromCommon(const Common& common, AudioS
             .bitsPerChannel = uint32_t(common.sampleSize)};
         return audioformat::complete(format, cookie);
     }
-    const bool isBigEndian = type->endianness == Endianness::AsTheCookieSays ? !saysLittleEndian(cookie) : type->endianness == Endianness::Big;
+    const bool isBigEndian = type->endianness == Endianness::AsTheCookieSays ? !saysLittleEndian(cookie)
+                                                                             : type->endianness == Endianness::Big;
     format = audioformat::linearPCM(common.sampleRate, uint32_t(common.numChannels),
         type->bits > 0 ? type->bits : uint32_t(common.sampleSize), type->flags | (isBigEndian ? kPCMIsBigEndian : 0U));
     return 0;
@@ -162,7 +173,8 @@ OSStatus AIFFAudioFile::StreamDescriptionFromCommon(const Common& common, AudioS
 
 // ---- Writing
 
-OSStatus AIFFAudioFile::Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
+OSStatus AIFFAudioFile::Create(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
 {
     const OSStatus status = XStreamChunkedFile::Create(path, format, flags, permissions);
     return status != 0 ? status : WriteHeader();
@@ -234,7 +246,10 @@ OSStatus AIFFAudioFile::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
 
 OSStatus AIFFAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie) { return ReadChunk(kCookieChunk, 0, cookie); }
 
-OSStatus AIFFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie) { return SetCookieChunk(kCookieChunk, cookie); }
+OSStatus AIFFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie)
+{
+    return SetCookieChunk(kCookieChunk, cookie);
+}
 
 OSStatus AIFFAudioFile::GetChannelLayoutInfo(XStreamPropertyInfo& info)
 {

@@ -9,7 +9,8 @@ public:
     // 'AIFF' or 'AIFC'. An opened file takes the type that it has.
     explicit AIFFAudioFile(uint32_t fileType);
 
-    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions) override;
+    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
+        uint32_t permissions) override;
     OSStatus SetDataFormat(const AudioStreamBasicDescription& format) override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
 

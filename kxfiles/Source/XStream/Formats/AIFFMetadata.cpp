@@ -65,10 +65,12 @@ OSStatus AIFFAudioFile::SetMarkerList(const XStreamMarkerList& list)
 
 OSStatus AIFFAudioFile::GetInfoDictionary(CADictionary& dictionary)
 {
-    const auto contentOf = [this](const char (&type)[5]) {
+    const auto contentOf = [this](const char(&type)[5]) {
         std::vector<uint8_t> content;
-        const auto chunk = std::ranges::find_if(Chunks(), [&](auto& entry) { return entry.id == fourCC(type) && ContentSize(entry) > 0; });
-        if (chunk == Chunks().end() || DataSource()->ReadBlock(ContentOffset(*chunk), ContentSize(*chunk), content) != 0)
+        const auto chunk = std::ranges::find_if(
+            Chunks(), [&](auto& entry) { return entry.id == fourCC(type) && ContentSize(entry) > 0; });
+        if (chunk == Chunks().end()
+            || DataSource()->ReadBlock(ContentOffset(*chunk), ContentSize(*chunk), content) != 0)
             content.clear();
         return content;
     };

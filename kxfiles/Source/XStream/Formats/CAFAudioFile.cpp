@@ -36,7 +36,8 @@ std::vector<uint8_t> makeDescription(const AudioStreamBasicDescription& format)
         flags = (flags & kPCMIsBigEndian ? 0U : kCAFIsLittleEndian) | (flags & kPCMIsFloat ? kCAFIsFloat : 0U);
     ByteWriter content;
     content.write<double>(format.sampleRate);
-    for (const uint32_t field : {format.formatID, flags, format.bytesPerPacket, format.framesPerPacket, format.channelsPerFrame, format.bitsPerChannel})
+    for (const uint32_t field : {format.formatID, flags, format.bytesPerPacket, format.framesPerPacket,
+             format.channelsPerFrame, format.bitsPerChannel})
         content.write<uint32_t>(field);
     return content.takeData();
 }
@@ -63,7 +64,10 @@ bool CAFAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& form
 
 // ---- Reading
 
-OSStatus CAFAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions) { return permissions & kXStreamRead ? ParseFile() : 0; }
+OSStatus CAFAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
+{
+    return permissions & kXStreamRead ? ParseFile() : 0;
+}
 
 OSStatus CAFAudioFile::ParseFile()
 {
@@ -100,7 +104,8 @@ OSStatus CAFAudioFile::ParseFile()
 
 // ---- Writing
 
-OSStatus CAFAudioFile::Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
+OSStatus CAFAudioFile::Create(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
 {
     const OSStatus status = XStreamChunkContainer::Create(path, format, flags, permissions);
     return status != 0 ? status : InitializeDataSource();
@@ -139,7 +144,8 @@ OSStatus CAFAudioFile::UpdateSize()
         return status;
     uint8_t editCount[sizeof m_editCount];
     bytes::storeBig(editCount, m_editCount + 1);
-    if (const OSStatus status = m_edited ? DataSource()->WriteExactly(m_dataOffset - std::ssize(editCount), editCount) : 0)
+    if (const OSStatus status =
+            m_edited ? DataSource()->WriteExactly(m_dataOffset - std::ssize(editCount), editCount) : 0)
         return status;
     return WritePacketTable();
 }
@@ -159,7 +165,8 @@ OSStatus CAFAudioFile::GetProperty(uint32_t id, XStreamPropertyCell cell)
 {
     switch (id) {
     case kXStreamPacketTableInfo:
-        return cell.putBytes(xstream::bytesOf(XStreamPacketTableInfo {validFrameCount(), m_primingFrames, m_remainderFrames}));
+        return cell.putBytes(
+            xstream::bytesOf(XStreamPacketTableInfo {validFrameCount(), m_primingFrames, m_remainderFrames}));
     case kXStreamFrameCount: return cell.putBytes(xstream::bytesOf(validFrameCount()));
     default: return XStreamChunkContainer::GetProperty(id, cell);
     }

@@ -10,7 +10,8 @@ class CAFAudioFile final : public XStreamChunkContainer {
 public:
     CAFAudioFile();
 
-    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions) override;
+    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
+        uint32_t permissions) override;
     OSStatus SetDataFormat(const AudioStreamBasicDescription& format) override;
     // All but unsigned samples, which the file cannot state.
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;

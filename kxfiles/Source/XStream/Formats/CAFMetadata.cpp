@@ -81,7 +81,10 @@ OSStatus CAFAudioFile::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
 
 OSStatus CAFAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie) { return ReadChunk(kCookieChunk, 0, cookie); }
 
-OSStatus CAFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie) { return SetCookieChunk(kCookieChunk, cookie); }
+OSStatus CAFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie)
+{
+    return SetCookieChunk(kCookieChunk, cookie);
+}
 
 OSStatus CAFAudioFile::GetChannelLayoutInfo(XStreamPropertyInfo& info)
 {

@@ -43,13 +43,15 @@ int64_t CAFAudioFile::framesInAllPackets()
 int64_t CAFAudioFile::validFrameCount()
 {
     const int64_t available = std::max<int64_t>(framesInAllPackets() - m_primingFrames, 0);
-    return m_validFrames >= 0 ? std::min(m_validFrames, available) : std::max<int64_t>(available - m_remainderFrames, 0);
+    return m_validFrames >= 0 ? std::min(m_validFrames, available)
+                              : std::max<int64_t>(available - m_remainderFrames, 0);
 }
 
 OSStatus CAFAudioFile::setPacketTableInfo(const XStreamPacketTableInfo& info)
 {
     const int64_t total = validFrameCount() + m_primingFrames + m_remainderFrames;
-    if (info.primingFrames < 0 || info.remainderFrames < 0 || info.validFrames != total - info.primingFrames - info.remainderFrames)
+    if (info.primingFrames < 0 || info.remainderFrames < 0
+        || info.validFrames != total - info.primingFrames - info.remainderFrames)
         return kFileBadParameter;
     m_validFrames = info.validFrames;
     m_primingFrames = info.primingFrames;
@@ -110,7 +112,8 @@ OSStatus CAFAudioFile::WritePacketTable()
 
 OSStatus CAFAudioFile::ReadPackets(XStreamAccess access, PacketRead& read)
 {
-    return m_dataFormat.bytesPerPacket > 0 ? XStreamFile::ReadPackets(access, read) : ReadPacketsFromTable(access, read);
+    return m_dataFormat.bytesPerPacket > 0 ? XStreamFile::ReadPackets(access, read)
+                                           : ReadPacketsFromTable(access, read);
 }
 
 OSStatus CAFAudioFile::ReadPacketsFromTable(XStreamAccess access, PacketRead& read)
@@ -130,7 +133,8 @@ OSStatus CAFAudioFile::ReadPacketsFromTable(XStreamAccess access, PacketRead& re
     packets = packets.first(std::min<size_t>(packets.size(), wanted));
     const int64_t start = packets.front().startOffset;
     const auto keepWithin = [&](int64_t size) {
-        packets = {packets.begin(), std::ranges::upper_bound(packets, start + size, {}, &XStreamPacketTable::Entry::endOffset)};
+        packets = {packets.begin(),
+            std::ranges::upper_bound(packets, start + size, {}, &XStreamPacketTable::Entry::endOffset)};
         return packets.empty() ? 0 : packets.back().endOffset() - start;
     };
 
@@ -151,14 +155,16 @@ OSStatus CAFAudioFile::ReadPacketsFromTable(XStreamAccess access, PacketRead& re
     }
     read.numPackets = uint32_t(packets.size());
     for (size_t i = 0; read.descriptions && i < packets.size(); ++i)
-        read.descriptions[i] = {packets[i].startOffset - (read.buffer.data() ? start : 0), packets[i].variableFrames, packets[i].dataByteSize};
+        read.descriptions[i] = {packets[i].startOffset - (read.buffer.data() ? start : 0), packets[i].variableFrames,
+            packets[i].dataByteSize};
     return status;
 }
 
 OSStatus CAFAudioFile::WritePackets(XStreamAccess access, PacketWrite& write)
 {
     const int64_t framesBefore = framesInAllPackets();
-    const OSStatus status = m_dataFormat.bytesPerPacket > 0 ? XStreamFile::WritePackets(access, write) : AppendPackets(access, write);
+    const OSStatus status =
+        m_dataFormat.bytesPerPacket > 0 ? XStreamFile::WritePackets(access, write) : AppendPackets(access, write);
     if (m_validFrames >= 0)
         m_validFrames += framesInAllPackets() - framesBefore;
     if (write.numPackets > 0)
@@ -179,7 +185,8 @@ OSStatus CAFAudioFile::AppendPackets(XStreamAccess access, PacketWrite& write)
             return kXStreamInvalidPacket;
         const int64_t position = m_packetTable->endOffset();
         uint32_t written = 0;
-        if (const OSStatus status = WriteBytes(access, position, write.data.subspan(size_t(packet.startOffset), packet.dataByteSize), written))
+        if (const OSStatus status = WriteBytes(
+                access, position, write.data.subspan(size_t(packet.startOffset), packet.dataByteSize), written))
             return status;
         m_packetTable->append({position, packet.variableFrames, packet.dataByteSize}, m_dataFormat.framesPerPacket);
         m_maxPacketSize = std::max(m_maxPacketSize, packet.dataByteSize);

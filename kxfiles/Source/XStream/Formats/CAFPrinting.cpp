@@ -11,7 +11,8 @@ long long printable(int64_t number) { return number; }
 
 void printPacket(const char* which, const XStreamPacketTable::Entry& packet)
 {
-    std::printf("%s packet  start %lld  end %lld  size %u\n", which, printable(packet.startOffset), printable(packet.endOffset()), packet.dataByteSize);
+    std::printf("%s packet  start %lld  end %lld  size %u\n", which, printable(packet.startOffset),
+        printable(packet.endOffset()), packet.dataByteSize);
 }
 
 }  // namespace
@@ -34,7 +35,8 @@ OSStatus CAFAudioFile::PrintChunksOnDisk()
     for (int64_t offset = kFileHeaderSize; offset < fileSize && ReadChunkHeader(offset, type, size) == 0;) {
         const int64_t end = size < 0 || size > fileSize ? fileSize : offset + kChunkHeaderSize + size;
         uint8_t first[4], last[4];
-        if (DataSource()->ReadExactly(offset + kChunkHeaderSize, first) != 0 || DataSource()->ReadExactly(end - std::ssize(last), last) != 0)
+        if (DataSource()->ReadExactly(offset + kChunkHeaderSize, first) != 0
+            || DataSource()->ReadExactly(end - std::ssize(last), last) != 0)
             break;
         std::printf("dck %2d %08X %4.4s %8lld %8lld %8lld  %02X %02X %02X %02X   %02X %02X %02X %02X\n", ++index, type,
             CAFourCharacters(type).c_str(), printable(size), printable(offset), printable(fileSize), first[0], first[1],

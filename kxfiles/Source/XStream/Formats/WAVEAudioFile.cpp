@@ -37,7 +37,8 @@ constexpr uint32_t kFormatAtomSize = 12;
 uint32_t formatIDOf(uint16_t tag)
 {
     switch (tag) {
-    case kTagInteger: case kTagFloat: return kLinearPCM;
+    case kTagInteger:
+    case kTagFloat: return kLinearPCM;
     case kTagALaw: return kFormatALaw;
     case kTagULaw: return kFormatULaw;
     case kTagMSADPCM: return kFormatMSADPCM;
@@ -100,7 +101,10 @@ std::vector<uint8_t> MakeFormatChunk(AudioStreamBasicDescription format, uint32_
 
 }  // namespace
 
-WAVEAudioFile::WAVEAudioFile() : XStreamChunkedFile(fourCC("WAVE"), fourCC("RIFF"), kDataChunk, kChunkHeaderSize, ByteOrder::Little) {}
+WAVEAudioFile::WAVEAudioFile()
+    : XStreamChunkedFile(fourCC("WAVE"), fourCC("RIFF"), kDataChunk, kChunkHeaderSize, ByteOrder::Little)
+{
+}
 
 bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) const
 {
@@ -108,7 +112,8 @@ bool WAVEAudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& for
         return format.formatID == kFormatALaw || format.formatID == kFormatULaw || format.formatID == kFormatMSADPCM;
     if (format.bitsPerChannel == 8)
         return format.formatFlags == kPCMIsPacked;
-    return format.formatFlags == (kPCMIsSigned | kPCMIsPacked) || format.formatFlags == (kPCMIsSigned | kPCMIsAlignedHigh)
+    return format.formatFlags == (kPCMIsSigned | kPCMIsPacked)
+        || format.formatFlags == (kPCMIsSigned | kPCMIsAlignedHigh)
         || format.formatFlags == (kPCMIsFloat | kPCMIsPacked);
 }
 
@@ -143,7 +148,8 @@ OSStatus WAVEAudioFile::readFormatChunk(const ChunkEntry& chunk, AudioStreamBasi
 {
     std::array<uint8_t, kExtensibleFormatSize> content;
     uint32_t size = 0;
-    if (const OSStatus status = DataSource()->ReadBytes({}, ContentOffset(chunk), content, size); status != 0 && status != kFileEnd)
+    if (const OSStatus status = DataSource()->ReadBytes({}, ContentOffset(chunk), content, size);
+        status != 0 && status != kFileEnd)
         return status;
 
     ByteReader reader(std::span(content).first(size), ByteOrder::Little);
@@ -167,7 +173,8 @@ OSStatus WAVEAudioFile::readFormatChunk(const ChunkEntry& chunk, AudioStreamBasi
     if (rate >> 16 == 0xFFFF)  // some writers extend the sign of a 16-bit rate
         rate &= 0xFFFF;
 
-    format = {.sampleRate = double(rate), .formatID = formatIDOf(tag), .channelsPerFrame = channels, .bitsPerChannel = bits};
+    format = {
+        .sampleRate = double(rate), .formatID = formatIDOf(tag), .channelsPerFrame = channels, .bitsPerChannel = bits};
     FillStreamDescriptionForCompressionType(format, tag == kTagFloat);
     if (std::vector<uint8_t> cookie; GetMagicCookieData(cookie) == 0)
         audioformat::complete(format, cookie);
@@ -191,7 +198,8 @@ OSStatus WAVEAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie)
         return status;
     const uint32_t type = fourCC("ms\0\0") | ByteReader(content, ByteOrder::Little).read<uint16_t>();
     ByteWriter atoms;
-    for (const uint32_t word : {kFormatAtomSize, fourCC("frma"), type, kAtomHeaderSize + uint32_t(content.size()), type})
+    for (const uint32_t word :
+        {kFormatAtomSize, fourCC("frma"), type, kAtomHeaderSize + uint32_t(content.size()), type})
         atoms.write<uint32_t>(word);
     atoms.writeBytes(content);
     atoms.write<uint32_t>(kAtomHeaderSize);  // an empty atom of type 0 ends the list
@@ -217,7 +225,8 @@ OSStatus WAVEAudioFile::GetChannelLayout(std::vector<uint8_t>& layout)
 
 // ---- Writing
 
-OSStatus WAVEAudioFile::Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
+OSStatus WAVEAudioFile::Create(
+    const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions)
 {
     const OSStatus status = XStreamChunkedFile::Create(path, format, flags, permissions);
     return status != 0 ? status : InitializeDataSource();

@@ -8,7 +8,8 @@ class WAVEAudioFile final : public XStreamChunkedFile {
 public:
     WAVEAudioFile();
 
-    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions) override;
+    OSStatus Create(const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags,
+        uint32_t permissions) override;
     OSStatus SetDataFormat(const AudioStreamBasicDescription& format) override;
     bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
 

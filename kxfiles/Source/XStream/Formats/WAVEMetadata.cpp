@@ -1,4 +1,5 @@
-// The markers of a WAVE file, in its 'cue ' chunk with their names in the list 'adtl', and the texts of its list 'INFO'.
+// The markers of a WAVE file, in its 'cue ' chunk with their names in the list 'adtl', and the texts of its list
+// 'INFO'.
 #include "kxfiles/Source/XStream/Formats/WAVEAudioFile.h"
 
 #include <cmath>
@@ -106,7 +107,8 @@ OSStatus WAVEAudioFile::ReadListChunk(uint32_t listType, std::vector<uint8_t>& c
 {
     const auto* chunk = FindChunk(kListChunk, FindListChunk(listType));
     constexpr int64_t kTypeSize = sizeof listType;
-    return chunk ? DataSource()->ReadBlock(ContentOffset(*chunk) + kTypeSize, ContentSize(*chunk) - kTypeSize, content) : 0;
+    return chunk ? DataSource()->ReadBlock(ContentOffset(*chunk) + kTypeSize, ContentSize(*chunk) - kTypeSize, content)
+                 : 0;
 }
 
 OSStatus WAVEAudioFile::WriteListChunk(uint32_t listType, std::span<const uint8_t> content)
@@ -168,7 +170,8 @@ OSStatus WAVEAudioFile::GetInfoDictionary(CADictionary& dictionary)
     if (ReadListChunk(fourCC("INFO"), list) != 0)
         return 0;
     const auto chunks = subChunksOf(list);
-    for (const auto& [type, key] : {std::pair(fourCC("ICOP"), info::kCopyright), std::pair(fourCC("INAM"), info::kTitle)})
+    for (const auto& [type, key] :
+        {std::pair(fourCC("ICOP"), info::kCopyright), std::pair(fourCC("INAM"), info::kTitle)})
         if (const auto chunk = std::ranges::find(chunks, type, &SubChunk::type); chunk != chunks.end())
             info::SetText(dictionary, key, info::legacyText(chunk->content));
     return 0;

@@ -167,11 +167,13 @@ void XStreamConverter::makeConverter()
         m_clientFormat.sampleRate = m_fileFormat.sampleRate;
     std::unique_ptr<AudioConverter> made;
     CAXException::ThrowIfError(
-        AudioConverter::make(reads ? m_fileFormat : m_clientFormat, reads ? m_clientFormat : m_fileFormat, made), "create audio converter");
+        AudioConverter::make(reads ? m_fileFormat : m_clientFormat, reads ? m_clientFormat : m_fileFormat, made),
+        "create audio converter");
     if (reads && !m_magicCookie.empty())
         CAXException::ThrowIfError(made->setDecompressionCookie(m_magicCookie), "set audio converter property");
     made->setInputSpeakers(audioformat::speakersOf((reads ? m_fileLayout : m_clientLayout).Layout()));
-    CAXException::ThrowIfError(made->setOutputSpeakers(audioformat::speakersOf((reads ? m_clientLayout : m_fileLayout).Layout())),
+    CAXException::ThrowIfError(
+        made->setOutputSpeakers(audioformat::speakersOf((reads ? m_clientLayout : m_fileLayout).Layout())),
         "couldn't set converter's output channel layout");
 
     m_poolEntry.converter = std::move(made);
@@ -200,7 +202,8 @@ OSStatus XStreamConverter::SetEncoderProperty(uint32_t id, uint32_t value)
         return kFileBadParameter;
     if (m_mode != Mode::OpenedForWriting)
         return kXStreamUnsupportedOperation;
-    const OSStatus status = id == kXStreamBitRate ? converter()->setBitRate(value) : converter()->setBitRateMode(AudioConverter::BitRateMode(value));
+    const OSStatus status = id == kXStreamBitRate ? converter()->setBitRate(value)
+                                                  : converter()->setBitRateMode(AudioConverter::BitRateMode(value));
     if (status == 0)
         prepareFileForWriting();
     return status;

@@ -72,7 +72,8 @@ private:
     // In XStreamConverterWriting.cpp.
     void prepareFileForWriting();
     void encode(AudioPackets frames, bool isLast);
-    uint32_t writePackets(uint32_t count, std::span<const uint8_t> data, const AudioStreamPacketDescription* descriptions);
+    uint32_t writePackets(
+        uint32_t count, std::span<const uint8_t> data, const AudioStreamPacketDescription* descriptions);
     void finishWrittenFile();
 
     std::shared_ptr<XStreamFile> m_file;

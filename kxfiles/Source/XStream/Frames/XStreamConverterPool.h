@@ -11,7 +11,8 @@ class XStreamConverterPool {
 public:
     static constexpr uint64_t kIdleMicroseconds = 16'000'000;
 
-    // One stream's converter. Whoever touches the other fields holds `inUse`, and makes the converter anew if it is gone.
+    // One stream's converter. Whoever touches the other fields holds `inUse`, and makes the converter anew if it is
+    // gone.
     struct Entry {
         Entry();
         ~Entry();

@@ -50,7 +50,8 @@ void XStreamConverter::ReadFrames(XStreamFrameRequest& request) noexcept
         m_clientPosition = request.status == 0 ? std::optional(request.position + request.actualCount) : std::nullopt;
         const size_t frameSize = m_clientFormat.bytesPerFrame;
         if (auto* frames = static_cast<uint8_t*>(request.buffer))
-            audioformat::fillWithSilence(m_clientFormat, {frames + request.actualCount * frameSize, frames + request.requestCount * frameSize});
+            audioformat::fillWithSilence(
+                m_clientFormat, {frames + request.actualCount * frameSize, frames + request.requestCount * frameSize});
     }
     request.complete();
 }
@@ -77,8 +78,10 @@ OSStatus XStreamConverter::read(XStreamFrameRequest& request)
     if (const OSStatus status = m_clientPosition == request.position ? 0 : seek(request.position))
         return status;
 
-    const std::span frames(static_cast<uint8_t*>(request.buffer), size_t(request.requestCount) * m_clientFormat.bytesPerFrame);
-    const OSStatus status = m_converts ? convertFrames(frames, request.actualCount) : copyFrames(frames, request.actualCount);
+    const std::span frames(
+        static_cast<uint8_t*>(request.buffer), size_t(request.requestCount) * m_clientFormat.bytesPerFrame);
+    const OSStatus status =
+        m_converts ? convertFrames(frames, request.actualCount) : copyFrames(frames, request.actualCount);
     return status == 0 && request.actualCount < request.requestCount ? kFileEnd : status;
 }
 
@@ -107,7 +110,8 @@ OSStatus XStreamConverter::seek(int64_t frame)
 OSStatus XStreamConverter::copyFrames(std::span<uint8_t> frames, uint32_t& count)
 {
     while (!frames.empty()) {
-        XStreamFile::PacketRead read {.numPackets = UINT32_MAX, .buffer = frames.first(std::min(frames.size(), kLargestPiece))};
+        XStreamFile::PacketRead read {
+            .numPackets = UINT32_MAX, .buffer = frames.first(std::min(frames.size(), kLargestPiece))};
         const OSStatus status = readPackets(read);
         count += read.numPackets;
         frames = frames.subspan(read.numBytes);
@@ -124,7 +128,8 @@ OSStatus XStreamConverter::convertFrames(std::span<uint8_t> frames, uint32_t& co
         // The frames before a seek's target go through the caller's buffer too.
         const bool discards = m_skipFrames > 0;
         uint32_t produced = 0;
-        const OSStatus status = produce(frames.first(std::min(frames.size(), discards ? m_skipFrames * frameSize : kLargestPiece)), produced);
+        const OSStatus status = produce(
+            frames.first(std::min(frames.size(), discards ? m_skipFrames * frameSize : kLargestPiece)), produced);
         if (discards) {
             m_skipFrames -= produced;
         } else {
@@ -141,7 +146,8 @@ OSStatus XStreamConverter::produce(std::span<uint8_t> frames, uint32_t& count)
 {
     AudioBuffer buffer {m_clientFormat.channelsPerFrame, uint32_t(frames.size()), frames.data()};
     AudioPackets output {{&buffer, 1}, buffer.byteSize / m_clientFormat.bytesPerFrame};
-    const OSStatus status = converter()->fill([this](uint32_t wanted, AudioPackets& packets) { return supplyPackets(wanted, packets); }, output);
+    const OSStatus status = converter()->fill(
+        [this](uint32_t wanted, AudioPackets& packets) { return supplyPackets(wanted, packets); }, output);
     count = output.count;
     return status;
 }

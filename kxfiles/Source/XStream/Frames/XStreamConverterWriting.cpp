@@ -24,7 +24,8 @@ void XStreamConverter::prepareFileForWriting()
     if (format.sampleRate == 0 && m_clientFormat.formatID != 0)
         throw CAXException {"file's sample rate is 0", kXStreamUnsupportedFormat};
     if (format != m_fileFormat)
-        CAXException::ThrowIfError(setFileProperty(kXStreamDataFormat, bytesOf(format)), "couldn't update file's data format");
+        CAXException::ThrowIfError(
+            setFileProperty(kXStreamDataFormat, bytesOf(format)), "couldn't update file's data format");
     m_fileFormat = format;
     setFileProperty(kXStreamDeferSizeUpdates, bytesOf(uint32_t(1)));
 
@@ -35,7 +36,8 @@ void XStreamConverter::prepareFileForWriting()
         m_inputBuffer.clear();
     }
     if (m_fileLayout.ChannelCount() > 0)
-        CAXException::ThrowIfError(setFileProperty(kXStreamChannelLayout, m_fileLayout.Bytes()), "could not set the file's channel layout");
+        CAXException::ThrowIfError(
+            setFileProperty(kXStreamChannelLayout, m_fileLayout.Bytes()), "could not set the file's channel layout");
 }
 
 void XStreamConverter::WriteFrames(XStreamFrameRequest& request)
@@ -46,7 +48,8 @@ void XStreamConverter::WriteFrames(XStreamFrameRequest& request)
         throw CAXException {"can't write to this file", kXStreamOutOfOrder};
     const bool isPlanar = m_converts && m_clientFormat.formatFlags & kPCMIsNonInterleaved;
     const uint32_t numBuffers = isPlanar ? m_clientFormat.channelsPerFrame : 1;
-    const uint64_t bufferSize = uint64_t(request.requestCount) * (m_converts ? m_clientFormat.bytesPerFrame : m_fileFormat.bytesPerPacket);
+    const uint64_t bufferSize =
+        uint64_t(request.requestCount) * (m_converts ? m_clientFormat.bytesPerFrame : m_fileFormat.bytesPerPacket);
     if (!request.buffer || bufferSize * numBuffers > (request.byteCount > 0 ? request.byteCount : UINT32_MAX))
         throw CAXException {"write audio file", kFileBadParameter};
     m_access = request.access();
@@ -77,7 +80,8 @@ void XStreamConverter::encode(AudioPackets frames, bool isLast)
     };
     for (OSStatus status = 0; status == 0;) {
         AudioBuffer buffer {m_fileFormat.channelsPerFrame, uint32_t(m_inputBuffer.size()), m_inputBuffer.data()};
-        AudioPackets output {{&buffer, 1}, buffer.byteSize / m_maxPacketSize, m_packetDescriptions.empty() ? nullptr : m_packetDescriptions.data()};
+        AudioPackets output {{&buffer, 1}, buffer.byteSize / m_maxPacketSize,
+            m_packetDescriptions.empty() ? nullptr : m_packetDescriptions.data()};
         status = converter()->fill(supply, output);
         if (status != kNoMoreFramesForNow)
             CAXException::ThrowIfError(status, "convert audio packets (write)");
@@ -87,7 +91,8 @@ void XStreamConverter::encode(AudioPackets frames, bool isLast)
     }
 }
 
-uint32_t XStreamConverter::writePackets(uint32_t count, std::span<const uint8_t> data, const AudioStreamPacketDescription* descriptions)
+uint32_t XStreamConverter::writePackets(
+    uint32_t count, std::span<const uint8_t> data, const AudioStreamPacketDescription* descriptions)
 {
     XStreamFile::PacketWrite write {m_packetPosition, count, data, descriptions};
     const OSStatus status = m_file->Gate().pass([&] {
@@ -108,6 +113,7 @@ void XStreamConverter::finishWrittenFile()
     if (getFileValue(kXStreamPacketTableInfo, table) != 0)
         return;  // the file cannot say which of its frames are sound
     const int64_t total = table.validFrames + table.primingFrames + table.remainderFrames;
-    table = {total - priming.leadingFrames - priming.trailingFrames, int32_t(priming.leadingFrames), int32_t(priming.trailingFrames)};
+    table = {total - priming.leadingFrames - priming.trailingFrames, int32_t(priming.leadingFrames),
+        int32_t(priming.trailingFrames)};
     CAXException::ThrowIfError(setFileProperty(kXStreamPacketTableInfo, bytesOf(table)), "write audio file");
 }

@@ -85,7 +85,8 @@ void XStreamFeederQueue::run(int priority)
     isFeederThread = true;
     pthread_setname_np(pthread_self(), "stream feeder");
     sched_param parameters {};
-    parameters.sched_priority = std::clamp(priority, sched_get_priority_min(SCHED_RR), sched_get_priority_max(SCHED_RR));
+    parameters.sched_priority =
+        std::clamp(priority, sched_get_priority_min(SCHED_RR), sched_get_priority_max(SCHED_RR));
     pthread_setschedparam(pthread_self(), SCHED_RR, &parameters);
 
     for (Slot slot; take(slot); slot = {}) {

@@ -12,7 +12,10 @@ public:
     // Null while there is none. One that is shut down meanwhile refuses further reads. From any thread.
     static std::shared_ptr<XStreamManager> Current();
 
-    explicit XStreamManager(int basePriority) : m_feederQueues {XStreamFeederQueue(basePriority), XStreamFeederQueue(basePriority - 2)} {}
+    explicit XStreamManager(int basePriority)
+        : m_feederQueues {XStreamFeederQueue(basePriority), XStreamFeederQueue(basePriority - 2)}
+    {
+    }
 
     // All reads of all streams go to the first queue, so that no two reads of a file run at the same time.
     XStreamFeederQueue& FeederQueue() { return m_feederQueues[0]; }

@@ -10,7 +10,8 @@ constexpr uint32_t kLargestBuffer = 1 << 20;
 
 constexpr size_t inWholeBlocks(size_t size)
 {
-    return (size + XStreamAlignedSource::kAlignment - 1) / XStreamAlignedSource::kAlignment * XStreamAlignedSource::kAlignment;
+    return (size + XStreamAlignedSource::kAlignment - 1) / XStreamAlignedSource::kAlignment
+        * XStreamAlignedSource::kAlignment;
 }
 
 }  // namespace
@@ -46,24 +47,28 @@ XStreamAlignedSource::XStreamAlignedSource(std::unique_ptr<XStreamDataSource> in
 {
 }
 
-OSStatus XStreamAlignedSource::ReadBytes(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual)
+OSStatus XStreamAlignedSource::ReadBytes(
+    XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual)
 {
     if (access.flags & kXStreamReadDirectly)
         return m_inner->ReadBytes(access, offset, buffer, actual);
     // An offset from the end says nothing about where the blocks lie.
     const bool canAlign = m_shared && buffer.data() && access.positionMode == kXStreamFromStart && offset >= 0;
     const auto lock = canAlign ? std::unique_lock(m_shared->mutex, std::try_to_lock) : std::unique_lock<std::mutex>();
-    const OSStatus status = lock ? readBlocks(access, offset, buffer, actual) : m_inner->ReadBytes(access, offset, buffer, actual);
+    const OSStatus status =
+        lock ? readBlocks(access, offset, buffer, actual) : m_inner->ReadBytes(access, offset, buffer, actual);
     return status == kFileEnd ? 0 : status;
 }
 
-OSStatus XStreamAlignedSource::readBlocks(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual)
+OSStatus XStreamAlignedSource::readBlocks(
+    XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual)
 {
     for (actual = 0; actual < buffer.size();) {
         const int64_t position = offset + actual;
         const auto skip = size_t(position % kAlignment);
         const size_t remaining = buffer.size() - actual;
-        const auto blocks = m_shared->bytes().first(std::min(inWholeBlocks(skip + remaining), m_shared->bytes().size()));
+        const auto blocks =
+            m_shared->bytes().first(std::min(inWholeBlocks(skip + remaining), m_shared->bytes().size()));
         uint32_t got = 0;
         const OSStatus status = m_inner->ReadBytes(access, position - int64_t(skip), blocks, got);
         const size_t useful = std::min(got > skip ? got - skip : 0, remaining);

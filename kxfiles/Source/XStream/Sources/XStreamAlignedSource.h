@@ -13,7 +13,8 @@ public:
 
     XStreamAlignedSource(std::unique_ptr<XStreamDataSource> inner, uint32_t bufferSize);
 
-    // Returns 0 with the bytes that are there, unless the flag kXStreamReadDirectly leaves the result to the inner source.
+    // Returns 0 with the bytes that are there, unless the flag kXStreamReadDirectly leaves the result to the inner
+    // source.
     OSStatus ReadBytes(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual) override;
     OSStatus WriteBytes(XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) override
     {
@@ -22,7 +23,8 @@ public:
 
     uint32_t GetBufferSize() const override { return m_bufferSize; }
     void SetBufferCapacity(uint32_t size) override { m_bufferSize = size; }
-    // Makes this source a user of the shared buffer. The first user's size, in whole blocks and one more, is the buffer's.
+    // Makes this source a user of the shared buffer. The first user's size, in whole blocks and one more, is the
+    // buffer's.
     OSStatus SetBufferSize(uint32_t size) override;
     OSStatus ReleaseBuffers() override;
 

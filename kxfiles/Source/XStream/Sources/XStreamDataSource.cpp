@@ -37,14 +37,16 @@ void XStreamDataSource::ForEachLiveSource(const std::function<void(XStreamDataSo
         visit(*source);
 }
 
-OSStatus XStreamDataSource::ReadBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<uint8_t> buffer, uint32_t& actual)
+OSStatus XStreamDataSource::ReadBytesAsync(
+    XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<uint8_t> buffer, uint32_t& actual)
 {
     const OSStatus status = ReadBytes(access, offset, buffer, actual);
     completion();
     return status;
 }
 
-OSStatus XStreamDataSource::WriteBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<const uint8_t> data, uint32_t& actual)
+OSStatus XStreamDataSource::WriteBytesAsync(
+    XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<const uint8_t> data, uint32_t& actual)
 {
     const OSStatus status = WriteBytes(access, offset, data, actual);
     completion();

@@ -16,11 +16,14 @@ public:
 
     // `offset` counts from where the position mode says. What a short read returns depends on the kind of source.
     virtual OSStatus ReadBytes(XStreamAccess access, int64_t offset, std::span<uint8_t> buffer, uint32_t& actual) = 0;
-    virtual OSStatus WriteBytes(XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) = 0;
+    virtual OSStatus WriteBytes(
+        XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual) = 0;
 
     // The same, and then the completion, whatever the result. No source defers the work.
-    OSStatus ReadBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<uint8_t> buffer, uint32_t& actual);
-    OSStatus WriteBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion, std::span<const uint8_t> data, uint32_t& actual);
+    OSStatus ReadBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion,
+        std::span<uint8_t> buffer, uint32_t& actual);
+    OSStatus WriteBytesAsync(XStreamAccess access, int64_t offset, XStreamCompletion completion,
+        std::span<const uint8_t> data, uint32_t& actual);
 
     // For headers, counted from the start. kFileEnd unless all the bytes are there.
     OSStatus ReadExactly(int64_t offset, std::span<uint8_t> buffer);

@@ -44,7 +44,8 @@ OSStatus XStreamFileSource::ReadBytes(XStreamAccess access, int64_t offset, std:
     return done == 0 || done == buffer.size() ? 0 : kFileEnd;
 }
 
-OSStatus XStreamFileSource::WriteBytes(XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual)
+OSStatus XStreamFileSource::WriteBytes(
+    XStreamAccess access, int64_t offset, std::span<const uint8_t> data, uint32_t& actual)
 {
     actual = 0;
     if (!data.data())
@@ -105,7 +106,10 @@ void XStreamFileSource::Prefetch(int64_t offset, uint32_t count)
     Seek(offset);
 }
 
-void XStreamFileSource::ReadAdvise(int64_t offset, uint32_t count) { posix_fadvise(m_descriptor, offset, count, POSIX_FADV_WILLNEED); }
+void XStreamFileSource::ReadAdvise(int64_t offset, uint32_t count)
+{
+    posix_fadvise(m_descriptor, offset, count, POSIX_FADV_WILLNEED);
+}
 
 // Makes the offset count from the start.
 OSStatus XStreamFileSource::resolve(uint16_t positionMode, int64_t& offset)
@@ -122,8 +126,9 @@ void XStreamFileSource::trace(int64_t offset, size_t count)
 {
     const auto now = int64_t(microsecondsNow());
     const int64_t sinceLast = std::max<int64_t>(now - m_lastReadTime.exchange(now), 0);
-    std::printf("****** *** %03d %7ld %012lld %012lld %012.6f %012.6f ***       ***       ***       ***       *         "
-                "*         *         *         *         *          *\n",
+    std::printf(
+        "****** *** %03d %7ld %012lld %012lld %012.6f %012.6f ***       ***       ***       ***       *         "
+        "*         *         *         *         *          *\n",
         m_descriptor, long(count), static_cast<long long>(offset), 0LL, double(now) / 1e6, double(sinceLast) / 1e6);
 }
 

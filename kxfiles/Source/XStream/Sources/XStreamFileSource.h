@@ -39,7 +39,8 @@ private:
     std::atomic<int64_t> m_lastReadTime = 0;
 };
 
-// The data source over the data fork of a file with two forks, which here is the file itself. Failures are FileStatuses.
+// The data source over the data fork of a file with two forks, which here is the file itself. Failures are
+// FileStatuses.
 class XStreamForkSource final : public XStreamFileSource {
 public:
     using XStreamFileSource::XStreamFileSource;

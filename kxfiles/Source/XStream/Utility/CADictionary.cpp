@@ -40,15 +40,27 @@ std::optional<double> CADictionary::GetFloat64(std::string_view key) const
     return GetSInt64(key);
 }
 
-const std::string* CADictionary::GetString(std::string_view key) const { return std::get_if<std::string>(GetValue(key)); }
+const std::string* CADictionary::GetString(std::string_view key) const
+{
+    return std::get_if<std::string>(GetValue(key));
+}
 
-const CADictionary::Array* CADictionary::GetArray(std::string_view key) const { return std::get_if<Array>(GetValue(key)); }
+const CADictionary::Array* CADictionary::GetArray(std::string_view key) const
+{
+    return std::get_if<Array>(GetValue(key));
+}
 
-const CADictionary* CADictionary::GetDictionary(std::string_view key) const { return std::get_if<CADictionary>(GetValue(key)); }
+const CADictionary* CADictionary::GetDictionary(std::string_view key) const
+{
+    return std::get_if<CADictionary>(GetValue(key));
+}
 
 const CADictionary::Data* CADictionary::GetData(std::string_view key) const { return std::get_if<Data>(GetValue(key)); }
 
-void CADictionary::SetValue(std::string_view key, Value value) { m_entries.insert_or_assign(std::string(key), std::move(value)); }
+void CADictionary::SetValue(std::string_view key, Value value)
+{
+    m_entries.insert_or_assign(std::string(key), std::move(value));
+}
 
 void CADictionary::SetSInt64(std::string_view key, int64_t value) { SetValue(key, value); }
 

@@ -12,11 +12,14 @@ void printSample(const uint8_t* sample, int wordFormat)
     const auto order = wordFormat < 0 ? kSwapped : kNative;
     switch (wordFormat) {
     case 0: std::printf(" %6.3f", bytes::load<float>(sample, order)); break;
-    case 1: case -1: std::printf(" %02X", *sample); break;
-    case 2: case -2: std::printf(" %04X", bytes::load<uint16_t>(sample, order)); break;
+    case 1:
+    case -1: std::printf(" %02X", *sample); break;
+    case 2:
+    case -2: std::printf(" %04X", bytes::load<uint16_t>(sample, order)); break;
     case 3: std::printf(" %06X", sample[0] << 16 | sample[1] << 8 | sample[2]); break;
     case -3: std::printf(" %06X", sample[2] << 16 | sample[1] << 8 | sample[0]); break;
-    case 4: case -4: std::printf(" %08lX", static_cast<unsigned long>(bytes::load<uint32_t>(sample, order))); break;
+    case 4:
+    case -4: std::printf(" %08lX", static_cast<unsigned long>(bytes::load<uint32_t>(sample, order))); break;
     }
 }
 
@@ -71,7 +74,8 @@ void CAPrintBufferList(std::span<const AudioBuffer> buffers, uint32_t framesToPr
     std::printf("AudioBufferList @ %p:\n", static_cast<const void*>(buffers.data()));
     long index = 0;
     for (const auto& buffer : buffers) {
-        std::printf("  [%2ld]: %2ldch, %5ld bytes @ %8p", index++, long(buffer.numChannels), long(buffer.byteSize), buffer.data);
+        std::printf("  [%2ld]: %2ldch, %5ld bytes @ %8p", index++, long(buffer.numChannels), long(buffer.byteSize),
+            buffer.data);
         if (framesToPrint > 0)
             std::printf(":");
         const size_t count = std::min(size_t(buffer.numChannels) * framesToPrint, buffer.byteSize / width);

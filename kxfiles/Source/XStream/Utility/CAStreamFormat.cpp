@@ -37,23 +37,27 @@ std::string describeLinearPCM(const AudioStreamBasicDescription& format, bool ab
     const std::string type = has(format, kPCMIsFloat) ? (abbreviated ? "Float" : "Floating Point")
         : has(format, kPCMIsSigned)                   ? (abbreviated ? "SInt" : "Signed Integer")
                                                       : (abbreviated ? "UInt" : "Unsigned Integer");
-    const std::string start = (has(format, kPCMIsNonMixable) ? "Unmixable " : "Mixable ") + std::to_string(format.channelsPerFrame);
+    const std::string start =
+        (has(format, kPCMIsNonMixable) ? "Unmixable " : "Mixable ") + std::to_string(format.channelsPerFrame);
     const std::string endian = has(format, kPCMIsBigEndian) ? "" : "Little Endian ";
     const std::string alignment = has(format, kPCMIsAlignedHigh) ? "High" : "Low";
     const auto bits = std::to_string(format.bitsPerChannel);
     const auto containerBits = std::to_string(format.bytesPerFrame / std::max(format.channelsPerFrame, 1U) * 8);
     const bool isPacked = has(format, kPCMIsPacked);
     if (abbreviated)
-        return start + " Ch " + endian + (isPacked ? type + bits : alignment + " " + type + bits + "/" + type + containerBits);
+        return start + " Ch " + endian
+            + (isPacked ? type + bits : alignment + " " + type + bits + "/" + type + containerBits);
     return start + " Channel " + bits + " Bit " + endian + type
         + (isPacked ? "" : " Aligned " + alignment + " in " + containerBits + " Bits");
 }
 
 void printLinearPCM(const AudioStreamBasicDescription& format, FILE* file)
 {
-    const uint32_t sampleBytes = format.bytesPerFrame / (has(format, kPCMIsNonInterleaved) ? 1 : std::max(format.channelsPerFrame, 1U));
+    const uint32_t sampleBytes =
+        format.bytesPerFrame / (has(format, kPCMIsNonInterleaved) ? 1 : std::max(format.channelsPerFrame, 1U));
     const bool hasSpareBits = sampleBytes > 0 && sampleBytes * 8 != format.bitsPerChannel;
-    const std::string packing = (has(format, kPCMIsPacked) ? "packed in " : "unpacked in ") + std::to_string(sampleBytes) + " bytes";
+    const std::string packing =
+        (has(format, kPCMIsPacked) ? "packed in " : "unpacked in ") + std::to_string(sampleBytes) + " bytes";
     const char* order = has(format, kPCMIsBigEndian) ? " big-endian" : " little-endian";
     const char* sign = has(format, kPCMIsSigned) ? " signed" : " unsigned";
     const char* alignment = has(format, kPCMIsAlignedHigh) ? " high-aligned" : " low-aligned";
@@ -105,7 +109,8 @@ void Print(const AudioStreamBasicDescription& format, FILE* file, const char* in
         printLossless(format, file);
     else
         std::fprintf(file, "%ld bits/channel, %ld bytes/packet, %ld frames/packet, %ld bytes/frame\n",
-            long(format.bitsPerChannel), long(format.bytesPerPacket), long(format.framesPerPacket), long(format.bytesPerFrame));
+            long(format.bitsPerChannel), long(format.bytesPerPacket), long(format.framesPerPacket),
+            long(format.bytesPerFrame));
 }
 
 }  // namespace CAStreamFormat

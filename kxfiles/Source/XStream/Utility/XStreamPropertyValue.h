@@ -76,7 +76,8 @@ OSStatus withValue(std::span<const uint8_t> data, auto use)
 template <typename T>
 OSStatus withObject(std::span<const uint8_t> data, auto use)
 {
-    return withValue<const T*>(data, [&](const T* object) -> OSStatus { return object ? use(*object) : kFileBadParameter; });
+    return withValue<const T*>(
+        data, [&](const T* object) -> OSStatus { return object ? use(*object) : kFileBadParameter; });
 }
 
 template <typename T>

@@ -74,14 +74,17 @@ private:
     void send()
     {
         // Where a packet is one frame, many go at once.
-        const uint32_t count = m_format.framesPerPacket == 1 && !m_descriptions ? std::min(m_count - m_sent, kPieceFrames) : 1;
-        const auto place = m_descriptions
-            ? m_descriptions[m_sent]
-            : AudioStreamPacketDescription {int64_t(m_sent) * m_format.bytesPerPacket, 0, count * m_format.bytesPerPacket};
+        const uint32_t count =
+            m_format.framesPerPacket == 1 && !m_descriptions ? std::min(m_count - m_sent, kPieceFrames) : 1;
+        const auto place = m_descriptions ? m_descriptions[m_sent]
+                                          : AudioStreamPacketDescription {int64_t(m_sent) * m_format.bytesPerPacket, 0,
+                                              count * m_format.bytesPerPacket};
         m_sent += count;
         m_wasUsed = true;
-        m_framesOwed = std::min(kMaxFramesPerPacket, m_format.framesPerPacket > 0 ? count * m_format.framesPerPacket : place.variableFrames);
-        if (place.dataByteSize == 0 || place.startOffset < 0 || place.startOffset > std::ssize(m_data) - int64_t(place.dataByteSize))
+        m_framesOwed = std::min(kMaxFramesPerPacket,
+            m_format.framesPerPacket > 0 ? count * m_format.framesPerPacket : place.variableFrames);
+        if (place.dataByteSize == 0 || place.startOffset < 0
+            || place.startOffset > std::ssize(m_data) - int64_t(place.dataByteSize))
             return;
         m_packet->data = m_data.data() + place.startOffset;
         m_packet->size = int(place.dataByteSize);
@@ -91,7 +94,8 @@ private:
     bool receive(Samples& samples)
     {
         while (avcodec_receive_frame(m_context.get(), m_frame.get()) == 0) {
-            const SampleFormat format {AVSampleFormat(m_frame->format), m_frame->ch_layout.nb_channels, m_frame->sample_rate};
+            const SampleFormat format {
+                AVSampleFormat(m_frame->format), m_frame->ch_layout.nb_channels, m_frame->sample_rate};
             if (format.channels < 1 || format.channels > int(kMaxChannels) || format.rate < 1)
                 continue;
             samples.format = format;

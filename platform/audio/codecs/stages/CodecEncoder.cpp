@@ -6,6 +6,10 @@
 #include "platform/audio/codecs/stages/ESDescriptor.h"
 #include "platform/audio/codecs/stages/FrameSupply.h"
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 namespace codecs {
 
 namespace {
@@ -27,6 +31,8 @@ Owned<AVCodecContext> openEncoder(const AudioStreamBasicDescription& format, con
     context->time_base = {1, context->sample_rate};
     context->bit_rate = settings.bitRate;
     context->strict_std_compliance = FF_COMPLIANCE_UNOFFICIAL;  // GSM at other rates than 8000 Hz
+    if (format.formatID == kFormatAAC)
+        av_opt_set(context->priv_data, "aac_coder", "fast", 0);  // the default one can click at a loud beginning
     if (settings.mode == AudioConverter::BitRateMode::Variable) {
         context->flags |= AV_CODEC_FLAG_QSCALE;
         context->global_quality = kVariableQuality;
@@ -98,8 +104,8 @@ public:
     {
         if (m_format.formatID != kFormatAAC)
             return {};
-        return makeESDescriptor({m_context->extradata, size_t(m_context->extradata_size)}, uint32_t(m_context->bit_rate),
-                                kAACBufferBytesPerChannel * m_format.channelsPerFrame);
+        return makeESDescriptor({m_context->extradata, size_t(m_context->extradata_size)},
+            uint32_t(m_context->bit_rate), kAACBufferBytesPerChannel * m_format.channelsPerFrame);
     }
 
     AudioConverter::PrimeInfo primeInfo() const override
@@ -115,8 +121,10 @@ private:
         auto& buffer = output.buffers[0];
         const uint32_t left = uint32_t(m_packet->size) - m_packetOffset;
         const uint32_t packetSize = m_format.bytesPerPacket > 0 ? m_format.bytesPerPacket : left;
-        const uint32_t count = std::min({left / packetSize, (room - buffer.byteSize) / packetSize, wanted - output.count});
-        std::copy_n(m_packet->data + m_packetOffset, count * packetSize, static_cast<uint8_t*>(buffer.data) + buffer.byteSize);
+        const uint32_t count =
+            std::min({left / packetSize, (room - buffer.byteSize) / packetSize, wanted - output.count});
+        std::copy_n(
+            m_packet->data + m_packetOffset, count * packetSize, static_cast<uint8_t*>(buffer.data) + buffer.byteSize);
         for (uint32_t i = 0; output.descriptions && i < count; ++i)
             output.descriptions[output.count + i] = {buffer.byteSize + i * packetSize, 0, packetSize};
         buffer.byteSize += count * packetSize;
@@ -135,7 +143,7 @@ private:
             return kAudioUnsupportedFormat;
 
         Samples room {.format = {m_context->sample_fmt, m_context->ch_layout.nb_channels, m_context->sample_rate},
-                      .frames = uint32_t(m_frame->nb_samples)};
+            .frames = uint32_t(m_frame->nb_samples)};
         std::copy_n(m_frame->extended_data, room.format.numPlanes(), room.planes.begin());
         room.dropFirst(m_framesGathered);
         uint32_t frames = 0;

@@ -30,7 +30,8 @@ FrameSupply::FrameSupply(std::unique_ptr<Decoder> decoder, const AudioStreamBasi
 {
 }
 
-OSStatus FrameSupply::read(const AudioConverter::Input& input, Samples room, uint32_t framesWanted, uint32_t& framesRead)
+OSStatus FrameSupply::read(
+    const AudioConverter::Input& input, Samples room, uint32_t framesWanted, uint32_t& framesRead)
 {
     const double packetsPerFrame = m_source.sampleRate / room.format.rate / std::max(1U, m_source.framesPerPacket);
     framesRead = 0;
@@ -111,7 +112,8 @@ OSStatus FrameSupply::prepareContext(const SampleFormat& output)
 
     auto from = unnamedChannels(m_input.channels), to = unnamedChannels(m_output.channels);
     SwrContext* made = nullptr;
-    if (swr_alloc_set_opts2(&made, &to, m_output.type, m_output.rate, &from, m_input.type, m_input.rate, 0, nullptr) < 0)
+    if (swr_alloc_set_opts2(&made, &to, m_output.type, m_output.rate, &from, m_input.type, m_input.rate, 0, nullptr)
+        < 0)
         return kAudioUnsupportedFormat;
     std::unique_ptr<SwrContext, ContextDeleter> context(made);
     const auto matrix = mixingMatrix(m_input.channels, m_inputSpeakers, m_output.channels, m_outputSpeakers);

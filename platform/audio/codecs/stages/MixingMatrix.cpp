@@ -36,10 +36,13 @@ std::vector<double> bySpeaker(const Speakers& inputs, const Speakers& outputs)
     av_channel_layout_from_mask(&to, outputBitmap);
     std::vector<double> inBitmapOrder(kStride * kStride);
     if (swr_build_matrix2(&from, &to, kHalfPower, kHalfPower, 0, 1, 1, inBitmapOrder.data(), kStride,
-                          AV_MATRIX_ENCODING_NONE, nullptr) < 0)
+            AV_MATRIX_ENCODING_NONE, nullptr)
+        < 0)
         return {};
 
-    const auto placeIn = [](uint32_t bitmap, uint8_t speaker) { return size_t(std::popcount(bitmap & ((1U << speaker) - 1))); };
+    const auto placeIn = [](uint32_t bitmap, uint8_t speaker) {
+        return size_t(std::popcount(bitmap & ((1U << speaker) - 1)));
+    };
     std::vector<double> matrix;
     for (const uint8_t output : outputs)
         for (const uint8_t input : inputs)

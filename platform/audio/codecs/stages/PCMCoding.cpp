@@ -11,7 +11,7 @@ namespace {
 
 // How a stored sample differs from the machine's, which has its significant bits at the top.
 struct Adjustment {
-    unsigned shift = 0;      // of a sample that is aligned low
+    unsigned shift = 0;       // of a sample that is aligned low
     unsigned unusedBits = 0;  // at the low end of the machine's sample
     bool flipsSign = false;
 };
@@ -114,8 +114,8 @@ std::optional<PCMLayout> PCMLayout::of(const AudioStreamBasicDescription& format
         return std::nullopt;
 
     PCMLayout layout;
-    layout.native = {av_get_alt_sample_fmt(type, has(kPCMIsNonInterleaved)), int(format.channelsPerFrame),
-                     wholeRateOf(format)};
+    layout.native = {
+        av_get_alt_sample_fmt(type, has(kPCMIsNonInterleaved)), int(format.channelsPerFrame), wholeRateOf(format)};
     layout.bytesPerFrame = format.bytesPerFrame;
     layout.isSigned = has(kPCMIsSigned);
     layout.adjustment.shift = has(kPCMIsAlignedHigh | kPCMIsPacked) ? 0 : 8 * width - format.bitsPerChannel;
