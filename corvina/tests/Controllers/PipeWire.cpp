@@ -1,5 +1,5 @@
 // The program, started as it is, on a desktop whose sound server is PipeWire.
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <QCoreApplication>
 #include <QFile>
@@ -33,10 +33,14 @@ protected:
         }
     }
 
-    void startServer()
+    void startServerWithoutSound()
     {
         start({"pipewire"});
         ASSERT_TRUE(eventually([&] { return run({"pw-cli", "info", "0"}).contains("PipeWire:Interface:Core"); }));
+    }
+    void startServer()
+    {
+        startServerWithoutSound();
         start({"wireplumber"});
         run({"pw-cli", "create-node", "adapter",
             "{ factory.name=support.null-audio-sink node.name=speakers media.class=Audio/Sink object.linger=true "
@@ -57,7 +61,6 @@ protected:
         return testing::AssertionFailure() << run({"pw-link", "--links", "--input", "--output"}).toStdString();
     }
 
-private:
     // setpriv lets it end when the test program dies.
     void start(const QStringList& command)
     {
@@ -74,6 +77,7 @@ private:
         return process.readAllStandardOutput();
     }
 
+private:
     const JackServer m_other;  // for its shared memory, which hides a default server that runs on this machine
     const TemporaryFolder m_folder;
     QProcessEnvironment m_environment = QProcessEnvironment::systemEnvironment();
@@ -93,6 +97,15 @@ TEST_F(PipeWire, isFoundWhenItComesLater)
     std::this_thread::sleep_for(std::chrono::seconds(2));  // on a busy machine this is the case above once more
     startServer();
     EXPECT_TRUE(reachesTheSpeakers());
+}
+
+TEST_F(PipeWire, thatPlaysNoSoundGivesWayToJack)
+{
+    startServerWithoutSound();
+    startProgram();
+    ASSERT_TRUE(eventually([&] { return run({"pw-cli", "list-objects", "Node"}).contains("Corvina"); }));
+    start({"jackd", "-r", "-d", "dummy"});
+    EXPECT_TRUE(eventually([&] { return run({"jack_lsp", "-c", "Corvina:out 1"}).contains("system:playback_1"); }));
 }
 
 }  // namespace
