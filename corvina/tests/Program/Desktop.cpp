@@ -72,9 +72,10 @@ TEST(Desktop, theWindowHasAnIconAndItsToolBarCannotBeHidden)
     program.openConcert();
     const auto windows = program.look().children;
     EXPECT_TRUE(windows.front().hasIcon);
-    program.rightClick("Panic");
+    program.rightClick("View");  // in the menu bar
     EXPECT_TRUE(staysTrue([&] { return program.title() == windows.front().title; }, std::chrono::milliseconds(500)))
         << "no menu opens";
+    EXPECT_TRUE(program.shows("Panic"));
 }
 
 }  // namespace
