@@ -118,7 +118,7 @@ function(corvina_tests library)
         # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
         file(STRINGS tests/${source} plays LIMIT_COUNT 1 REGEX "JackServer|Program\\.h")
         if(plays)
-            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1)
+            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1 TIMEOUT 600)
         endif()
         file(STRINGS tests/${source} measures LIMIT_COUNT 1 REGEX "testing/Benchmark\\.h")
         if(measures)
