@@ -10,6 +10,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/base/Clock.h"
 
 using namespace pelion;
 
@@ -60,6 +61,16 @@ bool PnApplicationIdle(PNDOCUMENT document)
         showPostponedAlerts();
     }
     return document != nullptr && document == runtime.activeProject;
+}
+
+void PnApplicationWaitForInstruments()
+{
+    auto& runtime = PnRuntime::shared();
+    // Under a question that an idle call asks, none can arrive.
+    while (!runtime.isIdling && runtime.instruments.progress().numWaiting != 0) {
+        sleepMicroseconds(5'000);
+        PnApplicationIdle(nullptr);
+    }
 }
 
 void PnApplicationSetLiveMode(bool isLive) { PnRuntime::shared().isLive = isLive; }

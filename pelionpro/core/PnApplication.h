@@ -21,6 +21,9 @@ void PnApplicationExit();
 // To be called 25 times a second, also without a document: applies changed routing, reads the meters, brings lost
 // devices back and calls the callbacks. Answers true when a document may have something new to show.
 bool PnApplicationIdle(PNDOCUMENT document);
+// Sampler instruments are read on a thread of their own, and their samplers are silent so long. This makes idle calls,
+// which report the progress, until all have arrived or failed.
+void PnApplicationWaitForInstruments();
 
 // On stage nothing may wait for an answer: alerts take their default.
 void PnApplicationSetLiveMode(bool isLive);

@@ -15,6 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/Log.h"
@@ -190,6 +191,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
             readFormerMappings(unarchiver);
         readContents(unarchiver, package);
         unarchiver.finishDecoding();
+        PnApplicationWaitForInstruments();  // a concert that has opened sounds at the first key
         compile();
         m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
         m_corvinaEngine->updatedNodes();

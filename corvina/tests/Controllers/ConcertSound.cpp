@@ -11,6 +11,7 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -71,6 +72,16 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
     EXPECT_GT(before.peak, 0.01);
     EXPECT_NEAR(after.frequency, before.frequency, 1);
     EXPECT_NEAR(after.peak, before.peak, before.peak / 50);
+}
+
+TEST_F(ConcertSound, hasItsInstrumentsWhenTheConcertHasOpened)
+{
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.launch({});
+    const auto progress = PnRuntime::shared().instruments.progress();
+    EXPECT_NE(progress.name, "") << "some were read";
+    EXPECT_EQ(progress.numWaiting, 0);
 }
 
 TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)

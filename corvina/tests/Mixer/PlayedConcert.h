@@ -22,7 +22,6 @@ protected:
     {
         const auto channel = add(WsChannelType::Instrument, node);
         EXPECT_TRUE(channel->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
-        document.compile();  // a note waits only a moment for the routing
         return channel;
     }
     void press(const std::shared_ptr<WsAbstractChannel>& channel) { Stage::press(channel->instID(), 69); }

@@ -70,7 +70,13 @@ public:
     {
         PnSendCorvinaEvent(document, instance, eventFromMessage(status, uint8_t(data1), uint8_t(data2)));
     }
-    void press(int32_t instance, int key, int velocity = 127) { send(instance, 0x90, key, velocity); }
+    // A note waits only a tenth of a second for routing that is still to be compiled, so the main thread sees to that.
+    void press(int32_t instance, int key, int velocity = 127)
+    {
+        if (std::this_thread::get_id() == m_mainThread)
+            PnApplicationIdle(document);
+        send(instance, 0x90, key, velocity);
+    }
     void release(int32_t instance, int key) { send(instance, 0x80, key, 64); }
 
     // Plays so many seconds, and records them in place of the last ones. `midway` is called in their middle.
@@ -133,6 +139,7 @@ private:
 
     std::atomic<uint64_t> m_frames = 0;
     std::atomic<bool> m_ends = false;
+    const std::thread::id m_mainThread = std::this_thread::get_id();
     std::thread m_device;
 };
 
