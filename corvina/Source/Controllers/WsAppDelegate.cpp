@@ -15,6 +15,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
@@ -91,7 +92,7 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
 
-    if (!checkTesselVersion(TesselVersionNumber) || !startAudio()) {
+    if (!checkTesselVersion(TesselVersionNumber) || !checkStageResources() || !startAudio()) {
         QCoreApplication::exit(EXIT_FAILURE);
         return false;
     }
@@ -100,6 +101,18 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     if (!settings().boolForKey("channelStrip_ShowVelvos"))
         forgetVelvoManager();
     return true;
+}
+
+bool WsAppDelegate::checkStageResources()
+{
+    const auto damaged = WsDamagedStageResource();
+    if (damaged.isEmpty())
+        return true;
+    Alert alert(Alert::Critical, tr("Corvina is not installed completely."),
+        tr("The file \"%1\" is missing or damaged. Please install Corvina again.").arg(damaged));
+    alert.setButtons(tr("Quit"));
+    alert.runModal();
+    return false;
 }
 
 bool WsAppDelegate::checkTesselVersion(double version)

@@ -76,6 +76,7 @@ private:
     void midiObjectRemoved();
     void midiObjectRemovedWarning();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
+    static bool checkStageResources();
     void didAwakeFromSleep();
 
     WsDocumentController& m_documents;

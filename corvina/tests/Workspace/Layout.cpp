@@ -109,7 +109,8 @@ TEST_F(Layout, comesBackAsItWasSaved)
     const auto path = folder.path() / "workspace.layout";
     ASSERT_FALSE(layout->write(QString::fromStdString(path)));
     const auto xml = outputOf("plistutil -i '" + path.string() + "/setup.layout'");
-    for (const char* part : {"HardwareVersion", "WsPKBModel", "RenderLocation", "{20, 1}", "Piano"})
+    for (const char* part : {"HardwareVersion", "WsPKBModel", "RenderLocation", "{20, 1}", "Piano", "ShelfManager",
+             "PluginObjects", "pluginGroups"})
         EXPECT_NE(xml.find(part), std::string::npos) << part;
     EXPECT_TRUE(reopened.manager.loadData());
     EXPECT_TRUE(reopened.manager.hardwareSetup()->keyboardIdentities().isEmpty());

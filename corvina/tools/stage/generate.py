@@ -74,11 +74,17 @@ class Resources:
     def __init__(self, folder, rsvg_convert='rsvg-convert'):
         self.folder = Path(folder)
         self.rsvg_convert = rsvg_convert
+        self.sizes = {}
 
     def write(self, name, contents):
         path = self.folder / name
         path.parent.mkdir(parents=True, exist_ok=True)
         path.write_bytes(contents)
+        self.sizes[name] = len(contents)
+
+    def write_list(self):
+        """The program holds its files against this list when it starts."""
+        self.write('StageFiles.txt', ''.join(f'{size} {name}\n' for name, size in self.sizes.items()).encode())
 
     def write_picture(self, name, picture, zoom=1):
         command = [self.rsvg_convert, '--zoom', str(zoom)]
@@ -137,6 +143,7 @@ def main():
     resources = Resources(*sys.argv[1:])
     for write in write_meshes, write_shaders, write_pictures, write_plates:
         write(resources)
+    resources.write_list()
 
 
 if __name__ == '__main__':

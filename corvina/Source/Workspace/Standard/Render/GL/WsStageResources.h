@@ -7,3 +7,7 @@
 QString WsStageResourcePath(const QString& folder, const QString& fileName = {});
 // Whether the path lies among the program's own resources, and does not come from a concert.
 bool WsIsProgramResource(const QString& path);
+
+// The first of the stage's files that is missing or has not the size that the generator has listed; empty when all are
+// there. The program asks when it starts, so that no such file stops it in the middle of a concert.
+QString WsDamagedStageResource(const QString& folder = WsStageResourcePath({}));
