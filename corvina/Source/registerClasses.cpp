@@ -21,9 +21,10 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -78,12 +79,14 @@ void registerClasses()
     registerClass<WsBackgroundShelf, WsShelf>("WsBackgroundShelf");
     registerClass<WsPluginGroups>("WsPluginGroups");
 
-    registerClass<WsPluginController>("WsPluginController");
     registerClass<WsPluginModel>("WsPluginModel");
     registerClass<WsPMIDIChannelModel, WsPluginModel>("WsPMIDIChannelModel");
+    registerClass<WsPActivityModel, WsPMIDIChannelModel>("WsPActivityModel");
     registerClass<WsPKBModel, WsPMIDIChannelModel>("WsPKBModel");
     registerClass<WsPluginFactory>("WsPluginFactory");
-    registerClass<WsPMIDIChannel, WsPluginFactory>("WsPMIDIChannel");
+    registerClass<WsPluginOpenGL, WsPluginFactory>("WsPluginOpenGL");
+    registerClass<WsPMIDIChannel, WsPluginOpenGL>("WsPMIDIChannel");
+    registerClass<WsPActivityPlugin, WsPMIDIChannel>("WsPActivityPlugin");
     registerClass<WsPKBPlugin, WsPMIDIChannel>("WsPKBPlugin");
 
     // Classes that older archives name. Their successors are known when they are registered.

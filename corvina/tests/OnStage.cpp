@@ -105,8 +105,9 @@ TEST_F(OnStage, mixesWhileAKeyIsHeldAndTakesItBack)
 
 TEST_F(OnStage, addsNamesAndChoosesPatchesAndPlaysWithTheMouse)
 {
-    const auto keyOfA3 = Control {"Keyboard"}.number(-1).at(40.5 / 75, 0.9);  // of 75 white keys
+    const auto keyOfA3 = Control {"Keyboard", "Keyboard"}.at(40.5 / 75, 0.9);  // of 75 white keys
     program.openConcert();
+    program.choose({"View", "Keyboard"});
     const auto start = sound.now();
     program.mouseDown(keyOfA3);
     const auto first = sound.recordFromOnset(start, 0.5);

@@ -25,7 +25,7 @@ constexpr size_t longestProject = size_t(4) << 30;
 const QStringList programsMembers {concertPackage::autosaveMember, "base.plist", "base.plistZ", "concert.plist",
     "concertDataZ", "documentData", "documentDataZ", "isProject", "mixer.plist", "mixer.plistZ", "Nodes", "pelionData", "pelionDataZ",
     "windowProperties.plist", "windowProperties.plistZ", "workspace.layout"};
-const QStringList layoutsMembers {"setup.layout", "setupZ.layout"};
+const QStringList layoutsMembers {"layoutPreview.jp2", "setup.layout", "setupZ.layout"};
 
 void addMembers(const QString& path, const QStringList& except, FileWrapper& package)
 {

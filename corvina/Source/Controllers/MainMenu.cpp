@@ -62,6 +62,7 @@ std::vector<Menu> menus()
             }},
         {tr("&View"),
             {
+                {tr("Layout"), "setWindowViewMode", QKeySequence("Ctrl+1"), int(WsWindowMode::Layout)},
                 {tr("Edit"), "setWindowViewMode", QKeySequence("Ctrl+2"), int(WsWindowMode::Edit)},
                 {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), int(WsWindowMode::Perform)},
                 {},

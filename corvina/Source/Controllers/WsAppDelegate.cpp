@@ -16,6 +16,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
@@ -161,6 +162,7 @@ void WsAppDelegate::forgetVelvoManager()
 
 void WsAppDelegate::applicationDidFinishLaunching()
 {
+    WsWorkspaceManager::preloadGLData();
     openDeferredFiles(true);
     m_documents.applicationDidFinishLaunching();
     openDeferredFiles(false);

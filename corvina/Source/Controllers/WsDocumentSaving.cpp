@@ -130,6 +130,7 @@ void WsDocument::storeCurrentValues() const
 
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
+    m_workspaceManager->cacheWorkspaceSnapshot();
     storeCurrentValues();
     PnApplicationSavePreferences();
     const auto fails = [&](int32_t status) {

@@ -16,7 +16,9 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
+#include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
@@ -56,8 +58,9 @@ void WsMainWindowController::windowDidLoad()
     auto* document = concertDocument();
     m_patchListPane = new PatchListPane(document);
     m_mixerViewController = new WsMixerViewController(document);
+    m_standardWorkspaceController = std::make_unique<WsStandardWorkspaceController>(*this);
     m_layoutController = std::make_unique<WsLayoutController>(
-        this, m_patchListPane, new WorkspacePane(document), m_mixerViewController);
+        this, m_patchListPane, new WorkspacePane(m_standardWorkspaceController->newInsertView()), m_mixerViewController);
     auto* layoutView = m_layoutController->layoutView();
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);
@@ -72,17 +75,28 @@ void WsMainWindowController::windowDidLoad()
 
 void WsMainWindowController::setWindowMode(WsWindowMode mode)
 {
-    if (mode == m_windowMode)
+    // TODO(makeFullScreen): until then that mode is refused
+    if (mode == m_windowMode || mode < Layout || mode > Perform)
         return;
     m_oldWindowMode = std::exchange(m_windowMode, mode);
+    if (!m_standardWorkspaceController->preUpdateViewState(m_oldWindowMode == Layout && mode == Edit)) {
+        m_windowMode = m_oldWindowMode;
+        return Commands::validateToolBars();
+    }
     auto* document = concertDocument();
+    if (m_oldWindowMode == Layout)
+        document->restoreNode();
+    m_standardWorkspaceController->resetKeyPluginElement();
     document->corvinaEngine()->setWindowMode(mode);
+    if (mode == Layout)
+        document->switchToLayoutProxyNode();
     const bool isPlaying = isPerforming(mode);
     const auto node = document->currentNode();
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
     m_layoutController->setWindowMode(mode);
+    m_standardWorkspaceController->postUpdateViewState();
     NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
     Commands::validateToolBars();
 }

@@ -18,6 +18,7 @@ class WsLayoutController;
 class WsLayoutSubview;
 class WsMixerViewController;
 class WsPatchListController;
+class WsStandardWorkspaceController;
 class WsWindow;
 
 class WsMainWindowController : public WindowController, public CommandValidator {
@@ -33,12 +34,13 @@ public:
     void setDocument(Document* document) override;
     bool shouldCloseDocument() const override { return true; }
 
-    // 2 edit: patches and their sound are changed. 3 perform: a patch is played, and only what that needs is shown.
     // None before the window has its content. Posts windowModeChangedNotification.
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
     void setWindowMode(WsWindowMode mode);
 
+    WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
+    WsLayoutController* layoutController() const { return m_layoutController.get(); }
     WsFocusController& focusController() { return m_focusController; }
     PatchListPane* patchListPane() const { return m_patchListPane; }
     // Null before the window has its content.
@@ -83,6 +85,7 @@ private:
     PatchListPane* m_patchListPane = nullptr;
     WsMixerViewController* m_mixerViewController = nullptr;
     WsFocusController m_focusController;
+    std::unique_ptr<WsStandardWorkspaceController> m_standardWorkspaceController;
     std::unique_ptr<WsLayoutController> m_layoutController;
     WsWindowMode m_windowMode = WsWindowMode::None;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;

@@ -1,7 +1,6 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 
 #include <QCoreApplication>
-#include <QThread>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -9,6 +8,7 @@
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/Coder.h"
+#include "platform/model/RunOnMainThread.h"
 
 namespace {
 
@@ -25,14 +25,6 @@ std::optional<T> valueFor(const QHash<Key, T>& table, const Key& key)
 bool isSameAssignment(const std::optional<WsController>& a, const std::optional<WsController>& b)
 {
     return a == b && (!a || a->type() == b->type());
-}
-
-void runOnMainThread(std::function<void()> call)
-{
-    if (QThread::currentThread() == QCoreApplication::instance()->thread())
-        call();
-    else
-        callOnMainThread(std::move(call));
 }
 
 // How a table stands in an archive.

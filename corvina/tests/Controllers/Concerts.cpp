@@ -143,7 +143,7 @@ TEST_F(Concerts, areCompressedWhenTheUserWants)
 TEST_F(Concerts, keepWhatTheUserHasPutIntoThem)
 {
     auto& concert = savedConcert();
-    const QStringList files {"Corvina Callbacks/open.scpt", "template.plist", "workspace.layout/layoutPreview.jp2"};
+    const QStringList files {"Corvina Callbacks/open.scpt", "template.plist", "workspace.layout/Notes.txt"};
     for (const auto& file : files)
         write(path + "/" + file, file.toUtf8());
     ASSERT_TRUE(QFile::link("/nowhere", path + "/gone"));

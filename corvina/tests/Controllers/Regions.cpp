@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
 
@@ -93,7 +93,7 @@ TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
     controller->setWindowMode(WsWindowMode::Perform);
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6));
     EXPECT_NE(focus.currentBox(), patchList);
-    EXPECT_TRUE(qobject_cast<WorkspacePane*>(controller->window()->focusWidget()))
+    EXPECT_TRUE(qobject_cast<WsPerformanceView*>(controller->window()->focusWidget()))
         << "its parts would keep the arrow keys, which step through patches";
     Mouse{*view}.doubleClick({3, 100});
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6)) << "the hidden panes are locked";

@@ -1,7 +1,4 @@
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
-#include "corvina/Source/Engine/WsMIDILayer.h"
-#include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -12,9 +9,9 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/base/Clock.h"
 #include "platform/base/Log.h"
-#include "platform/base/MainThread.h"
-#include "platform/jack/JackClient.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/testing/AlertAnswer.h"
@@ -24,49 +21,8 @@
 
 namespace {
 
-using Port = WsMIDIPortReference;
-
-// A concert with a layout of its own.
-struct Concert : OpenConcert {
-    Concert() { EXPECT_TRUE(manager.loadData()); }
-
-    std::shared_ptr<WsPKBPlugin> addKeyboard(const QRectF& rect = {20, 10, 86, 20})
-    {
-        auto& stage = *manager.standardWorkspace();
-        const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
-            rect, stage.shelfManager()->backingShelf(), stage);
-        stage.addViewItems({keyboard});
-        return keyboard;
-    }
-    void assign(const WsPluginFactory& control, Port port, int channel)
-    {
-        manager.hardwareSetup()->setPluginIdentityForController(
-            control.identity(), WsController(port, channel, 0, WsController::KeyboardRange));
-    }
-    std::shared_ptr<WsPKBPlugin> keyboard(const Key& identity) const
-    {
-        for (const auto& control : manager.standardWorkspace()->viewObjects())
-            if (control->identity() == identity)
-                return std::dynamic_pointer_cast<WsPKBPlugin>(control);
-        return nullptr;
-    }
-
-    ManualMainThread mainThread;
-    WsWorkspaceManager& manager = *document.workspaceManager();
-};
-
-// On a machine with two keyboards.
-class Layout : public testing::Test {
-    struct MIDI {
-        MIDI() { WsMIDIStartup(jack); }
-        ~MIDI() { WsMIDIShutdown(); }
-        JackClient jack {"Corvina", "no server"};
-    } m_midi;
-
-protected:
-    const Port upper = WsMIDIFindOrCreatePort(Port::Hardware, true, 0, "Upper");
-    const Port lower = WsMIDIFindOrCreatePort(Port::Hardware, true, 0, "Lower");
-};
+using Concert = ConcertWithLayout;
+class Layout : public WithTwoPorts {};
 
 }  // namespace
 

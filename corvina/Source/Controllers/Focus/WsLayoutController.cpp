@@ -1,9 +1,10 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 
+#include <QMenu>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WorkspacePane.h"
+#include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "platform/model/UserSettings.h"
 
 WsLayoutController::WsLayoutController(
@@ -11,34 +12,61 @@ WsLayoutController::WsLayoutController(
     : m_windowController(windowController)
     , m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document())))
     , m_workspace(workspace)
+    , m_workspaceLayoutMenu(new QMenu(workspace))
+    , m_patchlistBox(newBox(patchList))
+    , m_workspaceBox(newBox(workspace))
+    , m_channelStripBox(newBox(channelStrips))
 {
-    m_focusState[WsWindowMode::Edit] = addPane(m_layoutView->leftView(), patchList, {277, 0});
-    m_workspaceBox = addPane(m_layoutView->topCenterView(), workspace, {610, 281});
-    addPane(m_layoutView->rightView(), channelStrips, {224, 0});
-    m_layoutView->bottomCenterView()->setMinSize({610, 271});
+    m_focusState[WsWindowMode::Edit] = m_patchlistBox;
+    m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,
         [this] { m_layoutView->saveSizesForWindowMode(m_windowController->windowMode()); });
 }
 
-WsFocussingBox* WsLayoutController::addPane(WsLayoutSubview* region, QWidget* pane, QSize minSize)
+WsFocussingBox* WsLayoutController::newBox(QWidget* pane)
 {
-    auto* box = new WsFocussingBox(pane);
-    m_layoutView->setContentForView(region, box, minSize);
+    auto* box = new WsFocussingBox(pane, m_layoutView);
+    box->hide();
     m_windowController->focusController().addBox(box);
     return box;
+}
+
+void WsLayoutController::setInspectorView(QWidget* inspector) { m_inspectorBox = newBox(inspector); }
+
+void WsLayoutController::setPaletteView(QWidget* palette) { m_paletteBox = newBox(palette); }
+
+// Without a pane the region is hidden and locked.
+void WsLayoutController::place(WsLayoutRegion region, WsFocussingBox* box, QSize minSize, const char* hidingSetting)
+{
+    if (box)
+        m_layoutView->setContentForView(m_layoutView->viewOfRegion(region), box, minSize);
+    else
+        m_layoutView->viewOfRegion(region)->setMinSize(minSize);
+    const bool isHiddenByUser = hidingSetting && UserSettings::standard().boolForKey(hidingSetting);
+    m_layoutView->showRegion(region, box && !isHiddenByUser, !box);
 }
 
 void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
     auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
-    const bool isEditing = !isPerforming(mode);
-    const bool showsStrips = isEditing && !UserSettings::standard().boolForKey("Hide Channel Strips");
-    m_workspace->header().segment(0).setLabel(isEditing ? tr("Workspace") : tr("Perform"));
+    // TODO(WsGraphPanelController): close its panel, and the font panel
     m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
-    m_layoutView->showRegion(WsLayoutRegionRight, showsStrips, !isEditing);
-    m_layoutView->showRegion(WsLayoutRegionBottomCenter, false, true);
-    m_layoutView->showRegion(WsLayoutRegionLeft, isEditing, !isEditing);
-    if (isEditing)
+    if (mode == WsWindowMode::Layout) {
+        m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu->isEmpty() ? nullptr : m_workspaceLayoutMenu);
+        place(WsLayoutRegionRight, nullptr, {224, 0});
+        place(WsLayoutRegionBottomCenter, m_paletteBox, {250, 164});
+        place(WsLayoutRegionLeft, m_inspectorBox, {277, m_inspectorBox ? 642 : 0}, "Hide Layout Inspector");
+    } else if (mode == WsWindowMode::Edit) {
+        m_workspace->updateWorkspaceTitleMenu(tr("Workspace"));
+        place(WsLayoutRegionRight, m_channelStripBox, {224, 0}, "Hide Channel Strips");
+        place(WsLayoutRegionLeft, m_patchlistBox, {277, 0});
+        place(WsLayoutRegionBottomCenter, m_inspectorBox, {610, 271}, "Hide Edit Inspector");
+    } else {
+        m_workspace->updateWorkspaceTitleMenu(tr("Perform"));
+        for (const auto region : {WsLayoutRegionRight, WsLayoutRegionBottomCenter, WsLayoutRegionLeft})
+            m_layoutView->showRegion(region, false, true);
+    }
+    if (!isPerforming(mode))
         m_layoutView->recallSizesForWindowMode(mode);
     m_layoutView->correctViewFrames();
     saveAndRestoreFocusState(lastBox);

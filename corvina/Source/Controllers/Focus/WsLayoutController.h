@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutView.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 
+class QMenu;
 class WorkspacePane;
 class WsFocussingBox;
 class WsMainWindowController;
@@ -21,18 +22,31 @@ public:
 
     WsLayoutView* layoutView() const { return m_layoutView; }
 
+    // The inspector is at the left in layout mode and below the workspace in edit mode; the palette is there in layout
+    // mode. Both are taken. A region whose pane is absent stays hidden.
+    void setInspectorView(QWidget* inspector);
+    void setPaletteView(QWidget* palette);
+    // What the workspace's header offers in layout mode. While it is empty, it is not offered.
+    QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
+
     // Called when the main window has changed its mode.
     void setWindowMode(WsWindowMode mode);
     // Called after a region was shown or hidden: the workspace takes the keyboard from a pane that is hidden now.
     void checkFocus();
 
 private:
-    WsFocussingBox* addPane(WsLayoutSubview* region, QWidget* pane, QSize minSize);
+    WsFocussingBox* newBox(QWidget* pane);
+    void place(WsLayoutRegion region, WsFocussingBox* box, QSize minSize, const char* hidingSetting = nullptr);
     void saveAndRestoreFocusState(WsFocussingBox* lastBox);
 
     WsMainWindowController* m_windowController;
     WsLayoutView* m_layoutView;
     WorkspacePane* m_workspace;
+    QMenu* m_workspaceLayoutMenu;
+    WsFocussingBox* m_patchlistBox;
     WsFocussingBox* m_workspaceBox;
+    WsFocussingBox* m_channelStripBox;
+    WsFocussingBox* m_inspectorBox = nullptr;
+    WsFocussingBox* m_paletteBox = nullptr;
     QMap<WsWindowMode, WsFocussingBox*> m_focusState;
 };

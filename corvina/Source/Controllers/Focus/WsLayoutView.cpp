@@ -59,22 +59,26 @@ WsLayoutView::WsLayoutView(WsDocument* document, QWidget* parent)
 void WsLayoutView::setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize)
 {
     for (auto* other : region->findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
-        other->hide();
+        if (other != content)
+            other->hide();
     region->setMinSize(minSize);
     region->layout()->addWidget(content);
     content->show();
 }
 
+WsLayoutSubview* WsLayoutView::viewOfRegion(WsLayoutRegion region) const
+{
+    switch (region) {
+    case WsLayoutRegionLeft: return m_leftView;
+    case WsLayoutRegionBottomCenter: return m_bottomCenterView;
+    case WsLayoutRegionRight: return m_rightView;
+    default: return m_topCenterView;
+    }
+}
+
 void WsLayoutView::showRegion(WsLayoutRegion region, bool isShown, bool locked)
 {
-    WsLayoutSubview* view = nullptr;
-    switch (region) {
-    case WsLayoutRegionLeft: view = m_leftView; break;
-    case WsLayoutRegionTopCenter: break;
-    case WsLayoutRegionBottomCenter: view = m_bottomCenterView; break;
-    case WsLayoutRegionRight: view = m_rightView; break;
-    }
-    if (view) {
+    if (auto* view = viewOfRegion(region); view != m_topCenterView) {
         view->setLocked(locked);
         if (view->isHidden() != isShown)
             return;

@@ -53,6 +53,7 @@ public:
     WsLayoutSubview* topCenterView() const { return m_topCenterView; }
     WsLayoutSubview* bottomCenterView() const { return m_bottomCenterView; }
     WsLayoutSubview* rightView() const { return m_rightView; }
+    WsLayoutSubview* viewOfRegion(WsLayoutRegion region) const;
 
     // Fills the region with the content, which it takes, and hides what was in it.
     void setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize);

@@ -1,49 +1,46 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 
+#include <QMenu>
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
 #include "platform/model/GeometryText.h"
 
+// ---- Its life ----
+
 WsPluginFactory::WsPluginFactory() = default;
 
-WsPluginFactory::~WsPluginFactory()
-{
-    if (m_controller)
-        m_controller->setPlugin(nullptr);
-    if (m_pluginModel && m_pluginModel->plugin() == this) {
-        m_pluginModel->setPlugin(nullptr);
-        m_pluginModel->setShelf(nullptr);
-    }
-}
-
-void WsPluginFactory::teardown()
-{
-    m_observations.clear();
-    m_standardWorkspace = nullptr;
-}
+WsPluginFactory::~WsPluginFactory() = default;
 
 void WsPluginFactory::initWithRectInShelfStandardWorkspace(
-    const QRectF& rect, std::shared_ptr<WsShelf> shelf, WsStandardWorkspace& workspace)
+    const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace)
 {
-    auto place = rect;
-    if (shelf && sitsOnShelf() && shelf->isBackgroundShelf()) {
-        shelf = workspace.shelfManager()->createShelfAtRow(int(rect.y() + rect.height() / 2));
-        place.moveTop(1);
+    m_standardWorkspace = &workspace;
+    initWithModelInStandardWorkspace(
+        pluginModelInRectSitsOnShelfShelfShelfManager(rect, sitsOnShelf(), shelf, *workspace.shelfManager()),
+        workspace);
+}
+
+std::shared_ptr<WsPluginModel> WsPluginFactory::pluginModelInRectSitsOnShelfShelfShelfManager(
+    QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const
+{
+    if (shelf && sitsOnShelf && shelf->isBackgroundShelf()) {
+        shelf = shelfManager.createShelfAtRow(int(rect.y() + rect.height() / 2));
+        rect.moveTop(1);
     }
     const auto model = newModel();
-    model->initWithRectInShelf(place, shelf);
-    initWithModelInStandardWorkspace(model, workspace);
+    model->initWithRectInShelf(rect, shelf);
+    return model;
 }
 
 void WsPluginFactory::initWithModelInStandardWorkspace(
@@ -51,6 +48,7 @@ void WsPluginFactory::initWithModelInStandardWorkspace(
 {
     m_standardWorkspace = &workspace;
     initWithModel(model);
+    // TODO(WsPluginPrototype): setLastSizingForStandardWorkspace()
     didEnterWorkspace();
 }
 
@@ -59,28 +57,57 @@ void WsPluginFactory::initWithModel(const std::shared_ptr<WsPluginModel>& model)
     m_pluginModel = model;
     model->setPlugin(this);
     m_controller = newController();
+    // TODO(WsPGLSelectionBox): make the control's own
 }
 
-std::shared_ptr<WsPluginController> WsPluginFactory::newController()
+std::shared_ptr<WsPluginController> WsPluginFactory::newController() { return make<WsPluginController>(*this); }
+
+void WsPluginFactory::setController(const std::shared_ptr<WsPluginController>& controller)
 {
-    return make<WsPluginController>(*this);
+    if (const auto old = m_controller.exchange(controller); old && old != controller) {
+        old->destroyViews();
+        old->setPlugin(nullptr);
+    }
 }
 
 void WsPluginFactory::didEnterWorkspace()
 {
+    m_didEnterWorkspace = true;
     observeWorkspaceThread(WsCorvinaEngine::workspaceCurrentNodeChangedNotification, [this] { nodeChanged(); });
     workspaceManager().hardwareSetup()->addPluginIdentity(identity());
+    resetScalingFactor();
+    setNeedsUpdateMatrix();
+    setNeedsCalculate();
     reloadAttributeDictionary();
 }
+
+// The last reference may be dropped on the calculate thread, so all that belongs to the main thread ends here.
+void WsPluginFactory::teardown()
+{
+    if (!standardWorkspace())
+        return;
+    // TODO(WsPGLSelectionBox): tear it down
+    m_observations.clear();
+    setController(nullptr);
+    m_dragDictionary = std::nullopt;
+    if (m_contextMenu)
+        std::exchange(m_contextMenu, nullptr)->deleteLater();  // its own item may be deleting the control
+    if (m_pluginModel && m_pluginModel->plugin() == this)
+        m_pluginModel->setPlugin(nullptr);
+    m_standardWorkspace = nullptr;
+}
+
+WsWorkspaceManager& WsPluginFactory::workspaceManager() const { return standardWorkspace()->workspaceManager(); }
+
+std::shared_ptr<WsViewState> WsPluginFactory::viewState() const { return workspaceManager().viewState(); }
+
+WsPluginThemeEngine& WsPluginFactory::themeEngine() const { return *workspaceManager().themeEngine(); }
+
+bool WsPluginFactory::isInEditState() const { return viewState()->isInEditState(); }
 
 NotificationCenter& WsPluginFactory::workspaceCenter() const
 {
     return workspaceManager().corvinaEngine()->workspaceCenter();
-}
-
-WsWorkspaceManager& WsPluginFactory::workspaceManager() const
-{
-    return standardWorkspace()->workspaceManager();
 }
 
 void WsPluginFactory::setIdentity(const std::shared_ptr<WsPluginIdentity>& identity)
@@ -88,33 +115,99 @@ void WsPluginFactory::setIdentity(const std::shared_ptr<WsPluginIdentity>& ident
     m_pluginModel->setPluginIdentity(identity);
 }
 
+// ---- Its kind ----
+
+QVariantMap WsPluginFactory::objectType() const
+{
+    QVariantMap type {
+        {WsPluginObjectUnitRectKey, textOfRect(unitRect())},
+        {WsPluginObjectPrototypeClassKey, ClassRegistry::nameOf(*this)},
+        {WsPluginObjectSitsOnShelfKey, sitsOnShelf()},
+    };
+    if (const auto shelf = this->shelf())
+        type[WsPluginObjectShelfIdentityKey] = shelf->uuidString();
+    return type;
+}
+
+QVariantMap WsPluginFactory::extendedObjectType() const
+{
+    auto type = objectType();
+    if (const auto inspector = controller()) {
+        type[WsPluginObjectControllerClassKey] = QString::fromLatin1(inspector->keys().className());
+        type[WsPluginObjectControllerKey] = variantOf(inspector);
+    }
+    type[WsPluginObjectIdentityKey] = identity().toVariant();
+    if (const auto plate = backgroundPlate())
+        type[WsPluginObjectGroupIdentityKey] = plate->identity().toVariant();
+    return type;
+}
+
+std::shared_ptr<WsPluginFactory> WsPluginFactory::backgroundPlate() const
+{
+    return nullptr;  // TODO(WsStandardWorkspace::backgroundObjectForPlugin): ask the stage, while there is one
+}
+
+// ---- Its place ----
+
+void WsPluginFactory::setRenderLocation(const QPointF& location)
+{
+    if (location != renderLocation())
+        setUnitRect({location, unitSize()});
+}
+
+void WsPluginFactory::setUnitSize(const QSizeF& size)
+{
+    if (size != unitSize())
+        setUnitRect({renderLocation(), size});
+}
+
 void WsPluginFactory::setUnitRect(const QRectF& rect)
 {
     const QRectF place(rect.topLeft(), rect.size().expandedTo({1, 1}));
-    if (!QRectF({0, 0}, standardWorkspace()->unitSize()).contains(place))
+    const auto stage = standardWorkspace()->unitSize();
+    // In floats, as the stage's size is computed in them.
+    if (!(place.x() >= 0 && place.y() >= 0 && float(place.right()) <= float(stage.width())
+            && float(place.bottom()) <= float(stage.height())))
         return;
     m_pluginModel->setRenderLocation(place.topLeft());
     m_pluginModel->setUnitSize(place.size());
+    setNeedsUpdateMatrix();
 }
 
-float WsPluginFactory::scalingFactor() const
+QPointF WsPluginFactory::renderPoint() const { return renderLocation() * viewState()->buildingBlockSize(); }
+
+QSizeF WsPluginFactory::size() const { return unitSize() * viewState()->buildingBlockSize(); }
+
+QPointF WsPluginFactory::widgetLowerRightCorner() const
+{
+    return {size().width(), sitsOnShelf() ? size().height() : 0};
+}
+
+void WsPluginFactory::resetScalingFactor()
 {
     const auto prototype = prototypeUnitSize();
-    return float(std::min(unitSize().width() / prototype.width(), unitSize().height() / prototype.height()));
+    setScalingFactor(float(std::min(unitSize().width() / prototype.width(), unitSize().height() / prototype.height())));
+}
+
+void WsPluginFactory::setScalingFactor(float factor)
+{
+    if (m_scalingFactor.exchange(factor) != factor)
+        setNeedsUpdateMatrix();
 }
 
 bool WsPluginFactory::objectInSize(const QSizeF& size) const
 {
     const auto rect = unitRect();
     const bool isWideEnough = rect.right() <= size.width();
-    if (sitsOnShelf())
-        return isWideEnough || shelf()->row() > size.height();
+    if (const auto shelf = this->shelf(); shelf && sitsOnShelf())
+        return isWideEnough || shelf->row() > size.height();
     return isWideEnough && rect.bottom() <= size.height();
 }
 
 int WsPluginFactory::renderOrder() const
 {
-    return int(shelf()->row() * 10 + 9);
+    const auto shelf = this->shelf();
+    return int((shelf ? shelf->row() : 0) * 10 + 9);
 }
 
 int WsPluginFactory::sortByRenderLocation(const WsPluginFactory& other) const
@@ -126,61 +219,73 @@ int WsPluginFactory::sortByRenderLocation(const WsPluginFactory& other) const
     return here.x() == there.x() ? 0 : here.x() < there.x() ? -1 : 1;
 }
 
-QVariantMap WsPluginFactory::objectType() const
-{
-    QVariantMap type {
-        {"WsPluginObjectUnitRectKey", textOfRect(unitRect())},
-        {"WsPluginObjectPrototypeClassKey", ClassRegistry::nameOf(*this)},
-        {"WsPluginObjectSitsOnShelfKey", sitsOnShelf()},
-    };
-    if (shelf())
-        type["WsPluginObjectShelfIdentityKey"] = shelf()->uuidString();
-    return type;
-}
-
-QVariantMap WsPluginFactory::extendedObjectType() const
-{
-    auto type = objectType();
-    type["WsPluginObjectControllerClassKey"] = ClassRegistry::nameOf(*m_controller);
-    type["WsPluginObjectControllerKey"] = variantOf(m_controller);
-    type["WsPluginObjectIdentityKey"] = variantOf(m_pluginModel->pluginIdentity());
-    return type;
-}
-
-std::shared_ptr<WsMaskedDictionary> WsPluginFactory::performanceDict() const
-{
-    const std::lock_guard lock(m_lock);
-    return m_performanceDict;
-}
+// ---- Settings, ticks, selection ----
 
 void WsPluginFactory::reloadAttributeDictionary()
 {
     const auto settings = workspaceManager().dictForIdentity(identity());
-    const std::lock_guard lock(m_lock);
     m_performanceDict = settings;
+    if (settings)
+        loadPerformanceDataDict(*settings);
 }
 
+void WsPluginFactory::setNeedsCalculate(bool needsCalculate)
+{
+    m_needsCalculate = needsCalculate;
+    if (auto* workspace = standardWorkspace())
+        workspace->setNeedsCalculate();
+}
+
+void WsPluginFactory::setNeedsUpdateMatrix(bool needsUpdate)
+{
+    m_updateIndividualMatrix = needsUpdate;
+    if (auto* workspace = standardWorkspace())
+        workspace->setNeedsCalculate();
+}
+
+bool WsPluginFactory::glowIsEnabled() const { return standardWorkspace()->glowIsEnabled(); }
+
+void WsPluginFactory::setGlowNeedsRender() { standardWorkspace()->setGlowNeedsRender(); }
+
+void WsPluginFactory::setSelected(bool isSelected)
+{
+    if (m_isSelectedPlugin.exchange(isSelected) != isSelected)
+        setNeedsCalculate();
+}
+
+void WsPluginFactory::learnedController(const WsController& controller)
+{
+    workspaceManager().hardwareSetup()->setPluginIdentityForController(identity(), controller);
+    setNeedsCalculate();
+}
+
+// ---- Archives ----
+
+// Without its address, as archives sort controls by this text.
 QString WsPluginFactory::description() const
 {
     return QStringLiteral("<%1 %2>").arg(ClassRegistry::nameOf(*this), identity().description());
 }
 
-void WsPluginFactory::encodeWithCoder(Coder& coder) const
-{
-    coder.encodeObjectForKey(m_pluginModel, "pluginModel");
-}
+void WsPluginFactory::encodeWithCoder(Coder& coder) const { coder.encodeObjectForKey(m_pluginModel, "pluginModel"); }
 
 std::shared_ptr<Object> WsPluginFactory::initWithCoder(Coder& coder)
 {
-    m_standardWorkspace = stageOfCoder(coder).standardWorkspace();
-    const auto model = coder.decodeObjectForKey<WsPluginModel>("pluginModel");
-    // The control would take a model of another kind for its own.
+    const auto& stage = stageOfCoder(coder);
     const auto own = newModel();
+    auto model = stage.pluginModel() ? self(stage.pluginModel()) : nullptr;
+    if (!model) {
+        // Older layouts call every model by the name of the base class.
+        coder.setClassForClassName(ClassRegistry::infoOf(*own), "WsPluginModel");
+        model = coder.decodeObjectForKey<WsPluginModel>("pluginModel");
+    }
+    // The control would take a model of another kind for its own.
     if (!model || typeid(*model) != typeid(*own) || !model->shelf() || !model->pluginIdentity() || model->plugin()) {
         logMessage("A screen control of the class %s is left out, as it has no model of its own.",
             qPrintable(ClassRegistry::nameOf(*this)));
         return nullptr;
     }
+    m_standardWorkspace = stage.standardWorkspace();
     initWithModel(model);
     return self(this);
 }

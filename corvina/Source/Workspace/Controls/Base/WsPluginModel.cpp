@@ -4,22 +4,40 @@
 #include <cmath>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
 
 namespace {
 
-// A coordinate from an archive. No stage is that large.
-double blocks(double value)
+// No stage has that many blocks.
+constexpr int largestCoordinate = 1'000'000;
+
+bool isPlausible(const QRectF& rect)
 {
-    return std::isfinite(value) ? std::clamp(value, -1e6, 1e6) : 0;
+    const double numbers[] = {rect.x(), rect.y(), rect.width(), rect.height()};
+    return std::ranges::all_of(numbers, [](double number) { return std::abs(number) <= largestCoordinate; });
 }
+
+QRectF decodeRect(Coder& coder)
+{
+    if (coder.containsValueForKey("RenderLocation"))
+        return {coder.decodeObjectForKey("RenderLocation").toPointF(), coder.decodeObjectForKey("UnitSize").toSizeF()};
+    return {coder.decodeFloatForKey("RenderLocationX"), coder.decodeFloatForKey("RenderLocationY"),
+        coder.decodeFloatForKey("UnitSizeWidth"), coder.decodeFloatForKey("UnitSizeHeight")};
+}
+
+int decodeShelfRow(Coder& coder) { return std::clamp(coder.decodeIntForKey("shelfRow"), 0, largestCoordinate); }
 
 }  // namespace
 
@@ -31,104 +49,296 @@ void WsPluginModel::initWithRectInShelf(const QRectF& rect, const std::shared_pt
     setShelf(shelf);
 }
 
-void WsPluginModel::regenerateIdentity()
+std::shared_ptr<WsPluginModel> WsPluginModel::copy() const
 {
-    setPluginIdentity(std::make_shared<WsPluginIdentity>());
+    const auto other = std::static_pointer_cast<WsPluginModel>(ClassRegistry::infoOf(*this)->create());
+    other->initWithRectInShelf({renderLocation(), unitSize()}, shelf());
+    other->setPluginIdentity(pluginIdentity());
+    copyAttributesTo(*other);
+    other->m_plugin = m_plugin;
+    return other;
 }
+
+void WsPluginModel::scaleBy(float factor)
+{
+    setRenderLocation(renderLocation() * factor);
+    setUnitSize(unitSize() * factor);
+}
+
+void WsPluginModel::regenerateIdentity() { setPluginIdentity(std::make_shared<WsPluginIdentity>()); }
+
+bool WsPluginModel::ownsPlugin() const { return m_plugin && m_plugin->pluginModel().get() == this; }
 
 void WsPluginModel::setPlugin(WsPluginFactory* plugin)
 {
     if (plugin == m_plugin)
         return;
-    auto* old = std::exchange(m_plugin, plugin);
+    auto* old = ownsPlugin() ? m_plugin : nullptr;
+    m_plugin = plugin;
+    const auto shelf = this->shelf();
     // In this order, as an empty shelf would leave the stage.
-    if (m_shelf && plugin)
-        m_shelf->addPlugin(plugin);
-    if (m_shelf && old)
-        m_shelf->removePlugin(old);
+    if (shelf && plugin)
+        shelf->addPlugin(plugin);
+    if (shelf && old)
+        shelf->removePlugin(old);
 }
 
 void WsPluginModel::setShelf(const std::shared_ptr<WsShelf>& shelf)
 {
-    if (shelf == m_shelf)
+    const auto old = m_shelf.exchange(shelf);
+    if (shelf == old || !ownsPlugin())
         return;
-    const auto old = std::exchange(m_shelf, shelf);
-    if (old && m_plugin)
+    if (old)
         old->removePlugin(m_plugin);
-    if (shelf && m_plugin)
+    if (shelf)
         shelf->addPlugin(m_plugin);
 }
 
-UndoScope WsPluginModel::undoScope() const
+WsStandardWorkspace* WsPluginModel::standardWorkspace() const
 {
-    return { m_plugin && m_plugin->standardWorkspace() ? m_plugin->workspaceManager().document() : nullptr };
+    return m_plugin ? m_plugin->standardWorkspace() : nullptr;
 }
 
-void WsPluginModel::undoInControl(const std::function<void(WsPluginFactory&)>& step)
+std::shared_ptr<WsAbstractNode> WsPluginModel::currentNode() const
 {
-    if (!m_plugin || !m_plugin->standardWorkspace())
+    return standardWorkspace() ? m_plugin->workspaceManager().currentNode() : nullptr;
+}
+
+// ---- A control that is deleted or copied ----
+
+void WsPluginModel::archivePlugin()
+{
+    if (!m_plugin)
+        return logText("Trying to archive plugin for undo when current plugin is nil.");
+    const auto shelf = this->shelf();
+    m_sitsOnShelf = shelf && !shelf->isBackgroundShelf();
+    m_shelfRow = shelf ? int(shelf->row()) : 0;
+    m_shelfRotation = shelf ? shelf->rotationAngle() : 0;
+    m_pluginData.clear();
+    m_plugin->endEvent();
+    KeyedArchiver archiver;
+    archiver.encodeObjectForKey(self(m_plugin), "Plugin");
+    m_pluginData = archiver.finishEncoding();
+}
+
+void WsPluginModel::archiveAndRemovePlugin()
+{
+    if (!m_plugin)
+        return logText("Trying to archive and remove plugin for undo when current plugin is nil.");
+    archivePlugin();
+    setPlugin(nullptr);
+    setShelf(nullptr);
+}
+
+void WsPluginModel::archivePluginCopy()
+{
+    archivePlugin();
+    m_plugin = nullptr;
+}
+
+std::shared_ptr<WsPluginFactory> WsPluginModel::unarchivePluginInStandardWorkspace(WsStandardWorkspace& workspace)
+{
+    if (m_plugin) {
+        logText("Trying to unarchive plugin when current plugin is not nil.");
+        return nullptr;
+    }
+    WsOpenGLStateDelegate delegate(workspace.workspaceManager());
+    delegate.setStandardWorkspace(&workspace);
+    delegate.setShelfManager(workspace.shelfManager().get());
+    delegate.setPluginModel(this);
+    try {
+        KeyedUnarchiver unarchiver(std::exchange(m_pluginData, {}));
+        unarchiver.setDelegate(&delegate);
+        const auto control = unarchiver.decodeObjectForKey<WsPluginFactory>("Plugin");
+        if (control)
+            control->didEnterWorkspace();
+        return control;
+    } catch (const ArchiveError& problem) {  // it may have come from the clipboard or a file
+        logMessage("A screen control cannot be read: %s", problem.what());
+        return nullptr;
+    }
+}
+
+std::shared_ptr<WsShelf> WsPluginModel::unarchiveShelfIntoStandardWorkspace(WsStandardWorkspace& workspace) const
+{
+    auto& shelves = *workspace.shelfManager();
+    return m_sitsOnShelf ? shelves.createShelfAtRowWithRotation(m_shelfRow, m_shelfRotation) : shelves.backingShelf();
+}
+
+std::shared_ptr<WsPluginFactory> WsPluginModel::unarchivePluginIntoShelfInStandardWorkspace(
+    WsStandardWorkspace& workspace)
+{
+    if (m_plugin) {
+        logText("Trying to unarchive undo plugin when current plugin is not nil.");
+        return nullptr;
+    }
+    setShelf(unarchiveShelfIntoStandardWorkspace(workspace));
+    return unarchivePluginInStandardWorkspace(workspace);
+}
+
+// ---- Undo ----
+
+UndoScope WsPluginModel::undoScope() const
+{
+    return {standardWorkspace() && m_plugin->isInWorkspace() ? m_plugin->workspaceManager().document() : nullptr};
+}
+
+void WsPluginModel::performRegisterUndoWithInvocationAndName(
+    Invocation invocation, const QString& actionName, const std::shared_ptr<WsAbstractNode>& node)
+{
+    registerUndo([model = self(this), invocation, node] { model->undoInControl(invocation, node); }, actionName);
+}
+
+void WsPluginModel::undoInControl(const Invocation& invocation, const std::shared_ptr<WsAbstractNode>& node)
+{
+    if (!standardWorkspace())
         return;
+    if (node)
+        performBothModeAction(node);
+    else
+        performLayoutModeAction();
     willReloadValues();
-    step(*m_plugin);
+    invocation(*m_plugin);
     didReloadValues();
+}
+
+void WsPluginModel::registerSizeAndShapeUndo(
+    const WsPluginPlaces& places, const QString& actionName, const std::vector<std::shared_ptr<WsShelf>>& shelves)
+{
+    if (!standardWorkspace())
+        return;
+    // TODO(WsShelfManager::createUndoRowMovement): call it for each of the shelves
+    (void)shelves;
+    registerUndo([model = self(this), places, actionName] { model->revertPluginsToPointsAndSizes(places, actionName); },
+        actionName);
+}
+
+void WsPluginModel::revertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName)
+{
+    if (!standardWorkspace())
+        return;
+    // TODO(WsStandardWorkspace::revertPluginDictForPluginModel): it does this, and restores labels and the selection
+    performRevertPluginsToPointsAndSizes(places, actionName);
+    for (const auto& place : places)
+        if (auto* control = place.model->plugin())
+            control->setUnitRect(place.unitRect);
+}
+
+void WsPluginModel::performRevertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName)
+{
+    performLayoutModeAction();
+    WsPluginFactory::Controls controls;
+    for (const auto& place : places)
+        if (satisfied(place.model->plugin() != nullptr, "[anObject plugin]"))
+            controls.push_back(self(place.model->plugin()));
+    registerSizeAndShapeUndo(m_plugin->undoDictionaryForSet(controls).places, actionName);
+}
+
+void WsPluginModel::performLayoutModeAction()
+{
+    if (!standardWorkspace())
+        return;
+    if (auto* window = m_plugin->workspaceManager().document()->mainWindowController())
+        window->setWindowMode(WsWindowMode::Layout);
+    standardWorkspace()->setKeyPluginElement(self(m_plugin));
+}
+
+void WsPluginModel::performBothModeAction(const std::shared_ptr<WsAbstractNode>& node)
+{
+    if (!standardWorkspace())
+        return;
+    auto& document = *m_plugin->workspaceManager().document();
+    if (node == document.layoutProxyNode())
+        return performLayoutModeAction();
+    if (auto* window = document.mainWindowController())
+        window->setWindowMode(WsWindowMode::Edit);
+    document.setCurrentNode(node);
+    standardWorkspace()->setKeyPluginElement(self(m_plugin));
 }
 
 void WsPluginModel::willReloadValues()
 {
+    if (!standardWorkspace())
+        return;
     m_plugin->controller()->willReloadValues();
     m_plugin->reloadAttributeDictionary();
 }
 
 void WsPluginModel::didReloadValues()
 {
-    m_plugin->controller()->didReloadValues();
+    if (standardWorkspace())
+        m_plugin->controller()->didReloadValues();
 }
+
+void WsPluginModel::setOverrideParent(bool overrides)
+{
+    const auto node = currentNode();
+    if (!node)
+        return;
+    const Key identity = pluginIdentity();
+    const bool old = node->overrideParentMappingForIdentity(identity);
+    performRegisterUndoWithInvocationAndName(
+        [old](WsPluginFactory& control) { control.pluginModel()->setOverrideParent(old); }, tr("Override Parent"),
+        node);
+    node->engineNode()->parameterMappingMap()->setOverrideForKey(overrides, identity);
+    const auto mappings = node->effectiveParameterMappingsForPluginIdentity(identity);
+    for (const auto& mapping : mappings)
+        node->parameterMappingDidChangeForPluginIdentity(mapping, identity);
+    if (mappings.empty())  // the inherited ones no longer apply
+        node->parameterMappingDidChangeForPluginIdentity(nullptr, identity);
+    m_plugin->reloadAttributeDictionary();
+}
+
+// ---- Archives ----
 
 void WsPluginModel::encodeWithCoder(Coder& coder) const
 {
+    const auto shelf = this->shelf();
     coder.encodeObjectForKey(renderLocation(), "RenderLocation");
     coder.encodeObjectForKey(unitSize(), "UnitSize");
     coder.encodeObjectForKey(pluginIdentity(), "pluginIdentity");
-    coder.encodeBoolForKey(!m_shelf || m_shelf->isBackgroundShelf(), "isOnPanel");
-    coder.encodeIntForKey(m_shelf ? int(m_shelf->row()) : m_shelfRow, "shelfRow");
+    coder.encodeBoolForKey(!shelf || shelf->isBackgroundShelf(), "isOnPanel");
+    coder.encodeIntForKey(shelf ? int(shelf->row()) : m_shelfRow, "shelfRow");
     // Shelves that were moved stand between the rows.
-    if (m_shelf)
-        coder.encodeObjectForKey(m_shelf->uuidString(), "shelfUUID");
+    if (shelf)
+        coder.encodeObjectForKey(shelf->uuidString(), "shelfUUID");
     if (!m_pluginData.isEmpty()) {
         coder.encodeObjectForKey(m_pluginData, "pluginData");
         coder.encodeFloatForKey(m_shelfRotation, "shelfRotation");
     }
 }
 
+std::shared_ptr<WsShelf> WsPluginModel::decodeShelf(Coder& coder) const
+{
+    auto* shelves = stageOfCoder(coder).shelfManager();
+    if (!shelves)
+        throw ArchiveError(QStringLiteral("The archive is damaged: a screen control has no shelf to stand on."));
+    if (coder.decodeBoolForKey("isOnPanel"))
+        return shelves->backingShelf();
+    if (const auto shelf = shelves->shelfWithUUID(coder.decodeObjectForKey("shelfUUID").toString()))
+        return shelf;
+    return coder.containsValueForKey("isOnPanel") ? shelves->createShelfAtRow(decodeShelfRow(coder))
+                                                  : shelves->backingShelf();
+}
+
 std::shared_ptr<Object> WsPluginModel::initWithCoder(Coder& coder)
 {
-    QPointF location(coder.decodeFloatForKey("RenderLocationX"), coder.decodeFloatForKey("RenderLocationY"));
-    QSizeF size(coder.decodeFloatForKey("UnitSizeWidth"), coder.decodeFloatForKey("UnitSizeHeight"));
-    if (coder.containsValueForKey("RenderLocation")) {
-        location = coder.decodeObjectForKey("RenderLocation").toPointF();
-        size = coder.decodeObjectForKey("UnitSize").toSizeF();
+    const auto rect = decodeRect(coder);
+    if (!isPlausible(rect)) {
+        logText("The place or size of a screen control is no number that a stage can have.");
+        return nullptr;
     }
-    setRenderLocation({blocks(location.x()), blocks(location.y())});
-    setUnitSize({std::max(blocks(size.width()), 1.0), std::max(blocks(size.height()), 1.0)});
-
+    setRenderLocation(rect.topLeft());
+    setUnitSize(rect.size().expandedTo({1, 1}));
     setPluginIdentity(coder.decodeObjectForKey<WsPluginIdentity>("pluginIdentity"));
     (void)satisfied(pluginIdentity() != nullptr, "[self pluginIdentity]");
-
-    const auto& stage = stageOfCoder(coder);
-    if (!stage.shelfManager())
-        throw ArchiveError(QStringLiteral("The archive is damaged: a screen control has no shelf to stand on."));
-    auto& shelves = *stage.shelfManager();
-    if (coder.decodeBoolForKey("isOnPanel"))
-        setShelf(shelves.backingShelf());
-    else if (const auto shelf = shelves.shelfWithUUID(coder.decodeObjectForKey("shelfUUID").toString()))
-        setShelf(shelf);
-    else if (coder.containsValueForKey("isOnPanel"))
-        setShelf(shelves.createShelfAtRow(std::clamp(coder.decodeIntForKey("shelfRow"), 0, 1'000'000)));
+    setShelf(decodeShelf(coder));
 
     if (coder.containsValueForKey("pluginData")) {
         m_pluginData = coder.decodeObjectForKey("pluginData").toByteArray();
-        m_shelfRow = coder.decodeIntForKey("shelfRow");
-        m_shelfRotation = coder.decodeFloatForKey("shelfRotation");
+        m_shelfRow = decodeShelfRow(coder);
+        const float rotation = coder.decodeFloatForKey("shelfRotation");
+        m_shelfRotation = std::isfinite(rotation) ? rotation : WsShelf::defaultRotationAngle;
     }
     return self(this);
 }

@@ -1,35 +1,65 @@
 // The stored half of a screen control: where it stands, how large it is, and its identity. Derived classes add what the
-// user sets for controls of a kind. It outlives the control in the steps of undo.
+// user sets for controls of a kind. The model outlives its control: while that is deleted, the steps of undo hold the
+// model, and the model holds the control as an archive.
 //
-// Main thread; place, size and identity are read from any thread but those that play.
+// A setting is one of two kinds, and its setter is one line:
+//
+//     // The same on all nodes, and stored here:
+//     changeAttribute(m_startKey, key, &WsPKBPlugin::setStartKey, tr("Set Start Key"));
+//     // One for each node, which the control stores in its performanceDict():
+//     registerNodeAttributeUndo(lamp.objectColor(), &WsPActivityPlugin::setObjectColor, tr("Set Object Color"));
+//
+// Undo returns to the window mode and node of the change, selects the control, and calls the control's own setter.
+//
+// Main thread. Place, size, identity and shelf are read from any thread but those that play, and so are the settings
+// that a derived class keeps atomic or Guarded.
 #pragma once
 
-#include <QPointF>
+#include <QCoreApplication>
 #include <QRectF>
-#include <functional>
-#include <memory>
+#include <atomic>
+#include <optional>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "platform/model/Guarded.h"
 #include "platform/model/UndoableObject.h"
 
-class UndoManager;
+class WsAbstractNode;
 class WsPluginFactory;
+class WsPluginModel;
 class WsShelf;
+class WsStandardWorkspace;
+
+// Where a control stood before it was moved or resized.
+struct WsPluginPlace {
+    std::shared_ptr<WsPluginModel> model;
+    QRectF unitRect;
+    bool isSelected = false;
+    std::optional<float> originalLabelLocation;  // of a control that has a label
+};
+using WsPluginPlaces = std::vector<WsPluginPlace>;
 
 class WsPluginModel : public UndoableObject {
+    Q_DECLARE_TR_FUNCTIONS(WsPluginModel)
 public:
     WsPluginModel() = default;
     WsPluginModel(const WsPluginModel&) = delete;
 
     // For a new control, which gets an identity of its own. The rectangle is in blocks.
-    void initWithRectInShelf(const QRectF& rect, const std::shared_ptr<WsShelf>& shelf);
+    virtual void initWithRectInShelf(const QRectF& rect, const std::shared_ptr<WsShelf>& shelf);
+    // A model of the same class with the same identity and settings. It refers to the same control, which does not know
+    // it: call archivePluginCopy() before the control can go.
+    std::shared_ptr<WsPluginModel> copy() const;
+    // Gives another model of the same class these settings. A derived class calls its base first.
+    virtual void copyAttributesTo(WsPluginModel& /*other*/) const {}
 
-    // In blocks. Changing them cannot be undone by itself.
+    // In blocks. Changing them cannot be undone by itself: see registerSizeAndShapeUndo().
     QPointF renderLocation() const { return m_renderLocation; }
     void setRenderLocation(const QPointF& location) { m_renderLocation = location; }
     QSizeF unitSize() const { return m_unitSize; }
     void setUnitSize(const QSizeF& size) { m_unitSize = size; }
+    // Multiplies all lengths, for a stage of another size.
+    virtual void scaleBy(float factor);
 
     std::shared_ptr<WsPluginIdentity> pluginIdentity() const { return m_pluginIdentity; }
     void setPluginIdentity(const std::shared_ptr<WsPluginIdentity>& identity) { m_pluginIdentity = identity; }
@@ -38,39 +68,93 @@ public:
     // The live control, which takes itself away when it goes; null without one. It stands on the model's shelf.
     WsPluginFactory* plugin() const { return m_plugin; }
     void setPlugin(WsPluginFactory* plugin);
-    const std::shared_ptr<WsShelf>& shelf() const { return m_shelf; }
+    std::shared_ptr<WsShelf> shelf() const { return m_shelf; }
     void setShelf(const std::shared_ptr<WsShelf>& shelf);
+    // The node that is edited or played; null without a control on a stage.
+    std::shared_ptr<WsAbstractNode> currentNode() const;
 
+    // ---- A control that is deleted or copied -----------------------------------------------------------------------
+
+    // Stores the control in the model, with the row and tilt of its shelf. The second also takes the control and the
+    // shelf away. The third is for a copy(), which forgets the control and leaves it where it is.
+    void archivePlugin();
+    void archiveAndRemovePlugin();
+    void archivePluginCopy();
+    // Brings the stored control back to life, on the model's shelf or on one like that which it stood on. Null, with a
+    // line in the log, when the model has a control, or its archive is damaged.
+    std::shared_ptr<WsPluginFactory> unarchivePluginInStandardWorkspace(WsStandardWorkspace& workspace);
+    std::shared_ptr<WsPluginFactory> unarchivePluginIntoShelfInStandardWorkspace(WsStandardWorkspace& workspace);
+    std::shared_ptr<WsShelf> unarchiveShelfIntoStandardWorkspace(WsStandardWorkspace& workspace) const;
+
+    // ---- Undo ------------------------------------------------------------------------------------------------------
+
+    // Nothing is registered without a control on a stage, as while a model is copied or read.
     UndoScope undoScope() const override;
+
+    // Registers the way back from a move or resize of some controls, and of the shelves that were moved with them.
+    void registerSizeAndShapeUndo(const WsPluginPlaces& places, const QString& actionName,
+        const std::vector<std::shared_ptr<WsShelf>>& shelves = {});
+    // The step itself.
+    void revertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName);
+    // For the stage, before it puts the controls back: registers where they are now.
+    void performRevertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName);
+
+    // Show the user what is being undone: the control, selected, in layout mode or on the node.
+    void performLayoutModeAction();
+    void performBothModeAction(const std::shared_ptr<WsAbstractNode>& node);
     // Called before the control's values change all at once, and afterwards.
     void willReloadValues();
     void didReloadValues();
+
+    // Whether the current node uses its own mappings and settings for the control, or those that it inherits.
+    void setOverrideParent(bool overrides);
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 protected:
-    // For change(): taking it back calls the control's own setter with the old value, and the inspector follows.
-    template <typename Control, typename Parameter>
-    auto throughControl(void (Control::*setter)(Parameter))
+    template <typename Field, typename Control, typename Parameter>
+    bool changeAttribute(Field& field, const std::decay_t<Parameter>& value, void (Control::*setter)(Parameter),
+        const QString& actionName, IfEqual ifEqual = IfEqual::Change)
     {
-        return [model = self(this), setter](const std::decay_t<Parameter>& old) {
-            model->undoInControl([&](WsPluginFactory& control) { (static_cast<Control&>(control).*setter)(old); });
-        };
+        return change(unobserved, field, value, throughControl(setter, nullptr), actionName, ifEqual);
+    }
+    template <typename Control, typename Parameter>
+    void registerNodeAttributeUndo(
+        const std::decay_t<Parameter>& old, void (Control::*setter)(Parameter), const QString& actionName)
+    {
+        registerUndo(throughControl(setter, currentNode()), old, actionName);
     }
 
+    // Registers any step as a change of the layout or, with a node, of that node.
+    using Invocation = std::function<void(WsPluginFactory& control)>;
+    void performRegisterUndoWithInvocationAndName(
+        Invocation invocation, const QString& actionName, const std::shared_ptr<WsAbstractNode>& node = nullptr);
+
 private:
-    void undoInControl(const std::function<void(WsPluginFactory&)>& step);
+    template <typename Control, typename Parameter>
+    auto throughControl(void (Control::*setter)(Parameter), const std::shared_ptr<WsAbstractNode>& node)
+    {
+        return [model = self(this), setter, node](const std::decay_t<Parameter>& old) {
+            model->undoInControl(
+                [&](WsPluginFactory& control) { (static_cast<Control&>(control).*setter)(old); }, node);
+        };
+    }
+    void undoInControl(const Invocation& invocation, const std::shared_ptr<WsAbstractNode>& node);
+    // Null without a control on a stage.
+    WsStandardWorkspace* standardWorkspace() const;
+    bool ownsPlugin() const;
+    std::shared_ptr<WsShelf> decodeShelf(Coder& coder) const;
 
     Guarded<QPointF> m_renderLocation;
     Guarded<QSizeF> m_unitSize;
     Guarded<std::shared_ptr<WsPluginIdentity>> m_pluginIdentity;
-
+    Guarded<std::shared_ptr<WsShelf>> m_shelf;
     WsPluginFactory* m_plugin = nullptr;
-    std::shared_ptr<WsShelf> m_shelf;
 
     // A control that was deleted, as an archive, and the shelf that it stood on.
     QByteArray m_pluginData;
+    bool m_sitsOnShelf = false;
     qint32 m_shelfRow = 0;
     float m_shelfRotation = 0;
 };

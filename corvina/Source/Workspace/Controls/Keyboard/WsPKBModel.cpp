@@ -5,26 +5,33 @@
 
 void WsPKBModel::setStartKey(int key)
 {
-    change(unobserved, m_startKey, key, throughControl(&WsPKBPlugin::setStartKey), tr("Set Start Key"),
-        IfEqual::Change);
+    changeAttribute(m_startKey, key, &WsPKBPlugin::setStartKey, tr("Set Start Key"));
 }
 
 void WsPKBModel::setKeyboardSize(int size)
 {
-    change(unobserved, m_keyboardSize, size, throughControl(&WsPKBPlugin::setKeyboardSize), tr("Set Keyboard Size"),
-        IfEqual::Change);
+    changeAttribute(m_keyboardSize, size, &WsPKBPlugin::setKeyboardSize, tr("Set Keyboard Size"));
 }
 
 void WsPKBModel::setLayerDisplayHeight(int height)
 {
-    change(unobserved, m_layerDisplayHeight, height, throughControl(&WsPKBPlugin::setLayerDisplayHeight),
-        tr("Set Layer Display Height"), IfEqual::Change);
+    changeAttribute(m_layerDisplayHeight, height, &WsPKBPlugin::setLayerDisplayHeight, tr("Set Layer Display Height"));
 }
 
 void WsPKBModel::setEnableLayerDisplay(bool enable)
 {
-    change(unobserved, m_enableLayerDisplay, enable, throughControl(&WsPKBPlugin::setEnableLayerDisplay),
-        enable ? tr("Show Layer Display") : tr("Hide Layer Display"), IfEqual::Change);
+    changeAttribute(m_enableLayerDisplay, enable, &WsPKBPlugin::setEnableLayerDisplay,
+        enable ? tr("Show Layer Display") : tr("Hide Layer Display"));
+}
+
+void WsPKBModel::copyAttributesTo(WsPluginModel& other) const
+{
+    WsPMIDIChannelModel::copyAttributesTo(other);
+    auto& model = static_cast<WsPKBModel&>(other);
+    model.setStartKey(startKey());
+    model.setKeyboardSize(keyboardSize());
+    model.setLayerDisplayHeight(layerDisplayHeight());
+    model.setEnableLayerDisplay(enableLayerDisplay());
 }
 
 void WsPKBModel::encodeWithCoder(Coder& coder) const
@@ -39,7 +46,7 @@ void WsPKBModel::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsPKBModel::initWithCoder(Coder& coder)
 {
     m_startKey = qBound(0, coder.decodeIntForKey("startKey"), 127);
-    m_keyboardSize = qBound(0, coder.decodeIntForKey("keyboardSize"), 128 - m_startKey);
+    m_keyboardSize = qBound(0, coder.decodeIntForKey("keyboardSize"), 128 - startKey());
     m_layerDisplayHeight = qBound(0, coder.decodeIntForKey("layerDisplayHeight"), 127);
     m_enableLayerDisplay = coder.decodeBoolForKey("enableLayerDisplay");
     return WsPMIDIChannelModel::initWithCoder(coder);

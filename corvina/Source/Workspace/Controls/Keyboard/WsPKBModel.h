@@ -17,12 +17,13 @@ public:
     bool enableLayerDisplay() const { return m_enableLayerDisplay; }
     void setEnableLayerDisplay(bool enable);
 
+    void copyAttributesTo(WsPluginModel& other) const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
-    int m_startKey = 36;
-    int m_keyboardSize = 61;
-    int m_layerDisplayHeight = 3;
-    bool m_enableLayerDisplay = true;
+    std::atomic<int> m_startKey = 36;
+    std::atomic<int> m_keyboardSize = 61;
+    std::atomic<int> m_layerDisplayHeight = 3;
+    std::atomic<bool> m_enableLayerDisplay = true;
 };

@@ -1,13 +1,11 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBController.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
 
 namespace {
 
-bool isBlackKey(int note)
-{
-    return 0b010101001010 >> note % 12 & 1;
-}
+bool isBlackKey(int note) { return 0b010101001010 >> note % 12 & 1; }
 
 // A keyboard does not end with a black key.
 int whiteKeyCount(int startKey, int keyboardSize)
@@ -20,20 +18,13 @@ int whiteKeyCount(int startKey, int keyboardSize)
 
 }  // namespace
 
-std::shared_ptr<WsPluginModel> WsPKBPlugin::newModel() const
-{
-    return make<WsPKBModel>();
-}
+std::shared_ptr<WsPluginModel> WsPKBPlugin::newModel() const { return make<WsPKBModel>(); }
 
-WsPKBModel& WsPKBPlugin::model() const
-{
-    return static_cast<WsPKBModel&>(*pluginModel());
-}
+std::shared_ptr<WsPluginController> WsPKBPlugin::newController() { return make<WsPKBController>(*this); }
 
-int WsPKBPlugin::startKey() const
-{
-    return model().startKey();
-}
+WsPKBModel& WsPKBPlugin::model() const { return static_cast<WsPKBModel&>(*pluginModel()); }
+
+int WsPKBPlugin::startKey() const { return model().startKey(); }
 
 void WsPKBPlugin::setStartKey(int key)
 {
@@ -41,10 +32,7 @@ void WsPKBPlugin::setStartKey(int key)
         model().setStartKey(key);
 }
 
-int WsPKBPlugin::keyboardSize() const
-{
-    return model().keyboardSize();
-}
+int WsPKBPlugin::keyboardSize() const { return model().keyboardSize(); }
 
 void WsPKBPlugin::setKeyboardSize(int size)
 {
@@ -52,25 +40,13 @@ void WsPKBPlugin::setKeyboardSize(int size)
         model().setKeyboardSize(size);
 }
 
-int WsPKBPlugin::layerDisplayHeight() const
-{
-    return model().layerDisplayHeight();
-}
+int WsPKBPlugin::layerDisplayHeight() const { return model().layerDisplayHeight(); }
 
-void WsPKBPlugin::setLayerDisplayHeight(int height)
-{
-    model().setLayerDisplayHeight(height);
-}
+void WsPKBPlugin::setLayerDisplayHeight(int height) { model().setLayerDisplayHeight(height); }
 
-bool WsPKBPlugin::enableLayerDisplay() const
-{
-    return model().enableLayerDisplay();
-}
+bool WsPKBPlugin::enableLayerDisplay() const { return model().enableLayerDisplay(); }
 
-void WsPKBPlugin::setEnableLayerDisplay(bool enable)
-{
-    model().setEnableLayerDisplay(enable);
-}
+void WsPKBPlugin::setEnableLayerDisplay(bool enable) { model().setEnableLayerDisplay(enable); }
 
 QSizeF WsPKBPlugin::prototypeUnitSize() const
 {
@@ -80,12 +56,18 @@ QSizeF WsPKBPlugin::prototypeUnitSize() const
     return {whiteKeys ? width * whiteKeys / whiteKeysOfWidth : width, 20};
 }
 
+void WsPKBPlugin::resetScalingFactor()
+{
+    WsPMIDIChannel::resetScalingFactor();
+    setScalingFactor(2 * scalingFactor());
+}
+
 QVariantMap WsPKBPlugin::objectType() const
 {
     auto type = WsPMIDIChannel::objectType();
-    type["WsPluginObjectNameKey"] = "Keyboard";
-    type["WsPluginImageNameKey"] = "Keyboard";
-    type["WsPluginObjectKeyboardStartKeyKey"] = startKey();
-    type["WsPluginObjectKeyboardSizeKey"] = keyboardSize();
+    type[WsPluginObjectNameKey] = "Keyboard";
+    type[WsPluginImageNameKey] = "Keyboard";
+    type[WsPluginObjectKeyboardStartKeyKey] = startKey();
+    type[WsPluginObjectKeyboardSizeKey] = keyboardSize();
     return type;
 }

@@ -21,11 +21,12 @@ public:
     // The more keys, the wider.
     QSizeF prototypeUnitSize() const override;
     QSizeF minSize() const override { return {9, 8}; }
-    float scalingFactor() const override { return 2 * WsPMIDIChannel::scalingFactor(); }
+    void resetScalingFactor() override;
     QVariantMap objectType() const override;
 
 protected:
     std::shared_ptr<WsPluginModel> newModel() const override;
+    std::shared_ptr<WsPluginController> newController() override;
 
 private:
     WsPKBModel& model() const;

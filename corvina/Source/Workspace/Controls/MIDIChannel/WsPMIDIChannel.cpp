@@ -3,8 +3,6 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -12,40 +10,40 @@
 void WsPMIDIChannel::initWithModelInStandardWorkspace(
     const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace)
 {
-    WsPluginFactory::initWithModelInStandardWorkspace(model, workspace);
+    WsPluginOpenGL::initWithModelInStandardWorkspace(model, workspace);
     workspaceManager().hardwareSetup()->setPluginIdentityForController(identity(), WsController::keyboardType());
 }
 
 void WsPMIDIChannel::initWithModel(const std::shared_ptr<WsPluginModel>& model)
 {
     m_midiModel = newMIDIModel();
-    WsPluginFactory::initWithModel(model);
-    shelf()->setKeyboardIdentity(identity());
+    WsPluginOpenGL::initWithModel(model);
+    announceIdentity();
 }
 
-void WsPMIDIChannel::setIdentity(const std::shared_ptr<WsPluginIdentity>& newIdentity)
+void WsPMIDIChannel::setIdentity(const std::shared_ptr<WsPluginIdentity>& identity)
 {
-    WsPluginFactory::setIdentity(newIdentity);
-    shelf()->setKeyboardIdentity(newIdentity);
+    WsPluginOpenGL::setIdentity(identity);
+    announceIdentity();
+}
+
+void WsPMIDIChannel::announceIdentity()
+{
+    m_midiModel->setIdentity(identity());
+    if (const auto shelf = this->shelf())
+        shelf->setKeyboardIdentity(identity());
 }
 
 void WsPMIDIChannel::didEnterWorkspace()
 {
-    WsPluginFactory::didEnterWorkspace();
-    observeWorkspaceThread(WsCorvinaEngine::workspaceControllerChangedNotification,
-        [this](const auto& change) { handleControllerChangedNotification(change); });
+    WsPluginOpenGL::didEnterWorkspace();
+    observeWorkspaceThread(WsCorvinaEngine::workspaceControllerChangedNotification, [this](const auto& change) {
+        if (change.controller && (m_midiModel->receivesAll() || change.identities.contains(identity())))
+            m_midiModel->controllerEvent(*change.controller);
+    });
 }
 
-void WsPMIDIChannel::handleControllerChangedNotification(const WsCorvinaEngine::ControllerChange& change) const
-{
-    if (change.controller && change.identities.contains(identity()))
-        m_midiModel->controllerEvent(*change.controller);
-}
-
-WsPMIDIChannelModel& WsPMIDIChannel::model() const
-{
-    return static_cast<WsPMIDIChannelModel&>(*pluginModel());
-}
+WsPMIDIChannelModel& WsPMIDIChannel::model() const { return static_cast<WsPMIDIChannelModel&>(*pluginModel()); }
 
 int WsPMIDIChannel::indexNumber() const
 {
@@ -60,53 +58,49 @@ QString WsPMIDIChannel::baseName() const
 
 QString WsPMIDIChannel::name() const
 {
-    if (!model().name().isEmpty())
-        return model().name();
-    const auto port = controller()->midiPort();
-    const int channel = controller()->midiChannel();
-    if (port == WsMIDIPortReference::all())
-        return m_placeholderName.isEmpty() ? baseName() : m_placeholderName;
-    if (channel < 0)
+    if (const auto given = model().name(); !given.isEmpty())
+        return given;
+    const auto setup = workspaceManager().hardwareSetup();
+    const auto own = setup->uncheckedControllerForPluginIdentity(identity());
+    if (!own || own->port() == WsMIDIPortReference::all()) {
+        const QString last = m_placeholderName;
+        return last.isEmpty() ? baseName() : last;
+    }
+    if (own->channelID() < 0)
         return {};
 
     int number = 1;
-    const auto setup = workspaceManager().hardwareSetup();
     for (const auto& keyboard : setup->keyboardIdentities()) {
         const auto other = setup->uncheckedControllerForPluginIdentity(keyboard);
         if (!other || keyboard == identity())
             break;
-        if (other->port() == port && other->channelID() == channel)
+        if (other->port() == own->port() && other->channelID() == own->channelID())
             ++number;
     }
-    const auto channels = channel == 0 ? QStringLiteral("1-16") : QString::number(channel);
-    m_placeholderName = QStringLiteral("%1 (%2)").arg(WsMIDIPortDisplayName(port), channels);
+    const auto channels = own->channelID() == 0 ? QStringLiteral("1-16") : QString::number(own->channelID());
+    auto name = QStringLiteral("%1 (%2)").arg(WsMIDIPortDisplayName(own->port()), channels);
     if (number > 1)
-        m_placeholderName += ' ' + QString::number(number);
-    return m_placeholderName;
+        name += ' ' + QString::number(number);
+    m_placeholderName = name;
+    return name;
 }
 
-void WsPMIDIChannel::setName(const QString& name)
-{
-    model().setName(name);
-}
+void WsPMIDIChannel::setName(const QString& name) { model().setName(name); }
 
-int WsPMIDIChannel::keyboardSensitivity() const
-{
-    return model().keyboardSensitivity();
-}
+int WsPMIDIChannel::keyboardSensitivity() const { return model().keyboardSensitivity(); }
 
 void WsPMIDIChannel::setKeyboardSensitivity(int sensitivity)
 {
     model().setKeyboardSensitivity(sensitivity);
     workspaceManager().hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
-        "keySensitivity", sensitivity, identity());
+        sensitivitySetting, sensitivity, identity());
 }
 
 QVariantMap WsPMIDIChannel::objectType() const
 {
-    auto type = WsPluginFactory::objectType();
-    type["WsPluginObjectKeyboardTypeKey"] = true;
-    type["WsPluginObjectKeyboardNameKey"] = name();
-    type["WsPluginObjectKeyboardSensitivityKey"] = keyboardSensitivity();
+    auto type = WsPluginOpenGL::objectType();
+    type[WsPluginObjectKeyboardTypeKey] = true;
+    type[WsPluginObjectKeyboardNameKey] = name();
+    type[WsPluginObjectKeyboardSensitivityKey] = keyboardSensitivity();
     return type;
 }

@@ -2,18 +2,17 @@
 // layout counts them; a channel strip's layers go by the keyboard's number.
 #pragma once
 
-#include <QCoreApplication>
-#include <atomic>
-
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIModel.h"
 
 class WsPMIDIChannelModel;
 
-class WsPMIDIChannel : public WsPluginFactory {
+class WsPMIDIChannel : public WsPluginOpenGL {
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannel)
 public:
+    // The key under which the hardware setup has its sensitivity.
+    static constexpr char sensitivitySetting[] = "keySensitivity";
+
     // A new one listens to all ports and channels.
     void initWithModelInStandardWorkspace(
         const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace) override;
@@ -38,8 +37,8 @@ protected:
 private:
     WsPMIDIChannelModel& model() const;
     QString baseName() const;
-    void handleControllerChangedNotification(const WsCorvinaEngine::ControllerChange& change) const;
+    void announceIdentity();
 
     std::unique_ptr<WsPMIDIModel> m_midiModel;
-    mutable QString m_placeholderName;  // the last name that was made
+    mutable Guarded<QString> m_placeholderName;  // the last name that was made
 };

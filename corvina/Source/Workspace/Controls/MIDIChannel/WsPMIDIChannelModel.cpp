@@ -5,20 +5,28 @@
 
 void WsPMIDIChannelModel::setName(const QString& name)
 {
-    change(unobserved, m_name, name, throughControl(&WsPMIDIChannel::setName), tr("Set Name"));
+    changeAttribute(m_name, name, &WsPMIDIChannel::setName, tr("Set Name"), IfEqual::Ignore);
 }
 
 void WsPMIDIChannelModel::setKeyboardSensitivity(int sensitivity)
 {
-    change(unobserved, m_keyboardSensitivity, sensitivity, throughControl(&WsPMIDIChannel::setKeyboardSensitivity),
-        tr("Set Keyboard Sensitivity"), IfEqual::Change);
+    changeAttribute(
+        m_keyboardSensitivity, sensitivity, &WsPMIDIChannel::setKeyboardSensitivity, tr("Set Keyboard Sensitivity"));
+}
+
+void WsPMIDIChannelModel::copyAttributesTo(WsPluginModel& other) const
+{
+    WsPluginModel::copyAttributesTo(other);
+    auto& model = static_cast<WsPMIDIChannelModel&>(other);
+    model.setName(name());
+    model.setKeyboardSensitivity(keyboardSensitivity());
 }
 
 void WsPMIDIChannelModel::encodeWithCoder(Coder& coder) const
 {
     WsPluginModel::encodeWithCoder(coder);
-    coder.encodeIntForKey(m_keyboardSensitivity, "keyboardSensitivity");
-    coder.encodeObjectForKey(m_name.isNull() ? QVariant() : QVariant(m_name), "name");
+    coder.encodeIntForKey(keyboardSensitivity(), "keyboardSensitivity");
+    coder.encodeObjectForKey(name().isNull() ? QVariant() : QVariant(name()), "name");
 }
 
 std::shared_ptr<Object> WsPMIDIChannelModel::initWithCoder(Coder& coder)

@@ -2,10 +2,22 @@
 #pragma once
 
 #include "corvina/Source/Mappings/WsController.h"
+#include "platform/model/Guarded.h"
+#include "platform/model/Key.h"
 
 class WsPMIDIModel {
 public:
     virtual ~WsPMIDIModel() = default;
-    // On the stage's thread: the control's keyboard has sent this.
+
+    // That of its control.
+    Key identity() const { return m_identity; }
+    void setIdentity(const Key& identity) { m_identity = identity; }
+
+    // Whether it gets the events of all controllers, and not only those of its control's keyboard.
+    virtual bool receivesAll() const { return false; }
+    // On the calculate thread.
     virtual void controllerEvent(const WsController& /*controller*/) {}
+
+private:
+    Guarded<Key> m_identity;
 };

@@ -1,10 +1,14 @@
-// The look of screen controls: for each kind of item, such as "Keyboard Case", the file of its mesh. A theme is a
-// folder "NAME.pte" with the property list "Index.plist". Never changes; from any thread but those that play.
+// The look of screen controls: for each kind of item, such as "Round Knob", the class that shows it, its mesh and its
+// picture for the palette. A theme is a folder "NAME.pte" with the property list "Index.plist". From any thread but
+// those that play, where nothing else is said.
 #pragma once
 
-#include <QString>
+#include <QHash>
+#include <QImage>
 #include <QVariantMap>
 #include <optional>
+
+struct ClassInfo;
 
 class WsPluginTheme {
 public:
@@ -12,15 +16,25 @@ public:
     static std::optional<WsPluginTheme> themeAtPath(const QString& rootPath);
 
     QString name() const { return m_themeDict["Theme Name"].toString(); }
+    bool containsObjectOfType(const QString& type) const { return m_themeDict.contains(type); }
+
+    // Null when the theme names no class for the item, or one that is not registered.
+    const ClassInfo* classForKey(const QString& item) const;
     // The mesh's file; empty when the theme has none for the item.
-    QString meshPathForKey(const QString& item) const;
+    QString meshPathForKey(const QString& item) const { return pathOf(item, "Mesh"); }
+    // Null when the theme has none; a picture that shows an error when its file cannot be read. Main thread.
+    QImage imageForKey(const QString& item) const;
+
+    // Reads the meshes and prepares the objects that their classes ask for.
+    void preloadModels() const;
 
 private:
-    WsPluginTheme(QVariantMap themeDict, QString rootPath)
-        : m_themeDict(std::move(themeDict)), m_rootPath(std::move(rootPath))
-    {
-    }
+    WsPluginTheme(QVariantMap themeDict, QString rootPath);
+    QString entryOf(const QString& item, const char* key) const;
+    QString pathOf(const QString& item, const char* key) const;
 
     QVariantMap m_themeDict;
+    QVariantMap m_items;
     QString m_rootPath;
+    mutable QHash<QString, QImage> m_imageCache;
 };

@@ -4,50 +4,79 @@
 
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
 
-namespace {
-
-std::map<QString, WsPluginTheme> readThemes()
+WsPluginThemeEngine::Themes WsPluginThemeEngine::themesInFolder(const QString& folder)
 {
-    std::map<QString, WsPluginTheme> themes;
-    const QDir folder(resourceFolder() / "Themes");
-    for (const auto& package : folder.entryList({"*.pte"}, QDir::Dirs))
-        if (auto theme = WsPluginTheme::themeAtPath(folder.filePath(package)))
+    Themes themes;
+    const QDir packages(folder);
+    for (const auto& package : packages.entryList({"*.pte"}, QDir::Dirs, QDir::Name))
+        if (auto theme = WsPluginTheme::themeAtPath(packages.filePath(package)))
             themes.insert_or_assign(theme->name(), *std::move(theme));
     if (themes.empty())
         logMessage("No themes found.");
     return themes;
 }
 
-}  // namespace
-
-const std::map<QString, WsPluginTheme>& WsPluginThemeEngine::themes()
+const WsPluginThemeEngine::Themes& WsPluginThemeEngine::themes()
 {
-    static const auto themes = readThemes();
+    static const auto themes = themesInFolder(QString::fromStdString(resourceFolder() / "Themes"));
     return themes;
 }
 
-const WsPluginTheme* WsPluginThemeEngine::themeForName(const QString& name)
+void WsPluginThemeEngine::preloadThemes()
 {
-    const auto theme = themes().find(name);
-    return theme == themes().end() ? nullptr : &theme->second;
+    for (const auto& [name, theme] : themes())
+        theme.preloadModels();
 }
 
-WsPluginThemeEngine::WsPluginThemeEngine() : m_currentTheme(themeForName("Default"))
+WsPluginThemeEngine::WsPluginThemeEngine(const Themes& all) : m_themes(all), m_defaultTheme(themeForName("Default"))
 {
-    if (!m_currentTheme && !themes().empty())
-        m_currentTheme = &themes().begin()->second;
+    if (!m_defaultTheme && !all.empty())
+        m_defaultTheme = &all.begin()->second;
+    m_currentTheme = m_defaultTheme;
 }
 
 QStringList WsPluginThemeEngine::themeNameList() const
 {
     QStringList names;
-    for (const auto& [name, theme] : themes())
+    for (const auto& [name, theme] : m_themes)
         names.append(name);
     return names;
 }
 
+const WsPluginTheme* WsPluginThemeEngine::themeForName(const QString& name) const
+{
+    const auto theme = m_themes.find(name);
+    return theme == m_themes.end() ? nullptr : &theme->second;
+}
+
+void WsPluginThemeEngine::changeCurrentThemeToInWindow(const QString& name, QObject* window)
+{
+    m_currentTheme = themeForName(name);
+    NotificationCenter::defaultCenter().post(themeChangedNotification, window, {this});
+}
+
+template <typename Result>
+Result WsPluginThemeEngine::lookUp(Result (WsPluginTheme::*ask)(const QString&) const, const QString& item) const
+{
+    for (const auto* theme : {currentTheme(), m_defaultTheme})
+        if (auto result = theme ? (theme->*ask)(item) : Result(); result != Result())
+            return result;
+    return {};
+}
+
+const ClassInfo* WsPluginThemeEngine::classInCurrentThemeForKey(const QString& item) const
+{
+    return lookUp(&WsPluginTheme::classForKey, item);
+}
+
 QString WsPluginThemeEngine::meshPathInCurrentThemeForKey(const QString& item) const
 {
-    return m_currentTheme ? m_currentTheme->meshPathForKey(item) : QString();
+    return lookUp(&WsPluginTheme::meshPathForKey, item);
+}
+
+QImage WsPluginThemeEngine::imageInCurrentThemeForKey(const QString& item) const
+{
+    return lookUp(&WsPluginTheme::imageForKey, item);
 }

@@ -1,25 +1,59 @@
-// The themes that come with the program, and the one that a layout uses: "Default". Main thread.
+// The themes that come with the program, and the one that a layout uses. What the current theme lacks is looked up in
+// the default one. From any thread but those that play, where nothing else is said.
 #pragma once
 
 #include <QStringList>
+#include <atomic>
 #include <map>
 
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginTheme.h"
+#include "platform/base/NotificationName.h"
+
+class QObject;
 
 class WsPluginThemeEngine {
 public:
-    // All by name, read when they are first asked for.
-    static const std::map<QString, WsPluginTheme>& themes();
-    // Null for a name that no theme has.
-    static const WsPluginTheme* themeForName(const QString& name);
+    using Themes = std::map<QString, WsPluginTheme>;
 
-    WsPluginThemeEngine();
+    // The sender is the window.
+    struct ThemeChange {
+        const WsPluginThemeEngine* pluginTheme = nullptr;
+    };
+    static constexpr NotificationName<ThemeChange> themeChangedNotification {"Update Icon Theme Type Notification"};
+
+    // The program's by name, read when they are first asked for.
+    static const Themes& themes();
+    // Those of a folder. Of two with one name, the package that sorts last is taken.
+    static Themes themesInFolder(const QString& folder);
+    static void preloadThemes();
+
+    // Current and default is the theme "Default", or else the first one. The themes outlive the engine.
+    explicit WsPluginThemeEngine(const Themes& all = themes());
 
     QStringList themeNameList() const;
-    // Null when there are no themes.
+    QStringList localizedThemeNameList() const { return themeNameList(); }
+    // Null for a name that no theme has.
+    const WsPluginTheme* themeForName(const QString& name) const;
+    static bool doesThemeContainObjectOfType(const WsPluginTheme* theme, const QString& type)
+    {
+        return theme && theme->containsObjectOfType(type);
+    }
+
+    // Null when there are no themes, or after a change to an unknown one.
     const WsPluginTheme* currentTheme() const { return m_currentTheme; }
+    // Main thread.
+    void changeCurrentThemeToInWindow(const QString& name, QObject* window);
+
+    const ClassInfo* classInCurrentThemeForKey(const QString& item) const;
     QString meshPathInCurrentThemeForKey(const QString& item) const;
+    // Main thread.
+    QImage imageInCurrentThemeForKey(const QString& item) const;
 
 private:
-    const WsPluginTheme* m_currentTheme;
+    template <typename Result>
+    Result lookUp(Result (WsPluginTheme::*ask)(const QString&) const, const QString& item) const;
+
+    const Themes& m_themes;
+    const WsPluginTheme* m_defaultTheme;
+    std::atomic<const WsPluginTheme*> m_currentTheme;
 };

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <set>
 
+#include "platform/model/Guarded.h"
 #include "platform/model/Key.h"
 
 class WsPluginFactory;
@@ -27,6 +28,7 @@ public:
     const QString& uuidString() const { return m_uuidString; }
     virtual bool isBackgroundShelf() const { return false; }
     virtual float row() const { return m_row; }
+    void setRow(float row) { m_row = row; }
     float rotationAngle() const;
     // What is drawn later has the lower one.
     int renderOrder() const { return int(row() * 10); }
@@ -45,6 +47,12 @@ public:
     Key keyboardIdentity() const;
     void setKeyboardIdentity(const Key& identity);
 
+    // The control that is being dragged over it, and which of its features may line up: see WsAlignmentFlag.
+    std::shared_ptr<WsPluginFactory> dragPlugin() const { return m_dragPlugin.get().lock(); }
+    void setDragPlugin(const std::shared_ptr<WsPluginFactory>& control) { m_dragPlugin = std::weak_ptr(control); }
+    int manipulationStyle() const { return m_manipulationStyle; }
+    void setManipulationStyle(int flags) { m_manipulationStyle = flags; }
+
     QString description() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -58,6 +66,9 @@ private:
     mutable std::recursive_mutex m_pluginLock;  // taken before the lock of the shelf manager
     std::set<const WsPluginFactory*> m_pluginSet;
     Key m_keyboardIdentity;
+
+    Guarded<std::weak_ptr<WsPluginFactory>> m_dragPlugin;
+    std::atomic<int> m_manipulationStyle = 0;
 };
 
 // The plane of the screen. It is always there.

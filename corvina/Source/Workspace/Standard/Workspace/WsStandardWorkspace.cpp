@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
@@ -79,12 +80,13 @@ void WsStandardWorkspace::teardown()
 {
     if (std::exchange(m_didTeardown, true))
         return;
-    // TODO(WsStandardWorkspaceController): clear its key object types, and end learn mode.
-    // TODO(addPluginModelItems): the steps of undo that name this stage must go with it.
+    // TODO(WsLearnController): end learn mode.
     m_threads->wake = {};
     m_threads->screens.reset();
     stopDrawing();
     m_threads->eventQueue.removeAllEvents();
+    m_dragging->keyPluginElements.clear();
+    m_dragging->lastTargetObject.reset();
 
     // They queue commands, and leave groups and notifiers, all of which are still there.
     std::unique_lock lock(m_viewItemsRWLock);
@@ -135,30 +137,88 @@ void WsStandardWorkspace::addViewItems(const Controls& controls)
         const std::unique_lock lock(m_viewItemsRWLock);
         m_viewItems.insert(m_viewItems.end(), controls.begin(), controls.end());
     }
-    for (const auto& control : controls)
+    for (const auto& control : controls) {
         m_workspaceManager->addScreenObject(*control);
-    m_workspaceManager->document()->setDirty(true);
-    setNeedsCalculate();
+        control->reloadAttributeDictionary();
+    }
+    if (viewState()->isInLayoutState()) {
+        auto selected = keyPluginElementsSet();
+        selected.insert(selected.end(), controls.begin(), controls.end());
+        replaceKeyPluginElements(selected);
+    }
+    registerModelUndo(&WsStandardWorkspace::removePluginModelItems, controls,
+        QCoreApplication::translate("WsStandardWorkspace", "Add Screen Control"));
+    selectionChanged();
 }
 
+// TODO(_removeGroups): plates, and the controls' places in their groups.
 void WsStandardWorkspace::removeViewItems(const Controls& controls)
 {
     const auto setup = m_workspaceManager->hardwareSetup();
-    for (const auto& control : controls) {
-        {
-            const std::unique_lock lock(m_viewItemsRWLock);
+    Controls removed;
+    {
+        // Mouse events run in a tick too, but not under the lock of the view items.
+        const std::lock_guard betweenTicks(m_threads->calculateExclusiveLock);
+        const std::unique_lock lock(m_viewItemsRWLock);
+        auto selected = keyPluginElementsSet();
+        for (const auto& control : controls) {
             if (std::erase(m_viewItems, control) == 0)
                 continue;
+            std::erase(selected, control);
+            control->pluginModel()->archiveAndRemovePlugin();
+            control->teardown();
+            removed.push_back(control);
         }
+        replaceKeyPluginElements(selected);
+    }
+    if (removed.empty())
+        return;
+    for (const auto& control : removed) {
         m_workspaceManager->removeScreenObject(*control);
         const auto identity = control->identity();
         if (const auto assigned = setup->uncheckedControllerForPluginIdentity(identity))
             setup->removePluginIdentityForController(identity, *assigned);
         setup->removePluginIdentity(identity);
-        control->teardown();
-        control->pluginModel()->setPlugin(nullptr);
-        m_workspaceManager->document()->setDirty(true);
     }
+    registerModelUndo(&WsStandardWorkspace::addPluginModelItems, removed,
+        QCoreApplication::translate("WsStandardWorkspace", "Remove Screen Control"));
+    selectionChanged();
+}
+
+// The step does nothing once the document has another stage.
+void WsStandardWorkspace::registerModelUndo(
+    void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name)
+{
+    Models models;
+    for (const auto& control : controls)
+        models.push_back(control->pluginModel());
+    undoManager()->registerUndo([stage = std::weak_ptr(self(this)), step, models] {
+        const auto workspace = stage.lock();
+        if (!workspace || workspace->m_didTeardown)
+            return;
+        if (auto* controller = workspace->workspaceManager().standardWorkspaceController())
+            controller->setToLayoutMode();
+        (*workspace.*step)(models);
+    });
+    undoManager()->setActionName(name);
+}
+
+void WsStandardWorkspace::addPluginModelItems(const Models& models)
+{
+    Controls controls;
+    for (const auto& model : models)
+        if (auto control = model->unarchivePluginIntoShelfInStandardWorkspace(*this))
+            controls.push_back(std::move(control));
+    addViewItems(controls);
+}
+
+void WsStandardWorkspace::removePluginModelItems(const Models& models)
+{
+    Controls controls;
+    for (const auto& model : models)
+        if (model->plugin())
+            controls.push_back(self(model->plugin()));
+    removeViewItems(controls);
 }
 
 WsStandardWorkspace::Controls WsStandardWorkspace::viewObjects() const
@@ -186,11 +246,6 @@ QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
     return all;
 }
 
-std::shared_ptr<LiveClickEventHandlerProtocol> WsStandardWorkspace::targetObjectForEvent(const WsMouseEvent&)
-{
-    return nullptr;  // TODO(keyPluginElements): the search goes by the selection, and by `lastTargetObject`
-}
-
 // ---- Dragging onto the stage ---------------------------------------------------------------------------------------
 
 QVariantMap WsStandardWorkspace::draggingPlist() const
@@ -216,7 +271,7 @@ void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF&)
 void WsStandardWorkspace::resetDraggingTarget()
 {
     finishDraggingTargetAtLocation({});
-    // TODO(keyPluginElements): deleteAllKeyPluginElements().
+    // TODO(deleteAllKeyPluginElements): call deleteAllKeyPluginElements().
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------

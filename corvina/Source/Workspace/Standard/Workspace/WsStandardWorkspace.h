@@ -31,15 +31,18 @@ class UndoManager;
 class WsEventQueue;
 class WsGLRenderer;
 class WsLDHUD;
+class WsMapping;
 class WsMouseEvent;
 class WsPluginGroups;
+class WsPluginModel;
 class WsShelfManager;
 class WsThreadedNotificationObject;
 class WsViewItem;
 
 class WsStandardWorkspace final : public Object, public WsRenderHost {
 public:
-    using Controls = std::vector<std::shared_ptr<WsPluginFactory>>;
+    using Control = std::shared_ptr<WsPluginFactory>;
+    using Controls = std::vector<Control>;
 
     // ---- Life, parts and archives (WsStandardWorkspace.cpp) --------------------------------------------------------
 
@@ -73,7 +76,7 @@ public:
 
     // ---- View items (WsStandardWorkspace.cpp) ----------------------------------------------------------------------
 
-    // Not yet steps of undo. A control that is removed is torn down.
+    // Each is a step of undo. A control that is removed is torn down; undo makes a new one from its model.
     void addViewItems(const Controls& controls);
     void removeViewItems(const Controls& controls);
     // A copy. Any thread.
@@ -83,14 +86,60 @@ public:
     void calcLock() { m_viewItemsRWLock.lock(); }
     void calcUnlock() { m_viewItemsRWLock.unlock(); }
 
-    // The object that the event is for; null for none.
-    std::shared_ptr<LiveClickEventHandlerProtocol> targetObjectForEvent(const WsMouseEvent& event);
-
     // What is being dragged onto the stage; empty for nothing. Any thread.
     QVariantMap draggingPlist() const;
     void setDraggingPlist(const QVariantMap& plist);
     void finishDraggingTargetAtLocation(const QPointF& location);
     void resetDraggingTarget();
+
+    // ---- The selection (Selection/WsStandardWorkspaceSelection.cpp) ------------------------------------------------
+    //
+    // Selected controls are called key elements. Each change is announced to the workspace controller. Any thread.
+
+    Controls keyPluginElementsSet() const;
+    // One of them; null for none.
+    Control activePluginElement() const;
+    // Selects only that one; null selects none.
+    void setKeyPluginElement(const Control& control);
+    // Adds it or takes it away, in layout mode.
+    void smartAddRemoveKeyPluginElement(const Control& control);
+    void removeAllKeyPluginElements();
+    // In reading order, the panel before the shelves; after the last comes the first.
+    void setSelectionToNextObject(bool forwards);
+    // Only the active one stays selected.
+    void selectProperElementsAfterModeSwitch();
+    void selectionChanged();
+
+    // The same for those who know controls by identity, and by what they say of themselves. Empty for none.
+    Control pluginForIdentity(const Key& identity) const;
+    QVariantMap activeObjectType() const;
+    Key activePluginIdentity() const;
+    QList<QVariantMap> keyPluginElementsObjectTypes() const;
+    // An identity that no control has, or no keyboard, changes nothing. Main thread.
+    void setActivePluginIdentity(const Key& identity);
+    void setNameForKeyboardIdentity(const QString& name, const Key& identity);
+    void setSensitivityForKeyboardIdentity(int sensitivity, const Key& identity);
+
+    // The sender is the identity of the active control.
+    struct ParameterLearned {
+        std::shared_ptr<WsMapping> parameterMapping;
+    };
+    static constexpr NotificationName<ParameterLearned> parameterLearnedNotification {"Parameter Learned Notification"};
+    void activePluginPostPluginParameterLearnedNotification(const ParameterLearned& details) const;
+
+    // ---- The mouse (Selection/WsStandardWorkspaceMouse.cpp) --------------------------------------------------------
+
+    // The object that the event is for; null for none. Drags and releases are for the one that was pressed.
+    std::shared_ptr<LiveClickEventHandlerProtocol> targetObjectForEvent(const WsMouseEvent& event);
+    // Settles the selection and queues the event for its target. True: the stage wants the rest of the press. In edit
+    // mode the first click on a control only selects it.
+    bool mouseEvent(const std::shared_ptr<WsMouseEvent>& event);
+    // The last press has taken hold of a handle with Alt, or has selected a control in edit mode.
+    bool inAction() const;
+    void setMousePrefersShelves(bool prefers);
+    // While on, plates that carry their controls along do not, and the others do. Any thread.
+    bool invertPanelLocking() const;
+    void setInvertPanelLocking(bool inverts);
 
     // ---- Threads (Threads/WsStandardWorkspaceThreads.cpp) ----------------------------------------------------------
 
@@ -241,6 +290,14 @@ private:
     struct Projection;
     struct Dragging;
     friend class StageFrame;
+
+    using Models = std::vector<std::shared_ptr<WsPluginModel>>;
+    void addPluginModelItems(const Models& models);
+    void removePluginModelItems(const Models& models);
+    void registerModelUndo(void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
+    Controls selectableViewItems() const;
+    void replaceKeyPluginElements(const Controls& controls);
+    std::vector<std::shared_ptr<LiveClickEventHandlerProtocol>> _mouseCandidates(const WsMouseEvent& event) const;
 
     void observeSystem();
     std::vector<std::shared_ptr<WsViewItem>> _viewItems() const;

@@ -82,9 +82,14 @@ struct WsStandardWorkspace::Projection {
 };
 
 struct WsStandardWorkspace::Dragging {
-    // TODO(keyPluginElements): the selection belongs under this lock, too.
     mutable std::recursive_mutex keyElementMonitor;
+    Controls keyPluginElements;
+    std::shared_ptr<LiveClickEventHandlerProtocol> lastTargetObject;
     QVariantMap draggingPlist;
+
+    std::atomic<bool> inAction = false;
+    std::atomic<bool> mouseHitPrefersShelves = false;
+    std::atomic<bool> invertPanelLocking = false;
 
     mutable std::mutex dragShowRectLock;  // the draw thread takes no lock that an editor holds for long
     std::optional<QRectF> dragShowRect;

@@ -3,25 +3,29 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/CompressedData.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
+#include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
+#include "corvina/Source/Workspace/Standard/Layout/LayoutArchive.h"
+#include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/FileWrapper.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
 #include "platform/model/UserSettings.h"
-#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -30,55 +34,14 @@ QString tr(const char* text)
     return QCoreApplication::translate("WsWorkspaceManager", text);
 }
 
-// Whether a layout of that version is to be read, as the user decides for one that may not play as intended.
-bool mayOpenVersion(int version)
-{
-    if (version >= WsWorkspaceManager::version() + 5000) {
-        Alert(Alert::Warning, tr("Can't open Layout"),
-            tr("The layout you are trying to import was created with an newer version of Corvina and cannot be "
-               "imported. Please recreate your layout."))
-            .runModal();
-        return false;
-    }
-    if (version < WsWorkspaceManager::version() + 1000)
-        return true;
-    Alert question(Alert::Warning, tr("Layout created with newer version of Corvina."),
-        tr("This layout was created using a newer version of Corvina. It may not play or behave as intended using your "
-           "current version of Corvina. We recommend that you update Corvina to the latest version to use and edit "
-           "this layout."));
-    question.setButtons(tr("Open"), tr("Cancel"));
-    return question.runModal() == Alert::Default;
-}
-
-// The screen controls of a layout never choose patches by themselves.
-void removeActionMappings(WsReversingHierarchicalDictionary& map)
-{
-    for (const auto& identity : map.allKeys()) {
-        for (const auto& mapping : objectsIn<WsMapping>(map.objectsForKey(identity))) {
-            if (mapping->kind() != WsMapping::Kind::Action)
-                continue;
-            logMessage("Removing action mapping for identity %s from layout proxy mappings",
-                qPrintable(identity.description()));
-            map.removeObjectAtIndexForKey(size_t(map.objectsForKey(identity).indexOf(variantOf(mapping))), identity);
-        }
-    }
-}
-
 }  // namespace
-
-struct WsWorkspaceManager::Layout {
-    std::shared_ptr<WsHardwareSetup> hardwareSetup;
-    std::shared_ptr<WsLayoutProxyEngine> proxyEngineNode;
-    std::shared_ptr<WsViewState> viewState;
-    std::shared_ptr<WsStandardWorkspace> workspace;
-};
 
 WsWorkspaceManager::WsWorkspaceManager(WsDocument* document)
     : m_document(document), m_corvinaEngine(document->corvinaEngine()),
       m_themeEngine(std::make_shared<WsPluginThemeEngine>()), m_hardwareSetup(make<WsHardwareSetup>(document)),
       m_proxyEngineNode(make<WsLayoutProxyEngine>()), m_viewState(make<WsViewState>())
 {
-    m_proxyEngineNode->setCorvinaEngine(m_corvinaEngine);
+    proxyEngineNode()->setCorvinaEngine(m_corvinaEngine);
 }
 
 WsWorkspaceManager::~WsWorkspaceManager()
@@ -94,65 +57,45 @@ void WsWorkspaceManager::teardown()
     hardwareSetup()->setDocument(nullptr);
 }
 
+void WsWorkspaceManager::preloadGLData()
+{
+    WsPluginThemeEngine::preloadThemes();
+}
+
 bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString* error)
 {
-    Layout layout {hardwareSetup(), proxyEngineNode(), viewState(), nullptr};
     if (!data) {
         // The hardware setup stays, and must not count keyboards that are gone.
         if (m_standardWorkspace)
             m_standardWorkspace->removeViewItems(m_standardWorkspace->viewObjects());
-        layout.workspace = make<WsStandardWorkspace>(*this);
-    } else if (!readLayout(*data, layout, error)) {
+        install({hardwareSetup(), proxyEngineNode(), viewState(), make<WsStandardWorkspace>(*this)}, {});
+        return true;
+    }
+    const auto layout = readLayoutArchive(*data, *this, error);
+    if (!layout) {
         if (!didLoadWorkspace())
             m_unreadLayout = data;
         return false;
-    } else {
-        m_unreadLayout.reset();
     }
-    install(layout);
+    m_unreadLayout.reset();
+    if (UserSettings::standard().boolForKey("attemptConversionToStandardResolution"))
+        convertToStandardResolution(*layout);
+    install(*layout, objectsTypesAndPositions());
     return true;
 }
 
-bool WsWorkspaceManager::readLayout(const QByteArray& data, Layout& layout, QString* error)
-{
-    try {
-        WsOpenGLStateDelegate delegate(*this);
-        KeyedUnarchiver unarchiver(data);
-        unarchiver.setDelegate(&delegate);
-        if (!mayOpenVersion(unarchiver.decodeIntForKey("HardwareVersion")))
-            return false;
-        layout.hardwareSetup = unarchiver.decodeObjectForKey<WsHardwareSetup>("HardwareSetup");
-        layout.proxyEngineNode = unarchiver.decodeObjectForKey<WsLayoutProxyEngine>("proxyEngineNode");
-        layout.viewState = unarchiver.decodeObjectForKey<WsViewState>("viewState");
-        layout.workspace = unarchiver.decodeObjectForKey<WsStandardWorkspace>("OnScreenObjects");
-        if (layout.hardwareSetup && layout.proxyEngineNode && layout.viewState && layout.workspace)
-            return true;
-        throw ArchiveError(tr("The layout is incomplete."));
-    } catch (const ArchiveError& problem) {
-        if (error)
-            *error = problem.text();
-        return false;
-    }
-}
-
-void WsWorkspaceManager::install(const Layout& layout)
+void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPosition>& formerControls)
 {
     if (m_standardWorkspace)
         m_standardWorkspace->teardown();
     if (layout.hardwareSetup != hardwareSetup())
         hardwareSetup()->setDocument(nullptr);
     layout.viewState->setWindowMode(viewState()->windowMode());
-    {
-        const std::lock_guard lock(m_lock);
-        m_hardwareSetup = layout.hardwareSetup;
-        m_proxyEngineNode = layout.proxyEngineNode;
-        m_viewState = layout.viewState;
-    }
+    m_hardwareSetup = layout.hardwareSetup;
+    m_proxyEngineNode = layout.proxyEngineNode;
+    m_viewState = layout.viewState;
     m_standardWorkspace = layout.workspace;
-
-    const auto mappings = std::static_pointer_cast<WsReversingHierarchicalDictionary>(
-        layout.proxyEngineNode->parameterMappingMap()->copy());
-    removeActionMappings(*mappings);
+    m_previewImage.clear();
 
     // Controls look at the engine as soon as they come alive.
     layout.hardwareSetup->setDocument(m_document);
@@ -162,8 +105,15 @@ void WsWorkspaceManager::install(const Layout& layout)
     m_corvinaEngine->setDefaultsNode(layout.proxyEngineNode);
     m_document->setHardwareSetup(layout.hardwareSetup);
     m_standardWorkspace->didBecomeCurrent();
-    layout.proxyEngineNode->setParameterMappingMap(mappings);
+
+    // TODO(WsConcertListMapping): a "Selector" without a mapping in the layout gets one
+    if (!formerControls.isEmpty())
+        transformIdentitiesWithDictionary(
+            transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(formerControls, objectsTypesAndPositions()));
+    refreshAssignments();
     m_standardWorkspace->startDrawing();
+    if (auto* controller = standardWorkspaceController())
+        controller->load();
 }
 
 bool WsWorkspaceManager::openLayoutWithFileWrapper(const FileWrapper& layout, QString* error)
@@ -188,23 +138,47 @@ QByteArray WsWorkspaceManager::saveData() const
 {
     if (m_unreadLayout && (!m_standardWorkspace || m_standardWorkspace->viewObjects().empty()))
         return *m_unreadLayout;
-    KeyedArchiver archiver;
-    archiver.encodeIntForKey(version(), "HardwareVersion");
-    archiver.encodeObjectForKey(hardwareSetup(), "HardwareSetup");
-    archiver.encodeObjectForKey(proxyEngineNode(), "proxyEngineNode");
-    archiver.encodeObjectForKey(viewState(), "viewState");
-    archiver.encodeObjectForKey(m_standardWorkspace, "OnScreenObjects");
-    return archiver.finishEncoding();
+    return writeLayoutArchive({hardwareSetup(), proxyEngineNode(), viewState(), m_standardWorkspace});
 }
 
-std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosaving) const
+std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosaving, bool writesPreviewImage) const
 {
     const auto layout = std::make_shared<FileWrapper>();
+    if (!isAutosaving && writesPreviewImage) {
+        if (!m_previewImage.isEmpty())
+            layout->add("layoutPreview.jp2", std::make_shared<FileWrapper>(m_previewImage));
+        else if (m_standardWorkspace && m_standardWorkspace->openGLContext())
+            logText("No layout preview image (did you call [document.workspaceManager cacheWorkspaceSnapshot] before "
+                    "bringing up your dialog?)");
+    }
     if (!isAutosaving && UserSettings::standard().boolForKey("compressConcert"))
         layout->add("setupZ.layout", std::make_shared<FileWrapper>(compressed(saveData())));
     else
         layout->add("setup.layout", std::make_shared<FileWrapper>(saveData()));
     return layout;
+}
+
+void WsWorkspaceManager::cacheWorkspaceSnapshot()
+{
+    if (m_standardWorkspace && !viewState()->isInLiveState())
+        m_previewImage = encodeLayoutPreview(m_standardWorkspace->snapshot());
+}
+
+QStringList WsWorkspaceManager::keyboardObjectNamesMin(int count) const
+{
+    const auto identities = hardwareSetup()->keyboardIdentities();
+    QStringList names;
+    for (qsizetype index = 0; index < std::max(identities.size(), qsizetype(count)); ++index) {
+        const auto identity = identities.value(index);
+        const auto control = m_standardWorkspace ? m_standardWorkspace->pluginForIdentity(identity) : nullptr;
+        if (const auto* keyboard = dynamic_cast<const WsPMIDIChannel*>(control.get()))
+            names.append(keyboard->name());
+        else if (identity != Key())
+            names.append(tr("Keyboard %1").arg(index + 1));
+        else
+            names.append(index == 0 ? tr("Keyboard") : tr("Keyboard %1 (missing)").arg(index + 1));
+    }
+    return names;
 }
 
 QList<WsTypeAndPosition> WsWorkspaceManager::objectsTypesAndPositions() const
@@ -255,11 +229,63 @@ std::optional<WsController> WsWorkspaceManager::controllerForPluginIdentity(cons
     return hardwareSetup()->controllerForPluginIdentity(identity);
 }
 
+void WsWorkspaceManager::setParameterMappingFromPluginIdentityToValue(const Key& identity, float value)
+{
+    // TODO(WsCorvinaConfiguration::sendAutomationValue): send the value through each effective mapping of the identity
+    // that is not readOnly(); the first gets false for "set to maximum", the later ones the first one's result
+    (void)identity;
+    (void)value;
+}
+
+void WsWorkspaceManager::setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller)
+{
+    for (const auto& mapping : objectsIn<WsMapping>(effectiveParameterMappingsForPluginIdentity(identity)))
+        if (const auto parameter = mapping->parameterMapping())
+            parameter->setController(controller);
+}
+
+void WsWorkspaceManager::sendNoteMessage(const WsController& note)
+{
+    const int channelIndex = note.channelID() >= 1 && note.channelID() <= 16 ? note.channelID() - 1 : 0;
+    WsMIDIInjectEvent(note.port(), midi::statusOf(note.value() ? midi::NoteOn : midi::NoteOff, channelIndex),
+        note.noteNumber(), uint8_t(note.value()));
+}
+
+void WsWorkspaceManager::createAssignmentForPluginIdentityAndControllerOutputController(
+    const Key& identity, const WsController& controller, const std::optional<WsController>& outputController)
+{
+    hardwareSetup()->setPluginIdentityForController(identity, controller);
+    if (outputController)
+        hardwareSetup()->setPluginIdentityForOutputController(identity, outputController);
+    m_document->layoutProxyNode()->setMappingAtIndexForPluginIdentity(
+        make<WsAutoAssociateParameterMapping>(controller), 0, identity);
+}
+
+void WsWorkspaceManager::refreshAssignments()
+{
+    const auto mappings = parameterMappingMap();
+    for (const auto& identity : mappings->allKeys()) {
+        for (const auto& mapping : objectsIn<WsParameterMapping>(mappings->objectsForKey(identity))) {
+            if (mapping->kind() != WsMapping::Kind::DirectToChannelMIDI)
+                continue;
+            if (const auto assigned = controllerForPluginIdentity(identity))
+                mapping->setController(assigned);
+            NotificationCenter::defaultCenter().post(
+                WsAbstractNode::effectiveMappingChangedNotification, m_document->layoutProxyNode(), {identity, mapping});
+        }
+    }
+}
+
 void WsWorkspaceManager::addScreenObject(const WsPluginFactory& control)
 {
-    if (!dynamic_cast<const WsPMIDIChannel*>(&control))
+    const auto* keyboard = dynamic_cast<const WsPMIDIChannel*>(&control);
+    if (!keyboard)
         return;
     hardwareSetup()->addKeyboardIdentity(control.identity());
+    // Of one that was deleted or copied, only the model knows it.
+    if (keyboard->keyboardSensitivity() != WsPMIDIChannelModel::defaultSensitivity)
+        hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity(
+            WsPMIDIChannel::sensitivitySetting, keyboard->keyboardSensitivity(), control.identity());
     m_document->keyboardIdentitiesUpdated();
 }
 
@@ -268,7 +294,7 @@ void WsWorkspaceManager::removeScreenObject(const WsPluginFactory& control)
     if (!dynamic_cast<const WsPMIDIChannel*>(&control))
         return;
     hardwareSetup()->removeKeyboardIdentity(control.identity());
-    hardwareSetup()->removeGlobalSettingForKeyAndIdentity("keySensitivity", control.identity());
+    hardwareSetup()->removeGlobalSettingForKeyAndIdentity(WsPMIDIChannel::sensitivitySetting, control.identity());
     m_document->keyboardIdentitiesUpdated();
 }
 
@@ -292,7 +318,9 @@ void WsWorkspaceManager::transformIdentitiesWithDictionary(const QHash<Key, Key>
     for (const auto& [identity, list] : lists.asKeyValueRange())
         mappings->setObjectsForKey(list.toList(), identity);
     layout->setParameterMappingMap(mappings);
-    layout->setUIPluginDataDictionary(withNewKeys(layout->uiPluginDataDictionary(), newIdentities));
+    auto settings = layout->uiPluginDataDictionary();
+    settings.removeIf([](const auto& entry) { return objectIn<WsMaskedDictionary>(entry.value())->count() == 0; });
+    layout->setUIPluginDataDictionary(withNewKeys(settings, newIdentities));
     for (const auto& control : controls)
         control->reloadAttributeDictionary();
     m_document->setDirty(true);

@@ -15,11 +15,12 @@
 #include <QHash>
 #include <QPointF>
 #include <QVariantMap>
+#include <atomic>
 #include <memory>
-#include <mutex>
 #include <optional>
 
 #include "corvina/Source/Mappings/WsController.h"
+#include "platform/model/Guarded.h"
 #include "platform/model/Key.h"
 
 class FileWrapper;
@@ -34,7 +35,9 @@ class WsPluginFactory;
 class WsPluginThemeEngine;
 class WsReversingHierarchicalDictionary;
 class WsStandardWorkspace;
+class WsStandardWorkspaceController;
 class WsViewState;
+struct WsLayout;
 
 // What a screen control says of itself (WsPluginFactory::extendedObjectType()), with its upper left corner in blocks.
 struct WsTypeAndPosition {
@@ -56,10 +59,13 @@ public:
 
     // The version of the layouts that it writes.
     static int version() { return 500; }
+    // At launch: reads the meshes of the screen controls.
+    static void preloadGLData();
 
     // Reads a layout in place of the present one, which stays when that fails or the user does not want it: then the
     // answer is false, and `error` says why unless the user was asked. Without data the stage becomes an empty one.
-    // Afterwards no node is the current one. While the layout of a concert could not be read and an empty stage stands
+    // The new controls take over the identities of those before. Afterwards no node is the current one.
+    // While the layout of a concert could not be read and an empty stage stands
     // in for it, saving writes what was read.
     bool loadData(const std::optional<QByteArray>& data = {}, QString* error = nullptr);
     // The same for the "workspace.layout" of a concert. Then the layout's own node is the current one.
@@ -67,8 +73,10 @@ public:
 
     QByteArray saveData() const;
     // The folder "workspace.layout" of a concert. Its archive is compressed when the user's setting "compressConcert"
-    // is on, but never while autosaving.
-    std::shared_ptr<FileWrapper> wrapperForLayout(bool isAutosaving) const;
+    // is on, and it gets the picture that was taken last; neither while autosaving.
+    std::shared_ptr<FileWrapper> wrapperForLayout(bool isAutosaving, bool writesPreviewImage = true) const;
+    // Takes that picture, if the stage is drawn. In full screen the one before stays.
+    void cacheWorkspaceSnapshot();
 
     // ---- The parts of the layout -----------------------------------------------------------------------------------
 
@@ -81,12 +89,16 @@ public:
     const std::shared_ptr<WsPluginThemeEngine>& themeEngine() const { return m_themeEngine; }
     // The screen controls in reading order.
     QList<WsTypeAndPosition> objectsTypesAndPositions() const;
+    // The names of the keyboards by their numbers, for menus; `count` of them at least.
+    QStringList keyboardObjectNamesMin(int count) const;
 
-    // From any thread but those that play.
-    std::shared_ptr<WsHardwareSetup> hardwareSetup() const { return read(m_hardwareSetup); }
-    std::shared_ptr<WsViewState> viewState() const { return read(m_viewState); }
+    // From any thread but those that play. The first is null while the document has no window.
+    WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController; }
+    void setStandardWorkspaceController(WsStandardWorkspaceController* controller) { m_standardWorkspaceController = controller; }
+    std::shared_ptr<WsHardwareSetup> hardwareSetup() const { return m_hardwareSetup; }
+    std::shared_ptr<WsViewState> viewState() const { return m_viewState; }
     // The node that holds the layout's own mappings and settings, and its mappings.
-    std::shared_ptr<WsLayoutProxyEngine> proxyEngineNode() const { return read(m_proxyEngineNode); }
+    std::shared_ptr<WsLayoutProxyEngine> proxyEngineNode() const { return m_proxyEngineNode; }
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
     const std::shared_ptr<WsCorvinaEngine>& corvinaEngine() const { return m_corvinaEngine; }
 
@@ -108,6 +120,20 @@ public:
     bool effectiveParameterMappingExistsForPluginIdentity(const Key& identity) const;
     std::optional<WsController> controllerForPluginIdentity(const Key& identity) const;
 
+    // Plays the control: each of its mappings gets the value, from 0 to 1, or the controller.
+    void setParameterMappingFromPluginIdentityToValue(const Key& identity, float value);
+    void setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller);
+    // Plays a note as though its port had sent it. The value is the velocity; 0 ends the note.
+    static void sendNoteMessage(const WsController& note);
+
+    // ---- Assignments and identities --------------------------------------------------------------------------------
+
+    // Assigns the controller, whose messages then pass through to the instruments.
+    void createAssignmentForPluginIdentityAndControllerOutputController(
+        const Key& identity, const WsController& controller, const std::optional<WsController>& outputController = {});
+    // Has the layout's mappings that send MIDI straight to channels follow the assignments.
+    void refreshAssignments();
+
     // Keyboards get a number when they come onto the stage, and lose it when they go; other controls do not mind.
     void addScreenObject(const WsPluginFactory& control);
     void removeScreenObject(const WsPluginFactory& control);
@@ -121,16 +147,7 @@ public:
     void reconfigurationAccessUnlock();
 
 private:
-    struct Layout;
-    bool readLayout(const QByteArray& data, Layout& layout, QString* error);
-    void install(const Layout& layout);
-
-    template <typename T>
-    T read(const T& field) const
-    {
-        const std::lock_guard lock(m_lock);
-        return field;
-    }
+    void install(const WsLayout& layout, const QList<WsTypeAndPosition>& formerControls);
 
     WsDocument* m_document;
     std::shared_ptr<WsCorvinaEngine> m_corvinaEngine;
@@ -138,8 +155,10 @@ private:
     std::shared_ptr<WsStandardWorkspace> m_standardWorkspace;
     std::optional<QByteArray> m_unreadLayout;  // of the concert
 
-    mutable std::mutex m_lock;  // held only to read or write these
-    std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
-    std::shared_ptr<WsLayoutProxyEngine> m_proxyEngineNode;
-    std::shared_ptr<WsViewState> m_viewState;
+    QByteArray m_previewImage;
+
+    std::atomic<WsStandardWorkspaceController*> m_standardWorkspaceController = nullptr;
+    Guarded<std::shared_ptr<WsHardwareSetup>> m_hardwareSetup;
+    Guarded<std::shared_ptr<WsLayoutProxyEngine>> m_proxyEngineNode;
+    Guarded<std::shared_ptr<WsViewState>> m_viewState;
 };

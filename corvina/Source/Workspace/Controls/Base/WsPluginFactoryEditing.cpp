@@ -1,0 +1,162 @@
+// What every screen control does with the mouse, and while the layout is edited.
+#include <QMenu>
+#include <algorithm>
+
+#include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/base/Log.h"
+
+// ---- Hit testing ----
+
+bool WsPluginFactory::isPointInEvent(const WsMouseEvent& event) const
+{
+    const auto shelf = this->shelf();
+    // TODO(WsShelf::convertPoint): test shelf->convertPoint(event.location()), on any shelf
+    return shelf && shelf->isBackgroundShelf() && renderRect().contains(event.adjustedLocation());
+}
+
+bool WsPluginFactory::isPointInActionEvent(const WsMouseEvent&) const
+{
+    return false;  // TODO(WsPGLSelectionBox): while selected, whether the event hits one of its handles
+}
+
+bool WsPluginFactory::isRectInBounds(const QRectF& bounds) const
+{
+    const auto shelf = this->shelf();
+    // TODO(WsShelf::isProjectedRectInBounds): ask any shelf
+    return shelf && shelf->isBackgroundShelf() && bounds.contains(renderRect());
+}
+
+bool WsPluginFactory::mouseEventRequiresHitTest(const WsMouseEvent&) const { return isInEditState(); }
+
+// ---- The mouse ----
+
+void WsPluginFactory::invokeMouseAction(WsMouseEvent& event)
+{
+    using enum WsEventType;
+    // The Control key turns the left button into the right one, also in the middle of a press.
+    const auto type = event.type();
+    if (type == LeftMouseDown)
+        doLeftMouseDown(event);
+    else if (type == LeftMouseDragged || (type == RightMouseDragged && m_isPlayed))
+        doLeftMouseDragged(event);
+    else if (type == LeftMouseUp || (type == RightMouseUp && m_isPlayed))
+        doLeftMouseUp(event);
+    else if (type == ScrollWheel)
+        doScrollWheel(event);
+}
+
+bool WsPluginFactory::shouldDoMetaActionWithEvent(const WsMouseEvent&) const { return viewState()->isInLayoutState(); }
+
+void WsPluginFactory::doLeftMouseDown(const WsMouseEvent& event)
+{
+    if (std::exchange(m_isPlayed, false))  // the window system has lost a release
+        mouseUp(event);
+    if (shouldDoMetaActionWithEvent(event))
+        return;  // TODO(WsPluginManipulate): startDragWithEventHandleObjects() with the handle that was hit
+    m_isPlayed = true;
+    mouseDown(event);
+}
+
+void WsPluginFactory::doLeftMouseDragged(const WsMouseEvent& event)
+{
+    if (m_isPlayed)
+        mouseDragged(event);
+    // TODO(WsPluginManipulate): else note that the drag began, and performWithEvent()
+}
+
+void WsPluginFactory::doLeftMouseUp(const WsMouseEvent& event)
+{
+    if (std::exchange(m_isPlayed, false))
+        mouseUp(event);
+    // TODO(WsPluginManipulate): else, after a drag: finishWithEvent(), registerUndoName() on the main thread, new
+    // matrices
+    endEvent();
+}
+
+void WsPluginFactory::doScrollWheel(const WsMouseEvent& event)
+{
+    if (!shouldDoMetaActionWithEvent(event))
+        scrollWheel(event);
+}
+
+void WsPluginFactory::endEvent()
+{
+    // TODO(WsPluginManipulate): release the one that is running
+}
+
+// ---- Lining up ----
+
+bool WsPluginFactory::locked() const
+{
+    const auto shelf = this->shelf();
+    if (!shelf || !viewState()->isInLayoutState())
+        return false;
+    const auto plate = isBackgroundObject() ? nullptr : backgroundPlate();
+    if (isSelectedPlugin() && plate && plate->constrainedResize() != standardWorkspace()->invertPanelLocking())
+        return true;
+
+    const auto dragged = shelf->dragPlugin();
+    if (!dragged || (dragged.get() == this && isSelectedPlugin()))
+        return false;
+    const bool isCovered = dragged->unitRect().contains(unitRect());
+    if (dragged->isBackgroundObject() && dragged == plate)
+        return false;
+    if (dragged->isBackgroundObject() && isCovered)
+        return true;
+    if (isBackgroundObject() && (isCovered || std::ranges::count(holdingPlugins(), dragged) > 0))
+        return true;
+    return isAligned(
+        {dragged->unitRect(), dragged->textUnitHeight()}, {unitRect(), textUnitHeight()}, shelf->manipulationStyle());
+}
+
+// ---- Undo ----
+
+WsPluginFactory::UndoSnapshot WsPluginFactory::undoDictionaryForSet(const Controls& controls) const
+{
+    UndoSnapshot snapshot {{}, m_pluginModel};
+    const auto add = [&places = snapshot.places](const WsPluginFactory& control) {
+        if (std::ranges::count(places, control.pluginModel(), &WsPluginPlace::model) == 0)
+            places.push_back(
+                {control.pluginModel(), control.unitRect(), control.isSelectedPlugin(), control.labelLocation()});
+    };
+    for (const auto& control : controls) {
+        if (!control->shelf())
+            logText("No shelf found.");
+        for (const auto& held : control->holdingPlugins())
+            add(*held);
+        add(*control);
+    }
+    return snapshot;
+}
+
+void WsPluginFactory::registerUndoWithNameShelves(
+    const QString& name, const std::vector<std::shared_ptr<WsShelf>>& shelves)
+{
+    if (const auto snapshot = m_dragDictionary.exchange(std::nullopt))
+        snapshot->undoTarget->registerSizeAndShapeUndo(snapshot->places, name, shelves);
+}
+
+// ---- The context menu ----
+
+QMenu* WsPluginFactory::menuForMouseEvent(const WsMouseEvent&)
+{
+    if (!m_contextMenu && standardWorkspace()) {
+        m_contextMenu = new QMenu;
+        m_contextMenu->addAction(tr("Remove Object"), [control = std::weak_ptr(self(this))] {
+            if (const auto alive = control.lock())
+                alive->removeSelf();
+        });
+    }
+    return m_contextMenu;
+}
+
+void WsPluginFactory::removeSelf()
+{
+    if (standardWorkspace() && viewState()->isInLayoutState())
+        standardWorkspace()->removeViewItems({self(this)});
+}

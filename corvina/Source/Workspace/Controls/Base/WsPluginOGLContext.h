@@ -1,0 +1,34 @@
+// The base of a screen control that draws its picture off screen, into a texture of its own size, which the stage shows
+// as a rectangle.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRPBufferItem.h"
+
+class GLContext;
+class WsRenderHost;
+class WsRenderNode;
+
+class WsPluginOGLContext : public WsPluginOpenGL {
+public:
+    static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
+
+    // In pixels: the control's size, without fractions.
+    QSize renderSize() const { return {int(size().width()), int(size().height())}; }
+    // Calls `draw` on the draw thread with the pixel buffer bound, and has the stage show the result. Returns when that
+    // is done; does nothing on a stage without a context. The picture is to be drawn anew after a change of size. Main
+    // thread.
+    void drawIntoPixelBuffer(const std::function<void(GLContext&)>& draw);
+
+    void teardown() override;
+
+protected:
+    void calculateWithIntervalTransformMatrixRegenerate(
+        double interval, const WsMatrix& drawMatrix, bool regenerate) override;
+
+private:
+    class PixelBuffer;
+
+    Guarded<std::shared_ptr<PixelBuffer>> m_pixelBuffer;
+    WsRPBufferItem m_pbufferItem;
+};

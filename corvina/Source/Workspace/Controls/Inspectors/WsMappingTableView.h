@@ -1,0 +1,47 @@
+// The table in which an inspector lists the mappings of a screen control, one in each row. Main thread only.
+//
+//     table->setItemDelegateForColumn(minimum, new WsMappingTableRangeColumn([this](int row) { return mappingAt(row);
+//     }, table));
+#pragma once
+
+#include <QStyledItemDelegate>
+#include <QTableView>
+#include <functional>
+#include <memory>
+
+class WsParameterMapping;
+
+// An item of a menu of values.
+struct WsMappingStringAndValue {
+    QString string;
+    qint32 longValue = 0;
+};
+
+class WsMappingTableView : public QTableView {
+    Q_OBJECT
+public:
+    explicit WsMappingTableView(QWidget* parent = nullptr);
+
+    // While the window learns, the selected row has the colour of learning.
+    void setLearnModeEnabled(bool isEnabled);
+};
+
+// A column whose cells hold a value of the row's parameter: shown as the parameter shows it, and edited within its
+// range.
+class WsMappingTableRangeColumn : public QStyledItemDelegate {
+    Q_OBJECT
+public:
+    // Null for a row without a parameter.
+    using MappingOfRow = std::function<std::shared_ptr<WsParameterMapping>(int row)>;
+    WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent);
+
+    QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
+
+private:
+    std::shared_ptr<WsParameterMapping> mappingAt(const QModelIndex& index) const;
+
+    MappingOfRow m_mappingOfRow;
+};

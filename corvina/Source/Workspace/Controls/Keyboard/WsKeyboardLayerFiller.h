@@ -1,0 +1,19 @@
+// The grey layers with which a keyboard shows in layout mode how high its layer display is. The top row has the label.
+#pragma once
+
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+
+struct WsKeyboardLayerFiller {
+    static std::shared_ptr<WsKeyboardLayer> fillerLayer(const QString& label = {})
+    {
+        return WsKeyboardLayer::layerWithNameColor(label, QColor::fromRgbF(0.3F, 0.3F, 0.3F, 0.5F));
+    }
+};
+
+// TODO(WsPKBKeyZone): WsPKBKeyZoneFiller and WsPKBKeyZoneFillerWithLabel, zones that always show these layers
+struct WsKeyboardLayerFillerWithLabel {
+    static std::shared_ptr<WsKeyboardLayer> fillerLayer()
+    {
+        return WsKeyboardLayerFiller::fillerLayer(QCoreApplication::translate("WsPKBPlugin", "Keyboard Layers"));
+    }
+};

@@ -1,0 +1,47 @@
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
+
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "platform/ui/Form.h"
+
+WsPActivityPlugin& WsPActivityController::lamp() const { return static_cast<WsPActivityPlugin&>(*plugin()); }
+
+QColor WsPActivityController::objectColor() const { return lamp().objectColor(); }
+
+void WsPActivityController::setObjectColor(const QColor& color)
+{
+    willReloadValues();
+    if (mode() == Mode::Layout)
+        lamp().setOverrideObjectColor(true);
+    lamp().setObjectColor(color.toRgb());
+    didReloadValues();
+}
+
+bool WsPActivityController::overrideObjectColor() const { return lamp().overrideObjectColor(); }
+
+void WsPActivityController::setOverrideObjectColor(bool overrides)
+{
+    willReloadValues();
+    lamp().setOverrideObjectColor(overrides);
+    didReloadValues();
+}
+
+std::unique_ptr<QWidget> WsPActivityController::newLayoutView()
+{
+    auto form = newAssignmentForm();
+    form->title(tr("Appearance"));
+    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0));
+    return form;
+}
+
+WsPluginController::Views WsPActivityController::newEditViews()
+{
+    auto form = newForm();
+    form->setWindowTitle(tr("Attributes"));
+    addOverrideRow(*form);
+    form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive");
+    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).enabled("overrideObjectColor");
+    Views views;
+    views.push_back(std::move(form));
+    return views;
+}

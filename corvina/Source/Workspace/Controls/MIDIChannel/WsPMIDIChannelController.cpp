@@ -1,0 +1,165 @@
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/MIDIActivity.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
+#include "platform/midi/CEv.h"
+#include "platform/ui/Form.h"
+
+WsPMIDIChannel& WsPMIDIChannelController::control() const { return static_cast<WsPMIDIChannel&>(*plugin()); }
+
+QString WsPMIDIChannelController::name() const { return control().name(); }
+
+void WsPMIDIChannelController::setName(const QString& name)
+{
+    willChange("name");
+    control().setName(name);
+    didChange("name");
+}
+
+int WsPMIDIChannelController::keyboardSensitivity() const { return control().keyboardSensitivity(); }
+
+void WsPMIDIChannelController::setKeyboardSensitivity(int sensitivity)
+{
+    willChange("keyboardSensitivity");
+    control().setKeyboardSensitivity(sensitivity);
+    didChange("keyboardSensitivity");
+}
+
+int WsPMIDIChannelController::indexNumber() const { return control().indexNumber(); }
+
+// ---- Port and channel ----
+
+QList<WsPMIDIChannelController::Device> WsPMIDIChannelController::devices()
+{
+    QList<Device> devices {
+        {'!' + tr("Multiple Selected")},
+        {'!' + tr("Unassigned"), WsMIDIPortReference::none()},
+        {tr("All"), WsMIDIPortReference::all()},
+    };
+    const auto fixedCount = devices.size();
+    WsMIDIPortReference port;
+    for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot)
+        if (WsMIDIPortIsSource(port) && port != WsMIDIPortReference::all())
+            devices.append({(WsMIDIPortIsOffline(port) ? "-" : "") + WsMIDIPortDisplayName(port), port});
+    if (devices.size() > fixedCount)
+        devices.insert(fixedCount, {"-"});
+    return devices;
+}
+
+QStringList WsPMIDIChannelController::deviceList() const
+{
+    QStringList titles;
+    for (const auto& device : devices())
+        titles.append(device.title);
+    return titles;
+}
+
+int WsPMIDIChannelController::deviceIndex() const
+{
+    const auto all = devices();
+    const auto device = std::ranges::find(all, std::optional(midiPort()), &Device::port);
+    return device == all.end() ? 0 : int(device - all.begin());
+}
+
+void WsPMIDIChannelController::setDeviceIndex(int index)
+{
+    if (const auto port = devices().value(index).port)
+        setMidiPort(*port);
+}
+
+QStringList WsPMIDIChannelController::channelList() const
+{
+    QStringList titles;
+    for (int channel = 0; channel <= 16; ++channel)
+        titles.append(WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, midiPort()));
+    return titles;
+}
+
+void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)
+{
+    setControllerWithPortAndChannel(port, port == WsMIDIPortReference::all() ? channelIndex() : 0);
+}
+
+void WsPMIDIChannelController::setControllerWithPortAndChannel(WsMIDIPortReference port, int channel)
+{
+    willReloadValues();
+    const auto setup = hardwareSetup();
+    if (const auto old = controller())
+        setup->removePluginIdentityForController(control().identity(), *old);
+    setup->setPluginIdentityForController(
+        control().identity(), WsController::controllerWithNote(port, channel, 1, 0, WsController::KeyboardRange));
+    // TODO(WsLearnController): setLearningObjectLearned(true)
+    didReloadValues();
+}
+
+// ---- Learning ----
+
+void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButton button)
+{
+    if (learns ? !canEnableLearnMode() || button == m_learningButton : !isLearning())
+        return;
+    willReloadValues();
+    m_learningButton = learns ? button : LearnButton::None;
+    m_activityObservation = {};
+    if (learns) {
+        m_activityObservation =
+            NotificationCenter::defaultCenter().addObserver(MIDIActivityNotification, document()->corvinaEngine(),
+                [this](const auto& activity) { notificationCallback(activity.port, activity.event); });
+        document()->setDirty(true);
+    }
+    // TODO(WsLearnController): the document's learn mode goes on with LearnButton::Keyboard, and off when learning ends
+    didReloadValues();
+}
+
+void WsPMIDIChannelController::notificationCallback(WsMIDIPortReference port, const CEv& event)
+{
+    if (!learnKeyboard() || (event.kind() != midi::NoteOn && event.kind() != midi::NoteOff))
+        return;
+    setControllerWithPortAndChannel(port, event.channel());
+    setLearnKeyboard(false);
+}
+
+// ---- The panes ----
+
+void WsPMIDIChannelController::addLearnButton(Form& form, const QString& key, const QString& accessibleName)
+{
+    auto* button = new WsLearnButton;
+    button->setAccessibleName(accessibleName);
+    QObject::connect(
+        button, &WsLearnButton::learnModeChanged, &form, [&form, key](bool learns) { form.write(key, learns); });
+    form.field({}, key, button, [button](const QVariant& learns) { button->setPulsating(learns.toBool()); });
+}
+
+std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
+{
+    auto form = newForm();
+    form->title(tr("Hardware Input"));
+    form->text(tr("Name:"), "name");
+    form->popUp(tr("MIDI Port:"), "deviceIndex", "deviceList");
+    form->popUp(tr("Channel:"), "channelIndex", "channelList").enabled("isMIDIChannelUsed");
+    addLearnButton(*form, "learnKeyboard", tr("Learn port and channel"));
+    return form;
+}
+
+void WsPMIDIChannelController::awakeLayoutInspector()
+{
+    WsPluginController::awakeLayoutInspector();
+    auto& center = NotificationCenter::defaultCenter();
+    observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, [this] { reloadValues(); }));
+    observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
+    // TODO(WsLearnController): learnKeyboard follows the document's learn mode from here on, and awakeEditInspector()
+    // switches that off
+}
+
+void WsPMIDIChannelController::destroyLayoutInspector()
+{
+    m_activityObservation = {};
+    m_learningButton = LearnButton::None;
+    WsPluginController::destroyLayoutInspector();
+}

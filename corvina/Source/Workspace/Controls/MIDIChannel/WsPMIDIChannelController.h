@@ -1,0 +1,79 @@
+// The inspector of a screen control that listens to a keyboard: its name, and its port and channel, which are chosen
+// from menus or learned from the next note that is played.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+
+class WsPMIDIChannel;
+
+class WsPMIDIChannelController : public WsPluginController {
+    Q_GADGET
+    Q_PROPERTY(QString name READ name WRITE setName)
+    Q_PROPERTY(int keyboardSensitivity READ keyboardSensitivity WRITE setKeyboardSensitivity)
+    Q_PROPERTY(int indexNumber READ indexNumber)
+    Q_PROPERTY(QStringList deviceList READ deviceList)
+    Q_PROPERTY(int deviceIndex READ deviceIndex WRITE setDeviceIndex)
+    Q_PROPERTY(QStringList channelList READ channelList)
+    Q_PROPERTY(int channelIndex READ channelIndex WRITE setMidiChannel)
+    Q_PROPERTY(bool isMIDIChannelUsed READ isMIDIChannelUsed)
+    Q_PROPERTY(bool learnKeyboard READ learnKeyboard WRITE setLearnKeyboard)
+    Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelController)
+public:
+    // What the next note is taken for.
+    enum class LearnButton { None, Keyboard, LowestKey };
+
+    using WsPluginController::WsPluginController;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    QString name() const;
+    void setName(const QString& name);
+    int keyboardSensitivity() const;
+    void setKeyboardSensitivity(int sensitivity);
+    int indexNumber() const;
+
+    // The titles of the port menu, as Form::popUp() takes them, and the one of the present port.
+    QStringList deviceList() const;
+    int deviceIndex() const;
+    void setDeviceIndex(int index);
+    // All channels, then 1 to 16.
+    QStringList channelList() const;
+    int channelIndex() const { return std::max(midiChannel(), 0); }
+    bool isMIDIChannelUsed() const { return midiPort() != WsMIDIPortReference::all(); }
+
+    // A single port starts with all its channels; "All" keeps the channel.
+    void setMidiPort(WsMIDIPortReference port);
+    void setMidiChannel(int channel) { setControllerWithPortAndChannel(midiPort(), channel); }
+    void setControllerWithPortAndChannel(WsMIDIPortReference port, int channel);
+
+    // ---- Learning, in the layout inspector -------------------------------------------------------------------------
+
+    bool canEnableLearnMode() const { return mode() == Mode::Layout && isAwake(); }
+    bool isLearning() const override { return m_learningButton != LearnButton::None; }
+    LearnButton learningButton() const { return m_learningButton; }
+    // One button learns at a time.
+    void setLearnModeForLearnButton(bool learns, LearnButton button);
+    bool learnKeyboard() const { return m_learningButton == LearnButton::Keyboard; }
+    void setLearnKeyboard(bool learns) { setLearnModeForLearnButton(learns, LearnButton::Keyboard); }
+    void toggleLearnMode() { setLearnKeyboard(!isLearning()); }
+    // A message has come in while a button learns.
+    virtual void notificationCallback(WsMIDIPortReference port, const CEv& event);
+
+protected:
+    // The rows that all these controls have in layout mode.
+    std::unique_ptr<Form> newAssignmentForm();
+    static void addLearnButton(Form& form, const QString& key, const QString& accessibleName);
+
+    void awakeLayoutInspector() override;
+    void destroyLayoutInspector() override;
+
+private:
+    struct Device {
+        QString title;
+        std::optional<WsMIDIPortReference> port {};
+    };
+    static QList<Device> devices();
+    WsPMIDIChannel& control() const;
+
+    LearnButton m_learningButton = LearnButton::None;
+    Observation m_activityObservation;
+};

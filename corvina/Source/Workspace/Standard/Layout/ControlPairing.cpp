@@ -1,0 +1,32 @@
+#include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
+
+#include <algorithm>
+
+#include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+
+namespace {
+
+QString kindOf(const WsTypeAndPosition& control) { return control.type[WsPluginObjectNameKey].toString(); }
+
+Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(control.type[WsPluginObjectIdentityKey]); }
+
+}  // namespace
+
+QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
+    QList<WsTypeAndPosition> oldControls, const QList<WsTypeAndPosition>& newControls)
+{
+    QHash<Key, Key> identities;
+    for (const auto& control : newControls) {
+        const auto old = std::ranges::find(oldControls, kindOf(control), kindOf);
+        if (old == oldControls.end() || kindOf(control).isEmpty())
+            continue;
+        identities.insert(identityOf(control), identityOf(*old));
+        oldControls.erase(old);
+    }
+    const KeySet taken(identities.begin(), identities.end());
+    for (const auto& control : newControls)
+        if (const auto identity = identityOf(control); !identities.contains(identity) && taken.contains(identity))
+            identities.insert(identity, std::make_shared<WsPluginIdentity>());
+    return identities;
+}

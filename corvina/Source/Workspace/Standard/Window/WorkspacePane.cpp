@@ -1,0 +1,32 @@
+#include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
+
+#include <QVBoxLayout>
+
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "platform/ui/Picture.h"
+
+WorkspacePane::WorkspacePane(QWidget* insertView, QWidget* parent)
+    : QWidget(parent), m_header(new SegmentedProjectHeader)
+{
+    m_header->setFocusPolicy(Qt::NoFocus);
+    m_header->setSegmentCount(1);
+    m_header->setPrimaryPaneView(insertView);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_header);
+    layout->addWidget(insertView, 1);
+    setFocusProxy(insertView);
+}
+
+void WorkspacePane::updateWorkspaceTitleMenu(const QString& title, QMenu* menu)
+{
+    m_header->setSegmentCount(menu ? 2 : 1);
+    m_header->segment(0).setLabel(title);
+    if (!menu)
+        return;
+    auto& button = m_header->segment(1);
+    button.setImage(Picture::named("action"));
+    button.setMenu(menu);
+    button.toolTip = tr("Workspace actions");
+}

@@ -1,0 +1,274 @@
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+
+#include <QMenu>
+#include <QMouseEvent>
+#include <algorithm>
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/ui/Commands.h"
+
+namespace {
+
+constexpr auto command = Qt::ControlModifier;
+constexpr auto option = Qt::AltModifier;
+constexpr std::chrono::milliseconds dragScrollInterval(100);
+
+bool isOptionWithoutCommand(Qt::KeyboardModifiers keys) { return (keys & (option | command)) == option; }
+
+std::shared_ptr<WsPluginFactory> controlOf(const WsEvent::Target& target)
+{
+    return std::dynamic_pointer_cast<WsPluginFactory>(target);
+}
+
+Qt::CursorShape cursorFor(WsTrackingKey key)
+{
+    switch (key) {
+    case WsTrackingKey::Move: return Qt::SplitVCursor;
+    case WsTrackingKey::Rotate: return Qt::ClosedHandCursor;
+    case WsTrackingKey::ResizeBottomLeft:
+    case WsTrackingKey::ResizeTopRight: return Qt::SizeBDiagCursor;
+    case WsTrackingKey::ResizeTopLeft:
+    case WsTrackingKey::ResizeBottomRight: return Qt::SizeFDiagCursor;
+    case WsTrackingKey::ResizeLeft:
+    case WsTrackingKey::ResizeRight: return Qt::SizeHorCursor;
+    case WsTrackingKey::ResizeTop:
+    case WsTrackingKey::ResizeBottom:
+    case WsTrackingKey::ResizeMid: return Qt::SizeVerCursor;
+    }
+    return Qt::ArrowCursor;
+}
+
+bool belongsToShelf(WsTrackingKey key) { return key == WsTrackingKey::Move || key == WsTrackingKey::Rotate; }
+
+std::optional<WsTrackingKey> keyAt(const WsTrackingRects& all, const QPointF& pixel)
+{
+    std::optional<WsTrackingKey> found;
+    for (const auto& [key, rects] : all.asKeyValueRange())
+        if ((!found || !belongsToShelf(key))
+            && std::ranges::any_of(rects, [&](auto& rect) { return rect.contains(pixel); }))
+            found = key;
+    return found;
+}
+
+// In blocks; none for another key.
+std::optional<QPointF> offsetOfArrowKey(const QKeyEvent& event)
+{
+    const double step = event.modifiers() & Qt::ShiftModifier ? 0.1 : 1;
+    switch (event.key()) {
+    case Qt::Key_Up: return QPointF(0, step);
+    case Qt::Key_Down: return QPointF(0, -step);
+    case Qt::Key_Left: return QPointF(-step, 0);
+    case Qt::Key_Right: return QPointF(step, 0);
+    default: return std::nullopt;
+    }
+}
+
+}  // namespace
+
+WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, QWidget* parent)
+    : WsStageView(controller.document(), parent), m_controller(controller)
+{
+    setFocusPolicy(Qt::StrongFocus);
+    setMouseTracking(true);
+    m_dragScrollTimer.setInterval(dragScrollInterval);
+    connect(&m_dragScrollTimer, &QTimer::timeout, this, &WsPerformanceView::dragScroll);
+}
+
+WsStandardWorkspace* WsPerformanceView::workspace() const { return m_controller.standardWorkspace(); }
+
+bool WsPerformanceView::isInLayoutState() const { return workspace() && workspace()->viewState()->isInLayoutState(); }
+
+// ---- The mouse ----
+
+WsPerformanceView::Event WsPerformanceView::mouseEvent(const WsInputEvent& input, const QPointF& position) const
+{
+    const auto event = WsMouseEvent::mouseEventWithEventAtLocation(input, pixelAt(position));
+    workspace()->setAdjustLocationInEvent(*event);
+    if (m_press)
+        event->setModifierFlags(m_press->modifierFlags);
+    return event;
+}
+
+bool WsPerformanceView::invokeMouseEvent(const Event& event) { return workspace()->mouseEvent(event); }
+
+void WsPerformanceView::mousePressEvent(QMouseEvent* press)
+{
+    if (press->button() != Qt::LeftButton || !workspace())
+        return;
+    endPress({.type = WsEventType::LeftMouseUp});
+    m_press = Press {.modifierFlags = press->modifiers(), .position = press->position()};
+    const auto event = mouseEvent(WsInputEvent::from(*press), press->position());
+    if (isInLayoutState() && press->modifiers() & (Qt::ShiftModifier | option | command))
+        pressWithModifierInLayout(event);
+    else if (invokeMouseEvent(event))
+        beginMouseDrag(event);
+    if (!m_controller.inMouseDrag())
+        m_dragScrollTimer.start();
+}
+
+void WsPerformanceView::pressWithModifierInLayout(const Event& event)
+{
+    const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    if (!control) {
+        m_controller.setInMouseDrag(true);
+        // TODO(mouseDragSelection): begin it
+        return;
+    }
+    m_press->wasSelected = control->isSelectedPlugin();
+    if (!m_press->wasSelected)
+        workspace()->smartAddRemoveKeyPluginElement(control);
+    if (invokeMouseEvent(event))
+        beginMouseDrag(event);
+}
+
+void WsPerformanceView::beginMouseDrag(const Event& event)
+{
+    m_press->sendCurrentMouseSequence = true;
+    if (isInLayoutState())
+        return;
+    m_press->playedControl = event->targetObject();
+    if (!m_press->playedControl && isOptionWithoutCommand(m_press->modifierFlags))
+        m_controller.setInMouseDrag(true);
+}
+
+void WsPerformanceView::mouseMoveEvent(QMouseEvent* move)
+{
+    if (!m_press || !workspace())
+        return updateCursor(move->position());
+    const auto input = WsInputEvent::from(*move, move->position() - std::exchange(m_press->position, move->position()));
+    if (!(move->buttons() & Qt::LeftButton))  // the release went elsewhere
+        return endPress({.type = WsEventType::LeftMouseUp});
+    if (!std::exchange(m_press->startedEvent, true) && !m_press->playedControl)
+        m_press->modifierFlags = move->modifiers();
+    const bool copies = isInLayoutState() && isOptionWithoutCommand(m_press->modifierFlags) && !m_press->playedControl
+        && !m_controller.inMouseDrag() && !workspace()->inAction();
+    if (copies)
+        return;  // TODO(WsPDragProxyPrototype): drag a copy of the selection, once a press; then endPress()
+    continuePress(mouseEvent(input, move->position()));
+}
+
+void WsPerformanceView::continuePress(const Event& event)
+{
+    if (m_press->playedControl) {
+        event->setTargetObject(m_press->playedControl);
+        workspace()->eventQueue().addEvent(event);
+    } else if (m_controller.inMouseDrag()) {
+        // TODO(mouseDragSelection): go on with it, or end it
+    } else if (m_press->sendCurrentMouseSequence) {
+        invokeMouseEvent(event);
+    }
+}
+
+void WsPerformanceView::mouseReleaseEvent(QMouseEvent* release)
+{
+    if (release->button() != Qt::LeftButton || !m_press)
+        return;
+    m_press->position = release->position();
+    endPress(WsInputEvent::from(*release));
+    updateCursor(release->position());
+}
+
+void WsPerformanceView::endPress(const WsInputEvent& input)
+{
+    m_dragScrollTimer.stop();
+    if (m_press && workspace()) {
+        const bool isClickInLayout = !m_press->startedEvent && !m_press->playedControl;
+        if (isClickInLayout)
+            m_press->modifierFlags = input.modifiers;
+        const auto event = mouseEvent(input, m_press->position);
+        if (isClickInLayout && m_press->wasSelected && input.modifiers & (Qt::ShiftModifier | command))
+            if (const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace())))
+                workspace()->smartAddRemoveKeyPluginElement(control);
+        continuePress(event);
+    }
+    m_press.reset();
+    m_controller.setInMouseDrag(false);
+}
+
+bool WsPerformanceView::event(QEvent* event)
+{
+    // After these no release would come, and a note would hang.
+    if (m_press && (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide))
+        endPress({.type = WsEventType::LeftMouseUp});
+    return WsStageView::event(event);
+}
+
+void WsPerformanceView::dragScroll()
+{
+    const auto outside = [](double place, int length) {
+        return (std::clamp(place, 0.0, double(length)) - place) / 100;
+    };
+    const QPointF steps(outside(m_press->position.x(), width()), outside(m_press->position.y(), height()));
+    if (!steps.isNull())
+        emit wantsScrolling(steps.x(), steps.y());
+}
+
+void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
+{
+    if (!isInLayoutState() || m_press)
+        return;
+    const auto event = mouseEvent({.type = WsEventType::RightMouseDown}, request->pos());
+    const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    if (!control)
+        return;
+    if (!control->isSelectedPlugin())
+        workspace()->setKeyPluginElement(control);
+    // TODO(WsStandardWorkspaceController::menuForWsEvent): the menu that also arranges and groups
+    control->menuForMouseEvent(*event)->popup(request->globalPos());
+}
+
+// ---- The pointer ----
+
+void WsPerformanceView::setTrackingRects(const WsTrackingRects& rects)
+{
+    m_trackingRects = rects;
+    if (!m_press)
+        updateCursor(mapFromGlobal(QCursor::pos()));
+}
+
+void WsPerformanceView::updateCursor(const QPointF& position)
+{
+    const bool tracks = isInLayoutState() && QRectF(rect()).contains(position);
+    const auto key = tracks ? keyAt(m_trackingRects, pixelAt(position)) : std::nullopt;
+    setCursor(key ? cursorFor(*key) : Qt::ArrowCursor);
+    if (workspace())
+        workspace()->setMousePrefersShelves(key && belongsToShelf(*key));
+}
+
+// ---- Keys ----
+
+void WsPerformanceView::keyPressEvent(QKeyEvent* event)
+{
+    flagsChanged(*event);
+    // In the other modes arrow keys go on to the window, where they step through the patches.
+    if (const auto offset = offsetOfArrowKey(*event); offset && isInLayoutState())
+        event->accept();  // TODO(moveSelectedObject): by *offset
+    else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
+        Commands::send("delete_", this);
+    else
+        WsStageView::keyPressEvent(event);
+}
+
+void WsPerformanceView::keyReleaseEvent(QKeyEvent* event)
+{
+    flagsChanged(*event);
+    WsStageView::keyReleaseEvent(event);
+}
+
+void WsPerformanceView::flagsChanged(const QKeyEvent& event)
+{
+    if (event.key() == Qt::Key_Control && workspace())
+        workspace()->setInvertPanelLocking(event.type() == QEvent::KeyPress);
+}
+
+bool WsPerformanceView::focusNextPrevChild(bool next)
+{
+    if (!workspace() || m_controller.isEmpty())
+        return WsStageView::focusNextPrevChild(next);
+    workspace()->setSelectionToNextObject(next);
+    return true;
+}

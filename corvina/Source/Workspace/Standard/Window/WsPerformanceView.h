@@ -1,0 +1,68 @@
+// The view in which the stage is played and its layout edited. It turns what the user does with mouse and keys into the
+// stage's events and commands; its base shows the picture. Main thread only.
+//
+// The Command, Option and Control keys of the stage are Ctrl, Alt and Meta.
+#pragma once
+
+#include <QTimer>
+
+#include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+
+class WsStandardWorkspaceController;
+
+class WsPerformanceView : public WsStageView {
+    Q_OBJECT
+public:
+    explicit WsPerformanceView(WsStandardWorkspaceController& controller, QWidget* parent = nullptr);
+
+    WsStandardWorkspaceController& standardWorkspaceController() const { return m_controller; }
+
+    // Replaces all of them; the pointer follows at once.
+    void setTrackingRects(const WsTrackingRects& rects);
+
+signals:
+    // Ten times a second while the mouse is held outside the view: see WsZoom::scrollBy().
+    void wantsScrolling(double stepsX, double stepsY);
+
+protected:
+    bool event(QEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void contextMenuEvent(QContextMenuEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void keyReleaseEvent(QKeyEvent* event) override;
+    bool focusNextPrevChild(bool next) override;
+
+private:
+    using Event = std::shared_ptr<WsMouseEvent>;
+
+    // From the left button's press to its release.
+    struct Press {
+        Qt::KeyboardModifiers modifierFlags {};  // of the press, or of its first movement
+        QPointF position {};                     // of the last event, in the widget
+        WsEvent::Target playedControl {};        // it gets the rest of the press, whatever happens meanwhile
+        bool sendCurrentMouseSequence = false;   // the stage has taken the press
+        bool startedEvent = false;               // the mouse has moved
+        bool wasSelected = false;                // the control that was pressed with a modifier key
+    };
+
+    WsStandardWorkspace* workspace() const;
+    bool isInLayoutState() const;
+    Event mouseEvent(const WsInputEvent& input, const QPointF& position) const;
+    bool invokeMouseEvent(const Event& event);
+    void pressWithModifierInLayout(const Event& event);
+    void beginMouseDrag(const Event& event);
+    void continuePress(const Event& event);
+    void endPress(const WsInputEvent& input);
+    void dragScroll();
+    void updateCursor(const QPointF& position);
+    void flagsChanged(const QKeyEvent& event);
+
+    WsStandardWorkspaceController& m_controller;
+    std::optional<Press> m_press;
+    QTimer m_dragScrollTimer;
+    WsTrackingRects m_trackingRects;
+};

@@ -1,0 +1,215 @@
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+
+#include <QDebug>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/base/Log.h"
+#include "platform/ui/Alert.h"
+
+WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowController& mainWindowController)
+    : m_mainWindowController(mainWindowController)
+{
+    workspaceManager()->setStandardWorkspaceController(this);
+    // Undoing a change of a mapping shows the control that it belongs to.
+    m_mappingObservation = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change, const auto& sender) {
+            const auto* node = sender.template as<WsAbstractNode>();
+            if (!node || node->document() != document() || !standardWorkspace())
+                return;
+            if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
+                return;
+            if (node == document()->layoutProxyNode().get())
+                setToLayoutMode();
+            standardWorkspace()->setActivePluginIdentity(change.identity);
+        });
+    // TODO(WsLearnController): learnModeStateUpdated() on the stage when the document's learn mode changes
+    // TODO(WsPTunerPlugin): setShowingHUD() when the document's tuner goes on or off
+}
+
+WsStandardWorkspaceController::~WsStandardWorkspaceController()
+{
+    if (auto* manager = workspaceManager())
+        manager->setStandardWorkspaceController(nullptr);
+    delete m_insertView;  // it refers to the controller
+}
+
+WsDocument* WsStandardWorkspaceController::document() const
+{
+    return static_cast<WsDocument*>(m_mainWindowController.document());
+}
+
+UndoManager* WsStandardWorkspaceController::undoManager() const
+{
+    return document() ? document()->undoManager() : nullptr;
+}
+
+WsWorkspaceManager* WsStandardWorkspaceController::workspaceManager() const
+{
+    return document() ? document()->workspaceManager().get() : nullptr;
+}
+
+WsStandardWorkspace* WsStandardWorkspaceController::standardWorkspace() const
+{
+    return workspaceManager() ? workspaceManager()->standardWorkspace().get() : nullptr;
+}
+
+WsInsertView* WsStandardWorkspaceController::newInsertView()
+{
+    m_insertView = new WsInsertView(*this);
+    return m_insertView;
+}
+
+WsInsertView* WsStandardWorkspaceController::insertView() const { return m_insertView; }
+
+void WsStandardWorkspaceController::load()
+{
+    preUpdateViewState(false);
+    postUpdateViewState();
+    resetViewState();
+    resetKeyPluginElement();
+}
+
+// ---- Window modes ----
+
+WsWindowMode WsStandardWorkspaceController::windowMode() const { return m_mainWindowController.windowMode(); }
+
+void WsStandardWorkspaceController::setToLayoutMode() { m_mainWindowController.setWindowMode(WsWindowMode::Layout); }
+
+bool WsStandardWorkspaceController::mayLeaveLayoutMode()
+{
+    const bool overlaps = false;  // TODO(containsOverlappingObjects): ask the stage
+    if (!overlaps)
+        return true;
+    Alert alert(Alert::Warning, tr("Overlapping objects"),
+        tr("Your layout contains overlapping objects, which are not recommended in Corvina. Click \"Show overlapping "
+           "objects\" to see all overlapping objects in Layout mode, so you can adjust them."));
+    alert.setButtons(tr("OK"), tr("Show overlapping objects"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
+    if (alert.runModal() == Alert::Default)
+        return true;
+    // TODO(selectOverlappingObjects): call it
+    return false;
+}
+
+bool WsStandardWorkspaceController::preUpdateViewState(bool checksForOverlaps)
+{
+    auto* workspace = standardWorkspace();
+    if (!workspace)
+        return true;
+    if (checksForOverlaps && !mayLeaveLayoutMode())
+        return false;
+    workspace->pauseDrawing();
+    m_isInLayoutState = windowMode() == WsWindowMode::Layout;
+    workspace->viewState()->setEnteringFullScreen(isFullScreen());
+    workspace->viewState()->setWindowMode(isFullScreen() ? WsWindowMode::Perform : windowMode());
+    workspace->setDrawShelfDropSpots(m_isInLayoutState);
+    return true;
+}
+
+void WsStandardWorkspaceController::postUpdateViewState()
+{
+    auto* workspace = standardWorkspace();
+    if (!workspace)
+        return;
+    workspace->selectProperElementsAfterModeSwitch();
+    workspace->invalidateDrawing();
+    workspace->viewState()->setEnteringFullScreen(false);
+    workspace->viewState()->setWindowMode(windowMode());
+    workspace->unpauseDrawing();
+    if (m_insertView)
+        m_insertView->setMaxedOut(true);
+}
+
+// ---- The stage ----
+
+void WsStandardWorkspaceController::forceDraw()
+{
+    if (auto* workspace = standardWorkspace())
+        workspace->drawFromResize(false);
+}
+
+void WsStandardWorkspaceController::resetViewState()
+{
+    if (auto* workspace = standardWorkspace())
+        workspace->setViewSize(workspace->viewState()->viewSize());
+}
+
+QImage WsStandardWorkspaceController::snapshot() const
+{
+    return standardWorkspace() ? standardWorkspace()->snapshot() : QImage();
+}
+
+QList<WsTypeAndPosition> WsStandardWorkspaceController::objectsTypesAndPositions() const
+{
+    return workspaceManager() ? workspaceManager()->objectsTypesAndPositions() : QList<WsTypeAndPosition>();
+}
+
+bool WsStandardWorkspaceController::isEmpty() const
+{
+    return !standardWorkspace() || standardWorkspace()->viewObjects().empty();
+}
+
+QStringList WsStandardWorkspaceController::keyboardObjectNamesMin(int count) const
+{
+    return workspaceManager() ? workspaceManager()->keyboardObjectNamesMin(count) : QStringList();
+}
+
+// ---- The selection ----
+
+QList<QVariantMap> WsStandardWorkspaceController::selectedObjects() const
+{
+    return standardWorkspace() ? standardWorkspace()->keyPluginElementsObjectTypes() : QList<QVariantMap>();
+}
+
+void WsStandardWorkspaceController::resetKeyPluginElement() { setKeyPluginObjectTypes(selectedObjects()); }
+
+void WsStandardWorkspaceController::postSelectionChangedNotification() { resetKeyPluginElement(); }
+
+void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariantMap>& /*types*/)
+{
+    // TODO(WsPaneTabView): exchange the inspector for that of these controls
+    if (document())
+        NotificationCenter::defaultCenter().post(
+            WsDocument::selectionChangedNotification, document(), {.sender = this});
+}
+
+void WsStandardWorkspaceController::dumpViewItems() const
+{
+    for (const auto& type : selectedObjects()) {
+        const auto assigned = workspaceManager()->hardwareSetup()->uncheckedControllerForPluginIdentity(
+            Key::fromVariant(type[WsPluginObjectIdentityKey]));
+        logMessage("- %s [Assignment:%s]", qPrintable(QDebug::toString(type)),
+            assigned ? qPrintable(assigned->description()) : "");
+    }
+}
+
+// ---- The mouse ----
+
+void WsStandardWorkspaceController::setPluginTrackingRects(const WsTrackingRects& rects)
+{
+    if (m_isInLayoutState)
+        m_pluginTrackingRects = rects;
+}
+
+void WsStandardWorkspaceController::setShelfTrackingRects(const WsTrackingRects& rects)
+{
+    if (m_isInLayoutState)
+        m_shelfTrackingRects = rects;
+}
+
+void WsStandardWorkspaceController::updatePluginTrackingRects()
+{
+    if (!m_isInLayoutState || !m_insertView)
+        return;
+    auto rects = m_shelfTrackingRects.get();
+    rects.insert(m_pluginTrackingRects.get());
+    m_insertView->performanceView()->setTrackingRects(rects);
+}

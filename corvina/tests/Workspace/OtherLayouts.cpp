@@ -1,0 +1,137 @@
+// Layouts of older forms, damaged ones, and those that replace another.
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/base/Log.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+class OtherLayouts : public WithTwoPorts, protected ConcertWithLayout {
+protected:
+    static std::shared_ptr<WsMapping> newMapping(int number)
+    {
+        return WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            0, WsController(Port::all(), 0, number, WsController::Absolute, 0, 7));
+    }
+    std::shared_ptr<WsPActivityPlugin> addLamp(double x) { return addControl<WsPActivityPlugin>({x, 40, 8, 8}); }
+};
+
+// The same archive with each text or class name that is a key replaced.
+QByteArray withTextsReplaced(const QByteArray& data, const QMap<QString, QString>& texts)
+{
+    auto archive = readPropertyList(data).toMap();
+    auto objects = archive["$objects"].toList();
+    for (auto& object : objects) {
+        auto fields = object.toMap();
+        if (const auto name = texts.value(fields["$classname"].toString()); !name.isEmpty())
+            object = QVariantMap {{"$classname", name}, {"$classes", QStringList {name, "NSObject"}}};
+        else if (object.typeId() == QMetaType::QString)
+            object = texts.value(object.toString(), object.toString());
+    }
+    archive["$objects"] = objects;
+    return writePropertyList(archive, PropertyListFormat::Binary);
+}
+
+}  // namespace
+
+TEST_F(OtherLayouts, theOldestFormIsRead)
+{
+    const auto lamp = addLamp(10);
+    select(document.layoutProxyNode());
+    lamp->reloadAttributeDictionary();
+    lamp->setObjectColor(Qt::red);
+    manager.parameterMappingMap()->addObjectForKey(newMapping(1), lamp->identity());
+    const auto oldForm = [&](int version) {
+        KeyedArchiver inner;
+        inner.encodeIntForKey(version, "HardwareVersion");
+        inner.encodeObjectForKey(manager.hardwareSetup(), "HardwareSetup");
+        inner.encodeObjectForKey(manager.parameterMappingMap(), "parameterMappingMap");
+        inner.encodeObjectForKey(QSizeF(1280, 1024), "TargetScreenSize");
+        inner.encodeFloatForKey(12, "BuildingBlockSize");
+        inner.encodeObjectForKey(
+            QVariant::fromValue(manager.proxyEngineNode()->uiPluginDataDictionary()), "PluginStateData");
+        inner.encodeObjectForKey(manager.standardWorkspace(), "OnScreenObjects");
+        KeyedArchiver outer;
+        outer.encodeIntForKey(1, "VersionLayout");
+        outer.encodeObjectForKey(withTextsReplaced(inner.finishEncoding(),
+                                     {{"WsStandardWorkspace", "WsGLPlacement"}, {"WsPActivityModel", "WsPluginModel"},
+                                         {"WsTranslatingMIDIParameterMapping", "WsDirectMIDIParameterMapping"}}),
+            "liveModePlacement");
+        return outer.finishEncoding();
+    };
+
+    ConcertWithLayout opened;
+    QString error;
+    EXPECT_FALSE(opened.manager.loadData(oldForm(3), &error)) << "that version has no such mappings";
+    ASSERT_TRUE(opened.manager.loadData(oldForm(2), &error)) << qPrintable(error);
+    EXPECT_EQ(opened.manager.viewState()->viewSize(), QSizeF(1280, 1024));
+    EXPECT_EQ(opened.manager.viewState()->buildingBlockSize(), 12);
+    opened.select(opened.document.layoutProxyNode());
+    const auto read = std::dynamic_pointer_cast<WsPActivityPlugin>(opened.stage().pluginForIdentity(lamp->identity()));
+    ASSERT_TRUE(read);
+    read->reloadAttributeDictionary();
+    EXPECT_EQ(read->objectColor(), QColor(Qt::red));
+    EXPECT_EQ(opened.manager.effectiveParameterMappingsForPluginIdentity(read->identity()).size(), 1);
+}
+
+TEST_F(OtherLayouts, onlyThoseOfTheStandardProportionsAreConverted)
+{
+    const auto identity = addKeyboard()->identity();
+    UserSettings::standard().setValue(true, "attemptConversionToStandardResolution");
+    for (const auto& [size, factor] : {std::pair(QSizeF(2100, 1312.5), 0.8), std::pair(QSizeF(1680, 1260), 1.0)}) {
+        manager.viewState()->setViewSize(size);
+        ConcertWithLayout opened;
+        ASSERT_TRUE(opened.manager.loadData(manager.saveData()));
+        EXPECT_EQ(opened.manager.viewState()->viewSize(), size * factor);
+        EXPECT_NEAR(opened.manager.viewState()->rescaleTextFactor(), factor, 1e-6);
+        EXPECT_NEAR(opened.keyboard(identity)->unitRect().right(), 106 * factor, 1e-4);
+        EXPECT_NEAR(opened.keyboard(identity)->shelf()->row(), 20 * factor, 1e-4);
+    }
+    UserSettings::standard().remove("attemptConversionToStandardResolution");
+}
+
+TEST_F(OtherLayouts, aControlWithoutAPlaceOnTheStageIsLeftOut)
+{
+    addLamp(10);
+    const auto kept = addLamp(30)->identity();
+    for (const char* place : {"{500, 40}", "{-9, 40}", "{10, 1e30}"}) {
+        ConcertWithLayout opened;
+        LogCapture log;
+        ASSERT_TRUE(opened.manager.loadData(withTextsReplaced(manager.saveData(), {{"{10, 40}", place}})));
+        ASSERT_EQ(opened.stage().viewObjects().size(), 1) << place;
+        EXPECT_EQ(opened.stage().viewObjects()[0]->identity(), kept);
+        EXPECT_NE(log.take().find("left out"), std::string::npos);
+    }
+}
+
+TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
+{
+    // In the other layout the only lamp has got a neighbour on its left, which comes first.
+    const auto right = addLamp(30);
+    const auto identity = right->identity();
+    const auto before = manager.saveData();
+    const auto left = addLamp(10);
+    manager.parameterMappingMap()->addObjectForKey(newMapping(1), left->identity());
+    manager.parameterMappingMap()->addObjectForKey(newMapping(2), identity);
+    const auto other = manager.saveData();
+
+    ConcertWithLayout opened;
+    ASSERT_TRUE(opened.manager.loadData(before));
+    ASSERT_TRUE(opened.manager.loadData(other));
+    const auto controls = opened.manager.objectsTypesAndPositions();
+    ASSERT_EQ(controls.size(), 2);
+    for (const int index : {0, 1}) {
+        const auto now = Key::fromVariant(controls[index].type[WsPluginObjectIdentityKey]);
+        EXPECT_EQ(now == identity, index == 0);
+        const auto mappings = objectsIn<WsParameterMapping>(opened.manager.parameterMappingMap()->objectsForKey(now));
+        ASSERT_EQ(mappings.size(), 1);
+        EXPECT_EQ(mappings[0]->controller()->controllerID(), index + 1);
+        EXPECT_TRUE(opened.manager.hardwareSetup()->pluginIdentityExists(now));
+    }
+    EXPECT_TRUE(opened.document.isDirty());
+}

@@ -1,0 +1,225 @@
+#include <QAction>
+#include <QScrollBar>
+
+#include "corvina/Source/Controllers/Focus/WsLayoutController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/RecordingControl.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using enum WsWindowMode;
+
+class StageInWindow : public testing::Test, protected ConcertWithLayout {
+protected:
+    StageInWindow()
+    {
+        select(patch);
+        document.showWindows();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(window().window()));
+        EXPECT_TRUE(eventually([&] { return stage().frameCount() > 0; }));
+    }
+
+    WsMainWindowController& window() const { return *document.mainWindowController(); }
+    WsInsertView& insertView() const { return *window().standardWorkspaceController()->insertView(); }
+    WsPerformanceView& view() const { return *insertView().performanceView(); }
+    void setMode(WsWindowMode mode)
+    {
+        window().setWindowMode(mode);
+        deliverEvents();
+        view().reshape();
+    }
+    QPoint centreOf(const WsPluginOpenGL& shown) const
+    {
+        stage().calculate();
+        const auto pixel = shown.viewBoundsRect().center();
+        return QPointF(pixel.x(), view().height() - pixel.y()).toPoint();
+    }
+    QString takePlayed()
+    {
+        stage().calculate();
+        return control->played.exchange({});
+    }
+    void release(QPoint at, Qt::KeyboardModifiers keys)
+    {
+        QTest::mouseRelease(
+            window().window()->windowHandle(), Qt::LeftButton, keys, view().mapTo(window().window(), at));
+    }
+
+    std::shared_ptr<RecordingControl> control = addControl<RecordingControl>({20, 40, 20, 20});
+};
+
+}  // namespace
+
+TEST_F(StageInWindow, theFirstClickInEditModeOnlySelects)
+{
+    Mouse mouse {view()};
+    mouse.click(centreOf(*control));
+    EXPECT_TRUE(control->isSelectedPlugin());
+    EXPECT_EQ(takePlayed(), "");
+    mouse.click(centreOf(*control));
+    EXPECT_EQ(takePlayed(), "v^");
+    mouse.click(view().rect().center() + QPoint(100, 0));
+    EXPECT_FALSE(control->isSelectedPlugin());
+}
+
+TEST_F(StageInWindow, aPressThatWasPlayedAlwaysGetsItsRelease)
+{
+    const std::pair<const char*, std::function<void(QPoint)>> endings[] = {
+        {"with Meta", [&](QPoint at) { release(at, Qt::MetaModifier); }},
+        {"with Ctrl", [&](QPoint at) { release(at, Qt::ControlModifier); }},
+        {"with Alt", [&](QPoint at) { release(at, Qt::AltModifier); }},
+        {"outside",
+            [&](QPoint) {
+                release({-50, -20}, {});
+            }},
+        {"in layout mode", [&](QPoint at) { setMode(Layout), release(at, {}); }},
+        {"in edit mode", [&](QPoint at) { setMode(Edit), release(at, {}); }},
+        {"behind a dialog",
+            [&](QPoint at) {
+                QEvent blocked(QEvent::WindowBlocked);
+                QCoreApplication::sendEvent(window().window(), &blocked);
+                stage().calculate();
+                EXPECT_EQ(control->played.get(), "^");
+                release(at, {});
+            }},
+    };
+    for (const auto& [how, end] : endings) {
+        setMode(Perform);
+        const auto at = centreOf(*control);
+        Mouse mouse {view()};
+        mouse.press(at);
+        mouse.move(at + QPoint(3, 3));
+        EXPECT_EQ(takePlayed(), "v-") << how;
+        end(at);
+        EXPECT_EQ(takePlayed().remove('-'), "^") << how;
+    }
+}
+
+TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
+{
+    const auto other = addControl<RecordingControl>({80, 40, 20, 20});
+    setMode(Layout);
+    EXPECT_EQ(document.currentNode(), document.layoutProxyNode());
+    Mouse mouse {view()};
+    mouse.click(centreOf(*control));
+    mouse.press(centreOf(*other), Qt::ShiftModifier);
+    release(centreOf(*other), Qt::ShiftModifier);
+    EXPECT_EQ(window().standardWorkspaceController()->numberOfSelectedObjects(), 2);
+    mouse.press(centreOf(*control), Qt::ShiftModifier);
+    release(centreOf(*control), Qt::ShiftModifier);
+    EXPECT_EQ(stage().activePluginIdentity(), other->identity());
+    QTest::keyClick(&view(), Qt::Key_Tab);
+    EXPECT_EQ(stage().activePluginIdentity(), control->identity());
+    EXPECT_EQ(takePlayed(), "");
+
+    const auto pixel = view().pixelAt(centreOf(*control));
+    const QRectF here(pixel - QPointF(9, 9), QSizeF(18, 18));
+    view().setTrackingRects({{WsTrackingKey::Move, {here}}, {WsTrackingKey::ResizeLeft, {here.translated(12, 0)}}});
+    mouse.move(centreOf(*control) - QPoint(2, 0));
+    EXPECT_EQ(view().cursor().shape(), Qt::SplitVCursor);
+    mouse.move(centreOf(*control) + QPoint(6, 0));
+    EXPECT_EQ(view().cursor().shape(), Qt::SizeHorCursor);
+
+    setMode(Edit);
+    EXPECT_EQ(document.currentNode(), patch);
+    window().setWindowMode(FullScreen);
+    EXPECT_FALSE(stage().isDrawingPaused());
+}
+
+TEST_F(StageInWindow, undoingAChangeOfTheLayoutShowsIt)
+{
+    const auto keyboard = addKeyboard();
+    endAction();
+    keyboard->setStartKey(48);
+    undo.undo();
+    EXPECT_EQ(window().windowMode(), Layout);
+    EXPECT_EQ(stage().activePluginIdentity(), keyboard->identity());
+}
+
+TEST_F(StageInWindow, theInspectorAndThePaletteGoWhereTheModeHasThem)
+{
+    auto* inspector = new QWidget;
+    auto* palette = new QWidget;
+    auto& layout = *window().layoutController();
+    layout.setInspectorView(inspector);
+    layout.setPaletteView(palette);
+    const auto& regions = *layout.layoutView();
+    const auto shows = [](const QWidget* region, const QWidget* pane) {
+        return pane->isVisible() && region->isAncestorOf(pane);
+    };
+    for (int round = 0; round < 2; ++round) {
+        setMode(Layout);
+        EXPECT_TRUE(shows(regions.leftView(), inspector));
+        EXPECT_TRUE(shows(regions.bottomCenterView(), palette));
+        EXPECT_FALSE(regions.rightView()->isVisible());
+        setMode(Edit);
+        EXPECT_TRUE(shows(regions.bottomCenterView(), inspector));
+        EXPECT_FALSE(palette->isVisible());
+        EXPECT_TRUE(regions.rightView()->isVisible());
+    }
+    EXPECT_EQ(document.docValueForKey("bottom center view size layout"), 164);
+    EXPECT_EQ(document.docValueForKey("bottom center view size"), 271);
+}
+
+TEST_F(StageInWindow, zoomingAndScrollingMoveTheControlsAndTheMouseFollows)
+{
+    setMode(Edit);
+    const auto whole = (centreOf(*control), control->viewBoundsRect());
+    EXPECT_NEAR(whole.width(), whole.height(), 1) << "the stage keeps its proportions";
+    insertView().toggleMaxInMaxOut();
+    insertView().scrollByXAndY(50, 0);
+    Mouse {view()}.click(centreOf(*control));
+    EXPECT_GT(control->viewBoundsRect().width(), 1.2 * whole.width());
+    EXPECT_TRUE(control->isSelectedPlugin());
+    insertView().toggleMaxInMaxOut();
+    EXPECT_EQ((centreOf(*control), control->viewBoundsRect()), whole);
+}
+
+TEST_F(StageInWindow, aSavedLayoutHasAPreviewThatOthersCanRead)
+{
+    manager.cacheWorkspaceSnapshot();
+    EXPECT_FALSE(manager.wrapperForLayout(true)->member("layoutPreview.jp2"));
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "workspace.layout").string();
+    ASSERT_FALSE(manager.wrapperForLayout(false)->write(QString::fromStdString(path)));
+    outputOf("opj_decompress -i '" + path + "/layoutPreview.jp2' -o '" + path + "/preview.ppm'");
+    const QImage read(QString::fromStdString(path + "/preview.ppm"));
+    const auto shown = stage().snapshot();
+    ASSERT_EQ(read.size(), shown.size());
+    const QPoint low(read.width() / 2, read.height() - 5);
+    EXPECT_NEAR(read.pixelColor(low).blue(), shown.pixelColor(low).blue(), 3);
+    EXPECT_NEAR(read.pixelColor(low).red(), shown.pixelColor(low).red(), 3);
+}
+
+TEST(Zoom, keepsTheProportionsAndItsLimits)
+{
+    const QSizeF layout(1680, 1050);
+    WsZoom zoom;
+    zoom.setSizes(layout, {840, 1050}, layout);
+    EXPECT_EQ(zoom.percentRect(), QRectF(0, -0.5, 1, 2));
+    zoom.setSliderValue(0);
+    EXPECT_EQ(zoom.percentRect(), QRectF(0.25, 0, 0.5, 1));
+    zoom.scrollBy(1, 1);
+    EXPECT_DOUBLE_EQ(zoom.position(Qt::Horizontal), 0.4);
+    EXPECT_EQ(zoom.position(Qt::Vertical), 0.5);
+
+    zoom.setSizes(layout, {0, 300}, layout);
+    zoom.setSliderValue(1);
+    zoom.setSizes(layout, {840, 420}, layout);
+    EXPECT_EQ(zoom.percentRect(), QRectF(-0.125, 0, 1.25, 1)) << "all of it stays in view";
+    zoom.maxIn();
+    zoom.scrollBy(0, 50);
+    EXPECT_EQ(zoom.percentRect(), QRectF(0.25, 0.6, 0.5, 0.4)) << "the top of the layout";
+    EXPECT_EQ(zoom.sliderValue(), 0);
+}
