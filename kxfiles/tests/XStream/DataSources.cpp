@@ -64,7 +64,7 @@ TEST_F(DataSources, anAlignedSourceGivesTheSameBytesWithAndWithoutItsBuffer)
         if (isSized)
             ASSERT_EQ(source.SetBufferSize(1), 0);
         for (const auto& [offset, count] :
-            {std::pair<size_t, size_t>(4095, 1), {1, 4097}, {4096, 8192}, {100, 40000}, {30000, 1}})
+            {std::pair<size_t, size_t>(4095, 1), {1, 4097}, {4096, 8192}, {100, 32000}, {100, 40000}, {30000, 1}})
             EXPECT_EQ(read(source, int64_t(offset), count), Result(0, contents.substr(offset, count))) << offset;
         EXPECT_EQ(read(source, -128, 128, {.positionMode = kXStreamFromEnd}), Result(0, contents.substr(30000 - 128)));
         EXPECT_EQ(read(source, 29999, 2, {.flags = kXStreamReadDirectly}).first, kFileEnd);

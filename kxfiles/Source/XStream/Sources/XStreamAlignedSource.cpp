@@ -7,6 +7,8 @@ namespace {
 
 // The size is derived from a file's header, which must not be able to ask for any amount of memory.
 constexpr uint32_t kLargestBuffer = 1 << 20;
+// From this size on, copying the bytes a second time costs more than whole blocks could gain.
+constexpr size_t kLongRead = 32768;
 
 constexpr size_t inWholeBlocks(size_t size)
 {
@@ -53,7 +55,8 @@ OSStatus XStreamAlignedSource::ReadBytes(
     if (access.flags & kXStreamReadDirectly)
         return m_inner->ReadBytes(access, offset, buffer, actual);
     // An offset from the end says nothing about where the blocks lie.
-    const bool canAlign = m_shared && buffer.data() && access.positionMode == kXStreamFromStart && offset >= 0;
+    const bool canAlign = m_shared && buffer.data() && buffer.size() < kLongRead
+        && access.positionMode == kXStreamFromStart && offset >= 0;
     const auto lock = canAlign ? std::unique_lock(m_shared->mutex, std::try_to_lock) : std::unique_lock<std::mutex>();
     const OSStatus status =
         lock ? readBlocks(access, offset, buffer, actual) : m_inner->ReadBytes(access, offset, buffer, actual);

@@ -1,6 +1,6 @@
 // Reads another source in whole blocks of 4096 bytes, through one buffer that all such sources share. The buffer lives
-// from the first SetBufferSize() until its last user has gone. While there is none, or another thread is using it, a
-// read goes straight to the inner source: no stream waits for the disk of another.
+// from the first SetBufferSize() until its last user has gone. A read goes straight to the inner source when it is
+// long, when there is no buffer, and when another thread is using it: no stream waits for the disk of another.
 #pragma once
 
 #include <memory>

@@ -37,12 +37,27 @@ void unpack(const uint8_t* __restrict from, uint8_t* __restrict to, size_t count
 {
     using T = Word<Bytes>;
     const T sign = signBitIf<T>(adjustment.flipsSign);
-    for (size_t i = 0; i < count; ++i) {
+    const auto put = [=](size_t i, T sample) {
+        sample = T(T(sample << adjustment.shift) ^ sign);
+        std::memcpy(to + i * sizeof(T), &sample, sizeof(T));
+    };
+    size_t i = 0;
+    // Three bytes are loaded fastest together with the one that follows them.
+    if constexpr (Bytes == 3) {
+#pragma GCC unroll 4
+        for (; i + 1 < count; ++i) {
+            T four;
+            std::memcpy(&four, from + i * Bytes, sizeof four);
+            if constexpr ((Order == ByteOrder::Big) != (std::endian::native == std::endian::big))
+                four = __builtin_bswap32(four);
+            put(i, Order == ByteOrder::Big ? four & ~T(0xFF) : four << 8);
+        }
+    }
+    for (; i < count; ++i) {
         T sample = 0;
         for (size_t byte = 0; byte < Bytes; ++byte)
             sample |= T(T(from[i * Bytes + byte]) << placeOf<Bytes, Order>(byte));
-        sample = T(T(sample << adjustment.shift) ^ sign);
-        std::memcpy(to + i * sizeof(T), &sample, sizeof(T));
+        put(i, sample);
     }
 }
 
