@@ -260,14 +260,18 @@ TEST(MIDILayer, passesMessagesOnInTheSamePeriod)
         [&](WsMIDIPortReference, const CEv& event) { WsMIDISendEvent(destination, event); });
     for (const char* size : {"1", "2", "3", "20000"}) {
         std::string result;
-        std::thread tool(
-            [&] { result = server.run(std::string("timeout -k 1 60 jack_midi_latency_test -s 16 -m ") + size); });
         const auto isThere = [&] {
             destination = findPort("jack_midi_latency_test in");
             return destination.load() != WsMIDIPortReference::unknown();
         };
-        EXPECT_TRUE(eventually(isThere, running(mainThread)));
-        tool.join();
+        // On a busy machine the tool can miss that it has been connected, and then never begins.
+        within(4 * patience, [&] {
+            std::thread tool(
+                [&] { result = server.run(std::string("timeout -k 1 15 jack_midi_latency_test -s 16 -m ") + size); });
+            EXPECT_TRUE(eventually(isThere, running(mainThread)));
+            tool.join();
+            return result.find("Messages sent: 0") == std::string::npos;
+        });
         EXPECT_THAT(result, HasSubstr("Messages received: 16"));
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));
     }

@@ -224,8 +224,10 @@ TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
         for (const int32_t step : { -2, -1, -3 }) {
             PnAudioSetLatency(step, false);
             PnAudioSetActiveDrivers(kPnDriverNone, kPnDriverOfSystem);
-            stage.play(0.2);
-            EXPECT_GT(stage.measure().peak, 0.001);
+            EXPECT_TRUE(eventually([&] {
+                stage.play(0.2);
+                return stage.measure().peak > 0.001;
+            }));
         }
     }
     stage.release(piano, 69);

@@ -117,7 +117,12 @@ TEST(MidiPorts, passesMessagesOnInTheSameCycle)
         midi.send(other, packet.bytes, packet.time);
     });
     for (const char* size : {"1", "3", "20000"}) {
-        const auto result = server.run(std::string("timeout -k 1 60 jack_midi_latency_test -s 16 -m ") + size);
+        // On a busy machine the tool can miss that it has been connected, and then never begins.
+        std::string result;
+        within(4 * patience, [&] {
+            result = server.run(std::string("timeout -k 1 15 jack_midi_latency_test -s 16 -m ") + size);
+            return result.find("Messages sent: 0") == std::string::npos;
+        });
         EXPECT_THAT(result, HasSubstr("Messages received: 16"));
         // One period, as the tool feeds itself. On a busy machine some periods are lost.
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));
