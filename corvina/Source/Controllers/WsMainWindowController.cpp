@@ -162,6 +162,8 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());
         return m_windowMode == Edit;
     }
+    if (command == "switchPatch" || command == "switchSet")
+        return m_windowMode != Layout;  // where the layout's own node stays the current one
     return true;
 }
 

@@ -3,11 +3,15 @@
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/PropertyList.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -134,4 +138,51 @@ TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
         EXPECT_TRUE(opened.manager.hardwareSetup()->pluginIdentityExists(now));
     }
     EXPECT_TRUE(opened.document.isDirty());
+}
+
+TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)
+{
+    const auto lamp = addLamp(10);
+    const auto keyboard = addKeyboard();
+    assign(*lamp, lower, 5);
+    lamp->setName("Pads");
+    const auto organ = addPatch("Organ");
+    organ->setMappingAtIndexForPluginIdentity(newMapping(11), 0, keyboard->identity());
+    for (const auto& [node, color] : {std::pair(patch, Qt::red), std::pair(organ, Qt::green)}) {
+        select(node);
+        lamp->reloadAttributeDictionary();
+        lamp->setOverrideObjectColor(true);
+        lamp->setObjectColor(color);
+    }
+    const TemporaryFolder folder;
+    const auto path = QString::fromStdString(folder.path() / "Live.concert");
+    ASSERT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo));
+
+    WsDocument opened;
+    ASSERT_TRUE(opened.readFromURL(path));
+    auto& readStage = *opened.workspaceManager()->standardWorkspace();
+    const auto read = std::dynamic_pointer_cast<WsPActivityPlugin>(readStage.pluginForIdentity(lamp->identity()));
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->unitRect(), lamp->unitRect());
+    EXPECT_TRUE(read->shelf()->isBackgroundShelf());
+    EXPECT_EQ(read->name(), "Pads");
+    EXPECT_EQ(read->controller()->controller(), lamp->controller()->controller());
+    EXPECT_EQ(readStage.pluginForIdentity(keyboard->identity())->shelf()->row(), 20);
+    const auto patches = opened.concert()->patches();
+    for (const int index : {0, 1}) {
+        opened.setCurrentNode(patches[index]);
+        EXPECT_TRUE(eventually([&] { return read->objectColor() == QColor(index == 0 ? Qt::red : Qt::green); }))
+            << index;
+        EXPECT_EQ(patches[index]->parameterMappingsForPluginIdentity(keyboard->identity()).size(), index);
+    }
+}
+
+TEST_F(OtherLayouts, aLargeOneIsReadQuickly)
+{
+    for (int index = 0; index < 200; ++index)
+        addControl<WsPActivityPlugin>({index % 20 * 6.0, index / 20 * 6.0, 5, 5});
+    const auto data = manager.saveData();
+    ConcertWithLayout opened;
+    reportTime("Reading 200 controls", timeOf([&] { EXPECT_TRUE(opened.manager.loadData(data)); }), Milliseconds(300));
+    EXPECT_EQ(opened.stage().viewObjects().size(), 200);
 }

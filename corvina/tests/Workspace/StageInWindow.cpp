@@ -11,6 +11,7 @@
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/model/FileWrapper.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -111,6 +112,8 @@ TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
     const auto other = addControl<RecordingControl>({80, 40, 20, 20});
     setMode(Layout);
     EXPECT_EQ(document.currentNode(), document.layoutProxyNode());
+    QAction item;
+    EXPECT_FALSE(window().validate("switchPatch", item));
     Mouse mouse {view()};
     mouse.click(centreOf(*control));
     mouse.press(centreOf(*other), Qt::ShiftModifier);
@@ -184,6 +187,44 @@ TEST_F(StageInWindow, zoomingAndScrollingMoveTheControlsAndTheMouseFollows)
     EXPECT_TRUE(control->isSelectedPlugin());
     insertView().toggleMaxInMaxOut();
     EXPECT_EQ((centreOf(*control), control->viewBoundsRect()), whole);
+}
+
+TEST_F(StageInWindow, theLampShowsItsColourUntilItHasFaded)
+{
+    setMode(Perform);
+    stage().pauseCalculate();
+    const auto lamp = addControl<WsPActivityPlugin>({60, 30, 20, 20});
+    lamp->setOverrideObjectColor(true);
+    lamp->setObjectColor(Qt::green);
+    const auto greenAtItsCentre = [&] {
+        const auto picture = stage().snapshot();
+        const auto stageSize = stage().unitSize();
+        return picture
+            .pixelColor(
+                int(70 / stageSize.width() * picture.width()), int((1 - 40 / stageSize.height()) * picture.height()))
+            .green();
+    };
+    stage().calculate();
+    lamp->midiModel().controllerEvent(WsController::controllerWithNote(Port::all(), 1, 60, 100));
+    stage().calculate();
+    EXPECT_GT(greenAtItsCentre(), 150);
+    stage().unpauseCalculate();
+    EXPECT_TRUE(eventually([&] { return greenAtItsCentre() < 80; }));
+}
+
+TEST_F(StageInWindow, aClickReachesItsControlWithinATick)
+{
+    setMode(Perform);
+    const auto at = centreOf(*control);
+    Milliseconds longest {};
+    for (int click = 0; click < 20; ++click) {
+        longest = std::max(longest, timeOf([&] {
+            Mouse {view()}.click(at);
+            ASSERT_TRUE(eventually([&] { return control->played.get() == "v^"; }));
+        }));
+        control->played = QString();
+    }
+    reportTime("The slowest of 20 clicks", longest, Milliseconds(50));
 }
 
 TEST_F(StageInWindow, aSavedLayoutHasAPreviewThatOthersCanRead)
