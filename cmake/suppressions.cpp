@@ -4,7 +4,7 @@
 #if CORVINA_THREAD_SANITIZER
 // Qt, X11 and JACK are not built with the sanitizer, which therefore misses how they keep their own threads apart: the
 // ones that read from the screen and the session bus; that Qt's event thread has ended before the first; and that JACK
-// passes the buffers of one client on to another.
+// passes the buffers of one client on to another. The same goes for the graphics driver and its threads.
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
@@ -13,6 +13,9 @@ extern "C" const char* __tsan_default_suppressions()
            "called_from_lib:libglib-2.0.so\n"
            "called_from_lib:libxcb.so\n"
            "mutex:libX11.so\n"
+           "deadlock:libX11.so\n"
+           "mutex:libGLX_mesa.so\n"
+           "race:_dri.so\n"
            "race:QWaitCondition::~QWaitCondition\n"
            "race:jack_midi_event_write\n";
 }

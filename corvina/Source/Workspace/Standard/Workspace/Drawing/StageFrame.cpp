@@ -35,7 +35,7 @@ StageFrame::StageFrame(WsStandardWorkspace& workspace)
       m_bgTex(WsGLTexture::textureForName("Background.png", GL_TEXTURE_2D, m_gl, workspace.contextKey())),
       m_closeTex(WsGLTexture::textureForName("closebox.png", GL_TEXTURE_RECTANGLE, m_gl, workspace.contextKey()))
 {
-    for (auto* buffer : {&m_bgVBO, &m_closeVBO, &m_drawShowVBO})
+    for (auto* buffer : {&m_bgVBO, &m_closeVBO})
         m_gl.glGenBuffers(1, buffer);
     // A picture of a concert can be the same texture.
     for (const auto& texture : {m_bgTex, m_closeTex})
@@ -212,6 +212,8 @@ void StageFrame::drawDragSelection()
     const auto& shader = m_glRenderer.shaders.PureColor;
     m_gl.glUseProgram(shader.program);
     m_gl.glLoadMatrixf(m_glRenderer.modelViewMatrix.data());
+    if (m_drawShowVBO == 0)
+        m_gl.glGenBuffers(1, &m_drawShowVBO);
     WsGLUploadQuads(m_gl, m_drawShowVBO, quadOf(band->normalized()), GL_STREAM_DRAW);
     m_gl.glBlendFunc(GL_SRC_ALPHA, GL_ONE);
     m_gl.glUniform4f(shader.color, 1, 1, 1, 0.05F);
