@@ -14,6 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/tests/Workspace/ShownStage.h"
+#include "platform/model/ClassRegistry.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
@@ -30,6 +31,7 @@ class Witness : public WsPKBPlugin {
 public:
     static std::shared_ptr<Witness> on(WsStandardWorkspace& stage)
     {
+        registerClass<Witness>("Witness");  // a control that is removed is archived for undo
         const auto witness = pluginWithRectInShelfStandardWorkspace<Witness>(
             {0, 10, 86, 20}, stage.shelfManager()->backingShelf(), stage);
         stage.addViewItems({witness});
