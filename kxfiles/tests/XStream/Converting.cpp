@@ -159,6 +159,14 @@ TEST_F(ConvertedStreams, aDamagedPacketIsSilenceAndMovesNoOtherFrame)
     EXPECT_LT(largestDifference(std::span(damaged).last(3000), std::span(sound).last(3000)), 0.02);
 }
 
+TEST_F(ConvertedStreams, aCodecThatStatesAnAbsurdRateGivesSilenceOfTheFilesLength)
+{
+    const auto cookie = big(12, "frmaQDM2", 36, "QDCA", 1, 1, 2'000'001, 86, 2048, 256, 64, 8, "QDCP");
+    const auto file =
+        aiffFile(aiffCommon(1, 16, 44100, "QDM2" + zeros(2)) + aiffChunk("wave", cookie) + aiffSound(128), "AIFC");
+    EXPECT_EQ(Stream(folder.write("a.aifc", file), floats(44100, 1)).readAll(1), std::vector<float>(2 * 2048));
+}
+
 TEST_F(ConvertedStreams, compressedFilesAreDescribedAndReadLikeOthers)
 {
     encodeWithFFmpeg({"-ar 48000 -c:a pcm_alaw a.aiff", "-c:a pcm_mulaw b.caf"});

@@ -12,17 +12,12 @@ using audioformat::Speakers;
 
 namespace {
 
-// The resampler's filter grows with the ratio of the rates, so a file must not be able to state any rate.
-constexpr double kLowestRate = 100;
-constexpr double kHighestRate = 1'536'000;
-
 // More frames, at the lower of the two rates, than the resampler's filter reaches back.
 constexpr int64_t kFilterReach = 128;
 
 bool isWithinReason(const AudioStreamBasicDescription& format)
 {
-    return format.sampleRate >= kLowestRate && format.sampleRate <= kHighestRate && format.channelsPerFrame >= 1
-        && format.channelsPerFrame <= codecs::kMaxChannels;
+    return codecs::isWithinReason(format.sampleRate, format.channelsPerFrame);
 }
 
 bool namesSpeakers(const AudioStreamBasicDescription& format)

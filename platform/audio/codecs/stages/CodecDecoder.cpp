@@ -96,7 +96,7 @@ private:
         while (avcodec_receive_frame(m_context.get(), m_frame.get()) == 0) {
             const SampleFormat format {
                 AVSampleFormat(m_frame->format), m_frame->ch_layout.nb_channels, m_frame->sample_rate};
-            if (format.channels < 1 || format.channels > int(kMaxChannels) || format.rate < 1)
+            if (!isWithinReason(format.rate, format.channels))
                 continue;
             samples.format = format;
             samples.frames = uint32_t(m_frame->nb_samples);

@@ -17,6 +17,12 @@ constexpr uint32_t kMaxChannels = 64;
 // Samples pass in pieces of at most this many frames, which stay in the processor's cache.
 constexpr uint32_t kPieceFrames = 2048;
 
+// The resampler's filter grows with the ratio of the rates, so neither a file nor its packets may state any rate.
+constexpr bool isWithinReason(double rate, int64_t channels)
+{
+    return rate >= 100 && rate <= 1'536'000 && channels >= 1 && channels <= kMaxChannels;
+}
+
 struct SampleFormat {
     AVSampleFormat type = AV_SAMPLE_FMT_NONE;
     int channels = 0;
