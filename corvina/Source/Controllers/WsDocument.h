@@ -43,6 +43,7 @@ enum class WsChannelStateReason { StripChanged, OutputChanged, NumChaChanged, Se
 class WsDocument : public Document, public Observable, public CommandValidator {
     Q_OBJECT
     Q_PROPERTY(QVariantList keyboardIdentities READ keyboardIdentities)
+    Q_PROPERTY(bool sequencerIsPlaying READ sequencerIsPlaying)
     Q_PROPERTY(bool shouldCopyOVTFiles READ shouldCopyOVTFiles WRITE setShouldCopyOVTFiles)
     Q_PROPERTY(bool shouldCopyOVTSamples READ shouldCopyOVTSamples WRITE setShouldCopyOVTSamples)
     Q_PROPERTY(bool shouldCopyHalvernFiles READ shouldCopyHalvernFiles WRITE setShouldCopyHalvernFiles)
@@ -71,6 +72,12 @@ public:
     static constexpr NotificationName<> panicNotification {"Panic Notification"};
     // Without a sender.
     static constexpr NotificationName<> audioDeviceChangedNotification {"Audio Device Changed"};
+
+    struct TransportState {
+        bool isPlaying = false;
+    };
+    static constexpr NotificationName<TransportState> transportStateDidChangeNotification {
+        "Document Transport State Did Change"};
 
     struct SelectionChange {
         QObject* sender = nullptr;  // the controller of the pane whose selection has changed
@@ -214,6 +221,11 @@ public:
 
     // Silences everything that hangs; see WsMIDIPanic(). The outputs are muted meanwhile.
     void panicWithExternalInstrumentsAllNotesOff(bool externalInstruments, bool allNotesOff);
+    // The transport. Toggling goes on from where it has stopped.
+    bool sequencerIsPlaying() const;
+    void sequencerStartWithRewind(bool rewinds);
+    void sequencerStop();
+    void sequencerToggleStartStop();
     // See PnPanLaw.
     void setPanLaw(int panLaw);
 
@@ -295,6 +307,7 @@ private:
     std::string channelStripName(qint32 instID) const;
     void documentStartupText(const PnProgress& progress) const;
     void audioDeviceAdded() const;
+    void transportStateChangedIsPlaying(bool isPlaying);
     void currentNodeDidChange();
     void plugInPresetChanged(qint32 instID, int slot, bool isInstrument);
 
@@ -326,6 +339,7 @@ private:
     std::vector<Observation> m_observationsWhileActive;
     DelayedCalls m_delayed;
     AutosavedConcert m_autosavedConcert;
+    bool m_sequencerShouldStartOnSwitch = false;  // back from the layout
     bool m_isAutosaving = false;
     bool m_isLive = false;
     bool m_patchlistHasMultipleSelection = false;

@@ -5,12 +5,19 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <vector>
 
 #include "corvina/Source/Engine/WsTimeSignature.h"
+#include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "pelionpro/core/PnTypes.h"
 
+class WsController;
 class WsCorvinaEngine;
 class WsHardwareSetup;
+class WsNodeEngine;
+class WsParameterMapping;
+class WsParameterMappingLink;
 
 class WsCorvinaConfiguration {
 public:
@@ -32,9 +39,51 @@ public:
     // The layout's assignments, which say what the keyboards are. From the next update on.
     void setHardwareSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
+    // ---- Mappings
+
+    // Those of the last update, screen control by screen control.
+    std::vector<WsParameterMappingLink> allCurrentMappings() const;
+    // Runs a value from 0 to 1 through a mapping, as a screen control that is moved. Returns whether the mapping is
+    // driven into its upper half. The control's later mappings get the first one's result as `setToMax`, and those that
+    // only switch follow that.
+    bool sendAutomationValueForParameterMappingBSetToMax(
+        float value, const std::shared_ptr<WsParameterMapping>& mapping, bool setToMax);
+    // The way from a controller to a mapping's range, before that is flipped: its own graph, or else the default one.
+    static TransformGraph scalingGraphForMappingAndAssignment(
+        const WsParameterMapping& mapping, const std::optional<WsController>& assignment);
+    static TransformGraph defaultGraphForMappingAndAssignment(
+        const WsParameterMapping& mapping, const std::optional<WsController>& assignment);
+
+    // ---- States that actions show
+    //
+    // A change is told to them as a MappingEvent, with the mapping that has caused it, or null.
+
+    bool isMasterMuted() const;
+    void setIsMasterMutedFromMapping(bool isMuted, const std::shared_ptr<WsParameterMapping>& mapping);
+    bool isRecording() const { return m_isRecording; }
+    void setIsRecordingFromMapping(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
+    bool resetCompareActive() const { return m_resetCompareActive; }
+    void setResetCompareActiveFromMapping(bool isActive, const std::shared_ptr<WsParameterMapping>& mapping);
+    // Meanwhile no parameter counts as touched.
+    bool resetCompareInProgress() const { return m_resetCompareInProgress; }
+    void setResetCompareInProgress(bool isInProgress) { m_resetCompareInProgress = isInProgress; }
+    // Whoever sets this one sends the event.
+    bool isTunerActive() const { return m_isTunerActive; }
+    void setIsTunerActive(bool isActive) { m_isTunerActive = isActive; }
+    // What the document has last said of the transport.
+    bool isPlaying() const { return m_isPlaying; }
+    void setIsPlaying(bool isPlaying);
+
+    // ---- Time
+
     // The current tempo in beats per minute, and the current metre.
     float tempo() const { return m_tempo; }
     WsTimeSignature timeSignature() const { return m_timeSignature; }
+    // Sets the tempo by hand, without undo; one that is not from 5 to 990 is refused. The second does so by a tap.
+    void setTempo(float tempo);
+    void tapTempo();
+    // The concert takes over the tempo of the MIDI layer, and it is announced.
+    void tempoChanged();
     // The concert takes its tempo from MIDI clock.
     bool followsMIDITempo() const;
     // The next update sets the tempo that the current node asks for. Other updates leave the tempo alone.
@@ -48,6 +97,9 @@ public:
     void update(UpdateMode mode);
 
 private:
+    void updateTime(const WsNodeEngine& node, UpdateMode mode);
+    void announceTempo(float tempo);
+
     WsCorvinaEngine& m_engine;
     std::recursive_mutex m_lock;
     std::shared_ptr<WsHardwareSetup> m_hardwareSetup;
@@ -55,4 +107,9 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
+    std::atomic<bool> m_isPlaying = false;
+    std::atomic<bool> m_isRecording = false;
+    std::atomic<bool> m_isTunerActive = false;
+    std::atomic<bool> m_resetCompareActive = false;
+    std::atomic<bool> m_resetCompareInProgress = false;
 };

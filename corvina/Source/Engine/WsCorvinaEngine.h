@@ -11,20 +11,29 @@
 #include <thread>
 
 #include "corvina/Source/Controllers/WsWindowMode.h"
-#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
-#include "corvina/Source/Mappings/WsController.h"
+#include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
 
+class Deliveries;
+class MappingEngine;
+class PartPlayer;
 class WsDocument;
 class WsFolderEngine;
 class WsHardwareSetup;
 class WsMapping;
 class WsNodeEngine;
 class WsParameterMapping;
+
+// Hears of the controllers that mappings send on to the instruments, on the calculate thread.
+class WsMidiActivityOutputObserver {
+public:
+    virtual ~WsMidiActivityOutputObserver() = default;
+    virtual void outputActivityControllerEvent(const WsController& controller) = 0;
+};
 
 class WsCorvinaEngine : public Object {
 public:
@@ -50,6 +59,31 @@ public:
         std::shared_ptr<WsParameterMapping> mapping;
     };
     static constexpr NotificationName<ParameterTouch> parameterTouchedNotification {"Parameter Touched Notification"};
+    // The value of a mapping has changed, by whatever means.
+    static constexpr NotificationName<ParameterTouch> parameterValueChangedNotification {
+        "Main Thread Parameter Value Changed"};
+
+    static constexpr NotificationName<MIDIActivity> MIDIActivityNotification {"MIDI Activity Notification"};
+
+    struct TempoChange {
+        float value = 120;  // beats per minute
+    };
+    static constexpr NotificationName<TempoChange> tempoNotification {"Tempo Notification"};
+    struct MasterMute {
+        bool boolValue = false;
+    };
+    static constexpr NotificationName<MasterMute> masterMuteNotification {"Master Mute Notification"};
+
+    // A plug-in asks something of the program, by an index that is no parameter's; or it has other parameters now.
+    struct ParameterHint {
+        int32_t ginst = -1;
+        int32_t slot = 0;
+        int32_t parameterIndex = 0;
+    };
+    static constexpr NotificationName<ParameterHint> parameterHintSpecialNotification {
+        "WsPluginShellParameterHintSpecialNotification"};
+    static constexpr NotificationName<> parametersReconfiguredNotification {
+        "WsPluginShellParametersReconfiguredNotification"};
 
     // ---- Notifications on workspaceCenter() and the calculate thread ------------------------------------------------
     //
@@ -75,6 +109,13 @@ public:
     static constexpr NotificationName<ParameterUpdate> workspaceParameterUpdatedNotification {
         "WsWorkspaceThreadParameterUpdated"};
 
+    // Other mappings are in force for a screen control.
+    struct EffectiveParameterChange {
+        Key identity;
+    };
+    static constexpr NotificationName<EffectiveParameterChange> workspaceEffectiveParameterChangedNotification {
+        "WsWorkspaceThreadEffectiveParameterChanged"};
+
     struct KeyboardSetupChange {
         int keyboardIndex = 0;
     };
@@ -84,6 +125,7 @@ public:
     // ---- The engine -------------------------------------------------------------------------------------------------
 
     WsCorvinaEngine();
+    ~WsCorvinaEngine() override;
     void init() override;
     void teardown() override;
 
@@ -123,8 +165,8 @@ public:
     // the chosen node. The process thread makes the change, once for all steps that it finds.
     void executeActionTypeValueFlipped(int actionIndex, int value, bool flipped);
 
-    // Nodes have come, gone or moved, and the settings of a node have changed. Both are announced with the next
-    // delivery to the main thread, once for any number of calls. The first one forgets a node that waits.
+    // Nodes or their mappings have come, gone or moved, and the settings of a node have changed. Both are announced
+    // with the next delivery to the main thread, once for any number of calls. The first forgets a node that waits.
     void updatedNodes();
     void reconfigureNodes() { m_nodesWereReconfigured = true; }
 
@@ -132,13 +174,57 @@ public:
     void updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode);
     WsCorvinaConfiguration& corvinaConfiguration() { return m_configuration; }
     // What the MIDI thread plays through while the document is the active one.
-    PartPlayer& partPlayer() { return m_partPlayer; }
+    PartPlayer& partPlayer() { return *m_partPlayer; }
+    // The mappings that are in force: see Mapping/MappingEngine.h.
+    MappingEngine& mappingEngine() { return *m_mappingEngine; }
+
+    // ---- Mappings ---------------------------------------------------------------------------------------------------
+
+    // Has the screen controls and the hardware show the value of all mappings that equal this one. The second is for a
+    // value that is new: it is announced on the main thread, too, and lights what needs momentary feedback.
+    void sendValueUpdatesForMapping(const std::shared_ptr<WsParameterMapping>& mapping);
+    void parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
+    // The screen control has been lit for long enough.
+    void resetMomentaryFeedback(const std::shared_ptr<WsParameterMapping>& mapping, const Key& identity);
+
+    // Tell the mappings that are in force: actions on the process thread, lists on the calculate thread.
+    void mappingEventWithInfo(const QString& event, const MappingEventInfo& info = {});
+    void listEvent(const QString& event);
+    // Calls the mapping's setupObject() at the next turn of the main thread.
+    void setupActionParameterMapping(const std::shared_ptr<WsParameterMapping>& mapping);
+
+    // Has the main window controller's slot of that name called on the main thread, unless the layout is being edited
+    // then. The slot takes (const MappingCommand&), or can be called without arguments.
+    void performMWCActionWithSelectorControllerAndMapping(const QByteArray& selector,
+        const std::optional<WsController>& controller, const std::shared_ptr<WsParameterMapping>& mapping,
+        int32_t outgoingLongValue = 0);
+
+    // ---- Controllers ------------------------------------------------------------------------------------------------
+
+    // A message has come in: its controller counts as seen, and the screen, the main thread and actions hear of it.
+    // Also on the MIDI thread.
+    void addMidiActivityInputObject(MIDIActivity activity);
 
     // The controllers that have moved since the document was opened, with their last values.
     std::optional<WsController> seenControllerOfController(const WsController& controller) const;
     void addSeenController(const WsController& controller);
     // A screen control has got this controller: it shows where the controller stands, and the configuration follows.
     void updateAssignmentWithController(const WsController& controller);
+    // The controllers whose type has been found out.
+    std::optional<WsController> learnedControllerOfController(const WsController& controller) const;
+    void addLearnedController(const WsController& controller);
+    void removeLearnedController(const WsController& controller);
+    void resetSeenAndLearnedControllers();
+
+    // Observers are not owned. One that is removed is not called any more, but a call that has begun is not waited for:
+    // it goes on the calculate thread, or while that cannot tick.
+    void addMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer);
+    void removeMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer);
+
+    // ---- Threads ----------------------------------------------------------------------------------------------------
+
+    // Has the process thread look for work. Also on threads that play.
+    void wakeProcessThread() { m_processSemaphore.post(); }
 
     // 1 layout, 2 edit, 3 perform, 4 full screen.
     WsWindowMode windowMode() const { return m_windowMode; }
@@ -170,8 +256,7 @@ public:
     void calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup);
 
 private:
-    PartPlayer::Outputs outputsOfParts();
-    void sendToPart(const PartDestination& destination, const CEv& event) const;
+    std::unique_ptr<PartPlayer> makePartPlayer();
 
     void process();
     void changeToWaitingNode();
@@ -190,15 +275,12 @@ private:
     std::shared_ptr<WsNodeEngine> m_currentNode;
     std::shared_ptr<WsNodeEngine> m_waitingNode;
 
-    PartPlayer m_partPlayer;
-    WsNonBlockingQueue<PartPlayer::PatchRequest> m_programChanges {128};  // for the process thread
-    WsNonBlockingQueue<TransformedController> m_transformed {256};        // for the main thread
+    // In this order, as each uses those before it.
+    const std::unique_ptr<Deliveries> m_deliveries;
+    const std::unique_ptr<PartPlayer> m_partPlayer;
+    const std::unique_ptr<MappingEngine> m_mappingEngine;
     WsCorvinaConfiguration m_configuration;
     std::atomic<WsWindowMode> m_windowMode = WsWindowMode::None;
-
-    mutable std::mutex m_controllerLock;
-    QHash<WsControllerKey, WsController> m_seenControllers;
-    WsNonBlockingQueue<WsController> m_controllerActivity;  // for the calculate thread
 
     WsNonBlockingQueue<Notification> m_mainThreadNotifications;
     std::atomic<bool> m_nodesWereUpdated = false;
@@ -215,3 +297,7 @@ private:
     Semaphore m_processSemaphore;
     std::thread m_processThread;
 };
+
+// A thread that takes the engine's deliveries, as the calculate thread does, marks itself at its start.
+void WsEngineMarkDispatchThread();
+bool WsEngineIsDispatchThread();

@@ -16,6 +16,8 @@ class WsChannelID;
 class WsCorvinaEngine;
 class WsFolderEngine;
 class WsMaskedDictionary;
+class WsMapping;
+class WsParameterMappingLink;
 class WsReversingHierarchicalDictionary;
 class WsTuningEngine;
 
@@ -53,6 +55,8 @@ public:
     // In beats per minute. The node's own; without one that of the folder around it; else the current tempo.
     virtual float tempo() const;
     void setTempo(float tempo);
+    // For a tempo that is being played already: nothing has to be brought up to date.
+    void adoptTempo(float tempo) { m_tempo = tempo; }
     float ownTempo() const { return m_tempo; }
     virtual bool hasTempo() const { return m_hasTempo; }
     void setHasTempo(bool hasTempo);
@@ -90,6 +94,8 @@ public:
 
     // The node's channels. Null for one that it does not have.
     std::shared_ptr<WsChannelEngine> channelEngineForChannelID(const std::shared_ptr<WsChannelID>& channelID) const;
+    // With those of the folders around it.
+    QList<std::shared_ptr<WsChannelEngine>> effectiveChannelEngines() const;
     void setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel);
     void removeChannelForChannelID(const std::shared_ptr<WsChannelID>& channelID);
 
@@ -115,6 +121,8 @@ public:
     // The mappings of the node's screen controls; never null.
     std::shared_ptr<WsReversingHierarchicalDictionary> parameterMappingMap() const;
     void setParameterMappingMap(const std::shared_ptr<WsReversingHierarchicalDictionary>& map);
+    WsParameterMappingLink parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
+        const Key& identity, const std::shared_ptr<WsMapping>& mapping, uint32_t group, uint32_t subIndex);
 
     // The settings of a screen control on this node, which are made when they are first asked for; never null.
     std::shared_ptr<WsMaskedDictionary> dictForIdentity(const Key& identity);

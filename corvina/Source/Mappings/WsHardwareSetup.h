@@ -47,6 +47,8 @@ public:
     std::optional<WsController> uncheckedControllerForPluginIdentity(const Key& identity) const;
     // All assigned controllers that are valid, each once.
     QList<WsController> controllers() const;
+    // The same by the screen controls that exist.
+    QHash<Key, WsController> effectiveAssignments() const;
 
     // The screen controls that are assigned to exactly this controller, and those that exist and are driven by its
     // messages, also as any port, any channel or a whole keyboard.

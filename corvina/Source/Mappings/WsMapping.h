@@ -57,6 +57,11 @@ public:
     // Which parameter of the thing; -1 for none.
     virtual int32_t index() const { return -1; }
 
+    // For lists and displays of a plug-in's data, on the calculate thread, while the mapping is in force: one of the
+    // ListEvent names, and a call at each tick.
+    virtual void activateListEvent(const QString& /*event*/) {}
+    virtual void listNodeCalculate() {}
+
     // Mappings that nothing can change are shared, not copied.
     virtual std::shared_ptr<WsMapping> copy() { return self(this); }
 

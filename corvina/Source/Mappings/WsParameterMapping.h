@@ -6,6 +6,7 @@
 
 #include <atomic>
 
+#include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
 
@@ -42,6 +43,8 @@ public:
     virtual int32_t maxLongValue() const { return 0; }
     // The value that comes back with the patch. Only mappings whose target is a channel's keep one.
     virtual void setSavedValue(int32_t /*value*/) {}
+    virtual bool hasSavedValue() const { return false; }
+    virtual int32_t savedValue() const { return -1; }
 
     // The user's range, as far as the target allows it. A bound that is not set is the target's, and -1 takes one back.
     // Setting one bound past the other takes that along.
@@ -98,8 +101,18 @@ public:
     virtual bool isMIDIMapping() const { return false; }
     virtual bool isNoteMapping() const { return false; }
 
-    // An event of the engine's, such as "WsActionTempo", has happened.
-    virtual void activateMappingWithInfo(const QString& /*event*/, const QVariantMap& /*info*/) {}
+    // What the engine calls in place of sending a value, on the process thread or that of a screen control. Of actions:
+    // one of the MappingEvent names; whether the input controller follows the hardware; and the action itself, without
+    // a controller when it comes from the screen. `value` runs from 0 to 0x7F000000, which stands for maxLongValue().
+    virtual void activateMappingWithInfo(const QString& /*event*/, const MappingEventInfo& /*info*/) {}
+    virtual bool shouldSetInputValue() const { return true; }
+    virtual void executeActionFromControllerWithValue(const std::optional<WsController>& /*from*/, int32_t /*value*/) {}
+    // Main thread: see WsCorvinaEngine::setupActionParameterMapping().
+    virtual void setupObject() {}
+    // Of preset numbers.
+    virtual void loadPlugInSettingFromControllerWithIndex(const std::optional<WsController>& /*from*/, int32_t /*index*/)
+    {
+    }
 
     std::optional<WsController> generateController() const override;
 

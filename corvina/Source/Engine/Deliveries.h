@@ -1,0 +1,90 @@
+// What waits in the engine for the process, main and calculate threads, and what is known of controllers.
+//
+// None of these threads can be counted on: the main thread saves, and the calculate thread runs only with a stage. So
+// values replace older ones of the same thing and take bounded room, while commands are all kept. Nothing is posted or
+// called under the lock. From any thread but those that play, where nothing else is said.
+#pragma once
+
+#include <QSet>
+#include <mutex>
+#include <vector>
+
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+
+class Deliveries {
+public:
+    // The engine outlives it.
+    explicit Deliveries(WsCorvinaEngine& engine) : m_engine(engine) {}
+
+    // ---- From the MIDI thread
+
+    WsNonBlockingQueue<PartPlayer::PatchRequest> programChanges {128};            // for the process thread
+    WsNonBlockingQueue<WsCorvinaEngine::TransformedController> transformed {256};  // for the main thread
+    void addInputActivity(MIDIActivity activity);
+
+    // ---- For the process thread
+
+    void addMappingEvent(const QString& event, const MappingEventInfo& info) { m_mappingEvents.addObject({event, info}); }
+    void deliverOnProcessThread();
+
+    // ---- For the main thread
+
+    void addCommand(const QByteArray& selector, const MappingCommand& command) { m_commands.addObject({selector, command}); }
+    void valueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
+    // `receiver` takes the commands; null drops them.
+    void deliverCommands(const std::function<QObject*()>& receiver);
+    void deliverOnMainThread();
+
+    // ---- For the calculate thread
+
+    void showController(const WsController& controller);
+    void showValue(const Key& identity, const std::shared_ptr<WsMapping>& mapping);
+    // `first` is the screen control's first mapping now, or null.
+    void mappingsDidChange(const Key& identity, const std::shared_ptr<WsMapping>& first);
+    void addOutputActivity(WsController controller, WsMIDIPortReference port);
+    void addListEvent(const QString& event);
+    void addOutputObserver(WsMidiActivityOutputObserver* observer);
+    void removeOutputObserver(WsMidiActivityOutputObserver* observer);
+    void deliverOnCalculateThread(const WsHardwareSetup* setup);
+
+    // ---- Controllers, with their last values
+
+    enum class Known { Seen, Learned };
+    std::optional<WsController> find(Known how, const WsController& controller) const;
+    void add(Known how, const WsController& controller);
+    void remove(Known how, const WsController& controller);
+    void forgetControllers();
+
+private:
+    struct ForMainThread {
+        std::vector<MIDIActivity> activity;
+        QSet<std::shared_ptr<WsParameterMapping>> changedValues;
+    };
+    struct ForCalculateThread {
+        std::vector<MIDIActivity> activity;
+        QHash<Key, WsCorvinaEngine::ParameterUpdate> updates;
+        QHash<WsControllerKey, WsController> outputActivity;
+        QStringList listEvents;
+    };
+
+    template <typename Pending>
+    Pending take(Pending& pending)
+    {
+        const std::lock_guard lock(m_lock);
+        return std::exchange(pending, {});
+    }
+    void tellOutputObservers(const WsController& controller);
+
+    WsCorvinaEngine& m_engine;
+    WsNonBlockingQueue<MIDIActivity> m_inputActivity {8192};
+    std::atomic<bool> m_hasInputActivity = false;
+    WsNonBlockingQueue<std::pair<QString, MappingEventInfo>> m_mappingEvents {16};
+    WsNonBlockingQueue<std::pair<QByteArray, MappingCommand>> m_commands {16};
+
+    mutable std::mutex m_lock;
+    ForMainThread m_forMainThread;
+    ForCalculateThread m_forCalculateThread;
+    QList<WsMidiActivityOutputObserver*> m_outputObservers;
+    std::array<QHash<WsControllerKey, WsController>, 2> m_controllers;  // by Known
+};

@@ -1,0 +1,42 @@
+#include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
+
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+
+namespace mapping {
+
+bool isBeingMoved(const Control& control, uint64_t now)
+{
+    constexpr uint64_t handStays = 300'000;
+    const uint64_t movedAt = control.state->movedAt;
+    return movedAt != 0 && now < movedAt + handStays;
+}
+
+void sendFeedback(const Control& control, uint64_t now)
+{
+    auto& state = *control.state;
+    if (!control.outputController || !control.outputController->isValid())
+        return;
+    state.isFeedbackDue = isBeingMoved(control, now);
+    if (state.isFeedbackDue)
+        return;
+    auto output = *control.outputController;
+    const bool isHeldOnly = !control.records.empty() && control.records.front().isMomentary;
+    output.setObjectValue(control.records.empty() ? 0 : (isHeldOnly ? state.held : state.position) / top);
+    // A controller that has been moved since may show anything.
+    const bool isShown = state.feedback == output.value() && state.feedbackAt > state.movedAt;
+    if (isShown || !midi::isChannelStatus(output.midiStatus()))
+        return;
+    if (state.awaitsEcho && now > state.feedbackAt + longestEcho)
+        state.neverEchoes = true;
+    state.feedback = output.value();
+    state.feedbackAt = now;
+    state.awaitsEcho = true;
+    const Target message {.destination = {.channel = std::max(output.channelID(), 1)},
+        .status = output.midiStatus(),
+        .index = output.midiByte1()};
+    if (!WsMIDISendEvent(output.port(), message.event(output.value())))
+        state.awaitsEcho = false;
+}
+
+}  // namespace mapping

@@ -1,0 +1,98 @@
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
+
+#include <algorithm>
+
+namespace mapping {
+
+namespace {
+
+// A player's press that happens to look like an echo must count, so a controller that has once failed to echo is
+// believed from then on.
+bool isEcho(ControlState& state, const WsController& message, uint64_t now)
+{
+    if (!state.awaitsEcho || state.neverEchoes)
+        return false;
+    if (now > state.feedbackAt + longestEcho) {
+        state.neverEchoes = true;
+        return false;
+    }
+    return message.value() == state.feedback && state.awaitsEcho.exchange(false);
+}
+
+int stepsOfEndlessKnob(int32_t type, int value)
+{
+    const int signedSpeed = value < 64 ? value : 64 - value;
+    switch (type) {
+    case WsController::Relative2C: return value < 64 ? value : value - 128;
+    case WsController::RelativeSM: return value - 64;
+    case WsController::DirectionAndSpeed: return signedSpeed;
+    default: return -signedSpeed;
+    }
+}
+
+Move moveTo(const ControlState& state, Position position)
+{
+    position = std::clamp(position, 0.0F, top);
+    return {.position = position, .isFlipped = isUpperHalf(position) != isUpperHalf(state.position)};
+}
+
+Move toggle(const ControlState& state, Position held)
+{
+    return {.position = isUpperHalf(state.position) ? 0 : top, .held = held, .isFlipped = true};
+}
+
+std::optional<Move> moveAbsolute(const Control& control, Position hardware)
+{
+    auto& state = *control.state;
+    const Position last = state.hardware.exchange(hardware);
+    const Position before = last < 0 ? hardware : last;
+    const Position position = state.position;
+    if (control.behavior == ControllerBehavior::Relative)
+        return hardware == before ? std::nullopt : std::optional(moveTo(state, position + hardware - before));
+    if (control.behavior == ControllerBehavior::PickUp && !state.isPickedUp) {
+        constexpr Position near = 0.5;
+        if (position < std::min(before, hardware) - near || position > std::max(before, hardware) + near)
+            return {};
+        state.isPickedUp = true;
+    }
+    return moveTo(state, hardware);
+}
+
+std::optional<Move> moveByType(const Control& control, const WsController& message)
+{
+    auto& state = *control.state;
+    const auto value = Position(double(top) * message.value() / message.maxValue());
+    switch (const int32_t type = control.controller->type()) {
+    case WsController::ButtonSingle: return value > 0 ? std::optional(toggle(state, 0)) : std::nullopt;
+    case WsController::ButtonAlternate: state.hardware = value; return Move {.position = value, .isFlipped = true};
+    case WsController::ButtonMomentary:
+    case WsController::Note: return value > 0 ? toggle(state, value) : Move();
+    case WsController::Relative2C:
+    case WsController::RelativeSM:
+    case WsController::DirectionAndSpeed:
+    case WsController::DirectionAndSpeedInverse:
+        return moveTo(state, state.position + Position(stepsOfEndlessKnob(type, midi::dataByte(message.value()))));
+    default: return moveAbsolute(control, value);
+    }
+}
+
+}  // namespace
+
+std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now)
+{
+    auto& state = *control.state;
+    if (isEcho(state, message, now)) {
+        state.hardware = top * message.objectValue();
+        return {};
+    }
+    const auto move = moveByType(control, message);
+    if (!move)
+        return {};
+    state.movedAt = now;
+    state.held = move->held;
+    if (move->position)
+        state.position = *move->position;
+    return move;
+}
+
+}  // namespace mapping

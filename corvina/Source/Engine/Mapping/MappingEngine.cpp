@@ -1,0 +1,396 @@
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Engine/Deliveries.h"
+#include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
+#include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "platform/base/Clock.h"
+#include "platform/model/UserSettings.h"
+
+using namespace mapping;
+
+namespace {
+
+// Actions that are on or off: tuner, master mute, play/stop, reset/compare, metronome and record. Only these have
+// something to take back when a momentary button is released.
+bool isSwitchAction(int32_t index) { return std::ranges::count(std::array {7, 8, 16, 17, 26, 27}, index) > 0; }
+
+int32_t actionValue(const Record& record, Position position)
+{
+    const double part = record.maxLongValue > 0 ? double(record.output(position)) / record.maxLongValue : position / top;
+    return int32_t(part * CEv::fromValue7(midi::highestValue));
+}
+
+Position positionOfValue(const Record& record, int32_t value)
+{
+    if (record.rangeHigh == record.rangeLow)
+        return value == record.rangeHigh ? top : 0;
+    const double part = (double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow);
+    const auto output = float(std::clamp(record.isFlipped ? 1 - part : part, 0.0, 1.0));
+    const auto graph = record.parameter->scalingGraph();
+    return top * std::clamp(graph.isEmpty() ? output : inverseValueForValue(output, graph), 0.0F, 1.0F);
+}
+
+void setInput(const Record& record, const std::optional<WsController>& controller, Position position)
+{
+    if (!record.parameter->shouldSetInputValue())
+        return;
+    auto input = controller.value_or(WsController());
+    input.setObjectValue(position / top);
+    record.parameter->setInputController(input);
+}
+
+// The mapping of a message keeps the last value that it has sent.
+std::optional<WsController> noteSentValue(const Record& record, int32_t value)
+{
+    const bool isSent = record.target.isMessage() || record.target.kind == Target::Kind::PassThrough;
+    auto message = isSent ? record.parameter->controller() : std::nullopt;
+    if (message) {
+        message->setValue(value);
+        record.parameter->setController(message);
+    }
+    return message;
+}
+
+size_t indexIn(const Control& control, const Record& record) { return size_t(&record - control.records.data()); }
+
+bool haveSameMappings(const Control& a, const Control& b)
+{
+    return std::ranges::equal(a.records, b.records, [](const Record& one, const Record& other) {
+        return one.link.mapping() == other.link.mapping() && one.parameter == other.parameter;
+    });
+}
+
+bool isOutOfDate(const Record& record)
+{
+    using enum WsMapping::Kind;
+    const auto& mapping = *record.parameter;
+    const auto kind = mapping.kind();
+    if (kind != Baseplate && kind != Bypass && kind != PlugInParameter && kind != DirectToChannelMIDI && kind != Action)
+        return false;
+    const auto target = Target::of(mapping);
+    if (target != record.target || target.kind == Target::Kind::None)
+        return target != record.target;
+    return mapping.rangeHigh() != record.rangeHigh || mapping.maxLongValue() != record.maxLongValue
+        || std::min(mapping.rangeLow(), record.rangeHigh) != record.rangeLow;
+}
+
+}  // namespace
+
+MappingEngine::MappingEngine(
+    WsCorvinaEngine& engine, Deliveries& deliveries, PartPlayer& parts, MappingPlayer::Outputs outputs)
+    : m_engine(engine),
+      m_deliveries(deliveries),
+      m_parts(parts),
+      m_outputs(outputs),
+      m_player(parts, std::move(outputs)),
+      m_table(std::make_shared<const Table>())
+{
+}
+
+// ---- A new table ----
+
+std::shared_ptr<const Table> MappingEngine::update(
+    const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange)
+{
+    attend();
+    const auto before = table();
+    const auto now = node ? TableBuilder(*node, setup, *before).updateMappingsByController() : std::make_shared<Table>();
+    m_table = now;
+    m_formerTable = before;
+    m_outputs.report();
+
+    // Editing the layout is no way out of the patch and back into it.
+    if (isPatchChange && (!node || node != m_engine.defaultsNode()))
+        restoreValues(*now, node);
+    for (const auto& control : now->controls())
+        takeOver(*control, before->controlWithIdentity(control->identity), isPatchChange);
+    for (const auto& control : before->controls()) {
+        if (!now->controlWithIdentity(control->identity))
+            m_deliveries.mappingsDidChange(control->identity, nullptr);
+    }
+    // Lists that were not in force have missed what happened meanwhile.
+    if (now->lists() != before->lists())
+        m_engine.listEvent(ListEvent::updated);
+    return now;
+}
+
+void MappingEngine::takeOver(const Control& control, const Control* before, bool isPatchChange)
+{
+    const bool isNew = !before || !haveSameMappings(control, *before);
+    if (isNew || isPatchChange)
+        control.state->isPickedUp = false;
+    if (isNew) {
+        control.state->movedAt = 0;
+        m_deliveries.mappingsDidChange(
+            control.identity, control.records.empty() ? nullptr : control.records.front().link.mapping());
+    }
+    if (before && before->outputController != control.outputController)
+        control.state->feedback = -1;
+    for (const auto& record : control.records) {
+        const size_t index = indexIn(control, record);
+        if (!isNew)
+            control.shownValues[index] = before->shownValues[index].load();
+        // The others are found at the next tick, if they differ at all.
+        if (index == control.leader)
+            followRecord(control, record, Cause::Program);
+    }
+    sendFeedback(control, microsecondsNow());
+}
+
+void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNodeEngine>& node)
+{
+    const auto before = std::exchange(m_enteredNodes, {});
+    std::vector<std::shared_ptr<WsNodeEngine>> entered;
+    for (auto each = node; each; each = each->parent()) {
+        m_enteredNodes.push_back(each);
+        if (std::ranges::none_of(before, [&](const auto& other) { return other.lock() == each; }))
+            entered.push_back(each);
+    }
+    const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
+    // What belongs to the concert or the set stays as it is from one patch to the next, unless the patch says otherwise.
+    for (const auto& control : table.controls()) {
+        if (entered.empty() || control->records.empty())
+            continue;
+        std::shared_ptr<WsNodeEngine> chooser;
+        const auto settings = node->dictForIdentity(control->identity);
+        const int own = settings->effectiveObjectForKeyReturnedOwner("patchChangeBehavior", chooser).toInt();
+        const bool hasOwn = own != int(PatchChangeBehavior::Preference);
+        if (std::ranges::count(entered, control->owner) || (hasOwn && std::ranges::count(entered, chooser)))
+            restore(*control, PatchChangeBehavior(hasOwn ? own : preferred));
+    }
+}
+
+void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior)
+{
+    const auto canBeRestored = [](const Record& record) {
+        const auto kind = record.target.kind;
+        const bool isOfChannel = kind == Target::Kind::Parameter || kind == Target::Kind::Preset
+            || (kind == Target::Kind::Channel && record.target.status != midi::NoteOn);
+        return isOfChannel && !record.parameter->needsMomentaryFeedback();
+    };
+    if (behavior == PatchChangeBehavior::MatchHardware) {
+        const Position hardware = control.state->hardware;
+        const auto type = control.controller ? control.controller->type() : WsController::Invalid;
+        if (hardware < 0 || (type != WsController::Absolute && type != WsController::ButtonAlternate))
+            return;
+        control.state->position = hardware;
+        control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
+            if (canBeRestored(record))
+                send(record, record.output(position), control.controller);
+        });
+    } else if (behavior != PatchChangeBehavior::Keep) {
+        control.state->movedAt = 0;
+        for (const auto& record : control.records) {
+            const int32_t saved = canBeRestored(record) ? record.parameter->savedValue() : -1;
+            if (saved >= 0 && saved <= record.maxLongValue && record.parameter->hasSavedValue())
+                send(record, saved, control.controller);
+        }
+    }
+}
+
+void MappingEngine::send(const Record& record, int32_t value, const std::optional<WsController>& source)
+{
+    const auto& target = record.target;
+    if (target.kind == Target::Kind::Parameter) {
+        m_outputs.send(target.destination, target.event(value), target.slot);
+    } else if (target.kind == Target::Kind::Preset) {
+        if (value != record.parameter->longValue())
+            record.parameter->loadPlugInSettingFromControllerWithIndex(source, value);
+    } else {
+        noteSentValue(record, value);
+        m_player.sendSoon(target, value, source);
+    }
+}
+
+// ---- Controllers that have moved ----
+
+void MappingEngine::attend()
+{
+    const bool hasReport = m_player.takeReport();
+    while (const auto flip = m_player.takeFlip())
+        midiActivityMappingWithDictionary(*flip->control, flip->move);
+    if (const auto former = std::exchange(m_formerTable, nullptr))
+        takeMoves(*former);
+    if (hasReport)
+        takeMoves(*table());
+}
+
+void MappingEngine::takeMoves(const Table& table)
+{
+    for (const auto& control : table.controls()) {
+        if (!control->hasMoved.load() || !control->hasMoved.exchange(false))
+            continue;
+        Move move {.position = control->state->position, .held = control->state->held};
+        if (control->hasLateValue.exchange(false))
+            midiActivityMappingWithDictionary(*control, move);
+        move.isFlipped = true;
+        for (uint32_t flips = control->lateFlips.exchange(0); flips > 0; --flips)
+            midiActivityMappingWithDictionary(*control, move);
+        control->eachRecord(move, [&](const Record& record, Position position) {
+            noteSentValue(record, record.output(position));
+            didMove(control.get(), record, position);
+        });
+    }
+}
+
+void MappingEngine::midiActivityMappingWithDictionary(const Control& control, const Move& move)
+{
+    control.eachRecord(move, [&](const Record& record, Position position) {
+        const auto& target = record.target;
+        if (target.kind == Target::Kind::Preset)
+            send(record, record.output(position), control.controller);
+        if (target.kind != Target::Kind::Action)
+            return;
+        setInput(record, control.controller, position);
+        auto controller = control.controller;
+        controller->setObjectValue(position / top);
+        if (move.position || isSwitchAction(target.index))
+            execute(record, position, move.isFlipped, controller);
+    });
+}
+
+void MappingEngine::execute(
+    const Record& record, Position position, bool isFlipped, const std::optional<WsController>& controller)
+{
+    if (m_engine.windowMode() == WsWindowMode::Layout)
+        return;
+    m_engine.executeActionTypeValueFlipped(record.target.index, record.output(position), isFlipped);
+    record.parameter->executeActionFromControllerWithValue(controller, actionValue(record, position));
+}
+
+void MappingEngine::didMove(const Control* control, const Record& record, Position position)
+{
+    const auto& mapping = record.parameter;
+    const auto kind = record.target.kind;
+    setInput(record, control ? control->controller : std::nullopt, position);
+    if (kind == Target::Kind::Parameter && isUpperHalf(position) && mapping->needsMomentaryFeedback())
+        mapping->setMomentaryFeedback(true);
+    if (kind == Target::Kind::PassThrough && control && control->controller)
+        m_deliveries.addOutputActivity(*mapping->inputController(), control->controller->port());
+    else if (const auto message = record.target.isMessage() ? mapping->controller() : std::nullopt)
+        m_deliveries.addOutputActivity(*message, message->port());
+    m_deliveries.valueDidChange(mapping);
+    if (control)
+        show(*control, record);
+    // An action tells of its new state itself, when it has one.
+    if (kind != Target::Kind::Action)
+        follow(*mapping, Cause::User, control);
+}
+
+// ---- The screen ----
+
+bool MappingEngine::moveOnScreen(const std::shared_ptr<WsParameterMapping>& mapping, float value, bool setToMax)
+{
+    const auto current = table();
+    const auto places = current->placesOf(*mapping);
+    const auto place = std::ranges::find(places, mapping, [](const Place& each) { return each.record->parameter; });
+    const Control* control = place == places.end() ? nullptr : place->control;
+    // Made anew: the inspector sends a value through a graph that it has only just set.
+    const auto record = TableBuilder::createCorvinaMappingForMappingLink({nullptr, mapping, {}, 0, 0});
+    Position position = top * (std::isnan(value) ? 0 : std::clamp(value, 0.0F, 1.0F));
+    if (record.target.kind == Target::Kind::None)
+        return isUpperHalf(position);
+    if (control && place->record->followsFirst)
+        position = setToMax ? top : 0;
+
+    const bool isPress = isUpperHalf(position);
+    if (control && indexIn(*control, *place->record) == control->leader) {
+        control->state->position = position;
+        control->state->isPickedUp = false;
+        control->state->movedAt = 0;
+    }
+    const auto source = control ? control->controller : std::nullopt;
+    if (record.target.kind == Target::Kind::Action) {
+        // Those that take no value are run by the press, and not again by the release.
+        const bool isTrigger = mapping->needsMomentaryFeedback() && !isSwitchAction(record.target.index);
+        const bool isRelease = isTrigger && (record.maxLongValue <= 1 ? !isPress : position == 0);
+        if (!isRelease)
+            execute(record, position, isPress, {});
+    } else if (record.target.kind == Target::Kind::Transposition) {
+        const int32_t keyboard = record.target.keyboardIndex;
+        if (isPress)
+            m_parts.transposeBy(keyboard, record.output(position));
+    } else {
+        send(record, record.output(position), source);
+    }
+    didMove(control, control ? *place->record : record, position);
+    return record.drivesUpperHalf(position);
+}
+
+// ---- Values that have changed ----
+
+void MappingEngine::follow(const WsParameterMapping& mapping, Cause cause, const Control* mover)
+{
+    const auto current = table();
+    for (const auto& [control, record] : current->placesOf(mapping)) {
+        if (!mover || control->state != mover->state)
+            followRecord(*control, *record, cause);
+    }
+}
+
+void MappingEngine::followRecord(const Control& control, const Record& record, Cause cause)
+{
+    auto& state = *control.state;
+    const size_t index = indexIn(control, record);
+    // The value may lag behind a controller that is being moved, and must not pull that back.
+    if (cause == Cause::User || !isBeingMoved(control, microsecondsNow())) {
+        const int32_t value = record.target.kind == Target::Kind::None ? 0 : record.parameter->longValue();
+        control.shownValues[index] = value;
+        if (index == control.leader) {
+            if (record.output(state.position) != value) {
+                state.position = positionOfValue(record, value);
+                state.isPickedUp = false;
+            }
+            setInput(record, control.controller, state.position);
+        } else if (record.target.kind == Target::Kind::Parameter) {
+            record.parameter->resetInputController();
+        }
+    }
+    show(control, record);
+}
+
+void MappingEngine::show(const Control& control, const Record& record)
+{
+    if (record.link.controllingMapping())
+        m_deliveries.showValue(control.identity, record.link.mapping());
+    if (record.link.controllingMapping() || indexIn(control, record) == control.leader)
+        sendFeedback(control, microsecondsNow());
+}
+
+void MappingEngine::lookForChanges()
+{
+    const auto current = table();
+    const uint64_t now = microsecondsNow();
+    bool needsUpdate = false;
+    for (const auto& control : current->controls()) {
+        if (isBeingMoved(*control, now))
+            continue;
+        for (const auto& record : control->records) {
+            needsUpdate = needsUpdate || (record.parameter && isOutOfDate(record));
+            if (record.target.kind != Target::Kind::Parameter
+                || record.parameter->longValue() == control->shownValues[indexIn(*control, record)])
+                continue;
+            followRecord(*control, record, Cause::Program);
+            m_deliveries.valueDidChange(record.parameter);
+        }
+        if (control->state->isFeedbackDue)
+            sendFeedback(*control, now);
+    }
+    if (needsUpdate)
+        m_engine.updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+void MappingEngine::activateMappingEvents(const QString& event, const MappingEventInfo& info) const
+{
+    const auto current = table();
+    for (const auto& action : current->actions())
+        action->activateMappingWithInfo(event, info);
+}

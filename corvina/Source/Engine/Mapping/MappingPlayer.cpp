@@ -1,0 +1,236 @@
+#include "corvina/Source/Engine/Mapping/MappingPlayer.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/base/Clock.h"
+
+using namespace mapping;
+
+namespace {
+
+constexpr size_t mostHeldMessages = 1024;
+
+bool hears(const WsController& assigned, const WsController& message)
+{
+    return assigned.controllerID() == message.controllerID() && assigned.matchesController(message);
+}
+
+// The value at which a message holds nothing; none for those that never do.
+std::optional<int32_t> restingValue(const Target& target)
+{
+    switch (midi::kindOf(target.status)) {
+    case midi::NoteOn:
+    case midi::ChannelPressure: return 0;
+    case midi::PitchBend: return midi::middleValue << 7;
+    case midi::ControlChange: return midi::isPedal(target.index) ? std::optional(0) : std::nullopt;
+    default: return {};
+    }
+}
+
+// A strip's own value for that of a controller.
+int32_t valueInStrip(int32_t index, int32_t value)
+{
+    if (index == kPnVolume || (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends))
+        return CEv::fromValue7(value);
+    return index == kPnPan || index == kPnExpression ? value : value >= midi::middleValue;
+}
+
+Target passingOn(const WsController& message)
+{
+    return {.kind = Target::Kind::PassThrough,
+        .destination = {.channel = std::max(message.channelID(), 1)},
+        .status = message.midiStatus(),
+        .index = message.midiByte1()};
+}
+
+}  // namespace
+
+MappingPlayer::MappingPlayer(PartPlayer& parts, Outputs outputs) : m_parts(parts), m_outputs(std::move(outputs))
+{
+    m_held.reserve(mostHeldMessages);
+    m_parts.setMappingPlayer(this);
+}
+
+void MappingPlayer::sendSoon(const Target& target, int32_t value, const std::optional<WsController>& source)
+{
+    const bool passesSource = target.kind == Target::Kind::PassThrough && source;
+    m_messages.add({passesSource ? passingOn(*source) : target, value, source});
+    m_parts.wake();
+}
+
+void MappingPlayer::attend(const Performance* performance)
+{
+    m_performance = performance;
+    while (const auto message = m_messages.take())
+        sendAndHold(*message);
+}
+
+std::optional<CEv> MappingPlayer::play(const Performance& performance, WsMIDIPortReference port, const CEv& event)
+{
+    m_performance = &performance;
+    const auto message = WsController::controllerWithPortMidiEvent(port, event);
+    if (!message || !performance.mappings)
+        return event;
+    endWhatIsMappedNoMore(*performance.mappings, *message);
+
+    bool isTaken = false;
+    bool passes = false;
+    const Record* passing = nullptr;
+    for (const auto& control : performance.mappings->controlsForControllerID(message->controllerID())) {
+        if (!hears(*control->controller, *message))
+            continue;
+        isTaken = true;
+        passes = passes || control->passesWithoutMappings;
+        for (const auto& record : control->records)
+            passing = record.target.kind == Target::Kind::PassThrough ? &record : passing;
+        if (const auto move = takeMessage(*control, *message, microsecondsNow()))
+            run(control, *move, *message, event.frame);
+    }
+    if (passing)
+        return passThrough(*passing, *message, event);
+    return isTaken && !passes ? std::nullopt : std::optional(event);
+}
+
+void MappingPlayer::run(
+    const std::shared_ptr<const Control>& control, const Move& move, const WsController& message, uint32_t frame)
+{
+    const bool isButton = control->controller->type() <= WsController::Note;
+    bool concernsProcessThread = false;
+    control->eachRecord(move, [&](const Record& record, Position position) {
+        const auto& target = record.target;
+        if (target.kind == Target::Kind::Action || target.kind == Target::Kind::Preset)
+            concernsProcessThread = true;
+        else if (target.kind == Target::Kind::Transposition && !(move.isFlipped && (isButton || isUpperHalf(position))))
+            return;
+        else if (target.kind != Target::Kind::PassThrough)
+            sendAndHold({target, record.output(position), message, frame});
+    });
+    if (concernsProcessThread) {
+        // Of a knob's values only the last one counts, so that they can never crowd out a press.
+        const bool isFlip = move.isFlipped || !move.position;
+        control->hasLateValue = !isFlip;
+        if (isFlip && !m_flips.tryAdd({control, move}) && move.isFlipped)
+            ++control->lateFlips;
+    }
+    control->hasMoved = true;
+    if (!m_hasReport.exchange(true))
+        m_outputs.report();
+}
+
+std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsController& message, CEv event)
+{
+    if (!event.isChannelMessage())
+        return {};
+    int32_t value = message.value();
+    // The layout's mapping may have been made for another message than the one that comes now.
+    if (message.type() != WsController::Note && record.maxLongValue == message.maxValue()) {
+        value = record.output(Position(double(top) * value / message.maxValue()));
+        const auto frame = event.frame;
+        event = passingOn(message).event(value);
+        event.frame = frame;
+    }
+    if (isKeyboard(message))
+        return event;
+    sendAndHold({passingOn(message), value, message, event.frame});
+    return {};
+}
+
+bool MappingPlayer::isKeyboard(const WsController& source) const
+{
+    const MIDIInput input {source.port(), std::max(source.channelID(), 1)};
+    return m_performance
+        && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) { return keyboard.includes(input); });
+}
+
+void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController& message)
+{
+    const auto isStillMapped = [&](const Held& held) {
+        const auto leadsThere = [&](const Record& record) {
+            const bool passes = held.target.kind == Target::Kind::PassThrough;
+            return passes ? record.target.kind == held.target.kind : record.target == held.target;
+        };
+        return std::ranges::any_of(table.controlsForControllerID(message.controllerID()), [&](const auto& control) {
+            return hears(*control->controller, message) && std::ranges::any_of(control->records, leadsThere);
+        });
+    };
+    const bool isLetGo = message.type() == WsController::Note ? message.value() == 0
+                                                              : message.value() <= (message.maxValue() + 1) / 2;
+    if (isLetGo)
+        endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
+}
+
+void MappingPlayer::end(std::optional<WsMIDIPortReference> port)
+{
+    m_performance = m_parts.performance();
+    endWhere([&](const Held& held) { return !port || (held.source && held.source->port() == *port); });
+}
+
+template <typename Which>
+void MappingPlayer::endWhere(Which which)
+{
+    std::erase_if(m_held, [&](const Held& held) {
+        if (!which(held))
+            return false;
+        send({held.target, *restingValue(held.target), held.source});
+        return true;
+    });
+}
+
+void MappingPlayer::sendAndHold(const Message& message)
+{
+    if (const auto rest = restingValue(message.target)) {
+        const auto known = std::ranges::find(m_held, message.target, &Held::target);
+        if (known != m_held.end()) {
+            // A note that is struck again ends first.
+            if (message.target.status == midi::NoteOn && message.value != *rest)
+                send({known->target, *rest, known->source, message.frame});
+            m_held.erase(known);
+        }
+        if (message.value != *rest) {
+            if (m_held.size() == mostHeldMessages)  // it would never end
+                return;
+            m_held.push_back({message.target, message.source});
+        }
+    }
+    send(message);
+}
+
+void MappingPlayer::send(const Message& message)
+{
+    const auto& target = message.target;
+    if (target.kind == Target::Kind::Transposition)
+        return m_parts.transposeBy(target.keyboardIndex, message.value);
+    auto event = target.event(message.value);
+    event.frame = message.frame;
+    if (event.isInternal() && target.isMessage())
+        event.value = valueInStrip(target.index, message.value);
+    // Start, stop and the like have no value: they are sent by a press.
+    if (!event.isInternal() && !event.isChannelMessage() && message.value == 0)
+        return;
+
+    if (target.kind == Target::Kind::Parameter || target.kind == Target::Kind::Channel)
+        m_outputs.send(target.destination, event, target.slot);
+    else if (!event.isChannelMessage())
+        setInParts(target, event);
+    else if (target.kind == Target::Kind::PassThrough && message.source && isKeyboard(*message.source))
+        m_parts.playInParts({message.source->port(), event.channel()}, event);
+    else
+        m_parts.playInParts(MIDIInput::forKeyboard(target.keyboardIndex, event.channel()), event);
+}
+
+// What is no channel message passes by the filters and ranges of the parts.
+void MappingPlayer::setInParts(const Target& target, const CEv& event)
+{
+    for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i) {
+        const auto& part = m_performance->parts[i];
+        if (!part.hears(MIDIInput::forKeyboard(target.keyboardIndex, 1)))
+            continue;
+        const auto destination = event.isInternal() ? PartDestination {part.channel->instID} : part.destination(1);
+        if (destination.exists())
+            m_outputs.send(destination, event, -1);
+    }
+}

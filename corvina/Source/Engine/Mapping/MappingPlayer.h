@@ -1,0 +1,82 @@
+// Runs what comes in through the mappings of the current node, ahead of its parts. Parameters are set and messages sent
+// at once; actions, and showing what has moved, are left to the process thread.
+//
+// A note, pedal or wheel that a mapping has sent comes to rest with the control that has sent it, also when that is
+// mapped to something else by then.
+#pragma once
+
+#include <functional>
+
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
+#include "platform/base/HandoffQueue.h"
+
+class PartPlayer;
+
+class MappingPlayer {
+public:
+    // Called on the MIDI thread, and so neither lock nor allocate.
+    struct Outputs {
+        std::function<void(const PartDestination& destination, const CEv& event, int32_t slot)> send;
+        // The process thread has work.
+        std::function<void()> report;
+    };
+    // Takes its place ahead of the parts, which outlive it.
+    MappingPlayer(PartPlayer& parts, Outputs outputs);
+
+    // ---- Any thread but the MIDI thread
+
+    // Has that thread send a message of a mapping, as though `source` had asked for it.
+    void sendSoon(const mapping::Target& target, int32_t value, const std::optional<WsController>& source);
+
+    // ---- The process thread
+
+    // A press or release that an action or preset has to hear of, in the order in which they have come.
+    struct Flip {
+        std::shared_ptr<const mapping::Control> control;
+        mapping::Move move;
+    };
+    std::optional<Flip> takeFlip() { return m_flips.take(); }
+    // Whether controls have moved since the last call.
+    bool takeReport() { return m_hasReport.exchange(false); }
+
+    // ---- The MIDI thread
+
+    // What of the event runs on to the parts; none when it is swallowed.
+    std::optional<CEv> play(const Performance& performance, WsMIDIPortReference port, const CEv& event);
+    void attend(const Performance* performance);
+    // Brings to rest what came from that port, or without one all.
+    void end(std::optional<WsMIDIPortReference> port = {});
+
+private:
+    struct Message {
+        mapping::Target target;
+        int32_t value = 0;
+        std::optional<WsController> source;
+        uint32_t frame = 0;
+    };
+    struct Held {
+        mapping::Target target;
+        std::optional<WsController> source;
+    };
+
+    void run(const std::shared_ptr<const mapping::Control>& control, const mapping::Move& move,
+        const WsController& message, uint32_t frame);
+    std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
+    void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
+    void sendAndHold(const Message& message);
+    void send(const Message& message);
+    void setInParts(const mapping::Target& target, const CEv& event);
+    bool isKeyboard(const WsController& source) const;
+    template <typename Which>
+    void endWhere(Which which);
+
+    PartPlayer& m_parts;
+    const Outputs m_outputs;
+    HandoffQueue<Message> m_messages {64};
+    HandoffQueue<Flip> m_flips {1024};
+    std::atomic<bool> m_hasReport = false;
+
+    // Of the MIDI thread. The list never grows.
+    const Performance* m_performance = nullptr;
+    std::vector<Held> m_held;
+};

@@ -1,0 +1,155 @@
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "pelionpro/core/PnTypes.h"
+#include "platform/midi/MidiMessage.h"
+
+namespace mapping {
+
+namespace {
+
+Target messageOf(const WsController& message, Target::Kind kind)
+{
+    return {.kind = kind,
+        .destination = {.channel = std::clamp(message.channelID(), 1, midi::channelCount)},
+        .status = message.midiStatus(),
+        .index = message.midiByte1()};
+}
+
+Target messageToChannel(const WsController& message, int32_t strip)
+{
+    auto target = messageOf(message, Target::Kind::Channel);
+    if (PnTypeOfInstance(strip) != kPnExtInstStrip || target.status == midi::SetParameter)
+        target.destination.strip = strip;
+    else if (message.port().type == WsMIDIPortReference::Hardware && !message.isUnassignedChannel())
+        target.destination.port = message.port();
+    return target.destination.exists() ? target : Target();
+}
+
+int32_t controllerIDOf(const std::shared_ptr<const Control>& control) { return control->controller->controllerID(); }
+
+}  // namespace
+
+Target Target::of(const WsParameterMapping& mapping)
+{
+    if (mapping.filterMapping() || mapping.readOnly())
+        return {};
+    const auto message = mapping.controller();
+    const int32_t strip = mapping.destination();
+    switch (mapping.kind()) {
+    case WsMapping::Kind::Baseplate:
+    case WsMapping::Kind::Bypass:
+    case WsMapping::Kind::PlugInParameter:
+        if (strip < 0 || mapping.maxLongValue() <= 0)
+            return {};
+        return {.kind = Kind::Parameter,
+            .destination = {.strip = strip},
+            .status = midi::SetParameter,
+            .slot = mapping.slot(),
+            .index = mapping.index()};
+    case WsMapping::Kind::DirectToChannelMIDI: return message && strip >= 0 ? messageToChannel(*message, strip) : Target();
+    case WsMapping::Kind::TranslatingMIDI: {
+        auto target = message ? messageOf(*message, Kind::Parts) : Target();
+        target.keyboardIndex = mapping.index();
+        return target;
+    }
+    case WsMapping::Kind::PassThrough:
+    case WsMapping::Kind::AutoAssociate: return message ? messageOf(*message, Kind::PassThrough) : Target();
+    case WsMapping::Kind::Keyboard: return {.kind = Kind::Transposition, .keyboardIndex = mapping.index()};
+    case WsMapping::Kind::Action: return {.kind = Kind::Action, .index = mapping.index()};
+    case WsMapping::Kind::PlugInPresetNumber: return {.kind = strip < 0 ? Kind::None : Kind::Preset};
+    default: return {};
+    }
+}
+
+CEv Target::event(int32_t value) const
+{
+    if (status == midi::SetParameter)
+        return {.status = status, .data1 = index, .value = value};
+    if (!midi::isChannelStatus(status))
+        return eventFromMessage(status);
+    const auto onChannel = midi::statusOf(midi::kindOf(status), destination.channel - 1);
+    switch (midi::kindOf(status)) {
+    case midi::PitchBend: return eventFromMessage(onChannel, midi::dataByte(value), midi::dataByte(value >> 7));
+    case midi::ProgramChange:
+    case midi::ChannelPressure: return eventFromMessage(onChannel, midi::dataByte(value));
+    default: return eventFromMessage(onChannel, midi::dataByte(index), midi::dataByte(value));
+    }
+}
+
+int32_t Record::output(Position position) const
+{
+    const double place = std::clamp(position, 0.0F, top);
+    const auto before = std::min(size_t(place), curve->size() - 2);
+    const double part = std::lerp((*curve)[before], (*curve)[before + 1], place - double(before));
+    return int32_t(rangeLow + std::llround(part * (double(rangeHigh) - rangeLow)));
+}
+
+bool Record::drivesUpperHalf(Position position) const
+{
+    if (rangeHigh == rangeLow)
+        return isUpperHalf(position);
+    return (2 * (int64_t(output(position)) - rangeLow) >= int64_t(rangeHigh) - rangeLow) != isFlipped;
+}
+
+std::optional<Position> Control::positionOf(const Record& record, const Move& move, std::optional<bool> isFirstUp) const
+{
+    if (record.target.kind == Target::Kind::None)
+        return {};
+    // A soft touch of a pad switches as well as a hard one.
+    if (record.isMomentary)
+        return record.isBinary() && move.held > 0 ? top : move.held;
+    if (!move.position)
+        return {};
+    if (record.isTrigger)
+        return top;
+    if (record.followsFirst && isFirstUp)
+        return *isFirstUp ? top : 0;
+    return move.position;
+}
+
+Table::Table(Controls controls) : m_controls(std::move(controls))
+{
+    for (const auto& control : m_controls) {
+        m_byIdentity.insert(control->identity, control.get());
+        if (control->controller)
+            m_byControllerID.push_back(control);
+        for (const auto& record : control->records) {
+            if (!record.parameter) {
+                m_lists.push_back(record.link.mapping());
+                continue;
+            }
+            m_byHash.emplace_back(record.parameter->hash(), Place {control.get(), &record});
+            // Copies of an action are one object, which hears of each event once.
+            if (record.parameter->kind() == WsMapping::Kind::Action && !std::ranges::count(m_actions, record.parameter))
+                m_actions.push_back(record.parameter);
+        }
+    }
+    std::ranges::stable_sort(m_byControllerID, {}, controllerIDOf);
+    std::ranges::sort(m_byHash, {}, &std::pair<size_t, Place>::first);
+}
+
+std::vector<Place> Table::placesOf(const WsMapping& mapping) const
+{
+    // The wheels of two keyboards are equal, but no more the same thing than two controls without a mapping are.
+    const bool hasEquals = !mapping.isAutoAssociate() && mapping.kind() != WsMapping::Kind::PassThrough
+        && mapping.kind() != WsMapping::Kind::None;
+    std::vector<Place> places;
+    const auto candidates = std::ranges::equal_range(m_byHash, mapping.hash(), {}, &std::pair<size_t, Place>::first);
+    for (const auto& [hash, place] : candidates) {
+        const auto& other = *place.record->parameter;
+        if (&other == &mapping || (hasEquals && other.isEqual(mapping)))
+            places.push_back(place);
+    }
+    return places;
+}
+
+std::span<const std::shared_ptr<const Control>> Table::controlsForControllerID(int32_t controllerID) const
+{
+    return std::ranges::equal_range(m_byControllerID, controllerID, {}, controllerIDOf);
+}
+
+}  // namespace mapping

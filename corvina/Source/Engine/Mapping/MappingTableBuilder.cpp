@@ -1,0 +1,171 @@
+#include "corvina/Source/Engine/Mapping/MappingTableBuilder.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsNodeEngine.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "platform/model/UserSettings.h"
+
+namespace mapping {
+
+namespace {
+
+std::shared_ptr<const Curve> makeCurve(const TransformGraph& graph, bool isFlipped, int64_t width)
+{
+    auto curve = std::make_shared<Curve>();
+    const auto levels = uint32_t(std::clamp<int64_t>(width + 1, 2, UINT32_MAX));
+    const auto outputs = convertGraph(isFlipped ? yInvert(graph) : graph, uint32_t(curve->size()), levels);
+    std::ranges::transform(
+        outputs, curve->begin(), [](double output) { return std::isnan(output) ? 0 : std::clamp(output, 0.0, 1.0); });
+    return curve;
+}
+
+// Has a mapping that stands for the layout's own find that.
+void resolveProxy(WsMapping& mapping, const WsNodeEngine& node)
+{
+    const auto layout = mapping.kind() == WsMapping::Kind::SameAsInput ? node.defaultsNode() : nullptr;
+    if (!layout)
+        return;
+    auto& proxy = static_cast<WsSameAsInputMIDIParameterMapping&>(mapping);
+    if (const auto first = objectIn<WsMapping>(layout->parameterMappingMap()->objectsForKey(proxy.identity()).value(0)))
+        proxy.setProxiedMapping(first->parameterMapping());
+}
+
+bool keepsValue(const Record& record)
+{
+    using enum Target::Kind;
+    const auto kind = record.target.kind;
+    return kind != None && kind != PassThrough && kind != Transposition && !record.isMomentary && !record.isTrigger
+        && record.target.status != midi::NoteOn;
+}
+
+}  // namespace
+
+TableBuilder::TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before)
+    : m_node(node),
+      m_setup(setup),
+      m_before(before),
+      m_preferredBehavior(ControllerBehavior(UserSettings::standard().intForKey("ControllerBehavior")))
+{
+}
+
+std::shared_ptr<const Table> TableBuilder::updateMappingsByController()
+{
+    const auto assignments = m_setup ? m_setup->effectiveAssignments() : QHash<Key, WsController>();
+    Table::Controls controls;
+    for (const auto& [identity, controller] : assignments.asKeyValueRange()) {
+        // The keys of a keyboard are played by its parts.
+        const bool isKeyboard = controller.type() == WsController::KeyboardRange;
+        const auto group = uint32_t(controls.size());
+        controls.push_back(makeControl(identity, isKeyboard ? std::nullopt : std::optional(controller), group));
+    }
+    for (const auto& identity : m_node.parameterMappingMap()->effectiveMappedKeys()) {
+        if (!assignments.contains(identity))
+            controls.push_back(makeControl(identity, {}, uint32_t(controls.size())));
+    }
+    return std::make_shared<Table>(std::move(controls));
+}
+
+std::shared_ptr<const Control> TableBuilder::makeControl(
+    const Key& identity, const std::optional<WsController>& controller, uint32_t group)
+{
+    auto control = std::make_shared<Control>();
+    control->identity = identity;
+    control->controller = controller;
+    control->state = stateFor(*control);
+    addRecords(*control, group);
+    control->leader = size_t(std::ranges::find_if(control->records, keepsValue) - control->records.begin());
+    control->shownValues = std::vector<std::atomic<int32_t>>(control->records.size());
+
+    if (controller && control->records.empty())
+        control->passesWithoutMappings = WsMIDIControllerPassesThrough(controller->port(), *controller);
+    if (controller && controller->type() == WsController::Absolute && control->leader < control->records.size()) {
+        const auto own = m_node.dictForIdentity(identity)->effectiveObjectForKey("controllerBehavior").toInt();
+        control->behavior = own == int(ControllerBehavior::Preference) ? m_preferredBehavior : ControllerBehavior(own);
+    }
+    if (m_setup && m_setup->globalSettingValueForKeyAndIdentity("outputEnabled", identity).toBool())
+        control->outputController = m_setup->uncheckedOutputControllerForPluginIdentity(identity);
+    return control;
+}
+
+void TableBuilder::addRecords(Control& control, uint32_t group)
+{
+    const auto map = m_node.parameterMappingMap();
+    std::shared_ptr<WsNodeEngine> owner;
+    auto mappings = map->effectiveObjectsForKeyReturnedOwner(control.identity, owner);
+    if (mappings.isEmpty()) {
+        mappings = map->effectiveObjectsForKey(control.identity);
+        owner = m_node.defaultsNode();
+    }
+    control.records.reserve(size_t(mappings.size()));
+    bool hasFirst = false;
+    for (const auto& mapping : objectsIn<WsMapping>(mappings)) {
+        resolveProxy(*mapping, m_node);
+        const auto link = m_node.parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
+            control.identity, mapping, group, uint32_t(control.records.size()));
+        auto record = createCorvinaMappingForMappingLinkController(link, control.controller, m_defaultCurves);
+        // A graph of its own says where it is to switch.
+        record.followsFirst = hasFirst && record.target.kind == Target::Kind::Parameter && record.isBinary()
+            && record.parameter->scalingGraph().isEmpty();
+        hasFirst = hasFirst || record.target.kind != Target::Kind::None;
+        control.records.push_back(std::move(record));
+    }
+    control.owner = owner;
+}
+
+std::shared_ptr<ControlState> TableBuilder::stateFor(const Control& control) const
+{
+    const auto* before = m_before.controlWithIdentity(control.identity);
+    if (before && before->controller == control.controller)
+        return before->state;
+    auto state = std::make_shared<ControlState>();
+    const auto engine = m_node.corvinaEngine();
+    if (const auto seen = engine && control.controller ? engine->seenControllerOfController(*control.controller) : std::nullopt)
+        state->hardware = top * seen->objectValue();
+    return state;
+}
+
+Record TableBuilder::createCorvinaMappingForMappingLink(const WsParameterMappingLink& link)
+{
+    Curves curves;
+    return createCorvinaMappingForMappingLinkController(link, {}, curves);
+}
+
+Record TableBuilder::createCorvinaMappingForMappingLinkController(
+    const WsParameterMappingLink& link, const std::optional<WsController>& controller, Curves& defaultCurves)
+{
+    Record record {link, link.parameterMapping()};
+    if (!record.parameter)
+        return record;
+    const auto& mapping = *record.parameter;
+    record.target = Target::of(mapping);
+    if (record.target.kind == Target::Kind::None)
+        return record;
+    record.rangeLow = mapping.rangeLow();
+    record.rangeHigh = mapping.rangeHigh();
+    record.maxLongValue = mapping.maxLongValue();
+    // A range that lies outside what the target allows.
+    record.rangeLow = std::min(record.rangeLow, record.rangeHigh);
+    record.isFlipped = mapping.rangeIsFlipped();
+    record.isMomentary = controller && controller->isMomentaryType() && mapping.momentaryType();
+    record.isTrigger = controller && controller->type() == WsController::ButtonSingle
+        && record.target.kind == Target::Kind::Parameter && mapping.needsMomentaryFeedback();
+
+    const int64_t width = int64_t(record.rangeHigh) - record.rangeLow;
+    std::shared_ptr<const Curve> own;
+    auto& curve = mapping.scalingGraph().isEmpty() ? defaultCurves[{width, record.isFlipped}] : own;
+    if (!curve) {
+        const auto graph = WsCorvinaConfiguration::scalingGraphForMappingAndAssignment(mapping, controller);
+        curve = makeCurve(graph, record.isFlipped, width);
+    }
+    record.curve = curve;
+    return record;
+}
+
+}  // namespace mapping

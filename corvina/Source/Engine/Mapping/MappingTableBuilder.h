@@ -1,0 +1,42 @@
+// Makes the table of the mappings that are in force at a node. Not on the MIDI thread.
+#pragma once
+
+#include <map>
+
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
+
+class WsHardwareSetup;
+class WsNodeEngine;
+
+namespace mapping {
+
+// One object makes one table.
+class TableBuilder {
+public:
+    // `setup` may be null. Screen controls keep the state that they have in `before`.
+    TableBuilder(WsNodeEngine& node, const WsHardwareSetup* setup, const Table& before);
+
+    // One group for each screen control that has a controller or mappings.
+    std::shared_ptr<const Table> updateMappingsByController();
+
+    // The record of a mapping by itself, as when the mouse moves it.
+    static Record createCorvinaMappingForMappingLink(const WsParameterMappingLink& link);
+
+private:
+    using Curves = std::map<std::pair<int64_t, bool>, std::shared_ptr<const Curve>>;
+
+    std::shared_ptr<const Control> makeControl(
+        const Key& identity, const std::optional<WsController>& controller, uint32_t group);
+    void addRecords(Control& control, uint32_t group);
+    std::shared_ptr<ControlState> stateFor(const Control& control) const;
+    static Record createCorvinaMappingForMappingLinkController(
+        const WsParameterMappingLink& link, const std::optional<WsController>& controller, Curves& defaultCurves);
+
+    WsNodeEngine& m_node;
+    const WsHardwareSetup* m_setup;
+    const Table& m_before;
+    const ControllerBehavior m_preferredBehavior;
+    Curves m_defaultCurves;  // by the width of the range, and whether it is flipped
+};
+
+}  // namespace mapping

@@ -1,0 +1,63 @@
+// What the performance engine and the mappings tell each other.
+#pragma once
+
+#include <QString>
+#include <memory>
+#include <optional>
+
+#include "corvina/Source/Mappings/WsController.h"
+
+class WsParameterMapping;
+
+// A message that has come in. Plain data, so that the MIDI thread can hand it on.
+struct MIDIActivity {
+    WsMIDIPortReference port;
+    uint8_t mb0 = 0;  // the status byte
+    uint8_t mb1 = 0;
+    uint8_t mb2 = 0;
+    std::optional<WsController> controller;  // none for messages that no control sends, such as clock
+
+    static MIDIActivity of(WsMIDIPortReference port, const CEv& event);
+};
+
+// What action mappings follow: see WsCorvinaEngine::mappingEventWithInfo().
+namespace MappingEvent {
+
+inline constexpr QLatin1StringView nodeChanged {"WsActionNodeChanged"};
+inline constexpr QLatin1StringView nodesUpdate {"WsActionNodesUpdate"};
+inline constexpr QLatin1StringView MIDIActivity {"WsActionMIDIActivity"};
+inline constexpr QLatin1StringView tempo {"WsActionTempo"};
+inline constexpr QLatin1StringView playStop {"WsActionEventPlayStop"};
+inline constexpr QLatin1StringView resetCompare {"WsActionResetCompare"};
+inline constexpr QLatin1StringView masterMute {"WsActionMasterMute"};
+inline constexpr QLatin1StringView tuning {"WsActionTuning"};
+inline constexpr QLatin1StringView record {"WsActionRecord"};
+inline constexpr QLatin1StringView metronome {"WsActionMetronome"};
+inline constexpr QLatin1StringView displayTuner {"WsActionDisplayTuner"};
+inline constexpr QLatin1StringView timeOfDay {"WsActionTimeOfDay"};
+inline constexpr QLatin1StringView cpuLoad {"WsActionEventCpuLoad"};
+
+}  // namespace MappingEvent
+
+struct MappingEventInfo {
+    std::shared_ptr<WsParameterMapping> mapping {};  // the one that caused the event, if any
+    std::optional<MIDIActivity> activity {};         // of MappingEvent::MIDIActivity
+};
+
+// What list and data mappings follow: see WsCorvinaEngine::listEvent().
+namespace ListEvent {
+
+inline constexpr QLatin1StringView updated {"WsConcertListUpdated"};
+inline constexpr QLatin1StringView nodeChanged {"WsConcertListNodeChanged"};
+inline constexpr QLatin1StringView blockReconfigurationStart {"WsConcertListBlockReconfigurationStart"};
+inline constexpr QLatin1StringView blockReconfigurationEnd {"WsConcertListBlockReconfigurationEnd"};
+inline constexpr QLatin1StringView reloadDataSource {"WsListMappingReloadDataSource"};
+
+}  // namespace ListEvent
+
+// What a mapping asks of the main window. The value travels with it: the mapping may have another one by then.
+struct MappingCommand {
+    std::shared_ptr<WsParameterMapping> mapping;
+    std::optional<WsController> controller;
+    int32_t outgoingLongValue = 0;
+};
