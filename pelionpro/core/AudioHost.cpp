@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
+#include "pelionpro/core/OwnNodes.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -45,7 +46,7 @@ int preference(ESelector selector, int32_t latencyStep)
     case kPrefDeviceBlock: return latencyStep;
     case kPrefNumInstruments: return 255;
     case kPrefNumBuses: return 64;
-    case kPrefNumAuxes: return 255;
+    case kPrefNumAuxes: return 255 + 1;  // the last is the metronome's
     case kPrefNumSends: return 8;
     default: return 0;
     }
@@ -127,6 +128,7 @@ int32_t AudioHost::start(const Choice& choice)
 
 int32_t AudioHost::launch()
 {
+    OwnNode::install();
     m_preferences.options = m_choice.hasSafetyBuffer ? 1 : 0;
     m_engine = MDCoreAudioNewDriver();
     if (const Long error = m_engine->Init(1, false)) {

@@ -8,21 +8,21 @@ namespace {
 
 std::atomic<CDriver*> s_engine = nullptr;
 
-// Lives as long as the program: threads may end after everything else.
-GracePeriod& passes()
-{
-    static auto& instance = *new GracePeriod;
-    return instance;
-}
-
 // A thread's first pass allocates.
 Reader& readerOfThread()
 {
-    thread_local Reader reader(passes());
+    thread_local Reader reader(engineAccess::passes());
     return reader;
 }
 
 }  // namespace
+
+// Lives as long as the program: threads may end after everything else.
+GracePeriod& engineAccess::passes()
+{
+    static auto& instance = *new GracePeriod;
+    return instance;
+}
 
 EnginePass::EnginePass() : m_pass(readerOfThread()), m_engine(s_engine) {}
 

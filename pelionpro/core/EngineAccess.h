@@ -30,6 +30,8 @@ namespace engineAccess {
 // The engine for passes that begin from now on. Returns when no pass uses the one before. Main thread, outside passes.
 void publish(CDriver* engine);
 void waitForOthers();
+// For what is published to those passes.
+GracePeriod& passes();
 
 }  // namespace engineAccess
 

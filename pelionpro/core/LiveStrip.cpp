@@ -4,6 +4,7 @@
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/Clock.h"
 
 namespace pelion {
@@ -29,8 +30,14 @@ bool hasSends(int32_t type)
 }  // namespace
 
 LivePlugIn::LivePlugIn(CPlugIn& plugIn)
-    : node(plugIn), isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1), changed(isLive.size())
+    : node(plugIn),
+      plug(dynamic_cast<MDPlug*>(&plugIn)),
+      isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1),
+      changed(isLive.size()),
+      wanted(isLive.size())
 {
+    for (auto& value : wanted)
+        value = kNothingWanted;
     for (size_t control = 1; control < isLive.size(); ++control)
         isLive[control] = !(plugIn.GetControlFlags(short(control)) & kPnParamNotAutomatable);
 }
@@ -110,6 +117,12 @@ void LiveStrip::didChange(int32_t index, CDriver* engine)
         applyLevels(*engine);
 }
 
+void LiveStrip::silence(std::atomic<bool>& reason, bool applies, CDriver* engine)
+{
+    if (reason.load() != applies && reason.exchange(applies) != applies)
+        didChange(kPnMute, engine);
+}
+
 StripValues LiveStrip::values() const
 {
     StripValues values { m_volume, m_pan, m_expression, m_isMuted, m_isSoloed, m_bypassed, {} };
@@ -171,7 +184,7 @@ void LiveStrip::setStream(StreamKind kind, Long index)
 
 Fader LiveStrip::fader() const
 {
-    Fader fader { .volume = m_volume, .isMuted = m_isMuted || isSilenced };
+    Fader fader { .volume = m_volume, .isMuted = m_isMuted || isSilenced() };
     if (m_type == kPnBusStrip || m_type == kPnMasterStrip)
         return fader;
     fader.pan = m_pan;
@@ -200,7 +213,7 @@ void LiveStrip::applyLevels(CDriver& engine)
             engine.SetStreamVolume(stream.kind, stream.index, levels.left, levels.right);
         }
         for (short i = 0; i < kPnNumSends && hasSends(m_type); ++i) {
-            const bool isMuted = m_sendMutes[size_t(i)] || isSilenced;
+            const bool isMuted = m_sendMutes[size_t(i)] || isSilenced();
             const auto mode = PnSend::Mode(sendModes[size_t(i)].get());
             const SideLevels send = sendLevels(now, isMuted ? 0 : m_sendVolumes[size_t(i)].get(), mode);
             engine.SetStreamSendVolume(stream.kind, stream.index, i, send.left, send.right);

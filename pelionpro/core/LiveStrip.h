@@ -15,6 +15,7 @@
 
 class CDriver;
 class CPlugIn;
+class MDPlug;
 
 namespace pelion {
 
@@ -23,9 +24,13 @@ struct LivePlugIn {
     explicit LivePlugIn(CPlugIn& node);
 
     CPlugIn& node;
+    MDPlug* const plug;  // the same, as the engine knows it
     // Which parameters any thread may set. The others do more than take a value, and are left to the main thread.
     std::vector<bool> isLive;
     std::vector<std::atomic<bool>> changed;  // by an event, for PnStripChange
+    // What events have last asked of those that are left to the main thread.
+    static constexpr int32_t kNothingWanted = INT32_MIN;
+    std::vector<std::atomic<int32_t>> wanted;
 };
 
 // The values that are stored.
@@ -56,6 +61,13 @@ public:
     // The values of PnStripParam; false for others. A new value is heard at once when there is an engine.
     bool get(int32_t index, int32_t& value) const;
     bool set(int32_t index, int32_t value, CDriver* engine);
+
+    // Its patch is played. Only then its solo counts.
+    Relaxed<bool> isActive = true;
+    bool isSoloing() const { return m_isSoloed && isActive; }
+    // What silences it besides its mute: the solos of others, and the end of its patch.
+    void setSilencedBySolo(bool isSilenced, CDriver* engine) { silence(m_isSilencedBySolo, isSilenced, engine); }
+    void setCutOff(bool isCutOff, CDriver* engine) { silence(m_isCutOff, isCutOff, engine); }
 
     // A pedal moves the expression for the time being; restoring brings back the value that was set last. False when
     // that changes nothing.
@@ -88,8 +100,6 @@ public:
     void setNoStream() { m_stream = Stream(); }
 
     Relaxed<int32_t> panLaw = 0;
-    // Other strips are soloed.
-    Relaxed<bool> isSilenced = false;
     std::array<Relaxed<int32_t>, kPnNumSends> sendModes {};
     // Gives the engine the levels that follow from all values. Any thread.
     void applyLevels(CDriver& engine);
@@ -117,6 +127,8 @@ private:
     static_assert(std::atomic<Stream>::is_always_lock_free);
 
     void didChange(int32_t index, CDriver* engine);
+    void silence(std::atomic<bool>& reason, bool applies, CDriver* engine);
+    bool isSilenced() const { return m_isSilencedBySolo || m_isCutOff; }
     Fader fader() const;
     void remember(const MidiRegion& event);
     Long send(const MidiRegion& event, CDriver& engine);
@@ -132,6 +144,8 @@ private:
     Relaxed<int32_t> m_ownExpression = 127;  // without the pedal
     Relaxed<bool> m_isMuted = false;
     Relaxed<bool> m_isSoloed = false;
+    std::atomic<bool> m_isSilencedBySolo = false;
+    std::atomic<bool> m_isCutOff = false;
     std::atomic<uint32_t> m_bypassed = 0;
     std::array<Relaxed<int32_t>, kPnNumSends> m_sendVolumes {};
     std::array<Relaxed<bool>, kPnNumSends> m_sendMutes {};

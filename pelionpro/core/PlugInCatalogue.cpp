@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/OwnNodes.h"
 #include "pelionpro/core/ProjectData.h"
 
 namespace pelion {
@@ -50,7 +51,7 @@ void PlugInCatalogue::update(CDriver& engine)
         CPlugIn* plugIn = engine.GetProtoPlug(prototype);
         if (!plugIn)
             continue;
-        if (std::ranges::find(m_prototypes, prototype) == m_prototypes.end()) {
+        if (!dynamic_cast<OwnNode*>(plugIn) && std::ranges::find(m_prototypes, prototype) == m_prototypes.end()) {
             m_records.push_back(describe(*plugIn, prototype));
             m_prototypes.push_back(prototype);
         }

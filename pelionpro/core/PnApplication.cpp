@@ -27,6 +27,7 @@ int32_t PnApplicationInit(const PnStartup& startup)
 
 void PnApplicationExit()
 {
+    const std::lock_guard lock(PnRuntime::shared().streamLock);
     PnRuntime::shared().audio.stop();
     PnRuntime::shared().instruments.stopLoading();
     XStreamFinalize();
@@ -52,8 +53,11 @@ bool PnApplicationIdle(PNDOCUMENT document)
     auto& runtime = PnRuntime::shared();
     // The program's timers go on under an alert. So alerts wait until the work is done; only a question cannot.
     if (!std::exchange(runtime.isIdling, true)) {
-        runtime.audio.idle();
-        takeInstruments(runtime);
+        {
+            const MidiLock lock;
+            runtime.audio.idle();
+            takeInstruments(runtime);
+        }
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();
         showWaitingMessages();

@@ -53,6 +53,25 @@ void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(
         document->callbacks.tempo = std::move(changed);
 }
 
+void PnApplicationRegisterPlayStopCallback(PNDOCUMENT document, std::function<void(bool isPlaying)> changed)
+{
+    if (document)
+        document->callbacks.playStop = std::move(changed);
+}
+
+void PnApplicationRegisterPluginUIParameterchangeCallback(
+    PNDOCUMENT document, std::function<void(const PnParameterChange& change)> changed)
+{
+    if (document)
+        document->callbacks.parameterChange = std::move(changed);
+}
+
+void PnPlugInDidChangeParameter(PNDOCUMENT document, const PnParameterChange& change)
+{
+    if (document)
+        (void)document->parameterChanges.tryAdd(change);
+}
+
 void PnApplicationRegisterStripChangeCallback(
     PNDOCUMENT document, std::function<void(std::span<const PnStripChange> changes)> changed)
 {

@@ -37,6 +37,28 @@ void PnApplicationRegisterAudioDeviceRemovedCallback(PNDOCUMENT document, std::f
 
 void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(double bpm)> changed);
 
+// The transport has started or stopped.
+void PnApplicationRegisterPlayStopCallback(PNDOCUMENT document, std::function<void(bool isPlaying)> changed);
+
+// A plug-in or its editor has changed a parameter. What the program or an event sets is not reported here. An index
+// below 0 is no parameter, but something that the plug-in asks of the program.
+struct PnParameterChange {
+    enum Hint : int32_t {
+        Touched,       // by the user
+        Moved,         // by the plug-in itself
+        Reconfigured,  // it has other parameters now
+    };
+    int32_t instance = 0;
+    int32_t slot = 0;
+    int32_t index = 0;
+    int32_t value = 0;
+    Hint hint = Touched;
+};
+void PnApplicationRegisterPluginUIParameterchangeCallback(
+    PNDOCUMENT document, std::function<void(const PnParameterChange& change)> changed);
+// How editors report that. The hints of plug-ins' automation callbacks are those above, too. Any thread.
+void PnPlugInDidChangeParameter(PNDOCUMENT document, const PnParameterChange& change);
+
 // The values of strips that events have changed (see PnSendCorvinaEvent), each named once.
 struct PnStripChange {
     int32_t instance = 0;

@@ -6,12 +6,11 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/Solo.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
 
-PnProject::PnProject() { PnRuntime::shared().projects.push_back(this); }
+PnProject::PnProject() : m_soloRouting(engineAccess::passes()) { PnRuntime::shared().projects.push_back(this); }
 
 PnProject::~PnProject()
 {
@@ -27,6 +26,7 @@ PnProject::~PnProject()
 
 StripData PnProject::dataOf(const Strip& strip) const
 {
+    const std::lock_guard lock(PnRuntime::shared().streamLock);
     StripData data { strip.instance, strip.settings, strip.live.values(), {}, strip.unknown };
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
         if (strip.slots[slot])
@@ -38,6 +38,7 @@ StripData PnProject::dataOf(const Strip& strip) const
 ProjectData PnProject::data() const
 {
     ProjectData data { song, {}, m_unknown };
+    data.song.meter = transport.meter;
     for (const auto& [instance, strip] : m_strips)
         data.strips.push_back(dataOf(*strip));
     return data;
@@ -47,6 +48,11 @@ void PnProject::setData(ProjectData data)
 {
     clear();
     song = data.song;
+    if (!PnIsTempo(song.tempo))
+        song.tempo = SongData().tempo;
+    transport.tempo = song.tempo;
+    transport.meter = PnIsMeter(song.meter) ? song.meter : PnMeter();
+    applyTempo();
     m_unknown = std::move(data.unknown);
     for (auto& strip : data.strips) {
         if (Strip* made = create(PnTypeOfInstance(strip.instance), PnIndexOfInstance(strip.instance)))
@@ -62,6 +68,8 @@ void PnProject::clear()
     while (!m_strips.empty())
         remove(m_strips.begin()->first);
     song = {};
+    transport.tempo = song.tempo;
+    transport.meter = song.meter;
     m_unknown.clear();
     setActiveProject(wasActive);
 }
@@ -97,6 +105,8 @@ Strip* PnProject::create(int32_t type, int32_t index)
         return nullptr;
     strip->live.setValues({});
     strip->live.panLaw = song.panLaw;
+    strip->live.isActive = true;
+    strip->live.setCutOff(false, nullptr);
     strip->live.exists = true;
     if (strip->isSource() && type != kPnTunerStrip)
         strip->settings.output = { PnStripOutput::Outputs, 0 };
@@ -105,6 +115,7 @@ Strip* PnProject::create(int32_t type, int32_t index)
     Strip& made = *(m_strips[instance] = std::move(strip));
     if (m_sound)
         m_sound->add(made);
+    updateSolo();
     return &made;
 }
 
@@ -206,19 +217,65 @@ void PnProject::setPanLaw(int32_t law)
 void PnProject::setTempo(double bpm)
 {
     const bool isNew = song.tempo != bpm;
-    song.tempo = bpm;
-    if (m_sound)
-        PnRuntime::shared().audio.engine()->SetTempo(float(bpm));
+    transport.tempo = song.tempo = bpm;
+    applyTempo();
     if (isNew && callbacks.tempo)
         callbacks.tempo(bpm);
 }
 
+void PnProject::applyTempo()
+{
+    const std::lock_guard lock(PnRuntime::shared().streamLock);
+    if (m_sound)
+        PnRuntime::shared().audio.engine()->SetTempo(float(song.tempo));
+}
+
+void PnProject::setMetronome(const MetronomeSettings& settings)
+{
+    const MidiLock lock;
+    m_metronomeSettings = settings;
+    if (m_metronome)
+        m_metronome->apply(settings);
+}
+
 void PnProject::setActive(Strip& strip, bool isActive, int32_t milliseconds)
 {
-    strip.isActive = isActive;
+    const std::lock_guard lock(PnRuntime::shared().streamLock);
+    CDriver* engine = m_sound ? PnRuntime::shared().audio.engine() : nullptr;
+    strip.live.isActive = isActive;
     strip.fallsAsleepAt = isActive ? 0 : microsecondsNow() + uint64_t(std::max(milliseconds, 0)) * 1000;
+    if (strip.live.values().isSoloed)
+        applySolo(engine);
+    if (isActive)
+        strip.live.setCutOff(false, engine);
     if (isActive && m_sound)
         m_sound->wake(strip);
+}
+
+void PnProject::wakeAhead(std::span<const int32_t> instances)
+{
+    bool hasSleepers = false;
+    for (const int32_t instance : instances) {
+        const EnginePass pass;
+        if (LiveStrip* strip = live(instance); strip && strip->exists && !strip->isActive) {
+            strip->setCutOff(false, pass.engine());
+            hasSleepers = hasSleepers || !strip->isAwake;
+        }
+    }
+    if (!hasSleepers)
+        return;
+    const std::unique_lock lock(PnRuntime::shared().streamLock, std::chrono::milliseconds(20));
+    if (!lock || !m_sound)
+        return;
+    // It may be left again before the main thread hears of it.
+    constexpr uint64_t staysAwake = 60'000'000;
+    for (const int32_t instance : instances) {
+        if (Strip* strip = find(instance); strip && !strip->live.isActive) {
+            strip->fallsAsleepAt = microsecondsNow() + staysAwake;
+            m_sound->wake(*strip);
+        }
+    }
+    m_sound->compile();
 }
 
 bool PnProject::setParam(Strip& strip, int32_t slot, int32_t index, int32_t value)
@@ -230,25 +287,25 @@ bool PnProject::setParam(Strip& strip, int32_t slot, int32_t index, int32_t valu
     if (!strip.live.set(index, value, m_sound ? PnRuntime::shared().audio.engine() : nullptr))
         return false;
     if (index >= kPnBypass && index < kPnBypass + kPnNumSlots) {
+        const std::lock_guard lock(PnRuntime::shared().streamLock);
         if (CPlugIn* plugIn = strip.plugIn(size_t(index - kPnBypass)))
             plugIn->SetControlValue(0, value != 0);
     }
     if (index == kPnSolo)
-        updateSolo();
+        applySolo(m_sound ? PnRuntime::shared().audio.engine() : nullptr);
     return true;
 }
 
 void PnProject::updateSolo()
 {
-    const auto silenced = silencedBySolo(m_strips);
-    for (const auto& [instance, strip] : m_strips) {
-        const bool isSilenced = silenced.contains(instance);
-        if (strip->live.isSilenced == isSilenced)
-            continue;
-        strip->live.isSilenced = isSilenced;
-        if (m_sound)
-            strip->live.applyLevels(*PnRuntime::shared().audio.engine());
-    }
+    m_soloRouting.publish(std::make_unique<SoloRouting>(m_strips));
+    applySolo(m_sound ? PnRuntime::shared().audio.engine() : nullptr);
+}
+
+void PnProject::applySolo(CDriver* engine) const
+{
+    if (const auto* routing = m_soloRouting.get())
+        routing->apply(engine);
 }
 
 // ---- Plug-ins ------------------------------------------------------------------------------------------------------
@@ -289,12 +346,15 @@ void PnProject::updateSound()
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
     const MidiLock lock;
-    if (!m_isActive || !engine)
+    if (!m_isActive || !engine) {
+        m_metronome = nullptr;
         m_sound = nullptr;
-    else if (!m_sound)
+    } else if (!m_sound) {
         m_sound = std::make_unique<ProjectSound>(*engine, m_strips);
-    if (m_sound)
-        engine->SetTempo(float(song.tempo));
+        m_metronome = std::make_unique<Metronome>(*engine, transport);
+        m_metronome->apply(m_metronomeSettings);
+    }
+    applyTempo();
 }
 
 void PnProject::setActiveProject(bool isActive)
@@ -314,6 +374,7 @@ void PnProject::engineDidStart()
 
 void PnProject::engineWillStop()
 {
+    m_metronome = nullptr;
     m_sound = nullptr;
     for (const auto& [instance, strip] : m_strips) {
         for (size_t slot = 0; slot < strip->slots.size(); ++slot)
@@ -331,7 +392,8 @@ void PnProject::engineDidReset()
 void PnProject::idle()
 {
     reportChanges();
-    if (m_sound)
+    reportTime();
+    if (const std::lock_guard lock(PnRuntime::shared().streamLock); m_sound)
         m_sound->idle();
     showProgress();
 }
@@ -365,19 +427,29 @@ void PnProject::showProgress()
 void PnProject::reportChanges()
 {
     std::vector<PnStripChange> changes;
-    while (const auto wanted = m_wanted.take()) {
-        Strip* strip = find(wanted->where.instance);
-        if (strip && setParam(*strip, wanted->where.slot, wanted->where.index, wanted->value))
-            changes.push_back(wanted->where);
-    }
     for (const auto& [instance, strip] : m_strips) {
         strip->live.takeChanges([&](int32_t slot, int32_t index) {
             changes.push_back({ instance, slot, index });
-            int32_t value = 0;
-            if (slot < 0 && (index == kPnSolo || index >= kPnBypass) && strip->live.get(index, value))
-                setParam(*strip, -1, index, value);
+            if (slot < 0)
+                return;
+            auto& wanted = strip->live.plugIns[size_t(slot)].load()->wanted[size_t(index)];
+            if (const int32_t value = wanted.exchange(LivePlugIn::kNothingWanted); value != LivePlugIn::kNothingWanted)
+                setParam(*strip, slot, index, value);
         });
     }
     if (!changes.empty() && callbacks.stripChange)
         callbacks.stripChange(changes);
+    while (const auto change = parameterChanges.take()) {
+        if (callbacks.parameterChange)
+            callbacks.parameterChange(*change);
+    }
+}
+
+void PnProject::reportTime()
+{
+    if (const double tempo = transport.tempo; std::exchange(song.tempo, tempo) != tempo)
+        applyTempo();
+    const bool isPlaying = transport.isPlaying();
+    if (std::exchange(m_wasPlaying, isPlaying) != isPlaying && callbacks.playStop)
+        callbacks.playStop(isPlaying);
 }

@@ -1,5 +1,5 @@
 // A project: the object behind PNDOCUMENT. It holds the strips; while it is the active one and there is an engine, it
-// also has them played (ProjectSound). Main thread, but for live().
+// also has them played (ProjectSound). Main thread, where nothing else is said.
 #pragma once
 
 #include <array>
@@ -9,20 +9,19 @@
 #include <string>
 #include <vector>
 
+#include "pelionpro/core/Metronome.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/ProjectData.h"
 #include "pelionpro/core/ProjectSound.h"
+#include "pelionpro/core/Solo.h"
+#include "pelionpro/core/Transport.h"
 #include "platform/base/HandoffQueue.h"
+#include "platform/base/Published.h"
 
 struct PnProgress {
     double value = 0;
     std::string text;
-};
-
-struct WantedValue {
-    PnStripChange where;
-    int32_t value = 0;
 };
 
 class PnProject {
@@ -39,10 +38,14 @@ public:
         std::function<void()> audioDeviceAdded;
         std::function<void()> audioDeviceRemoved;
         std::function<void(double)> tempo;
+        std::function<void(bool)> playStop;
+        std::function<void(const PnParameterChange&)> parameterChange;
         std::function<void(std::span<const PnStripChange>)> stripChange;
     } callbacks;
 
-    pelion::SongData song;
+    pelion::SongData song;        // its tempo is that of the plug-ins; the meter stands in the transport
+    pelion::Transport transport;  // any thread
+    HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // from any thread
     std::string path;           // of the concert, or empty
     void* nsDocument = nullptr;
 
@@ -61,8 +64,10 @@ public:
 
     // The strip as any thread may use it; null when there never was one.
     pelion::LiveStrip* live(int32_t instance) const;
-    // A value that only the main thread can set. Any thread; dropped when too many wait.
-    void setSoon(const PnStripChange& where, int32_t value) { (void)m_wanted.tryAdd({ where, value }); }
+    // After a change of a solo. Any thread, inside an EnginePass.
+    void applySolo(CDriver* engine) const;
+    // See PnStripsWake().
+    void wakeAhead(std::span<const int32_t> instances);
 
     // Changes a strip's settings, and lets the engine follow.
     void setNumChannels(pelion::Strip& strip, int32_t count);
@@ -72,6 +77,7 @@ public:
     void setSend(pelion::Strip& strip, size_t send, const PnSend& value);
     void setPanLaw(int32_t law);
     void setTempo(double bpm);
+    void setMetronome(const pelion::MetronomeSettings& settings);
     void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
     bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
 
@@ -99,16 +105,20 @@ private:
     void unload(pelion::Strip& strip, size_t slot);
     void updateSound();
     void updateSolo();
+    void applyTempo();
     void reportChanges();
+    void reportTime();
     void showProgress();
-
-    HandoffQueue<WantedValue> m_wanted { 255 };
 
     pelion::Strips m_strips;
     std::vector<pelion::UnknownChunk> m_unknown;
     bool m_isActive = false;
     uint64_t m_progressShown = 0;  // microseconds
     std::unique_ptr<pelion::ProjectSound> m_sound;
+    std::unique_ptr<pelion::Metronome> m_metronome;  // with the sound
+    pelion::MetronomeSettings m_metronomeSettings;
+    bool m_wasPlaying = false;  // as the program was last told
+    Published<pelion::SoloRouting> m_soloRouting;
 
     static constexpr size_t kMostStrips = 256;  // of each type
     std::array<std::array<std::atomic<pelion::LiveStrip*>, kMostStrips>, kPnNumStripTypes> m_live {};

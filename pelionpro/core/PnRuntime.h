@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -30,6 +31,10 @@ public:
     std::function<void()> lockMidi = [] {};
     std::function<void()> unlockMidi = [] {};
 
+    // Held by the main thread while it works on the engine's streams, for the one thing that another thread does there:
+    // see PnStripsWake(). After the MIDI lock.
+    std::recursive_timed_mutex streamLock;
+
     bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
 
 private:
@@ -42,8 +47,16 @@ private:
 // Keeps other threads' editors away while strips, plug-ins or routings change.
 class MidiLock {
 public:
-    MidiLock() { PnRuntime::shared().lockMidi(); }
-    ~MidiLock() { PnRuntime::shared().unlockMidi(); }
+    MidiLock()
+    {
+        PnRuntime::shared().lockMidi();
+        PnRuntime::shared().streamLock.lock();
+    }
+    ~MidiLock()
+    {
+        PnRuntime::shared().streamLock.unlock();
+        PnRuntime::shared().unlockMidi();
+    }
     MidiLock(const MidiLock&) = delete;
     MidiLock& operator=(const MidiLock&) = delete;
 };

@@ -1,6 +1,6 @@
 #include <array>
 
-#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnProject.h"
@@ -10,21 +10,31 @@ using namespace pelion;
 
 namespace {
 
-// A strip's own values take effect here; the main thread sees to what follows from them.
+void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t index, int32_t value)
+{
+    if (!strip.set(index, value, engine))
+        return;
+    if (index == kPnSolo)
+        project.applySolo(engine);
+    if (index >= kPnBypass && index < kPnBypass + kPnNumSlots) {
+        if (const LivePlugIn* plugIn = strip.plugIns[size_t(index - kPnBypass)]; plugIn && plugIn->plug)
+            plugIn->plug->SwitchBypass(value != 0);
+    }
+    strip.noteChange(index);
+}
+
 void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
 {
-    if (where.slot < 0) {
-        if (strip.set(where.index, value, engine))
-            strip.noteChange(where.index);
-        return;
-    }
+    if (where.slot < 0)
+        return setOwnValue(project, strip, engine, where.index, value);
     LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
-    if (!plugIn || where.index < 0 || size_t(where.index) >= plugIn->isLive.size())
+    if (!plugIn || where.index <= 0 || size_t(where.index) >= plugIn->isLive.size())
         return;
     if (!plugIn->isLive[size_t(where.index)])
-        project.setSoon(where, value);
-    else if (plugIn->node.SetControlValue(short(where.index), value) == 0)
-        strip.notePlugInChange(*plugIn, where.index);
+        plugIn->wanted[size_t(where.index)] = value;
+    else if (plugIn->node.SetControlValue(short(where.index), value) != 0)
+        return;
+    strip.notePlugInChange(*plugIn, where.index);
 }
 
 }  // namespace

@@ -24,8 +24,8 @@ double PnSong_GetTempo(PNDOCUMENT document) { return document ? document->song.t
 
 void PnSong_SetMeter(PNDOCUMENT document, PnMeter meter)
 {
-    if (document && meter.numerator > 0 && meter.denominator > 0)
-        document->song.meter = meter;
+    if (document && PnIsMeter(meter))
+        document->transport.meter = meter;
 }
 
-PnMeter PnSong_GetMeter(PNDOCUMENT document) { return document ? document->song.meter : PnMeter(); }
+PnMeter PnSong_GetMeter(PNDOCUMENT document) { return document ? document->transport.meter.load() : PnMeter(); }

@@ -208,10 +208,26 @@ bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int3
     return true;
 }
 
+bool PnStripSilence(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || strip->live.isActive)
+        return false;
+    const EnginePass pass;
+    strip->live.setCutOff(true, pass.engine());
+    return true;
+}
+
+void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances)
+{
+    if (document)
+        document->wakeAhead(instances);
+}
+
 bool PnStripIsActive(PNDOCUMENT document, int32_t instance)
 {
     const Strip* strip = find(document, instance);
-    return strip && strip->isActive;
+    return strip && strip->live.isActive;
 }
 
 // ---- Meters --------------------------------------------------------------------------------------------------------

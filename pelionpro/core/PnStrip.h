@@ -99,6 +99,12 @@ bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend
 // put to sleep, instruments only when the processors are short of time.
 bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds = 0);
 bool PnStripIsActive(PNDOCUMENT document, int32_t instance);
+// Silences a strip that is not active, whatever its mute says, until it is active again. Its solo does not count
+// either.
+bool PnStripSilence(PNDOCUMENT document, int32_t instance);
+// Has strips play that are about to become active, without waiting for the main thread. Those that sleep are left to it
+// only while it works on the engine itself. From any thread but those that play.
+void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances);
 
 // ---- Meters
 

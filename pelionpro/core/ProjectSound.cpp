@@ -112,9 +112,9 @@ void ProjectSound::add(Strip& strip)
     if (place.kind != kOutputStream && place.kind != kMasterStream)
         m_engine.EnableStream(place.kind, place.index, 1);
     // An instrument that is not active yet may be played before the main thread knows.
-    if (strip.isActive || strip.isInstrument())
+    if (strip.live.isActive || strip.isInstrument())
         wake(strip);
-    if (!strip.isActive)
+    if (!strip.live.isActive)
         strip.fallsAsleepAt = microsecondsNow();
 }
 
@@ -278,6 +278,8 @@ void ProjectSound::wake(Strip& strip)
         strip.mustResume = !strip.live.resume(m_engine);
 }
 
+void ProjectSound::compile() { m_engine.GetActMeters(0); }
+
 void ProjectSound::sleep(Strip& strip)
 {
     const Place& place = *placeOf(strip);
@@ -305,6 +307,10 @@ void ProjectSound::idle()
         if (strip.mustResume)
             strip.mustResume = !strip.live.resume(m_engine);
         strip.live.endLostNotes(m_engine);
+        for (const auto& slot : strip.slots) {
+            if (MDPlug* plug = slot && slot->live() ? slot->live()->plug : nullptr)
+                plug->SettleBypass();
+        }
         readMeters(strip);
     }
 }

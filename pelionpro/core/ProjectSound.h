@@ -36,6 +36,8 @@ public:
     void take(Strip& strip, size_t slot);
 
     void wake(Strip& strip);
+    // Has the engine play what has changed, ahead of the next idle call.
+    void compile();
     // What has to be seen to again and again: strips that fall asleep or doze off, notes, meters.
     void idle();
 

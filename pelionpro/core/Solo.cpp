@@ -1,73 +1,73 @@
 #include "pelionpro/core/Solo.h"
 
-#include <vector>
+#include <algorithm>
 
 namespace pelion {
 
-namespace {
-
-// Whether the signal of one strip goes straight into another one.
-bool leadsTo(const Strip& from, const Strip& to)
+SoloRouting::SoloRouting(const Strips& strips)
 {
-    const auto leadsToBus = [&](int32_t bus) {
-        const auto& output = from.settings.output;
-        if (output.kind == PnStripOutput::Bus && output.index == bus)
-            return true;
-        for (const auto& send : from.settings.sends) {
-            if (send.bus == bus)
-                return true;
+    const auto bit = [](int32_t bus) { return bus >= 0 && bus < 64 ? Buses(1) << bus : 0; };
+    for (const auto& [instance, strip] : strips) {
+        const auto& settings = strip->settings;
+        Node node { .strip = &strip->live, .canBeSilenced = strip->isSource() && strip->type() != kPnTunerStrip };
+        if (settings.output.kind == PnStripOutput::Bus)
+            node.leadsTo = bit(settings.output.index);
+        for (const auto& send : settings.sends)
+            node.leadsTo |= bit(send.bus);
+        if (strip->type() == kPnBusStrip) {
+            node.hears = bit(strip->index());
+            node.leadsTo |= node.hears;
+        } else if (strip->hearsSource() && settings.input.kind == PnStripInput::Bus) {
+            node.hears = bit(settings.input.index);
+        } else if (strip->hearsSource() && settings.input.kind == PnStripInput::Instrument) {
+            if (const auto instrument = strips.find(settings.input.index); instrument != strips.end())
+                node.instrument = int32_t(std::distance(strips.begin(), instrument));
         }
-        return from.type() == kPnBusStrip && from.index() == bus;
-    };
-    if (to.type() == kPnBusStrip)
-        return &from != &to && leadsToBus(to.index());
-    const auto& input = to.settings.input;
-    switch (input.kind) {
-    case PnStripInput::Bus: return to.hearsSource() && leadsToBus(input.index);
-    case PnStripInput::Instrument: return to.hearsSource() && input.index == from.instance;
-    default: return false;
+        m_nodes.push_back(node);
     }
 }
 
-using Line = std::vector<const Strip*>;
-
-// Adds everything that `isNext` finds from the strips that are there.
-template <typename IsNext>
-Line follow(Line found, const Strips& strips, IsNext isNext)
+SoloRouting::Nodes SoloRouting::soloed() const
 {
-    std::set<const Strip*> seen(found.begin(), found.end());
-    for (size_t i = 0; i < found.size(); ++i) {
-        for (const auto& [instance, strip] : strips) {
-            if (isNext(*found[i], *strip) && seen.insert(strip.get()).second)
-                found.push_back(strip.get());
+    Nodes nodes;
+    for (size_t i = 0; i < m_nodes.size(); ++i)
+        nodes[i] = m_nodes[i].strip->isSoloing();
+    return nodes;
+}
+
+// Adds all that the nodes lead to, or all that leads to them.
+SoloRouting::Nodes SoloRouting::follow(Nodes found, bool downstream) const
+{
+    Buses buses = 0;
+    for (bool hasGrown = true; hasGrown;) {
+        const auto before = std::pair(found, buses);
+        for (size_t i = 0; i < m_nodes.size(); ++i) {
+            const Node& node = m_nodes[i];
+            const auto [in, out] =
+                downstream ? std::pair(node.hears, node.leadsTo) : std::pair(node.leadsTo, node.hears);
+            const bool hasInstrument = node.instrument >= 0;
+            if ((in & buses) || (downstream && hasInstrument && found[size_t(node.instrument)]))
+                found[i] = true;
+            if (found[i])
+                buses |= out;
+            if (found[i] && hasInstrument && !downstream)
+                found[size_t(node.instrument)] = true;
         }
+        hasGrown = before != std::pair(found, buses);
     }
     return found;
 }
 
-}  // namespace
-
-std::set<int32_t> silencedBySolo(const Strips& strips)
+void SoloRouting::apply(CDriver* engine) const
 {
-    Line soloed;
-    for (const auto& [instance, strip] : strips) {
-        if (strip->live.values().isSoloed)
-            soloed.push_back(strip.get());
-    }
-    std::set<int32_t> silenced;
-    if (soloed.empty())
-        return silenced;
-    for (const auto& [instance, strip] : strips) {
-        if (strip->isSource() && strip->type() != kPnTunerStrip)
-            silenced.insert(instance);
-    }
-    const auto isAfter = [](const Strip& at, const Strip& next) { return leadsTo(at, next); };
-    const auto isBefore = [](const Strip& at, const Strip& next) { return leadsTo(next, at); };
-    for (const auto& line : { follow(soloed, strips, isAfter), follow(soloed, strips, isBefore) }) {
-        for (const Strip* strip : line)
-            silenced.erase(strip->instance);
-    }
-    return silenced;
+    Nodes solos;
+    do {
+        solos = soloed();
+        const Nodes heard = solos.any() ? follow(solos, true) | follow(solos, false) : ~Nodes();
+        for (size_t i = 0; i < m_nodes.size(); ++i)
+            m_nodes[i].strip->setSilencedBySolo(m_nodes[i].canBeSilenced && !heard[i], engine);
+        // Another thread may have changed a solo and been quicker.
+    } while (solos != soloed());
 }
 
 }  // namespace pelion

@@ -35,7 +35,6 @@ struct Strip {
     std::vector<UnknownChunk> unknown;
 
     // Patches.
-    bool isActive = true;
     uint64_t fallsAsleepAt = 0;  // microseconds; 0: it is not to
     bool mustResume = false;     // the engine has not got all that the player holds
 

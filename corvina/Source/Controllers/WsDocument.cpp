@@ -31,6 +31,7 @@ WsDocument::WsDocument()
     PnApplicationRegisterMIDILocks(WsMIDILock, WsMIDIUnlock);
     registerPelionCallbacks();
     m_corvinaController = std::make_shared<WsCorvinaController>(m_corvinaEngine);
+    m_corvinaController->setDocument(this);
     m_workspaceManager = std::make_shared<WsWorkspaceManager>(this);
     m_corvinaEngine->setDefaultsNode(m_workspaceManager->proxyEngineNode());
     m_layoutProxyNode = make<WsLayoutProxy>(this);
@@ -73,6 +74,11 @@ void WsDocument::documentDidBecomeMain()
     if (!documents || !documents->isLoading())
         compile();
     WsMIDISetActiveDocument(this);
+    // TODO(WsControllerEventManager): it takes the events, and hands them on to the engine.
+    WsMIDIRegisterInputActivityHandler(this, [engine = m_corvinaEngine.get()](auto port, const CEv& event) {
+        engine->addMidiActivityInputObject(MIDIActivity::of(port, event));
+    });
+    m_corvinaController->setActiveEngine(m_corvinaEngine);
     WsMIDIUnlock();
     observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
@@ -85,6 +91,7 @@ void WsDocument::documentDidResignMain()
         return;
     m_observationsWhileActive.clear();
     m_pluginManager->closeAllPlugins();
+    m_corvinaController->setActiveEngine(nullptr);
     WsMIDILock();
     WsMIDISetActiveDocument(nullptr);
     WsMIDIUnlock();

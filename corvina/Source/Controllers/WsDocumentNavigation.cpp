@@ -55,6 +55,9 @@ void WsDocument::switchToLayoutProxyNode()
     if (!m_concert || !satisfied(current != m_layoutProxyNode, "Cannot cache node to be saved when in layout mode."))
         return;
     m_savedNode = current;
+    m_sequencerShouldStartOnSwitch = sequencerIsPlaying();
+    if (m_sequencerShouldStartOnSwitch)
+        sequencerStop();
     setCurrentNode(m_layoutProxyNode);
 }
 
@@ -62,6 +65,8 @@ void WsDocument::restoreNode()
 {
     const auto saved = std::exchange(m_savedNode, {}).lock();
     setCurrentNode(saved && saved->document() ? saved : nullptr);
+    if (std::exchange(m_sequencerShouldStartOnSwitch, false) && saved)
+        sequencerStartWithRewind(false);
 }
 
 // ---- Patches by number ----

@@ -37,6 +37,8 @@ void WsDocument::registerPelionCallbacks()
         project, [this](const auto& progress) { documentStartupText(progress); });
     PnApplicationRegisterAudioDeviceRemovedCallback(project, [] { Commands::send("terminate"); });
     PnApplicationRegisterAudioDeviceAddedCallback(project, [this] { audioDeviceAdded(); });
+    PnApplicationRegisterPlayStopCallback(
+        project, [this](bool isPlaying) { transportStateChangedIsPlaying(isPlaying); });
     PnApplicationRegisterStripChangeCallback(project, [this](auto changes) {
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
@@ -51,6 +53,7 @@ void WsDocument::clearPelionCallbacks()
     PnApplicationRegisterDocumentStartupTextCallback(project, nullptr);
     PnApplicationRegisterAudioDeviceRemovedCallback(project, nullptr);
     PnApplicationRegisterAudioDeviceAddedCallback(project, nullptr);
+    PnApplicationRegisterPlayStopCallback(project, nullptr);
     PnApplicationRegisterStripChangeCallback(project, nullptr);
 }
 
@@ -109,7 +112,10 @@ void WsDocument::observeNotifications()
     };
     observe(willLoadNotification, nullptr, [this](const auto&) { documentDidResignMain(); });
     observe(WsCorvinaEngine::currentNodeChangedNotification, m_corvinaEngine,
-        [this](const auto&) { currentNodeDidChange(); });
+        [this](const auto&) {
+            m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
+            currentNodeDidChange();
+        });
     observe(MIDIConfChangedNotification, nullptr, [this](const auto&) {
         if (pelionDocument())
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
@@ -119,7 +125,10 @@ void WsDocument::observeNotifications()
             panicWithExternalInstrumentsAllNotesOff(false, false);
     });
     observe(panicNotification, this,
-        [this](const auto&) { m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary); });
+        [this](const auto&) {
+            m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+            m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
+        });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
         const bool isChange = !mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged);

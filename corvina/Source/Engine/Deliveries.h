@@ -19,18 +19,24 @@ public:
 
     // ---- From the MIDI thread
 
-    WsNonBlockingQueue<PartPlayer::PatchRequest> programChanges {128};            // for the process thread
+    WsNonBlockingQueue<PartPlayer::PatchRequest> programChanges {128};             // for the process thread
     WsNonBlockingQueue<WsCorvinaEngine::TransformedController> transformed {256};  // for the main thread
     void addInputActivity(MIDIActivity activity);
 
     // ---- For the process thread
 
-    void addMappingEvent(const QString& event, const MappingEventInfo& info) { m_mappingEvents.addObject({event, info}); }
+    void addMappingEvent(const QString& event, const MappingEventInfo& info)
+    {
+        m_mappingEvents.addObject({event, info});
+    }
     void deliverOnProcessThread();
 
     // ---- For the main thread
 
-    void addCommand(const QByteArray& selector, const MappingCommand& command) { m_commands.addObject({selector, command}); }
+    void addCommand(const QByteArray& selector, const MappingCommand& command)
+    {
+        m_commands.addObject({selector, command});
+    }
     void valueDidChange(const std::shared_ptr<WsParameterMapping>& mapping);
     // `receiver` takes the commands; null drops them.
     void deliverCommands(const std::function<QObject*()>& receiver);

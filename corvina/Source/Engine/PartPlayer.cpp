@@ -4,6 +4,7 @@
 #include <cmath>
 #include <utility>
 
+#include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "platform/base/Clock.h"
@@ -108,11 +109,21 @@ void PartPlayer::setTransposition(int32_t keyboardIndex, int32_t semitones)
         m_transpositions[place] = semitones;
 }
 
+void PartPlayer::transposeBy(int32_t keyboardIndex, int32_t semitones)
+{
+    if (const int32_t sum = transposition(keyboardIndex) + semitones; std::abs(sum) < midi::keyCount)
+        setTransposition(keyboardIndex, sum);
+}
+
 void PartPlayer::play(WsMIDIPortReference port, const CEv& event)
 {
-    if (!event.isChannelMessage())
-        return;
     attend();
+    // Machine control and the like concern only mappings. They cannot wait: their bytes go with the call.
+    if (!event.isChannelMessage()) {
+        if (m_mappings && m_performance)
+            m_mappings->play(*m_performance, port, event);
+        return;
+    }
     while (m_waiting.isFull())
         releaseWaitingEvents(PatchChangeQueue::everyRequest);
     if (!m_waiting.keepsBack(port, event))
@@ -132,6 +143,8 @@ void PartPlayer::attend()
         endEverything();
     if (m_performance && std::exchange(m_lastHandedOver, published->number) != published->number)
         handOverPedals();
+    if (m_mappings)
+        m_mappings->attend(m_performance);
     if (!m_waiting.isEmpty())
         releaseWaitingEvents(answered);
 }
@@ -178,6 +191,25 @@ void PartPlayer::run(WsMIDIPortReference port, const CEv& event)
         requestPatch(port, event.value7());
         return;
     }
+    if (const auto passed = m_mappings && m_performance ? m_mappings->play(*m_performance, port, event) : event)
+        playInParts(input, *passed);
+    else
+        letGo(input, event);
+}
+
+// A mapping has swallowed the event. But what has gone down through the parts comes up there.
+void PartPlayer::letGo(const MIDIInput& input, const CEv& event)
+{
+    if (event.isNoteOff())
+        release(input, event);
+    if (event.isController(Sustain) && !isSustainDown(event))
+        std::erase_if(m_sustainPedals, [&](const SustainPedal& pedal) { return pedal.input == input; });
+    controlWhereHeld(input, event);
+    updateHolding();
+}
+
+void PartPlayer::playInParts(const MIDIInput& input, const CEv& event)
+{
     if (event.isNoteOn())
         press(input, event);
     else if (event.isNoteOff())
@@ -194,7 +226,7 @@ void PartPlayer::press(const MIDIInput& input, const CEv& event)
     if (!m_performance)
         return;
     for (const auto& part : m_performance->parts) {
-        if (!part.keyboard.includes(input))
+        if (!part.hears(input))
             continue;
         const int32_t velocity = part.velocityOfNote(event.data1, event.value7());
         const int32_t key = event.data1 + part.transposition + transposition(part.keyboardIndex);
@@ -238,9 +270,14 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
     notePedal(input, event);
     for (size_t i = 0; m_performance && i < m_performance->parts.size(); ++i)
         controlPart(m_performance->parts[i], input, event);
+    controlWhereHeld(input, event);
+}
+
+// Parts of earlier patches, where the control is not at rest yet.
+void PartPlayer::controlWhereHeld(const MIDIInput& input, const CEv& event)
+{
     if (!canBeHeld(event))
         return;
-    // Parts of earlier patches, where the control is not at rest yet.
     const auto isHere = [&](const HeldControl& held) {
         const bool isMessage = held.message == event.kind();
         return isMessage && held.input == input && (held.message != ControlChange || held.controller == event.data1);
@@ -260,13 +297,14 @@ void PartPlayer::control(const MIDIInput& input, const CEv& event)
 void PartPlayer::controlPart(const Part& part, const MIDIInput& input, const CEv& event)
 {
     const auto destination = part.destination(input.channel);
-    if (!part.keyboard.includes(input) || isFiltered(*part.channel, event) || !destination.exists())
+    if (!part.hears(input) || isFiltered(*part.channel, event) || !destination.exists())
         return;
     auto output = event;
     if (isTransformed(*part.channel, event)) {
         output = transform(*part.channel, event);
         const auto controller = [&](const CEv& change) {
-            return WsController(input.port, input.channel, change.data1, WsController::Absolute, change.value7());
+            const auto port = input.isFromMapping() ? WsMIDIPortReference::all() : input.port;
+            return WsController(port, input.channel, change.data1, WsController::Absolute, change.value7());
         };
         m_outputs.transformed(controller(event), controller(output));
     }
@@ -336,6 +374,10 @@ bool PartPlayer::runsModeMessage(const MIDIInput& input, const CEv& event)
 
 void PartPlayer::endPort(WsMIDIPortReference port)
 {
+    if (m_mappings) {
+        attend();
+        m_mappings->end(port);
+    }
     const auto isHere = [&](const auto& held) { return held.input.port == port; };
     endNotesWhere(isHere);
     endControlsWhere(isHere);
@@ -358,6 +400,8 @@ void PartPlayer::endWhatPlaysElsewhere()
 
 void PartPlayer::endEverything()
 {
+    if (m_mappings)
+        m_mappings->end();
     endNotesWhere([](const auto&) { return true; });
     endControlsWhere([](const auto&) { return true; });
     m_sustainPedals.clear();

@@ -19,6 +19,8 @@
 #include "platform/base/Published.h"
 #include "platform/midi/CEv.h"
 
+class MappingPlayer;
+
 class PartPlayer {
 public:
     // A program change that selects a patch. Whoever takes it calls didAnswer(), whatever comes of it.
@@ -39,6 +41,8 @@ public:
         std::function<void()> wake;
     };
     explicit PartPlayer(Outputs outputs);
+    // What stands ahead of the parts. Set before anything is played.
+    void setMappingPlayer(MappingPlayer* mappings) { m_mappings = mappings; }
 
     // ---- One thread at a time, outside the MIDI thread
 
@@ -56,10 +60,17 @@ public:
     // By how many semitones a keyboard is transposed. Keyboards beyond the 64th are not.
     int32_t transposition(int32_t keyboardIndex) const;
     void setTransposition(int32_t keyboardIndex, int32_t semitones);
+    // A step that would leave no key to play is not taken.
+    void transposeBy(int32_t keyboardIndex, int32_t semitones);
+    void wake() const { m_outputs.wake(); }
 
     // ---- The MIDI thread, inside a pass of WsMIDIEvents()
 
     void play(WsMIDIPortReference port, const CEv& event);
+    // The same for a channel message that is past the mappings.
+    void playInParts(const MIDIInput& input, const CEv& event);
+    // What is being played, or null. From attend() on.
+    const Performance* performance() const { return m_performance; }
     // The port is silent from now on: ends what is held there.
     void endPort(WsMIDIPortReference port);
     // Does what other threads have asked for; play() begins with it, too.
@@ -112,6 +123,8 @@ private:
     void release(const MIDIInput& input, const CEv& event);
     void pressHeldKey(const MIDIInput& input, const CEv& event);
     void control(const MIDIInput& input, const CEv& event);
+    void controlWhereHeld(const MIDIInput& input, const CEv& event);
+    void letGo(const MIDIInput& input, const CEv& event);
     void controlPart(const Part& part, const MIDIInput& input, const CEv& event);
     void notePedal(const MIDIInput& input, const CEv& event);
     void noteMoved(const MovedChannel& channel);
@@ -125,6 +138,7 @@ private:
     void updateHolding();
 
     const Outputs m_outputs;
+    MappingPlayer* m_mappings = nullptr;
     Published<NumberedPerformance> m_published;
     uint64_t m_lastPublished = 0;
     std::atomic<uint64_t> m_lastAnswered = 0;

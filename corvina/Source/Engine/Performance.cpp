@@ -106,14 +106,22 @@ int32_t Part::velocityOfNote(int32_t key, int32_t velocity) const
     return offset == silentKey || sounding == 0 ? 0 : std::clamp(sounding + offset, 1, 127);
 }
 
-std::unique_ptr<const Performance> makePerformance(
+std::unique_ptr<Performance> makePerformance(
     const WsNodeEngine* node, const WsFolderEngine* concert, const WsHardwareSetup* setup)
 {
     auto performance = std::make_unique<Performance>();
     if (concert)
         performance->programChanges = {concert->programChangePort(), concert->programChangeChannel()};
     performance->defersPatchChange = node && node->defersPatchChange();
+    if (concert && concert->followMIDITempo())
+        performance->clockPort = concert->midiClockPort();
+    for (const auto& channel : node ? node->effectiveChannelEngines() : QList<std::shared_ptr<WsChannelEngine>>()) {
+        if (channel->channelID()->type() == WsChannelType::ExternalInstrument)
+            performance->clockedChannels.push_back(channel);
+    }
     const auto keyboards = keyboardsOf(setup);
+    for (const auto& keyboard : keyboards)
+        performance->keyboards.push_back(keyboard.input);
     for (size_t i = 0; node && i < keyboards.size(); ++i)
         for (const auto& layer : node->effectiveKeyboardLayersForIndex(int(i)))
             addParts(*performance, *layer, keyboards[i], int(i));

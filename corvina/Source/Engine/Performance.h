@@ -1,6 +1,7 @@
 // What the MIDI thread plays by while a node is current. The process thread makes it, and nobody changes it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <memory>
@@ -12,11 +13,23 @@ class WsChannelEngine;
 class WsFolderEngine;
 class WsHardwareSetup;
 class WsNodeEngine;
+namespace mapping {
+class Table;
+}
 
 // Where events come in: a port, and a channel from 1 to 16. As a filter it may be all ports, and 0 for any channel.
 struct MIDIInput {
     WsMIDIPortReference port;
     int32_t channel = 0;
+
+    // For what mappings send to the parts of the keyboard with that number, or with -1 to all: no port stands behind
+    // it.
+    static constexpr int32_t allParts = -100;
+    static MIDIInput forKeyboard(int32_t index, int32_t channel)
+    {
+        return {{WsMIDIPortReference::Internal, allParts - 1 - std::clamp(index, -1, INT16_MAX)}, channel};
+    }
+    bool isFromMapping() const { return port.type == WsMIDIPortReference::Internal && port.index <= allParts; }
 
     bool includes(const MIDIInput& input) const
     {
@@ -39,6 +52,12 @@ struct PartDestination {
 struct Part {
     MIDIInput keyboard;
     int32_t keyboardIndex = 0;
+    bool hears(const MIDIInput& input) const
+    {
+        if (!input.isFromMapping())
+            return keyboard.includes(input);
+        return input.port.index == MIDIInput::allParts || input == MIDIInput::forKeyboard(keyboardIndex, input.channel);
+    }
 
     // Its filters and its controller transform hold at once, without a new performance.
     std::shared_ptr<const WsChannelEngine> channel;
@@ -56,7 +75,12 @@ struct Part {
 };
 
 struct Performance {
+    std::vector<MIDIInput> keyboards;
     std::vector<Part> parts;
+    std::shared_ptr<const mapping::Table> mappings;  // may be null
+    // Where the concert follows MIDI clock from, and the channels whose external instruments get the concert's.
+    WsMIDIPortReference clockPort = WsMIDIPortReference::none();
+    std::vector<std::shared_ptr<const WsChannelEngine>> clockedChannels;
     // Program changes that come in here select patches.
     MIDIInput programChanges {WsMIDIPortReference::none(), 0};
     // The node stays while keys or the sustain pedal are held.
@@ -65,5 +89,5 @@ struct Performance {
 
 // Any of the arguments may be null. In a layout without keyboards all inputs play the first one, so that a concert
 // sounds before its layout has been made.
-std::unique_ptr<const Performance> makePerformance(
+std::unique_ptr<Performance> makePerformance(
     const WsNodeEngine* node, const WsFolderEngine* concert, const WsHardwareSetup* setup);

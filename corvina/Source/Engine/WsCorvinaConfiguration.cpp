@@ -1,9 +1,36 @@
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 
+#include <cmath>
+
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PnTransport.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+constexpr int32_t masterStrip = PnInstance(kPnMasterStrip, 0);
+
+float tempoOfMIDILayer(PNDOCUMENT project) { return float(WsMIDIGetTempo(project) / 10000.0); }
+
+// The main thread makes the channels active when it hears of the node, which may be much later.
+void wakeStrips(PNDOCUMENT project, const WsNodeEngine& node)
+{
+    std::vector<int32_t> strips;
+    for (const auto& channel : node.effectiveChannelEngines())
+        strips.push_back(channel->instID);
+    PnStripsWake(project, strips);
+}
+
+}  // namespace
 
 bool WsCorvinaConfiguration::followsMIDITempo() const
 {
@@ -27,14 +54,147 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
 {
     const std::lock_guard lock(m_lock);
     const auto node = m_engine.currentNode();
-    const bool setsTempo = m_didSetNewTempo.exchange(false) || mode == PatchChange;
-    if (node && setsTempo && !followsMIDITempo())
-        m_tempo = node->tempo();
     if (node)
-        m_timeSignature = node->timeSignature();
+        updateTime(*node, mode);
+    if (node && mode == PatchChange)
+        wakeStrips(pelionDocument(), *node);
+    auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
+    performance->mappings = m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange);
     const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
-    m_engine.partPlayer().perform(
-        makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get()), endsOthers);
+    m_engine.partPlayer().perform(std::move(performance), endsOthers);
+}
+
+// ---- Mappings ----
+
+std::vector<WsParameterMappingLink> WsCorvinaConfiguration::allCurrentMappings() const
+{
+    std::vector<WsParameterMappingLink> links;
+    const auto table = m_engine.mappingEngine().table();
+    for (const auto& control : table->controls()) {
+        for (const auto& record : control->records)
+            links.push_back(record.link);
+    }
+    return links;
+}
+
+bool WsCorvinaConfiguration::sendAutomationValueForParameterMappingBSetToMax(
+    float value, const std::shared_ptr<WsParameterMapping>& mapping, bool setToMax)
+{
+    return mapping && m_engine.mappingEngine().moveOnScreen(mapping, value, setToMax);
+}
+
+TransformGraph WsCorvinaConfiguration::scalingGraphForMappingAndAssignment(
+    const WsParameterMapping& mapping, const std::optional<WsController>& assignment)
+{
+    const auto own = mapping.scalingGraph();
+    return own.isEmpty() ? defaultGraphForMappingAndAssignment(mapping, assignment) : own;
+}
+
+TransformGraph WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(
+    const WsParameterMapping& mapping, const std::optional<WsController>&)
+{
+    const auto ofClass = mapping.defaultGraph();
+    return ofClass.isEmpty() ? defaultTransformGraph() : ofClass;
+}
+
+// ---- States that actions show ----
+
+bool WsCorvinaConfiguration::isMasterMuted() const
+{
+    return PnStripGetParam(pelionDocument(), masterStrip, -1, kPnMute) != 0;
+}
+
+void WsCorvinaConfiguration::setIsMasterMutedFromMapping(
+    bool isMuted, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (isMuted == isMasterMuted())
+        return;
+    // As an event, so that the master's channel hears of it.
+    PnSendCorvinaEvent(
+        pelionDocument(), masterStrip, {.status = midi::SetParameter, .data1 = kPnMute, .value = isMuted});
+    if (isMuted != isMasterMuted())
+        return;
+    m_engine.mappingEventWithInfo(MappingEvent::masterMute, {mapping});
+    m_engine.postNotificationOnMainThread(WsCorvinaEngine::masterMuteNotification, {isMuted});
+}
+
+void WsCorvinaConfiguration::setIsRecordingFromMapping(
+    bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (m_isRecording.exchange(isRecording) != isRecording)
+        m_engine.mappingEventWithInfo(MappingEvent::record, {mapping});
+}
+
+void WsCorvinaConfiguration::setResetCompareActiveFromMapping(
+    bool isActive, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (m_resetCompareActive.exchange(isActive) != isActive)
+        m_engine.mappingEventWithInfo(MappingEvent::resetCompare, {mapping});
+}
+
+void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
+{
+    if (m_isPlaying.exchange(isPlaying) != isPlaying)
+        m_engine.mappingEventWithInfo(MappingEvent::playStop);
+}
+
+// ---- Time ----
+
+void WsCorvinaConfiguration::updateTime(const WsNodeEngine& node, UpdateMode mode)
+{
+    // The layout has no time of its own. A patch's tempo waits while the concert follows MIDI.
+    if (&node == m_engine.defaultsNode().get())
+        return;
+    if (m_didSetNewTempo.exchange(false) || mode == PatchChange || followsMIDITempo())
+        m_isTempoDue = true;
+    if (m_isTempoDue && !followsMIDITempo()) {
+        m_isTempoDue = false;
+        if (const float tempo = node.tempo(); PnIsTempo(tempo)) {
+            PnTransportSetTempo(pelionDocument(), tempo);
+            announceTempo(tempo);
+        }
+    }
+    if (const auto signature = node.timeSignature(); signature.isValid()) {
+        m_timeSignature = signature;
+        PnSong_SetMeter(pelionDocument(), signature.meter());
+    }
+}
+
+void WsCorvinaConfiguration::announceTempo(float tempo)
+{
+    if (m_tempo.exchange(tempo) == tempo)
+        return;
+    m_engine.postNotificationOnMainThread(WsCorvinaEngine::tempoNotification, {tempo});
+    m_engine.mappingEventWithInfo(MappingEvent::tempo);
+}
+
+void WsCorvinaConfiguration::setTempo(float tempo)
+{
+    if (PnTransportSetTempo(pelionDocument(), tempo))
+        tempoChanged();
+    else if (!PnIsTempo(tempo))
+        logMessage("Tempo %f outside of the range (%d..%d)", double(tempo), int(kPnLowestTempo), int(kPnHighestTempo));
+}
+
+void WsCorvinaConfiguration::tapTempo()
+{
+    WsMIDITapTempo(pelionDocument(), 0);
+    tempoChanged();
+}
+
+void WsCorvinaConfiguration::tempoChanged()
+{
+    const auto tempo = tempoOfMIDILayer(pelionDocument());
+    // A first tap changes nothing, and must not give the concert the tempo of a patch.
+    if (const auto concert = m_engine.concertNode(); concert && tempo != m_tempo)
+        concert->adoptTempo(tempo);
+    announceTempo(tempo);
+}
+
+void WsCorvinaConfiguration::followOutsideTempo()
+{
+    if (pelionDocument() && std::abs(tempoOfMIDILayer(pelionDocument()) - m_tempo) > 0.001F)
+        tempoChanged();
 }
 
 int32_t WsCorvinaConfiguration::getTransposeOffsetForKeyboardIndex(int32_t index) const

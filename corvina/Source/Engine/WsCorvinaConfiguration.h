@@ -95,6 +95,8 @@ public:
 
     // Takes over what the current node says, and has its parts played. On the process thread.
     void update(UpdateMode mode);
+    // Announces a tempo that the MIDI layer or the engine framework has set. On that thread, too.
+    void followOutsideTempo();
 
 private:
     void updateTime(const WsNodeEngine& node, UpdateMode mode);
@@ -107,6 +109,7 @@ private:
     std::atomic<float> m_tempo = 120;
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
+    bool m_isTempoDue = true;  // the current node's; of the process thread
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;

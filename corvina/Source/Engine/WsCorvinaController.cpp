@@ -1,13 +1,68 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "pelionpro/core/PnCallbacks.h"
 
-WsCorvinaController::WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine)
+WsCorvinaController::WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine) : m_engine(engine)
 {
-    const auto update = [engine = std::weak_ptr(engine)] {
-        if (const auto current = engine.lock())
+    const auto update = [this] {
+        if (const auto current = m_engine.lock())
             current->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     };
     auto& center = NotificationCenter::defaultCenter();
-    m_nodeReconfigured = center.addObserver(WsCorvinaEngine::nodeReconfiguredNotification, engine, update);
+    m_observations.push_back(center.addObserver(WsCorvinaEngine::nodeReconfiguredNotification, engine, update));
+}
+
+WsCorvinaController::~WsCorvinaController() { setActiveEngine(nullptr); }
+
+void WsCorvinaController::setActiveEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
+{
+    PnApplicationRegisterPluginUIParameterchangeCallback(m_reportingProject, nullptr);
+    PnApplicationRegisterTempoCallback(m_reportingProject, nullptr);
+    m_reportingProject = engine ? engine->corvinaConfiguration().pelionDocument() : nullptr;
+    PnApplicationRegisterPluginUIParameterchangeCallback(
+        m_reportingProject, [this](const auto& change) { plugInParameterDidChange(change); });
+    PnApplicationRegisterTempoCallback(m_reportingProject, [this](double) {
+        if (const auto current = m_engine.lock())
+            current->corvinaConfiguration().tempoChanged();
+    });
+}
+
+void WsCorvinaController::parameterTouchedAndUpdated(const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    const auto engine = m_engine.lock();
+    if (!engine || !mapping)
+        return;
+    engine->parameterValueDidChange(mapping);
+    if (!engine->corvinaConfiguration().resetCompareInProgress())
+        engine->postNotificationOnMainThread(WsCorvinaEngine::parameterTouchedNotification, {mapping});
+}
+
+void WsCorvinaController::parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (const auto engine = m_engine.lock())
+        engine->parameterValueDidChange(mapping);
+}
+
+float WsCorvinaController::inverseFloatValueForMapping(const WsParameterMapping& mapping)
+{
+    return mapping.inverseFloatValue();
+}
+
+void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& change)
+{
+    const auto engine = m_engine.lock();
+    if (!engine)
+        return;
+    if (change.index < 0) {
+        engine->postNotificationOnMainThread(
+            WsCorvinaEngine::parameterHintSpecialNotification, {change.instance, change.slot, change.index});
+    } else if (change.hint == PnParameterChange::Reconfigured) {
+        engine->postNotificationOnMainThread(WsCorvinaEngine::parametersReconfiguredNotification);
+        engine->listEvent(ListEvent::reloadDataSource);
+        engine->reconfigureNodes();
+    }
+    // TODO(WsPlugInParameterMapping): else make one, and call parameterTouchedAndUpdated() for a touch.
 }

@@ -4,11 +4,15 @@
 #include <QThread>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/Deliveries.h"
+#include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnEvent.h"
 #include "platform/base/MainThread.h"
@@ -18,6 +22,16 @@ namespace {
 
 // Below all that plays: a patch change must not wait for windows, nor hold up sound.
 constexpr int processPriority = 1;
+
+thread_local bool t_isDispatchThread = false;
+
+void sendTo(PNDOCUMENT project, const PartDestination& destination, const CEv& event, int32_t slot = -1)
+{
+    if (destination.strip >= 0)
+        PnSendCorvinaEvent(project, destination.strip, event, slot);
+    else
+        WsMIDISendEvent(destination.port, event);
+}
 
 bool isMainThread()
 {
@@ -37,32 +51,40 @@ bool hasEnabledChild(const WsNodeEngine& folder)
 
 }  // namespace
 
-WsCorvinaEngine::WsCorvinaEngine() : m_partPlayer(outputsOfParts()), m_configuration(*this) {}
+void WsEngineMarkDispatchThread() { t_isDispatchThread = true; }
 
-PartPlayer::Outputs WsCorvinaEngine::outputsOfParts()
+bool WsEngineIsDispatchThread() { return t_isDispatchThread; }
+
+WsCorvinaEngine::WsCorvinaEngine()
+    : m_deliveries(std::make_unique<Deliveries>(*this)),
+      m_partPlayer(makePartPlayer()),
+      m_mappingEngine(std::make_unique<MappingEngine>(*this, *m_deliveries, *m_partPlayer,
+          MappingPlayer::Outputs {
+              .send = [this](auto... message) { sendTo(m_configuration.pelionDocument(), message...); },
+              .report = [this] { wakeProcessThread(); },
+          })),
+      m_configuration(*this)
 {
-    return {
-        .send = [this](const PartDestination& destination, const CEv& event) { sendToPart(destination, event); },
-        .selectPatch =
-            [this](PartPlayer::PatchRequest request) {
-                (void)m_programChanges.addObjectWhilePlaying(std::move(request));
-                m_processSemaphore.post();
-            },
-        .released = [this] { m_processSemaphore.post(); },
-        .transformed =
-            [this](const WsController& input, const WsController& output) {
-                (void)m_transformed.addObjectWhilePlaying({input, output});
-            },
-        .wake = WsMIDIWake,
-    };
 }
 
-void WsCorvinaEngine::sendToPart(const PartDestination& destination, const CEv& event) const
+WsCorvinaEngine::~WsCorvinaEngine() = default;
+
+std::unique_ptr<PartPlayer> WsCorvinaEngine::makePartPlayer()
 {
-    if (destination.strip >= 0)
-        PnSendCorvinaEvent(m_configuration.pelionDocument(), destination.strip, event);
-    else
-        WsMIDISendEvent(destination.port, event);
+    return std::make_unique<PartPlayer>(PartPlayer::Outputs {
+        .send = [this](const auto&... message) { sendTo(m_configuration.pelionDocument(), message...); },
+        .selectPatch =
+            [this](PartPlayer::PatchRequest request) {
+                (void)m_deliveries->programChanges.addObjectWhilePlaying(std::move(request));
+                wakeProcessThread();
+            },
+        .released = [this] { wakeProcessThread(); },
+        .transformed =
+            [this](const WsController& input, const WsController& output) {
+                (void)m_deliveries->transformed.addObjectWhilePlaying({input, output});
+            },
+        .wake = WsMIDIWake,
+    });
 }
 
 void WsCorvinaEngine::init()
@@ -93,8 +115,9 @@ void WsCorvinaEngine::exit()
     if (!m_processThread.joinable())
         return;
     m_processThread.join();
-    m_partPlayer.endAll();
-    m_partPlayer.perform(nullptr);
+    m_partPlayer->endAll();
+    m_partPlayer->perform(nullptr);
+    m_mappingEngine->clear();
     m_configuration.setPelionDocument(nullptr);
 }
 
@@ -108,14 +131,17 @@ void WsCorvinaEngine::process()
         if (!m_isProcessing)
             continue;
         std::optional<PartPlayer::PatchRequest> lastRequest;
-        while (const auto request = m_programChanges.dequeueObject()) {
+        while (const auto request = m_deliveries->programChanges.dequeueObject()) {
             letWait(patchForProgramChange(request->program));
             lastRequest = request;
         }
+        m_mappingEngine->attend();
         changeToWaitingNode();
         updateConfiguration();
         if (lastRequest)
-            m_partPlayer.didAnswer(*lastRequest);
+            m_partPlayer->didAnswer(*lastRequest);
+        m_configuration.followOutsideTempo();
+        m_deliveries->deliverOnProcessThread();
     }
 }
 
@@ -129,6 +155,10 @@ void WsCorvinaEngine::updateConfiguration()
             m_configuration.update(mode);
             break;
         }
+    }
+    if (modes & 1U << PatchChange) {
+        mappingEventWithInfo(MappingEvent::nodeChanged);
+        listEvent(ListEvent::nodeChanged);
     }
     if (modes & 1U << ConcertOrPortsChanged)
         postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceMIDIReconfiguredNotification);
@@ -203,7 +233,7 @@ void WsCorvinaEngine::replaceCurrentNode(const std::shared_ptr<WsNodeEngine>& no
 bool WsCorvinaEngine::mustWait(const std::shared_ptr<WsNodeEngine>& next) const
 {
     const bool isPatchChange = next != m_currentNode && isInConcert(next) && isInConcert(m_currentNode);
-    return isPatchChange && m_currentNode->defersPatchChange() && m_partPlayer.isHolding();
+    return isPatchChange && m_currentNode->defersPatchChange() && m_partPlayer->isHolding();
 }
 
 bool WsCorvinaEngine::isInConcert(std::shared_ptr<WsNodeEngine> node) const
@@ -298,6 +328,8 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
 void WsCorvinaEngine::updatedNodes()
 {
     m_nodesWereUpdated = true;
+    updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    listEvent(ListEvent::updated);
     const std::lock_guard lock(m_nodeLock);
     m_waitingNode = nullptr;
 }
@@ -348,50 +380,125 @@ void WsCorvinaEngine::deliverNotifications()
         passOnToMainThread(*notification);
 }
 
-void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument*)
+void WsCorvinaEngine::mainThreadDeliverInDocument(WsDocument* document)
 {
+    const auto keepsAlive = self(this);  // a command may close the concert
     deliverNotifications();
-    if (m_nodesWereUpdated.exchange(false))
+    if (m_nodesWereUpdated.exchange(false)) {
+        mappingEventWithInfo(MappingEvent::nodesUpdate);
         postNotificationOnMainThread(nodesUpdatedNotification);
+    }
     if (m_nodesWereReconfigured.exchange(false))
         postNotificationOnMainThread(nodeReconfiguredNotification);
-
-    // Only the last values are of interest.
-    QHash<WsControllerKey, TransformedController> transformed;
-    while (const auto change = m_transformed.dequeueObject())
-        transformed.insert(change->output.key(), *change);
-    for (const auto& change : std::as_const(transformed))
-        postNotificationOnMainThread(MIDIFeedbackNotification, change);
+    m_mappingEngine->lookForChanges();
+    m_deliveries->deliverOnMainThread();
+    m_deliveries->deliverCommands([this, document = QPointer(document)]() -> QObject* {
+        return document && m_windowMode != WsWindowMode::Layout ? document->mainWindowController() : nullptr;
+    });
 }
+
+// ---- Mappings ----
+
+void WsCorvinaEngine::sendValueUpdatesForMapping(const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (mapping)
+        m_mappingEngine->follow(*mapping, MappingEngine::Cause::Program);
+}
+
+void WsCorvinaEngine::parameterValueDidChange(const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (!mapping)
+        return;
+    if (mapping->needsMomentaryFeedback())
+        mapping->setMomentaryFeedback(true);
+    m_mappingEngine->follow(*mapping, MappingEngine::Cause::User);
+    m_deliveries->valueDidChange(mapping);
+}
+
+void WsCorvinaEngine::resetMomentaryFeedback(const std::shared_ptr<WsParameterMapping>& mapping, const Key& identity)
+{
+    if (!mapping)
+        return;
+    mapping->setMomentaryFeedback(false);
+    calculateThreadUpdateParameterWithIdentityReloading(mapping, identity, false);
+}
+
+void WsCorvinaEngine::mappingEventWithInfo(const QString& event, const MappingEventInfo& info)
+{
+    m_deliveries->addMappingEvent(event, info);
+    wakeProcessThread();
+}
+
+void WsCorvinaEngine::listEvent(const QString& event) { m_deliveries->addListEvent(event); }
+
+void WsCorvinaEngine::setupActionParameterMapping(const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    callOnMainThread([weak = std::weak_ptr(mapping)] {
+        if (const auto action = weak.lock())
+            action->setupObject();
+    });
+}
+
+void WsCorvinaEngine::performMWCActionWithSelectorControllerAndMapping(const QByteArray& selector,
+    const std::optional<WsController>& controller, const std::shared_ptr<WsParameterMapping>& mapping,
+    int32_t outgoingLongValue)
+{
+    m_deliveries->addCommand(selector, {mapping, controller, outgoingLongValue});
+}
+
+// ---- Controllers ----
+
+void WsCorvinaEngine::addMidiActivityInputObject(MIDIActivity activity) { m_deliveries->addInputActivity(activity); }
 
 std::optional<WsController> WsCorvinaEngine::seenControllerOfController(const WsController& controller) const
 {
-    const std::lock_guard lock(m_controllerLock);
-    const auto seen = m_seenControllers.find(controller.key());
-    return seen == m_seenControllers.end() ? std::nullopt : std::optional(*seen);
+    return m_deliveries->find(Deliveries::Known::Seen, controller);
 }
 
 void WsCorvinaEngine::addSeenController(const WsController& controller)
 {
-    const std::lock_guard lock(m_controllerLock);
-    m_seenControllers.insert(controller.key(), controller);
+    m_deliveries->add(Deliveries::Known::Seen, controller);
 }
+
+std::optional<WsController> WsCorvinaEngine::learnedControllerOfController(const WsController& controller) const
+{
+    return m_deliveries->find(Deliveries::Known::Learned, controller);
+}
+
+void WsCorvinaEngine::addLearnedController(const WsController& controller)
+{
+    m_deliveries->add(Deliveries::Known::Learned, controller);
+}
+
+void WsCorvinaEngine::removeLearnedController(const WsController& controller)
+{
+    m_deliveries->remove(Deliveries::Known::Learned, controller);
+}
+
+void WsCorvinaEngine::resetSeenAndLearnedControllers() { m_deliveries->forgetControllers(); }
 
 void WsCorvinaEngine::updateAssignmentWithController(const WsController& controller)
 {
     auto current = controller;
     if (const auto seen = seenControllerOfController(controller))
         current.setValue(seen->value());
-    m_controllerActivity.addObject(current);
+    m_deliveries->showController(current);
     updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+void WsCorvinaEngine::addMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer)
+{
+    m_deliveries->addOutputObserver(observer);
+}
+
+void WsCorvinaEngine::removeMidiActivityOutputObserver(WsMidiActivityOutputObserver* observer)
+{
+    m_deliveries->removeOutputObserver(observer);
 }
 
 void WsCorvinaEngine::calculateThreadDeliverWithSetup(const std::shared_ptr<WsHardwareSetup>& setup)
 {
-    while (const auto controller = m_controllerActivity.dequeueObject()) {
-        const auto driven = setup ? setup->effectivePluginElementIdentitiesForController(*controller) : KeySet();
-        m_workspaceCenter.post(workspaceControllerChangedNotification, this, {driven, controller});
-    }
+    m_deliveries->deliverOnCalculateThread(setup.get());
     // What was told at the last tick has been drawn since.
     if (m_workspaceShowsNewNode)
         postNotificationOnMainThread(finishedNodeChangeNotification);

@@ -5,6 +5,7 @@
 #include <QVariant>
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -12,10 +13,13 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/Time/MIDIClock.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PnTransport.h"
 #include "platform/base/Clock.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Log.h"
@@ -26,7 +30,9 @@
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/midi/MidiPorts.h"
+#include "platform/model/Guarded.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 
 namespace {
 
@@ -72,9 +78,26 @@ bool hasLoop(Input& input, uint64_t time)
     return time - input.firstPacket < timeOfLoop;
 }
 
+// Takes its turn at sending in each cycle ahead of the parts that are added after it.
+class EarlySender final : public JackPart {
+public:
+    EarlySender(JackClient& jack, std::function<void(const JackCycle&)> send) : m_jack(jack), m_send(std::move(send))
+    {
+        m_jack.add(*this);
+    }
+    ~EarlySender() override { m_jack.remove(*this); }
+
+private:
+    void send(const JackCycle& cycle) override { m_send(cycle); }
+
+    JackClient& m_jack;
+    const std::function<void(const JackCycle&)> m_send;
+};
+
 class MidiLayer final : public JackPart, public std::enable_shared_from_this<MidiLayer> {
 public:
-    explicit MidiLayer(JackClient& jack) : m_jack(jack), m_ports(jack)
+    explicit MidiLayer(JackClient& jack)
+        : m_jack(jack), m_clockSender(jack, [this](const auto& cycle) { sendClockOf(cycle); }), m_ports(jack)
     {
         serverIsGone();
         m_jack.add(*this);
@@ -111,9 +134,9 @@ public:
     }
 
     // When this returns, the MIDI thread has left the one before.
-    void setPlayer(const std::shared_ptr<PartPlayer>& player)
+    void setEngine(const std::shared_ptr<WsCorvinaEngine>& engine)
     {
-        m_player.publish(player ? std::make_unique<std::shared_ptr<PartPlayer>>(player) : nullptr);
+        m_engine.publish(engine ? std::make_unique<std::shared_ptr<WsCorvinaEngine>>(engine) : nullptr);
     }
 
     void inject(const InjectedEvent& event)
@@ -156,8 +179,29 @@ private:
         m_wake.post();
     }
 
-    // On the MIDI thread, as the next seven.
-    void hear(const JackCycle&) override { runInjectedEvents(); }
+    // On the MIDI thread, as all up to playingInput().
+    void hear(const JackCycle&) override
+    {
+        m_hasHeard = true;
+        runInjectedEvents();
+    }
+
+    void sendClockOf(const JackCycle& cycle)
+    {
+        if (!std::exchange(m_hasHeard, false))
+            return;
+        const Pass pass(*m_reader);
+        if (auto* engine = playedEngine()) {
+            engine->partPlayer().attend();
+            sendClock(engine->partPlayer().performance(), engine->corvinaConfiguration().pelionDocument(), cycle);
+        }
+    }
+
+    WsCorvinaEngine* playedEngine() const
+    {
+        const auto* engine = m_engine.get();
+        return engine ? engine->get() : nullptr;
+    }
 
     void runInjectedEvents()
     {
@@ -198,20 +242,20 @@ private:
 
     void attend()
     {
-        const auto* player = m_player.get();
+        auto* engine = playedEngine();
         const auto* inputs = m_inputs.get();
-        if (!player || !inputs)
+        if (!engine || !inputs)
             return;
         for (size_t slot = 0; slot < inputs->size(); ++slot)
             endIfAsked(int32_t(slot), *(*inputs)[slot]);
-        (*player)->attend();
+        engine->partPlayer().attend();
     }
 
     void endIfAsked(int32_t slot, Input& source)
     {
-        const auto* player = m_player.get();
-        if (player && source.hasEnded && source.hasEnded.exchange(false))
-            (*player)->endPort(portInSlot(slot));
+        auto* engine = playedEngine();
+        if (engine && source.hasEnded && source.hasEnded.exchange(false))
+            engine->partPlayer().endPort(portInSlot(slot));
     }
 
     // Device scripts will stand before this, and decide what of it is run.
@@ -219,8 +263,17 @@ private:
     {
         if (const auto* handler = m_handler.get())
             (*handler)(port, event);
-        if (const auto* player = m_player.get())
-            (*player)->play(port, event);
+        auto* engine = playedEngine();
+        if (!engine)
+            return;
+        engine->partPlayer().play(port, event);
+        const auto* performance = engine->partPlayer().performance();
+        if (!performance || !midi::isRealTime(event.status))
+            return;
+        const auto project = engine->corvinaConfiguration().pelionDocument();
+        if (m_clockFollower.follow(
+                *performance, project, port, event.status, t_timeOfEvent ? t_timeOfEvent : microsecondsNow()))
+            engine->wakeProcessThread();
     }
 
     Input* playingInput(int32_t slot) const
@@ -302,7 +355,10 @@ private:
     }
 
     JackClient& m_jack;
+    bool m_hasHeard = false;  // in this cycle: the layer is whole, and takes its turns
+    EarlySender m_clockSender;
     MidiPorts m_ports;
+    ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;
     std::vector<MidiPort> m_knownPorts;  // those that the main thread was told of
     MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] { tellOfLoops(); }};
@@ -311,7 +367,7 @@ private:
     Inputs m_allInputs;
     Published<Inputs> m_inputs {WsMIDIEvents()};  // the same, for the MIDI thread
     Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
-    Published<std::shared_ptr<PartPlayer>> m_player {WsMIDIEvents()};
+    Published<std::shared_ptr<WsCorvinaEngine>> m_engine {WsMIDIEvents()};
     HandoffQueue<InjectedEvent> m_injected {1024};
 
     std::optional<Reader> m_reader;
@@ -387,8 +443,7 @@ void WsMIDISetActiveDocument(WsDocument* document)
     const auto before = std::exchange(g_engine, document ? document->corvinaEngine() : nullptr);
     if (before == g_engine)
         return;
-    // The engine lives as long as the layer plays through it.
-    g_layer->setPlayer(g_engine ? std::shared_ptr<PartPlayer>(g_engine, &g_engine->partPlayer()) : nullptr);
+    g_layer->setEngine(g_engine);
     if (!before)
         return;
     before->partPlayer().endAll();
@@ -440,6 +495,24 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
         if (externals && port.isOnline && !port.isSource)
             silence({WsMIDIPortReference::Hardware, port.number + 1}, allNotesOff);
     }
+}
+
+// TODO(WsMIDIPortControllerInfo): the "auto_passthrough" of the port's script comes first.
+bool WsMIDIControllerPassesThrough(WsMIDIPortReference, const WsController&)
+{
+    return UserSettings::standard().boolForKey("AutoPassThrough");
+}
+
+int32_t WsMIDIGetTempo(PNDOCUMENT project)
+{
+    return int32_t(std::lround(10000 * (project ? PnTransportGetTempo(project) : 120)));
+}
+
+void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
+{
+    static Guarded<TapTempo> taps;
+    if (const auto tempo = taps.update([=](TapTempo& each) { return each.tap(time ? time : microsecondsNow()); }))
+        PnTransportSetTempo(project, *tempo);
 }
 
 void WsMIDIWake()

@@ -17,12 +17,14 @@
 #include <cstdint>
 #include <functional>
 
+#include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 #include "platform/midi/CEv.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
 class GracePeriod;
 class JackClient;
+class WsController;
 class WsDocument;
 
 struct MIDILoop {
@@ -63,6 +65,16 @@ bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 // expression, and lifts every port's suspension. With `externals` all channels of all output ports are silenced, and
 // with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
+
+// Whether the messages of a controller reach the instruments as long as nothing else is mapped to it: the user's
+// setting "AutoPassThrough". Not on a thread that plays.
+bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController& controller);
+
+// The tempo that is followed, tapped or set, in 1/10000 beats per minute; 120 beats without a project. From any thread.
+int32_t WsMIDIGetTempo(PNDOCUMENT project);
+// A tap at that time of microsecondsNow(), or with 0 now. From the second tap on it sets the tempo. From any thread but
+// those that play.
+void WsMIDITapTempo(PNDOCUMENT project, uint64_t time);
 
 // Has the MIDI thread look at once for what others want of it. From any thread.
 void WsMIDIWake();

@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Mappings/WsParameterMappingLink.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
@@ -237,6 +238,14 @@ std::shared_ptr<WsChannelEngine> WsNodeEngine::channelEngineForChannelID(
     return m_channelEngines.value(channelID);
 }
 
+QList<std::shared_ptr<WsChannelEngine>> WsNodeEngine::effectiveChannelEngines() const
+{
+    const auto folder = parent();
+    auto channels = folder ? folder->effectiveChannelEngines() : QList<std::shared_ptr<WsChannelEngine>>();
+    const std::shared_lock lock(m_lock);
+    return channels + m_channelEngines.values();
+}
+
 void WsNodeEngine::setChannelEngine(const std::shared_ptr<WsChannelEngine>& channel)
 {
     {
@@ -351,6 +360,12 @@ std::shared_ptr<WsReversingHierarchicalDictionary> WsNodeEngine::parameterMappin
     return m_parameterMappingMap;
 }
 
+WsParameterMappingLink WsNodeEngine::parameterMappingLinkForPluginIdentityParameterMappingGroupSubIndex(
+    const Key& identity, const std::shared_ptr<WsMapping>& mapping, uint32_t group, uint32_t subIndex)
+{
+    return {self(this), mapping, identity, group, subIndex};
+}
+
 void WsNodeEngine::setParameterMappingMap(const std::shared_ptr<WsReversingHierarchicalDictionary>& map)
 {
     const auto next = map ? map : std::make_shared<WsReversingHierarchicalDictionary>();
@@ -459,7 +474,9 @@ std::shared_ptr<Object> WsNodeEngine::initWithCoder(Coder& coder)
     m_hasTempo = coder.decodeBoolForKey("hasTempo");
     if (coder.containsValueForKey("timeSignatureNumerator")) {
         const auto numerator = coder.decodeIntForKey("timeSignatureNumerator");
-        m_timeSignature = {numerator, coder.decodeIntForKey("timeSignatureDenominator")};
+        const WsTimeSignature signature {numerator, coder.decodeIntForKey("timeSignatureDenominator")};
+        if (signature.isValid())
+            m_timeSignature = signature;
     }
     m_hasTimeSignature = coder.decodeBoolForKey("hasTimeSignature");
     m_programChangeNumber = coder.decodeIntForKey("programChangeNumber");

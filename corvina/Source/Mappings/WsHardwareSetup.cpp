@@ -118,6 +118,15 @@ QList<WsController> WsHardwareSetup::controllers() const
     return found.values();
 }
 
+QHash<Key, WsController> WsHardwareSetup::effectiveAssignments() const
+{
+    const std::lock_guard lock(m_lock);
+    auto assignments = m_controllerAssignment;
+    assignments.removeIf(
+        [this](const auto& entry) { return !entry.value().isValid() || !m_pluginIdentities.contains(entry.key()); });
+    return assignments;
+}
+
 KeySet WsHardwareSetup::pluginElementIdentitiesForController(const WsController& controller) const
 {
     const std::lock_guard lock(m_lock);
@@ -145,6 +154,7 @@ void WsHardwareSetup::publishAssignments()
         if (m_pluginIdentities.contains(identity))
             assignments.push_back({controller.key(), identity});
     }
+    updateConfiguration();  // only asks for it
     m_assignments.publish(std::make_unique<WsAssignmentTable>(std::move(assignments)));
 }
 
@@ -204,6 +214,7 @@ void WsHardwareSetup::outputWasAssigned(const Change& change)
             setup->setPluginIdentityForOutputController(change.identity, change.oldOutputController);
         }, tr("Assign Output Controller"));
     }
+    updateConfiguration();
     postChange(change);
 }
 

@@ -110,7 +110,8 @@ public:
     // Main thread: see WsCorvinaEngine::setupActionParameterMapping().
     virtual void setupObject() {}
     // Of preset numbers.
-    virtual void loadPlugInSettingFromControllerWithIndex(const std::optional<WsController>& /*from*/, int32_t /*index*/)
+    virtual void loadPlugInSettingFromControllerWithIndex(
+        const std::optional<WsController>& /*from*/, int32_t /*index*/)
     {
     }
 

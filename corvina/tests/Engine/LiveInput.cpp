@@ -4,6 +4,7 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"

@@ -1,3 +1,4 @@
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"

@@ -1,6 +1,6 @@
 #include <QDir>
 
-#include "corvina/Source/Engine/MIDIActivity.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginGroup.h"
@@ -32,8 +32,8 @@ protected:
     }
     void comesIn(Port port, uint8_t status, int first)
     {
-        NotificationCenter::defaultCenter().post(MIDIActivityNotification, document.corvinaEngine(),
-            {port, {.status = status, .data1 = first, .value = CEv::fromValue7(100)}});
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
+            MIDIActivity::of(port, {.status = status, .data1 = first, .value = CEv::fromValue7(100)}));
     }
 };
 

@@ -129,13 +129,7 @@ Long MDPlug::SetControlValue(short control, Long value)
         if ((before & kPlugBypassed) && hasProcessed) {
             if (engine)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
-            isHeld = true;
-            if (engine)
-                engine->parts().plan.waitForPlayers();
-            hasProcessed = 0;
-            isPrimed = 1;
-            result = Prime();
-            isHeld = false;
+            result = forgetSound(engine);
         }
         flags = before & (kPlugOffline | kPlugFreezeBypassed | kPlugTooLate);
     }
@@ -143,11 +137,47 @@ Long MDPlug::SetControlValue(short control, Long value)
         return result;
 
     CMDNodeInterface::PerformanceChanged(engine->parts().nodeMaster, 0, this, value ? 2 : 4);
-    const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
-        && engine->parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
-    if (flags != before && ((routingFlags & 2) || latencyCounts))
-        engine->CompileRouting(Compile::Later);
+    if (flags != before)
+        bypassDidChange(*engine);
     return result;
+}
+
+Long MDPlug::forgetSound(MD* engine)
+{
+    isHeld = true;
+    if (engine)
+        engine->parts().plan.waitForPlayers();
+    hasProcessed = 0;
+    isPrimed = 1;
+    const Long result = Prime();
+    isHeld = false;
+    return result;
+}
+
+void MDPlug::bypassDidChange(MD& engine)
+{
+    const bool latencyCounts = CMDConfiguration::IsFeatureEnabled(kFeatureLowLatencyMode)
+        && engine.parts().preferences.lowLatency && PlugInfo(kInfoLatency) > 0;
+    if ((routingFlags & 2) || latencyCounts)
+        engine.CompileRouting(Compile::Later);
+}
+
+void MDPlug::SwitchBypass(bool bypasses)
+{
+    const Long before = bypasses ? flags.fetch_or(kPlugBypassed) : flags.fetch_and(~kPlugBypassed);
+    if (((before & kPlugBypassed) != 0) != bypasses)
+        m_bypassWasSwitched = true;
+}
+
+void MDPlug::SettleBypass()
+{
+    MD* engine = GetMD();
+    if (!engine)
+        return;
+    if (m_bypassWasSwitched.load() && m_bypassWasSwitched.exchange(false))
+        bypassDidChange(*engine);
+    if ((flags & kPlugBypassed) && hasProcessed && (wet.now() <= 0 || !stream->isHeard()))
+        forgetSound(engine);
 }
 
 Long MDPlug::SetControlValueAuto(short control, Long value, Long time)

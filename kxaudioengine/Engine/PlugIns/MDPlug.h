@@ -85,6 +85,11 @@ public:
     Long SetControlValueAuto(short control, Long value, Long time) override;
     Long SetSideChain(short kind, short index, short option) override;
 
+    // The bypass for any thread, those that play too: it fades at once, and never waits. The host's thread does the
+    // rest when it next calls the second, as it should again and again: a node that has faded out forgets its sound.
+    void SwitchBypass(bool bypasses);
+    void SettleBypass();
+
     // The engine that the node's stream belongs to, or null.
     MD* GetMD() const;
     // For messages from within a plug-in: 523 says that it needs, or no longer needs, to run without a pause.
@@ -132,6 +137,12 @@ public:
     Relaxed<bool> isLeaving = false;  // it is to be taken away, and fades out before
     std::atomic<bool> isHeld = false;  // the host's thread works on it: the playing ones go past it at once
     EventCellQueue controlChanges;   // SetControlValueAuto
+
+private:
+    Long forgetSound(MD* engine);
+    void bypassDidChange(MD& engine);
+
+    std::atomic<bool> m_bypassWasSwitched = false;
 };
 
 // Writes a number with `decimals` digits after the point: (1234, 2) gives "12.34". `text` has room for 16 bytes.

@@ -24,7 +24,8 @@ bool isSwitchAction(int32_t index) { return std::ranges::count(std::array {7, 8,
 
 int32_t actionValue(const Record& record, Position position)
 {
-    const double part = record.maxLongValue > 0 ? double(record.output(position)) / record.maxLongValue : position / top;
+    const double part =
+        record.maxLongValue > 0 ? double(record.output(position)) / record.maxLongValue : position / top;
     return int32_t(part * CEv::fromValue7(midi::highestValue));
 }
 
@@ -102,7 +103,8 @@ std::shared_ptr<const Table> MappingEngine::update(
 {
     attend();
     const auto before = table();
-    const auto now = node ? TableBuilder(*node, setup, *before).updateMappingsByController() : std::make_shared<Table>();
+    const auto now =
+        node ? TableBuilder(*node, setup, *before).updateMappingsByController() : std::make_shared<Table>();
     m_table = now;
     m_formerTable = before;
     m_outputs.report();
@@ -120,6 +122,13 @@ std::shared_ptr<const Table> MappingEngine::update(
     if (now->lists() != before->lists())
         m_engine.listEvent(ListEvent::updated);
     return now;
+}
+
+void MappingEngine::clear()
+{
+    while (m_player.takeFlip()) {}
+    m_formerTable = nullptr;
+    m_table = std::make_shared<const Table>();
 }
 
 void MappingEngine::takeOver(const Control& control, const Control* before, bool isPatchChange)
@@ -155,7 +164,8 @@ void MappingEngine::restoreValues(const Table& table, const std::shared_ptr<WsNo
             entered.push_back(each);
     }
     const int preferred = UserSettings::standard().intForKey("PatchChangeBehavior");
-    // What belongs to the concert or the set stays as it is from one patch to the next, unless the patch says otherwise.
+    // What belongs to the concert or the set stays as it is from one patch to the next, unless the patch says
+    // otherwise.
     for (const auto& control : table.controls()) {
         if (entered.empty() || control->records.empty())
             continue;

@@ -23,6 +23,8 @@ public:
     // the nodes that are entered get their saved values, and all controllers have to pick their values up anew.
     std::shared_ptr<const mapping::Table> update(
         const std::shared_ptr<WsNodeEngine>& node, const WsHardwareSetup* setup, bool isPatchChange);
+    // Lets go of all mappings and nodes, when that thread has ended.
+    void clear();
     // Runs the actions that controllers have asked for, and has what they have moved shown.
     void attend();
     void activateMappingEvents(const QString& event, const MappingEventInfo& info) const;
@@ -70,6 +72,6 @@ private:
     Guarded<std::shared_ptr<const mapping::Table>> m_table;
 
     // Of the process thread.
-    std::shared_ptr<const mapping::Table> m_formerTable;  // the MIDI thread may have moved its controls to the last
+    std::shared_ptr<const mapping::Table> m_formerTable;      // the MIDI thread may have moved its controls to the last
     std::vector<std::weak_ptr<WsNodeEngine>> m_enteredNodes;  // the current one and the folders around it
 };

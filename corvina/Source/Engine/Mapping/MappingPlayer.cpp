@@ -142,8 +142,9 @@ std::optional<CEv> MappingPlayer::passThrough(const Record& record, const WsCont
 bool MappingPlayer::isKeyboard(const WsController& source) const
 {
     const MIDIInput input {source.port(), std::max(source.channelID(), 1)};
-    return m_performance
-        && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) { return keyboard.includes(input); });
+    return m_performance && std::ranges::any_of(m_performance->keyboards, [&](const auto& keyboard) {
+        return keyboard.includes(input);
+    });
 }
 
 void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController& message)
@@ -157,8 +158,8 @@ void MappingPlayer::endWhatIsMappedNoMore(const Table& table, const WsController
             return hears(*control->controller, message) && std::ranges::any_of(control->records, leadsThere);
         });
     };
-    const bool isLetGo = message.type() == WsController::Note ? message.value() == 0
-                                                              : message.value() <= (message.maxValue() + 1) / 2;
+    const bool isLetGo =
+        message.type() == WsController::Note ? message.value() == 0 : message.value() <= (message.maxValue() + 1) / 2;
     if (isLetGo)
         endWhere([&](const Held& held) { return held.source && hears(*held.source, message) && !isStillMapped(held); });
 }

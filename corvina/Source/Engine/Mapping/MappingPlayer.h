@@ -12,6 +12,24 @@
 
 class PartPlayer;
 
+namespace mapping {
+
+// A press or release that an action or preset has to hear of.
+struct Flip {
+    std::shared_ptr<const Control> control;
+    Move move;
+};
+
+// A value on its way to a target, from a controller or, without one, from the screen.
+struct Message {
+    Target target;
+    int32_t value = 0;
+    std::optional<WsController> source;
+    uint32_t frame = 0;
+};
+
+}  // namespace mapping
+
 class MappingPlayer {
 public:
     // Called on the MIDI thread, and so neither lock nor allocate.
@@ -30,12 +48,8 @@ public:
 
     // ---- The process thread
 
-    // A press or release that an action or preset has to hear of, in the order in which they have come.
-    struct Flip {
-        std::shared_ptr<const mapping::Control> control;
-        mapping::Move move;
-    };
-    std::optional<Flip> takeFlip() { return m_flips.take(); }
+    // In the order in which they have come.
+    std::optional<mapping::Flip> takeFlip() { return m_flips.take(); }
     // Whether controls have moved since the last call.
     bool takeReport() { return m_hasReport.exchange(false); }
 
@@ -48,12 +62,6 @@ public:
     void end(std::optional<WsMIDIPortReference> port = {});
 
 private:
-    struct Message {
-        mapping::Target target;
-        int32_t value = 0;
-        std::optional<WsController> source;
-        uint32_t frame = 0;
-    };
     struct Held {
         mapping::Target target;
         std::optional<WsController> source;
@@ -63,8 +71,8 @@ private:
         const WsController& message, uint32_t frame);
     std::optional<CEv> passThrough(const mapping::Record& record, const WsController& message, CEv event);
     void endWhatIsMappedNoMore(const mapping::Table& table, const WsController& message);
-    void sendAndHold(const Message& message);
-    void send(const Message& message);
+    void sendAndHold(const mapping::Message& message);
+    void send(const mapping::Message& message);
     void setInParts(const mapping::Target& target, const CEv& event);
     bool isKeyboard(const WsController& source) const;
     template <typename Which>
@@ -72,8 +80,8 @@ private:
 
     PartPlayer& m_parts;
     const Outputs m_outputs;
-    HandoffQueue<Message> m_messages {64};
-    HandoffQueue<Flip> m_flips {1024};
+    HandoffQueue<mapping::Message> m_messages {64};
+    HandoffQueue<mapping::Flip> m_flips {1024};
     std::atomic<bool> m_hasReport = false;
 
     // Of the MIDI thread. The list never grows.

@@ -50,7 +50,8 @@ Target Target::of(const WsParameterMapping& mapping)
             .status = midi::SetParameter,
             .slot = mapping.slot(),
             .index = mapping.index()};
-    case WsMapping::Kind::DirectToChannelMIDI: return message && strip >= 0 ? messageToChannel(*message, strip) : Target();
+    case WsMapping::Kind::DirectToChannelMIDI:
+        return message && strip >= 0 ? messageToChannel(*message, strip) : Target();
     case WsMapping::Kind::TranslatingMIDI: {
         auto target = message ? messageOf(*message, Kind::Parts) : Target();
         target.keyboardIndex = mapping.index();
@@ -82,7 +83,9 @@ CEv Target::event(int32_t value) const
 
 int32_t Record::output(Position position) const
 {
-    const double place = std::clamp(position, 0.0F, top);
+    double place = std::clamp(position, 0.0F, top);
+    if (std::abs(place - std::round(place)) < 1e-4)
+        place = std::round(place);
     const auto before = std::min(size_t(place), curve->size() - 2);
     const double part = std::lerp((*curve)[before], (*curve)[before + 1], place - double(before));
     return int32_t(rangeLow + std::llround(part * (double(rangeHigh) - rangeLow)));

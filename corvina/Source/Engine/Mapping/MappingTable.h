@@ -116,8 +116,8 @@ struct Control {
     std::shared_ptr<ControlState> state;
     // What the MIDI thread leaves to the process thread.
     mutable std::atomic<bool> hasMoved = false;
-    mutable std::atomic<bool> hasLateValue = false;  // for actions and presets
-    mutable std::atomic<uint32_t> lateFlips = 0;     // for which the queue had no room
+    mutable std::atomic<bool> hasLateValue = false;         // for actions and presets
+    mutable std::atomic<uint32_t> lateFlips = 0;            // for which the queue had no room
     mutable std::vector<std::atomic<int32_t>> shownValues;  // by record
 
     // Calls `take` with each record that the move concerns, and its position, in list order.

@@ -21,8 +21,11 @@ std::shared_ptr<const Curve> makeCurve(const TransformGraph& graph, bool isFlipp
     auto curve = std::make_shared<Curve>();
     const auto levels = uint32_t(std::clamp<int64_t>(width + 1, 2, UINT32_MAX));
     const auto outputs = convertGraph(isFlipped ? yInvert(graph) : graph, uint32_t(curve->size()), levels);
-    std::ranges::transform(
-        outputs, curve->begin(), [](double output) { return std::isnan(output) ? 0 : std::clamp(output, 0.0, 1.0); });
+    std::ranges::transform(outputs, curve->begin(), [](double output) {
+        // Graphs are of single precision, but a fader is to reach 0 dB exactly.
+        const double step = std::round(output * top) / top;
+        return std::isnan(output) ? 0 : std::clamp(std::abs(output - step) < 2e-7 ? step : output, 0.0, 1.0);
+    });
     return curve;
 }
 
@@ -126,7 +129,8 @@ std::shared_ptr<ControlState> TableBuilder::stateFor(const Control& control) con
         return before->state;
     auto state = std::make_shared<ControlState>();
     const auto engine = m_node.corvinaEngine();
-    if (const auto seen = engine && control.controller ? engine->seenControllerOfController(*control.controller) : std::nullopt)
+    if (const auto seen =
+            engine && control.controller ? engine->seenControllerOfController(*control.controller) : std::nullopt)
         state->hardware = top * seen->objectValue();
     return state;
 }

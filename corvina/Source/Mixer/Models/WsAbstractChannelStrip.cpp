@@ -100,8 +100,6 @@ void WsAbstractChannel::parameterDidChange(qint32 index)
     }
     if (index != BaseplateParameter::Mute && index != BaseplateParameter::Solo)
         return;
-    if (!isActive())
-        return applyMuteAndSolo();
     const char* key = index == BaseplateParameter::Mute ? "muted" : "soloed";
     announceWillChange(key);
     (index == BaseplateParameter::Mute ? m_shared->isMuted : m_shared->isSoloed) = parameter(index) != 0;
@@ -127,19 +125,19 @@ void WsAbstractChannel::setExpression(int expression) { setParameter(BaseplatePa
 void WsAbstractChannel::setMuted(bool muted)
 {
     if (change("muted", m_shared->isMuted, muted, &WsAbstractChannel::setMuted, tr("Change Mute")))
-        applyMuteAndSolo();
+        PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, muted);
 }
 
 void WsAbstractChannel::setSoloed(bool soloed)
 {
     if (change("soloed", m_shared->isSoloed, soloed, &WsAbstractChannel::setSoloed, tr("Change Solo")))
-        applyMuteAndSolo();
+        PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, soloed);
 }
 
 void WsAbstractChannel::applyMuteAndSolo()
 {
-    PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, isMuted() || m_shared->isSilenced);
-    PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, isSoloed() && isActive());
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnMute, isMuted());
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnSolo, isSoloed());
 }
 
 int WsAbstractChannel::numChannels() const { return PnStripGetNumChannels(pelionDocument(), instID()); }
@@ -174,7 +172,8 @@ void WsAbstractChannel::setActiveState(bool isActive, bool silencesAtOnce)
     m_shared->isSilenced = isSilenced;
     m_shared->hasYieldedInput &= !isActive;
     PnStripSetActive(pelionDocument(), instID(), isActive, isActive || silencesAtOnce ? 0 : fadeOutMilliseconds());
-    applyMuteAndSolo();
+    if (isSilenced)
+        PnStripSilence(pelionDocument(), instID());
     applyInputBypass();
 }
 

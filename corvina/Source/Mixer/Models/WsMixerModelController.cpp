@@ -8,6 +8,9 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnTransport.h"
+#include "platform/model/UserSettings.h"
 
 namespace {
 
@@ -43,6 +46,33 @@ WsMixerModelController::WsMixerModelController(WsDocument& document) : m_documen
             document.corvinaEngine(), [this](const auto&) { updateActiveChannels(); });
     m_treeObservation = NotificationCenter::defaultCenter().addObserver(
         WsCorvinaEngine::nodesUpdatedNotification, document.corvinaEngine(), [this] { updateActiveChannels(); });
+    for (const char* key : {"metronomeEnabled", "metronomeOutputIndex"})
+        m_metronomeObservations.push_back(
+            UserSettings::standard().observe(key, [this](const auto&) { updateMetronome(); }));
+    m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsDocument::transportStateDidChangeNotification, &document, [this] { updateMetronome(); }));
+    m_metronomeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsDocument::didLoadNotification, &document, [this] { updateMetronome(); }));
+}
+
+void WsMixerModelController::enableMetronome(bool isOn)
+{
+    m_heldMetronome = isOn;
+    updateMetronome();
+}
+
+void WsMixerModelController::updateMetronomeToPrefSetting()
+{
+    m_heldMetronome.reset();
+    updateMetronome();
+}
+
+void WsMixerModelController::updateMetronome() const
+{
+    const auto& settings = UserSettings::standard();
+    PnMetronomeSet(m_document ? m_document->pelionDocument() : nullptr,
+        m_heldMetronome.value_or(settings.boolForKey("metronomeEnabled")), settings.intForKey("metronomeOutputIndex"),
+        kPnVolumeUnity);
 }
 
 void WsMixerModelController::updateActiveChannels()

@@ -1,7 +1,10 @@
-// Has the channels play that the current node needs. There is one for each open concert. Main thread only.
+// Has the channels play that the current node needs, and the metronome. There is one for each open concert. Main thread
+// only.
 #pragma once
 
 #include <QPointer>
+#include <optional>
+#include <vector>
 
 #include "platform/model/Observation.h"
 
@@ -16,8 +19,17 @@ public:
     // The same on demand.
     void updateActiveChannels();
 
+    // The metronome follows the preferences "metronomeEnabled" and "metronomeOutputIndex". The first of these holds it
+    // on or off whatever they say, until the second is called.
+    void enableMetronome(bool isOn);
+    void updateMetronomeToPrefSetting();
+
 private:
+    void updateMetronome() const;
+
     QPointer<WsDocument> m_document;
     Observation m_currentNodeObservation;
     Observation m_treeObservation;
+    std::vector<Observation> m_metronomeObservations;
+    std::optional<bool> m_heldMetronome;
 };

@@ -1,5 +1,6 @@
 // The concert's project as a document: its bytes, its files and flags.
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "kxfiles/Source/CFileUtilNames.h"
@@ -14,6 +15,8 @@ bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
     PnDocumentSetNSDocument(m_pelionDocument, this);
     m_isPelionDocumentValid = true;
     m_corvinaEngine->corvinaConfiguration().setPelionDocument(m_pelionDocument);
+    if (m_isActive)
+        m_corvinaController->setActiveEngine(m_corvinaEngine);
     return true;
 }
 

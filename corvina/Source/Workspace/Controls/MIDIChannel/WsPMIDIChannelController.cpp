@@ -1,7 +1,6 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Engine/MIDIActivity.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -108,9 +107,11 @@ void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButt
     m_learningButton = learns ? button : LearnButton::None;
     m_activityObservation = {};
     if (learns) {
-        m_activityObservation =
-            NotificationCenter::defaultCenter().addObserver(MIDIActivityNotification, document()->corvinaEngine(),
-                [this](const auto& activity) { notificationCallback(activity.port, activity.event); });
+        m_activityObservation = NotificationCenter::defaultCenter().addObserver(
+            WsCorvinaEngine::MIDIActivityNotification, document()->corvinaEngine(), [this](const auto& activity) {
+                notificationCallback(activity.port,
+                    {.status = activity.mb0, .data1 = activity.mb1, .value = CEv::fromValue7(activity.mb2)});
+            });
         document()->setDirty(true);
     }
     // TODO(WsLearnController): the document's learn mode goes on with LearnButton::Keyboard, and off when learning ends

@@ -231,10 +231,16 @@ std::optional<WsController> WsWorkspaceManager::controllerForPluginIdentity(cons
 
 void WsWorkspaceManager::setParameterMappingFromPluginIdentityToValue(const Key& identity, float value)
 {
-    // TODO(WsCorvinaConfiguration::sendAutomationValue): send the value through each effective mapping of the identity
-    // that is not readOnly(); the first gets false for "set to maximum", the later ones the first one's result
-    (void)identity;
-    (void)value;
+    auto& configuration = m_corvinaEngine->corvinaConfiguration();
+    std::optional<bool> setsToMax;
+    for (const auto& mapping : objectsIn<WsMapping>(effectiveParameterMappingsForPluginIdentity(identity))) {
+        const auto parameter = mapping->parameterMapping();
+        if (!parameter || parameter->readOnly())
+            continue;
+        const bool isUp =
+            configuration.sendAutomationValueForParameterMappingBSetToMax(value, parameter, setsToMax.value_or(false));
+        setsToMax = setsToMax.value_or(isUp);
+    }
 }
 
 void WsWorkspaceManager::setOutputMappingFromPluginIdentityToController(const Key& identity, const WsController& controller)

@@ -23,6 +23,7 @@ void WsStandardWorkspace::startDrawing()
     auto& engineCenter = m_workspaceManager->corvinaEngine()->workspaceCenter();
     const auto begin = [&threads, &engineCenter] {
         const std::lock_guard lock(threads.calculateExclusiveLock);
+        WsEngineMarkDispatchThread();
         engineCenter.bindToCurrentThread();
         threads.calcThreadedNotifier.register_();
     };
