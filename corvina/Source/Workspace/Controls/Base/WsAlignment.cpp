@@ -2,31 +2,35 @@
 
 #include <algorithm>
 
-namespace {
+bool WsSpan::overlaps(const WsSpan& other) const
+{
+    if (other.length == 0)
+        return low < other.low && other.low < high;
+    return std::min(high, other.high) > std::max(low, other.low);
+}
 
-// Of floats, to which snapping rounds.
-struct Span {
-    Span(double start, double length) : low(float(start)), high(low + float(length)), center(low + float(length) / 2) {}
+bool encloses(const QRectF& outer, const QRectF& inner)
+{
+    const auto within = [](const WsSpan& large, const WsSpan& small) {
+        return large.low <= small.low && small.high <= large.high;
+    };
+    return !inner.isEmpty() && within(WsSpan::horizontal(outer), WsSpan::horizontal(inner))
+        && within(WsSpan::vertical(outer), WsSpan::vertical(inner));
+}
 
-    bool overlaps(const Span& other) const
-    {
-        if (other.low == other.high)
-            return low < other.low && other.low < high;
-        return std::min(high, other.high) > std::max(low, other.low);
-    }
-
-    float low, high, center;
-};
-
-}  // namespace
+bool overlaps(const QRectF& a, const QRectF& b)
+{
+    return !a.isEmpty() && !b.isEmpty() && WsSpan::horizontal(a).overlaps(WsSpan::horizontal(b))
+        && WsSpan::vertical(a).overlaps(WsSpan::vertical(b));
+}
 
 bool isAligned(const WsAlignedShape& dragged, const WsAlignedShape& other, int flags)
 {
     using namespace WsAlignmentFlag;
     if (dragged.unitRect == QRectF())
         return false;
-    const Span x(dragged.unitRect.x(), dragged.unitRect.width()), y(dragged.unitRect.y(), dragged.unitRect.height());
-    const Span otherX(other.unitRect.x(), other.unitRect.width()), otherY(other.unitRect.y(), other.unitRect.height());
+    const auto x = WsSpan::horizontal(dragged.unitRect), y = WsSpan::vertical(dragged.unitRect);
+    const auto otherX = WsSpan::horizontal(other.unitRect), otherY = WsSpan::vertical(other.unitRect);
     const bool isAbove = x.overlaps(otherX);
     const bool isBeside = y.overlaps(otherY);
     const bool haveLabels = dragged.labelHeight && other.labelHeight;

@@ -21,6 +21,25 @@ enum : int {
 
 }  // namespace WsAlignmentFlag
 
+// The extent of a rectangle along one axis. In floats, to which snapping rounds: only so are edges ever equal.
+struct WsSpan {
+    static WsSpan horizontal(const QRectF& rect) { return {rect.x(), rect.width()}; }
+    static WsSpan vertical(const QRectF& rect) { return {rect.y(), rect.height()}; }
+    WsSpan(double start, double size)
+        : low(float(start)), high(float(start + size)), center(float(start + size / 2)), length(float(size))
+    {
+    }
+
+    // Spans that only touch do not overlap; `other` without length does when it lies inside.
+    bool overlaps(const WsSpan& other) const;
+
+    float low, high, center, length;
+};
+
+// In floats too, and never true for an empty rectangle. Equal ones enclose each other.
+bool encloses(const QRectF& outer, const QRectF& inner);
+bool overlaps(const QRectF& a, const QRectF& b);
+
 // A control as far as lining up goes, in blocks.
 struct WsAlignedShape {
     QRectF unitRect;

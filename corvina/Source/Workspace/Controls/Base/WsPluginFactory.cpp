@@ -7,16 +7,25 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
+#include "platform/model/ClassRegistry.h"
 #include "platform/model/GeometryText.h"
 
 // ---- Its life ----
+
+std::shared_ptr<WsPluginFactory> WsPluginFactory::pluginOfClassNamed(const QString& name)
+{
+    const auto* info = ClassRegistry::find(name);
+    return info && info->create ? std::dynamic_pointer_cast<WsPluginFactory>(info->create()) : nullptr;
+}
 
 WsPluginFactory::WsPluginFactory() = default;
 
@@ -57,7 +66,6 @@ void WsPluginFactory::initWithModel(const std::shared_ptr<WsPluginModel>& model)
     m_pluginModel = model;
     model->setPlugin(this);
     m_controller = newController();
-    // TODO(WsPGLSelectionBox): make the control's own
 }
 
 std::shared_ptr<WsPluginController> WsPluginFactory::newController() { return make<WsPluginController>(*this); }
@@ -75,10 +83,13 @@ void WsPluginFactory::didEnterWorkspace()
     m_didEnterWorkspace = true;
     observeWorkspaceThread(WsCorvinaEngine::workspaceCurrentNodeChangedNotification, [this] { nodeChanged(); });
     workspaceManager().hardwareSetup()->addPluginIdentity(identity());
+    resetSelectionBox();
     resetScalingFactor();
     setNeedsUpdateMatrix();
     setNeedsCalculate();
     reloadAttributeDictionary();
+    if (isBackgroundObject() && shelf())
+        standardWorkspace()->pluginGroups()->addNewGroupWithBackgroundPlugin({}, self(this));
 }
 
 // The last reference may be dropped on the calculate thread, so all that belongs to the main thread ends here.
@@ -86,7 +97,9 @@ void WsPluginFactory::teardown()
 {
     if (!standardWorkspace())
         return;
-    // TODO(WsPGLSelectionBox): tear it down
+    endEvent();
+    if (const auto box = m_selectionBox.exchange(nullptr))
+        box->teardown();
     m_observations.clear();
     setController(nullptr);
     m_dragDictionary = std::nullopt;
@@ -144,7 +157,20 @@ QVariantMap WsPluginFactory::extendedObjectType() const
 
 std::shared_ptr<WsPluginFactory> WsPluginFactory::backgroundPlate() const
 {
-    return nullptr;  // TODO(WsStandardWorkspace::backgroundObjectForPlugin): ask the stage, while there is one
+    const auto* workspace = standardWorkspace();
+    return workspace ? workspace->backgroundObjectForPlugin(*this) : nullptr;
+}
+
+WsPluginFactory::Controls WsPluginFactory::holdingPlugins() const
+{
+    const auto* workspace = standardWorkspace();
+    return workspace && workspace->pluginGroups() ? workspace->pluginGroups()->pluginSetForBackgroundPlugin(*this)
+                                                  : Controls();
+}
+
+bool WsPluginFactory::hasObjectInBackground(const WsPluginFactory& control) const
+{
+    return &control != this && control.backgroundPlate().get() == this;
 }
 
 // ---- Its place ----
@@ -251,6 +277,19 @@ void WsPluginFactory::setSelected(bool isSelected)
 {
     if (m_isSelectedPlugin.exchange(isSelected) != isSelected)
         setNeedsCalculate();
+}
+
+void WsPluginFactory::resetSelectionBox()
+{
+    if (const auto old = m_selectionBox.exchange(WsPGLSelectionBox::selectionBoxWithPlugin(*this)))
+        old->teardown();
+    setNeedsUpdateMatrix();
+}
+
+WsTrackingRects WsPluginFactory::trackingRects() const
+{
+    const auto box = selectionBox();
+    return box ? box->trackingRects() : WsTrackingRects();
 }
 
 void WsPluginFactory::learnedController(const WsController& controller)

@@ -20,6 +20,8 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
+#include "corvina/Source/Workspace/Standard/Selection/WsSelectionHandle.h"
+#include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
 #include "platform/model/Key.h"
 #include "platform/model/NotificationCenter.h"
@@ -27,7 +29,9 @@
 class QMenu;
 class WsController;
 class WsMaskedDictionary;
+class WsPGLSelectionBox;
 class WsPluginController;
+class WsPluginManipulate;
 class WsPluginThemeEngine;
 class WsShelfManager;
 class WsViewState;
@@ -57,6 +61,8 @@ public:
         plugin->initWithModelInStandardWorkspace(model, workspace);
         return plugin;
     }
+    // One that still needs one of the init operations below; null when no control's class has that name.
+    static std::shared_ptr<WsPluginFactory> pluginOfClassNamed(const QString& name);
 
     WsPluginFactory();
     WsPluginFactory(const WsPluginFactory&) = delete;
@@ -106,10 +112,20 @@ public:
     // Of controls with a label: the line between the two, in units of the stage, and the label's height in blocks.
     virtual std::optional<float> labelLocation() const { return {}; }
     virtual std::optional<float> textUnitHeight() const { return {}; }
+    virtual bool isLabelShowing() const { return false; }
+    // On a shelf: the length of the flap that bears the label.
+    virtual float labelBottomLocation() const { return 0; }
+    virtual void setLabelLocation(float /*location*/) {}
+    // For undo; also hides a label for which there is no room.
+    virtual void restoreLabelLocation(float /*location*/) {}
+    // A resize begins; the label's edge has been dragged that many blocks since then.
+    virtual void beginScaling() {}
+    virtual void resizePluginAndTextWithHeightDiff(float /*difference*/) {}
     // False for a control that could drive a parameter and does not.
     virtual bool isMappedToParameter() const { return true; }
     // Of background plates: the controls on it, and whether they move with it.
-    virtual Controls holdingPlugins() const { return {}; }
+    virtual Controls holdingPlugins() const;
+    bool hasObjectInBackground(const WsPluginFactory& control) const;
     virtual bool constrainedResize() const { return false; }
 
     // What the control says of itself, under the keys of WsPluginObjectKeys.h. The second adds its identity, its
@@ -167,6 +183,10 @@ public:
     bool isSelectedPlugin() const { return m_isSelectedPlugin; }
     // For the stage, which keeps the selection.
     void setSelected(bool isSelected);
+    // Null before the control has entered the stage, and after it has left.
+    std::shared_ptr<WsPGLSelectionBox> selectionBox() const { return m_selectionBox; }
+    virtual WsSelectionBoxClass selectionBoxClass() const { return WsSelectionBoxClass::Plain; }
+    WsTrackingRects trackingRects() const;
     // Assigns the controller to this control.
     void learnedController(const WsController& controller);
 
@@ -174,6 +194,7 @@ public:
 
     bool isPointInEvent(const WsMouseEvent& event) const override;
     bool isPointInActionEvent(const WsMouseEvent& event) const override;
+    // Whether it shows within that part of the window, wholly or partly.
     bool isRectInBounds(const QRectF& bounds) const;
     bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
 
@@ -185,8 +206,12 @@ public:
     void doLeftMouseUp(const WsMouseEvent& event);
     void doScrollWheel(const WsMouseEvent& event);
     bool shouldDoMetaActionWithEvent(const WsMouseEvent& event) const;
-    // Ends a move or resize.
+    // Begins a move or resize of `objects`, or else of the selection, and ends it.
+    void startDragWithEventHandleObjects(
+        const WsMouseEvent& event, WsSelectionHandle handle, const std::optional<Controls>& objects = {});
     void endEvent();
+    // The one that is under way; null for none.
+    std::shared_ptr<WsPluginManipulate> manipulateAction() const { return m_manipulateAction; }
 
     // Whether it is shown as lined up with the control that is being dragged.
     bool locked() const;
@@ -200,7 +225,7 @@ public:
     };
     UndoSnapshot undoDictionaryForSet(const Controls& controls) const;
     void createDictionaryForUndo(const Controls& controls) { m_dragDictionary = undoDictionaryForSet(controls); }
-    void registerUndoWithNameShelves(const QString& name, const std::vector<std::shared_ptr<WsShelf>>& shelves = {});
+    void registerUndoWithNameShelves(const QString& name, const std::vector<WsShelfUndoRecord>& shelves = {});
 
     // Always the same menu, which the control owns. Main thread.
     QMenu* menuForMouseEvent(const WsMouseEvent& event);
@@ -216,6 +241,7 @@ protected:
     virtual std::shared_ptr<WsPluginController> newController();
     // For a control that changes its kind.
     void setController(const std::shared_ptr<WsPluginController>& controller);
+    void resetSelectionBox();
 
     // Takes over the model. The stage is known, but may be one that is just being read.
     virtual void initWithModel(const std::shared_ptr<WsPluginModel>& model);
@@ -258,6 +284,9 @@ private:
     std::atomic<bool> m_updateIndividualMatrix = false;
     std::atomic<bool> m_isSelectedPlugin = false;
 
+    Guarded<std::shared_ptr<WsPGLSelectionBox>> m_selectionBox;
+    Guarded<std::shared_ptr<WsPluginManipulate>> m_manipulateAction;
+    bool m_beganDrag = false;
     bool m_isPlayed = false;  // mouseDown() has had no mouseUp() yet
     Guarded<std::optional<UndoSnapshot>> m_dragDictionary;
     QMenu* m_contextMenu = nullptr;  // until teardown()

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -15,20 +16,19 @@
 bool WsPluginFactory::isPointInEvent(const WsMouseEvent& event) const
 {
     const auto shelf = this->shelf();
-    // TODO(WsShelf::convertPoint): test shelf->convertPoint(event.location()), on any shelf
-    return shelf && shelf->isBackgroundShelf() && renderRect().contains(event.adjustedLocation());
+    return shelf && renderRect().contains(shelf->convertPoint(event.location()));
 }
 
-bool WsPluginFactory::isPointInActionEvent(const WsMouseEvent&) const
+bool WsPluginFactory::isPointInActionEvent(const WsMouseEvent& event) const
 {
-    return false;  // TODO(WsPGLSelectionBox): while selected, whether the event hits one of its handles
+    const auto box = selectionBox();
+    return isSelectedPlugin() && box && box->isPointInEvent(event);
 }
 
 bool WsPluginFactory::isRectInBounds(const QRectF& bounds) const
 {
     const auto shelf = this->shelf();
-    // TODO(WsShelf::isProjectedRectInBounds): ask any shelf
-    return shelf && shelf->isBackgroundShelf() && bounds.contains(renderRect());
+    return shelf && shelf->isProjectedRectInBounds(renderRect(), bounds);
 }
 
 bool WsPluginFactory::mouseEventRequiresHitTest(const WsMouseEvent&) const { return isInEditState(); }
@@ -135,7 +135,7 @@ WsPluginFactory::UndoSnapshot WsPluginFactory::undoDictionaryForSet(const Contro
 }
 
 void WsPluginFactory::registerUndoWithNameShelves(
-    const QString& name, const std::vector<std::shared_ptr<WsShelf>>& shelves)
+    const QString& name, const std::vector<WsShelfUndoRecord>& shelves)
 {
     if (const auto snapshot = m_dragDictionary.exchange(std::nullopt))
         snapshot->undoTarget->registerSizeAndShapeUndo(snapshot->places, name, shelves);
@@ -157,6 +157,6 @@ QMenu* WsPluginFactory::menuForMouseEvent(const WsMouseEvent&)
 
 void WsPluginFactory::removeSelf()
 {
-    if (standardWorkspace() && viewState()->isInLayoutState())
-        standardWorkspace()->removeViewItems({self(this)});
+    if (standardWorkspace())
+        standardWorkspace()->removeItems({self(this)});
 }

@@ -126,6 +126,7 @@ void WsPluginModel::archiveAndRemovePlugin()
     if (!m_plugin)
         return logText("Trying to archive and remove plugin for undo when current plugin is nil.");
     archivePlugin();
+    m_formerShelf = shelf();
     setPlugin(nullptr);
     setShelf(nullptr);
 }
@@ -162,6 +163,10 @@ std::shared_ptr<WsPluginFactory> WsPluginModel::unarchivePluginInStandardWorkspa
 std::shared_ptr<WsShelf> WsPluginModel::unarchiveShelfIntoStandardWorkspace(WsStandardWorkspace& workspace) const
 {
     auto& shelves = *workspace.shelfManager();
+    if (m_formerShelf && m_formerShelf->standardWorkspace() == &workspace) {
+        shelves.addShelf(m_formerShelf);
+        return m_formerShelf;
+    }
     return m_sitsOnShelf ? shelves.createShelfAtRowWithRotation(m_shelfRow, m_shelfRotation) : shelves.backingShelf();
 }
 
@@ -203,25 +208,20 @@ void WsPluginModel::undoInControl(const Invocation& invocation, const std::share
 }
 
 void WsPluginModel::registerSizeAndShapeUndo(
-    const WsPluginPlaces& places, const QString& actionName, const std::vector<std::shared_ptr<WsShelf>>& shelves)
+    const WsPluginPlaces& places, const QString& actionName, const std::vector<WsShelfUndoRecord>& shelves)
 {
     if (!standardWorkspace())
         return;
-    // TODO(WsShelfManager::createUndoRowMovement): call it for each of the shelves
-    (void)shelves;
+    for (const auto& shelf : shelves)
+        standardWorkspace()->shelfManager()->createUndoRowMovement(shelf);
     registerUndo([model = self(this), places, actionName] { model->revertPluginsToPointsAndSizes(places, actionName); },
         actionName);
 }
 
 void WsPluginModel::revertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName)
 {
-    if (!standardWorkspace())
-        return;
-    // TODO(WsStandardWorkspace::revertPluginDictForPluginModel): it does this, and restores labels and the selection
-    performRevertPluginsToPointsAndSizes(places, actionName);
-    for (const auto& place : places)
-        if (auto* control = place.model->plugin())
-            control->setUnitRect(place.unitRect);
+    if (standardWorkspace())
+        standardWorkspace()->revertPluginDictForPluginModel(places, actionName, *this);
 }
 
 void WsPluginModel::performRevertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName)

@@ -30,6 +30,13 @@ class WsPluginModel;
 class WsShelf;
 class WsStandardWorkspace;
 
+// The row or the true angle that undo gives a shelf. The shelf is the one that the control stands on by then; without a
+// control nothing happens.
+struct WsShelfUndoRecord {
+    std::shared_ptr<WsPluginModel> plugin;
+    float value = 0;
+};
+
 // Where a control stood before it was moved or resized.
 struct WsPluginPlace {
     std::shared_ptr<WsPluginModel> model;
@@ -93,7 +100,7 @@ public:
 
     // Registers the way back from a move or resize of some controls, and of the shelves that were moved with them.
     void registerSizeAndShapeUndo(const WsPluginPlaces& places, const QString& actionName,
-        const std::vector<std::shared_ptr<WsShelf>>& shelves = {});
+        const std::vector<WsShelfUndoRecord>& shelves = {});
     // The step itself.
     void revertPluginsToPointsAndSizes(const WsPluginPlaces& places, const QString& actionName);
     // For the stage, before it puts the controls back: registers where they are now.
@@ -154,6 +161,7 @@ private:
 
     // A control that was deleted, as an archive, and the shelf that it stood on.
     QByteArray m_pluginData;
+    std::shared_ptr<WsShelf> m_formerShelf;  // it may lie between the rows, and have other controls
     bool m_sitsOnShelf = false;
     qint32 m_shelfRow = 0;
     float m_shelfRotation = 0;

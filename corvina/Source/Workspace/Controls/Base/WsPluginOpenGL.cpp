@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -78,9 +79,16 @@ void WsPluginOpenGL::calculateDynamicsWithIntervalTransformMatrixRegenerate(
     if (rebuilds)
         rebuildMatrices(transform);
 
-    // TODO(WsPGLSelectionBox): when m_performCalculate, isHighlighted, or in edit mode without isMappedToParameter():
-    // calculateBoxes...(interval, transform, renderMatrix(), rebuilds || m_performCalculate). Then addBox() when
-    // isHighlighted && rebuilds, removeBox() when highlightChanged && !isHighlighted.
+    if (const auto box = selectionBox()) {
+        // The box also places the badge of a control without a mapping.
+        if (m_performCalculate || isHighlighted || (isInEditState() && !isMappedToParameter()))
+            box->calculateBoxesWithTransformMatrixRenderMatrixRegenerate(
+                transform, renderMatrix(), rebuilds || m_performCalculate);
+        if (isHighlighted && rebuilds)
+            box->addBox();
+        else if (highlightChanged)
+            box->removeBox();
+    }
 
     if (m_performCalculate || rebuilds)
         calculateWithIntervalTransformMatrixRegenerate(interval, drawMatrix(), rebuilds);
@@ -94,8 +102,9 @@ void WsPluginOpenGL::rebuildMatrices(const WsMatrix& transform)
         resetScalingFactor();
     takeNeedsUpdateMatrix();
 
-    // TODO(WsShelf::transformationMatrix): transform * shelf()->transformationMatrix() * translation(renderPoint())
-    const auto render = transform * translation(renderPoint());
+    const auto shelf = this->shelf();
+    const auto onShelf = shelf ? transform * shelf->transformationMatrix() : transform;
+    const auto render = onShelf * translation(renderPoint());
     m_pluginScaling = viewState()->scaling() / (sitsOnShelf() ? 4.0F : 1.0F);
     m_renderMatrix = render;
     m_drawMatrix = render * translation(displayPointLocation()) * WsMatrix::scale(m_pluginScaling);

@@ -184,7 +184,7 @@ void convertToStandardResolution(const WsLayout& layout)
     const auto factor = float(standard.width() / size.width());
     for (const auto& shelf : layout.workspace->shelfManager()->shelves())
         if (!shelf->isBackgroundShelf())
-            shelf->setRow(shelf->row() * factor);
+            shelf->_setRow(shelf->row() * factor);
     for (const auto& control : layout.workspace->viewObjects())
         control->pluginModel()->scaleBy(factor);
     for (const auto& plate : layout.workspace->pluginGroups()->backgroundObjectsSet())

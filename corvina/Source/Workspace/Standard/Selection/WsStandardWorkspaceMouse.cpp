@@ -5,6 +5,8 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 
@@ -28,13 +30,25 @@ WsEvent::Target firstHit(const Targets& candidates, const WsMouseEvent& event)
     return nullptr;
 }
 
+auto handOver(void (WsStandardWorkspaceController::*set)(const WsTrackingRects&), WsTrackingRects rects, bool refresh)
+{
+    return [=](WsStandardWorkspace& workspace) {
+        auto* controller = workspace.workspaceManager().standardWorkspaceController();
+        if (!controller)
+            return;
+        (controller->*set)(rects);
+        if (refresh)
+            controller->updatePluginTrackingRects();
+    };
+}
+
 }  // namespace
 
 // In the order in which the mouse tries them. The caller has the view items locked.
 Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const
 {
     const auto state = viewState();
-    const auto& plates = m_pluginGroups->backgroundObjectsSet();
+    const auto plates = m_pluginGroups->backgroundObjectsSet();
     if (state->isInEditState() && event.modifierFlags() & Qt::AltModifier)
         return {plates.begin(), plates.end()};
 
@@ -43,9 +57,12 @@ Targets WsStandardWorkspace::_mouseCandidates(const WsMouseEvent& event) const
     if (!state->isPerforming())
         std::ranges::stable_partition(controls, &WsPluginFactory::isSelectedPlugin);
     Targets candidates(controls.begin(), controls.end());
-    if (state->isInLayoutState())
+    if (state->isInLayoutState()) {
+        const auto shelves = m_shelfManager->orderedShelves();
         candidates.insert(candidates.end(), plates.begin(), plates.end());
-    // TODO(WsRTShelfItem): in layout mode also the shelves, sorted: first when `mouseHitPrefersShelves`, else last
+        candidates.insert(
+            m_dragging->mouseHitPrefersShelves ? candidates.begin() : candidates.end(), shelves.begin(), shelves.end());
+    }
     return candidates;
 }
 
@@ -80,7 +97,10 @@ bool WsStandardWorkspace::mouseEvent(const std::shared_ptr<WsMouseEvent>& event)
     if (!event->targetObject() && (isLayout || isEdit)) {
         if (isEdit || !keys)
             removeAllKeyPluginElements();
-        // TODO(mouseDragSelection): in layout mode begin it, and setInMouseDrag(true) on the workspace controller
+        if (isLayout)
+            mouseDragSelection(*event);
+        if (auto* controller = m_workspaceManager->standardWorkspaceController(); controller && isLayout)
+            controller->setInMouseDrag(true);
         return true;
     }
     if (control && !wasSelected && (isEdit || (isLayout && !keys)))
@@ -112,5 +132,69 @@ bool WsStandardWorkspace::invertPanelLocking() const { return m_dragging->invert
 void WsStandardWorkspace::setInvertPanelLocking(bool inverts)
 {
     if (m_dragging->invertPanelLocking.exchange(inverts) != inverts)
-        setUpdateMatrix();
+        setUpdateMatrix();  // the tick also collects the tracking rectangles then
+}
+
+bool WsStandardWorkspace::isMovingShelf() const { return m_dragging->startedShelfMove; }
+
+// ---- The rubber band ----
+
+void WsStandardWorkspace::mouseDragSelection(WsMouseEvent& event)
+{
+    auto& band = *m_dragging;
+    const bool isLayout = viewState()->isInLayoutState();
+    const bool ends = band.inSelectDrag && isRelease(event.type());
+    if (selectableObjectsHidden() && !ends)
+        return;
+    setAdjustLocationInEvent(event);
+    if (event.type() == LeftMouseDown && isLayout && !band.inSelectDrag) {
+        band.inSelectDrag = true;
+        band.dragRect = {event.location(), event.location()};
+        band.dragShowOrigin = event.adjustedLocation();
+        band.dragKeyPluginElements = keyPluginElementsSet();
+    } else if (ends || (event.type() == LeftMouseDragged && isLayout && band.inSelectDrag)) {
+        band.dragRect.setBottomRight(event.location());
+        dragSelectPluginElements();
+        setDragShowRect(ends ? std::nullopt : std::optional(QRectF(band.dragShowOrigin, event.adjustedLocation())));
+    }
+    if (ends) {
+        band.dragKeyPluginElements.clear();
+        band.inSelectDrag = false;
+        selectionChanged();
+    }
+}
+
+// ---- Tracking rectangles ----
+//
+// They reach the controller on the main thread, where it cannot go away meanwhile.
+
+bool WsStandardWorkspace::collectsTrackingRects() const
+{
+    return viewState()->isInLayoutState() && !m_dragging->inSelectDrag;
+}
+
+void WsStandardWorkspace::updateShelfTrackingRects(bool refresh)
+{
+    if (collectsTrackingRects())
+        postToMainThread(handOver(
+            &WsStandardWorkspaceController::setShelfTrackingRects, m_shelfManager->trackingRects(), refresh));
+}
+
+void WsStandardWorkspace::updatePluginTrackingRects(bool refresh)
+{
+    if (!collectsTrackingRects())
+        return;
+    WsTrackingRects all;
+    for (const auto& control : keyPluginElementsSet()) {
+        const auto own = control->trackingRects();
+        for (const auto& [key, rects] : own.asKeyValueRange())
+            all[key] += rects;
+    }
+    postToMainThread(handOver(&WsStandardWorkspaceController::setPluginTrackingRects, all, refresh));
+}
+
+void WsStandardWorkspace::updateAllTrackingRects()
+{
+    updateShelfTrackingRects(false);
+    updatePluginTrackingRects(true);
 }

@@ -3,8 +3,8 @@
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/model/RunOnMainThread.h"
@@ -15,39 +15,131 @@ WsStandardWorkspace::Controls WsStandardWorkspace::keyPluginElementsSet() const
     return m_dragging->keyPluginElements;
 }
 
-WsStandardWorkspace::Control WsStandardWorkspace::activePluginElement() const
+bool WsStandardWorkspace::isKeyPluginElement(const Control& control) const
 {
-    const auto selected = keyPluginElementsSet();
-    return selected.empty() ? nullptr : selected.front();  // TODO(draggingPlugin): that one, when it is selected
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    return std::ranges::count(m_dragging->keyPluginElements, control) > 0;
 }
 
-WsStandardWorkspace::Controls WsStandardWorkspace::selectableViewItems() const
+size_t WsStandardWorkspace::selectedKeyPluginElementsCount() const
 {
-    const std::shared_lock lock(m_viewItemsRWLock);
-    auto items = m_viewItems;
-    std::ranges::copy(m_pluginGroups->backgroundObjectsSet(), std::back_inserter(items));
-    return items;
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    return m_dragging->keyPluginElements.size();
+}
+
+std::vector<std::shared_ptr<WsPluginController>> WsStandardWorkspace::keyPluginElementsControllers() const
+{
+    std::vector<std::shared_ptr<WsPluginController>> controllers;
+    for (const auto& control : keyPluginElementsSet())
+        if (auto controller = control->controller())
+            controllers.push_back(std::move(controller));
+    return controllers;
+}
+
+WsStandardWorkspace::Control WsStandardWorkspace::activePluginElement() const
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    if (isKeyPluginElement(m_dragging->draggingPlugin))
+        return m_dragging->draggingPlugin;
+    return m_dragging->keyPluginElements.empty() ? nullptr : m_dragging->keyPluginElements.front();
+}
+
+bool WsStandardWorkspace::isActivePluginElement(const Control& control) const
+{
+    return showOutlineSelection() && isKeyPluginElement(control);
+}
+
+QMenu* WsStandardWorkspace::keyPluginElementMenuForEvent(const WsMouseEvent& event) const
+{
+    const auto selected = keyPluginElementsSet();
+    return viewState()->isInLayoutState() && selected.size() == 1 ? selected.front()->menuForMouseEvent(event) : nullptr;
+}
+
+// ---- Changes that are not announced ----
+
+void WsStandardWorkspace::_selectPlugin(const Control& control)
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    if (!isKeyPluginElement(control))
+        m_dragging->keyPluginElements.push_back(control);
+    control->setSelected(true);
+}
+
+void WsStandardWorkspace::_addKeyPluginElement(const Control& control)
+{
+    if (control && viewState()->isInLayoutState())
+        _selectPlugin(control);
+}
+
+void WsStandardWorkspace::_removeKeyPluginElement(const Control& control)
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    if (std::erase(m_dragging->keyPluginElements, control) > 0)
+        control->setSelected(false);
+}
+
+void WsStandardWorkspace::_removeAllKeyPluginElements()
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    for (const auto& control : std::exchange(m_dragging->keyPluginElements, {}))
+        control->setSelected(false);
+    // A shelf needs its release, which ends the undo group of its move.
+    if (auto& target = m_dragging->lastTargetObject; target && target->isPluginObject())
+        target.reset();
+}
+
+// Selects what was selected when the rubber band began or is among `controls`, but not both. True if that is a change.
+bool WsStandardWorkspace::_smartSelectUnselectSet(const Controls& controls)
+{
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    const auto before = keyPluginElementsSet();
+    auto wanted = m_dragging->dragKeyPluginElements;
+    std::erase_if(wanted, [](const Control& control) { return control->isTornDown(); });
+    for (const auto& control : controls)
+        if (std::erase(wanted, control) == 0)
+            wanted.push_back(control);
+    for (const auto& control : before)
+        if (std::ranges::count(wanted, control) == 0)
+            _removeKeyPluginElement(control);
+    for (const auto& control : wanted)
+        _addKeyPluginElement(control);
+    return m_dragging->keyPluginElements != before;
 }
 
 // ---- Changes ----
-
-void WsStandardWorkspace::replaceKeyPluginElements(const Controls& controls)
-{
-    const std::lock_guard lock(m_dragging->keyElementMonitor);
-    for (const auto& old : std::exchange(m_dragging->keyPluginElements, controls))
-        old->setSelected(std::ranges::count(controls, old) > 0);
-    for (const auto& control : controls)
-        control->setSelected(true);
-}
 
 void WsStandardWorkspace::setKeyPluginElement(const Control& control)
 {
     if (!control)
         return removeAllKeyPluginElements();
-    // TODO(WsLearnController): setLearnModeEnabledInPlugin(learnModeEnabled(), control)
-    if (viewState()->isInEditState() && keyPluginElementsSet() == Controls {control})
+    {
+        const std::lock_guard lock(m_dragging->keyElementMonitor);
+        setLearnModeEnabledInPlugin(learnModeEnabled(), control);
+        const auto before = keyPluginElementsSet();
+        if (viewState()->isInEditState() && before == Controls {control})
+            return;
+        for (const auto& other : before)
+            if (other != control)
+                _removeKeyPluginElement(other);
+        _selectPlugin(control);
+    }
+    selectionChanged();
+}
+
+void WsStandardWorkspace::addKeyPluginElement(const Control& control)
+{
+    setLearnModeEnabledInPlugin(false, control);
+    if (!control || !viewState()->isInLayoutState())
         return;
-    replaceKeyPluginElements({control});
+    _selectPlugin(control);
+    selectionChanged();
+}
+
+void WsStandardWorkspace::removeKeyPluginElement(const Control& control)
+{
+    if (!control)
+        return;
+    _removeKeyPluginElement(control);
     selectionChanged();
 }
 
@@ -55,32 +147,70 @@ void WsStandardWorkspace::smartAddRemoveKeyPluginElement(const Control& control)
 {
     if (viewState()->isInLayoutState()) {
         const std::lock_guard lock(m_dragging->keyElementMonitor);
-        auto selected = keyPluginElementsSet();
-        if (std::erase(selected, control) == 0)
-            selected.push_back(control);
-        replaceKeyPluginElements(selected);
+        if (isActivePluginElement(control))
+            _removeKeyPluginElement(control);
+        else
+            _addKeyPluginElement(control);
     }
+    selectionChanged();
+}
+
+void WsStandardWorkspace::selectAllPluginElements()
+{
+    if (!viewState()->isInLayoutState())
+        return;
+    for (const auto& control : selectableViewItems())
+        _selectPlugin(control);
     selectionChanged();
 }
 
 void WsStandardWorkspace::removeAllKeyPluginElements()
 {
-    // TODO(WsLearnController): setLearnModeEnabledInPlugin(false, nullptr)
+    setLearnModeEnabledInPlugin(false, nullptr);
+    _removeAllKeyPluginElements();
+    selectionChanged();
+}
+
+void WsStandardWorkspace::deleteAllKeyPluginElements()
+{
+    setLearnModeEnabledInPlugin(false, nullptr);
     {
-        const std::lock_guard lock(m_dragging->keyElementMonitor);
-        replaceKeyPluginElements({});
-        m_dragging->lastTargetObject.reset();
+        const MultiPluginElementOp quiet(*this);
+        const auto selected = keyPluginElementsSet();
+        _removeAllKeyPluginElements();
+        removeItems(selected);
+        cleanupPlugins();
     }
     selectionChanged();
 }
 
+void WsStandardWorkspace::dragSelectPluginElements()
+{
+    if (viewState()->isInEditState() && areKeyPluginElementsSelected())
+        return;
+    auto touched = selectableViewItems();
+    std::erase_if(touched, [band = m_dragging->dragRect.normalized()](const Control& control) {
+        return !control->acceptsFocus() || !control->isRectInBounds(band);
+    });
+    if (_smartSelectUnselectSet(touched))
+        selectionChanged();
+}
+
+bool WsStandardWorkspace::itemExistsSelectOutsideOfTargetSize(const QSizeF& size)
+{
+    auto outside = selectableViewItems();
+    std::erase_if(outside, [&](const Control& control) { return control->objectInSize(size); });
+    if (!outside.empty())
+        removeAllKeyPluginElements();
+    for (const auto& control : outside)
+        addKeyPluginElement(control);
+    return !outside.empty();
+}
+
 void WsStandardWorkspace::setSelectionToNextObject(bool forwards)
 {
-    // The panel, then the shelves from the top.
-    const auto rank = [](const Control& control) {
-        const auto shelf = control->shelf();
-        return std::pair(!shelf->isBackgroundShelf(), -shelf->row());
-    };
+    const auto shelves = m_shelfManager->orderedShelves();
+    const auto rank = [&](const Control& control) { return std::ranges::find(shelves, control->shelf()); };
     auto order = selectableViewItems();
     std::ranges::stable_sort(order, [&](const Control& a, const Control& b) {
         return rank(a) == rank(b) ? a->sortByRenderLocation(*b) < 0 : rank(a) < rank(b);
@@ -93,10 +223,18 @@ void WsStandardWorkspace::setSelectionToNextObject(bool forwards)
     setKeyPluginElement(order[current + 1 < order.size() ? current + 1 : 0]);
 }
 
-void WsStandardWorkspace::selectProperElementsAfterModeSwitch() { setKeyPluginElement(activePluginElement()); }
+void WsStandardWorkspace::selectProperElementsAfterModeSwitch()
+{
+    setLearnModeEnabledInPlugin(false, nullptr);
+    setKeyPluginElement(activePluginElement());
+    if (showsFPSMeter())
+        m_threads->fpsMeter.resetPeak();
+}
 
 void WsStandardWorkspace::selectionChanged()
 {
+    if (m_dragging->multiPluginElementOps > 0)
+        return;
     const auto announce = [stage = weak_from_this()] {
         const auto workspace = std::static_pointer_cast<WsStandardWorkspace>(stage.lock());
         if (!workspace || workspace->m_didTeardown)
@@ -105,7 +243,23 @@ void WsStandardWorkspace::selectionChanged()
             controller->postSelectionChangedNotification();
     };
     runOnMainThread(announce);
-    setNeedsCalculate();  // TODO(updateAllTrackingRects): set `updateTrackingRects`
+    m_threads->updateTrackingRects = true;
+    setNeedsCalculate();
+}
+
+// ---- Learning ----
+
+bool WsStandardWorkspace::learnModeEnabled() const
+{
+    return false;  // TODO(WsLearnController): ask the workspace controller
+}
+
+void WsStandardWorkspace::setLearnModeEnabledInPlugin(bool isEnabled, const Control& control)
+{
+    // TODO(WsControllerEventManager): return unless isLearnMode(); clearLearnQueue() if a control was learning and
+    // learnModeEnabled()
+    const std::lock_guard lock(m_dragging->keyElementMonitor);
+    m_dragging->lastLearningPlugin = isEnabled ? control : nullptr;
 }
 
 // ---- By identity ----

@@ -115,7 +115,7 @@ void WsPerformanceView::pressWithModifierInLayout(const Event& event)
     const auto control = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
     if (!control) {
         m_controller.setInMouseDrag(true);
-        // TODO(mouseDragSelection): begin it
+        workspace()->mouseDragSelection(*event);
         return;
     }
     m_press->wasSelected = control->isSelectedPlugin();
@@ -157,7 +157,7 @@ void WsPerformanceView::continuePress(const Event& event)
         event->setTargetObject(m_press->playedControl);
         workspace()->eventQueue().addEvent(event);
     } else if (m_controller.inMouseDrag()) {
-        // TODO(mouseDragSelection): go on with it, or end it
+        workspace()->mouseDragSelection(*event);
     } else if (m_press->sendCurrentMouseSequence) {
         invokeMouseEvent(event);
     }
@@ -239,6 +239,25 @@ void WsPerformanceView::updateCursor(const QPointF& position)
         workspace()->setMousePrefersShelves(key && belongsToShelf(*key));
 }
 
+// ---- Commands ----
+
+void WsPerformanceView::delete_(QObject*)
+{
+    if (isInLayoutState())
+        workspace()->deleteAllKeyPluginElements();
+}
+
+void WsPerformanceView::selectAll(QObject*)
+{
+    if (workspace())
+        workspace()->selectAllPluginElements();
+}
+
+bool WsPerformanceView::validate(const QString& name, QAction&)
+{
+    return isInLayoutState() && (name != "delete_" || workspace()->areKeyPluginElementsSelected());
+}
+
 // ---- Keys ----
 
 void WsPerformanceView::keyPressEvent(QKeyEvent* event)
@@ -246,7 +265,7 @@ void WsPerformanceView::keyPressEvent(QKeyEvent* event)
     flagsChanged(*event);
     // In the other modes arrow keys go on to the window, where they step through the patches.
     if (const auto offset = offsetOfArrowKey(*event); offset && isInLayoutState())
-        event->accept();  // TODO(moveSelectedObject): by *offset
+        workspace()->moveSelectedObject(*offset);
     else if (event->key() == Qt::Key_Delete || event->key() == Qt::Key_Backspace)
         Commands::send("delete_", this);
     else

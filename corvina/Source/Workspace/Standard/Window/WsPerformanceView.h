@@ -9,10 +9,11 @@
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "platform/ui/Commands.h"
 
 class WsStandardWorkspaceController;
 
-class WsPerformanceView : public WsStageView {
+class WsPerformanceView : public WsStageView, public CommandValidator {
     Q_OBJECT
 public:
     explicit WsPerformanceView(WsStandardWorkspaceController& controller, QWidget* parent = nullptr);
@@ -21,6 +22,13 @@ public:
 
     // Replaces all of them; the pointer follows at once.
     void setTrackingRects(const WsTrackingRects& rects);
+
+    bool validate(const QString& command, QAction& item) override;
+
+public slots:
+    // In layout mode.
+    void delete_(QObject* sender = nullptr);
+    void selectAll(QObject* sender = nullptr);
 
 signals:
     // Ten times a second while the mouse is held outside the view: see WsZoom::scrollBy().

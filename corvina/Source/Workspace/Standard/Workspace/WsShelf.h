@@ -2,76 +2,219 @@
 // from the bottom, and it is tilted about that edge. Keyboards, pedals and wheels stand on such a shelf; all others on
 // the background itself, which is a WsBackgroundShelf.
 //
-// From any thread but those that play, where nothing else is said.
+// On a shelf x runs along that edge and y away from it. Rectangles are in blocks, and window points in pixels from the
+// view's lower left corner. From any thread but those that play, where nothing else is said. Defined in Shelves/.
 #pragma once
 
-#include <QString>
+#include <QLineF>
+#include <QRectF>
+#include <QVariantMap>
 #include <atomic>
 #include <mutex>
-#include <set>
 
+#include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
 #include "platform/model/Guarded.h"
 #include "platform/model/Key.h"
 
 class WsPluginFactory;
+class WsPluginModel;
+class WsShelfManager;
 class WsStandardWorkspace;
 
-class WsShelf : public Object {
+class WsShelf : public Object, public WsViewItem {
 public:
+    using Control = std::shared_ptr<WsPluginFactory>;
+    using Controls = std::vector<Control>;
+
     // The tilt of a new shelf in radians: 0 lies flat, π/2 stands upright.
     static constexpr float defaultRotationAngle = 0.27557829F;
 
-    WsShelf() = default;  // for archives
+    WsShelf();  // for archives
     WsShelf(float row, float rotationAngle, WsStandardWorkspace& workspace);
+    ~WsShelf() override;
 
     // Stays the same in archives.
     const QString& uuidString() const { return m_uuidString; }
     virtual bool isBackgroundShelf() const { return false; }
-    virtual float row() const { return m_row; }
-    void setRow(float row) { m_row = row; }
-    float rotationAngle() const;
-    // What is drawn later has the lower one.
-    int renderOrder() const { return int(row() * 10); }
-
-    // The stage, for as long as it has the shelf. Main thread.
+    // Null when the stage has gone. What measures, moves or draws the shelf needs it.
     WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
     void setStandardWorkspace(WsStandardWorkspace* workspace) { m_standardWorkspace = workspace; }
 
-    // The controls that stand on it, which say so themselves. A shelf leaves the stage with its last control. Main
-    // thread.
-    void addPlugin(const WsPluginFactory* plugin);
-    void removePlugin(const WsPluginFactory* plugin);
-    int pluginCount() const;
-
-    // The keyboard on the shelf, which its pedals and wheels belong to.
-    Key keyboardIdentity() const;
-    void setKeyboardIdentity(const Key& identity);
-
-    // The control that is being dragged over it, and which of its features may line up: see WsAlignmentFlag.
-    std::shared_ptr<WsPluginFactory> dragPlugin() const { return m_dragPlugin.get().lock(); }
-    void setDragPlugin(const std::shared_ptr<WsPluginFactory>& control) { m_dragPlugin = std::weak_ptr(control); }
-    int manipulationStyle() const { return m_manipulationStyle; }
-    void setManipulationStyle(int flags) { m_manipulationStyle = flags; }
+    // For the manager: the shelf leaves the stage, and undo brings it back.
+    void removeShelf();
+    void restoreShelf();
+    void teardown() override { removeShelf(); }
+    bool isTornDown() const override { return m_didTeardown; }
 
     QString description() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
+    // ---- Row and tilt (WsShelf.cpp) --------------------------------------------------------------------------------
+
+    virtual float row() const { return m_row; }
+    // Keeps the shelf in view, and can be undone.
+    void setRow(float row);
+    // Neither.
+    void _setRow(float row);
+    // The nearest row at which all of the shelf is in view.
+    float rowInView(float row) const;
+    bool objectInSize(const QSizeF& size) const { return row() <= size.height(); }
+
+    // The true angle counts from upright, and so is never above 0. The setters keep the shelf above the line of sight,
+    // and refuse to turn it out of the view's bottom.
+    float rotationAngle() const;
+    void setRotationAngle(float angle);
+    float trueRotationAngle() const { return m_trueRotationAngle; }
+    void setTrueRotationAngle(float angle);
+    // For undo, which returns to an angle that was allowed.
+    void _setTrueRotationAngle(float angle);
+    // The angle under which the eye sees the middle of the row.
+    float yCorrection() const;
+
+    // From the shelf's plane to the stage's, and the turn with which plates on it are lit; as of the last tick.
+    WsMatrix transformationMatrix() const { return m_tMatrix; }
+    WsMatrix backgroundLightingMatrix() const { return m_backgroundLightingMatrix; }
+    WsMatrix rotationMatrixWithRotation(float trueAngle) const;
+    void calculateRotationMatrix();
+
+    // ---- The controls on it (WsShelf.cpp) --------------------------------------------------------------------------
+
+    // They say so themselves. A shelf leaves the stage with its last control. Main thread.
+    void addPlugin(WsPluginFactory* plugin);
+    void removePlugin(const WsPluginFactory* plugin);
+    Controls plugins() const;
+    int pluginCount() const;
+    bool containsPlugins() const { return pluginCount() > 0; }
+    void selectAllPlugins() const;
+
+    // The keyboard on the shelf, which its pedals and wheels belong to.
+    Key keyboardIdentity() const { return m_keyboardIdentity; }
+    void setKeyboardIdentity(const Key& identity) { m_keyboardIdentity = identity; }
+
+    // ---- Its space (WsShelfPlacement.cpp) --------------------------------------------------------------------------
+
+    // The point of the shelf that shows at a window point: in units of the stage, and in blocks.
+    QPointF convertPoint(const QPointF& windowPoint) const;
+    QPointF unrestrictedBlockLocationConvertingPoint(const QPointF& windowPoint) const;
+    QPointF blockLocationConvertingPoint(const QPointF& point) const
+    {
+        return unrestrictedBlockLocationConvertingPoint(point);
+    }
+
+    // The stage's size.
+    QSizeF blockSize() const;
+    // The depth at which the shelf leaves the view, and the whole blocks up to there.
+    float maxHeightRespectingBounds() const;
+    QRectF usableAreaRect() const;
+    // The depth that its controls reach, and the area up to there.
+    float currHeight() const;
+    QRectF areaRect() const;
+    // How many blocks of the background that area covers.
+    QSizeF blockSizeRespectingBounds() const;
+    QSizeF blockSizeRespectingBoundsWithMatrix(const WsMatrix& modelView) const;
+
+    // In whole blocks: inside areaRect(), inside usableAreaRect(), partly in areaRect(), and a block from all edges.
+    bool isRectInBounds(const QRectF& rect) const;
+    bool isBackgroundRectInBounds(const QRectF& rect) const;
+    bool isRectInDropBounds(const QRectF& rect) const;
+    bool isRectInMaxBounds(const QRectF& rect) const;
+    // Whether a rectangle in units of the stage shows within a part of the window.
+    bool isProjectedRectInBounds(const QRectF& rect, const QRectF& windowBounds) const;
+    // Also true when the rectangle is not in bounds.
+    bool doesRectIntersectObjectIgnoringObjects(const QRectF& rect, const Controls& ignored) const;
+    QList<QRectF> mainTestObjectsWhenIgnoringObjects(const Controls& ignored) const;
+
+    // Snaps the features that `flags` names (WsAlignmentFlag) to those of other controls less than a block away, and
+    // leaves in `flags` those that snapped. Returns where these features are to be, or else the rectangle's origin.
+    QPointF restrictRectIgnoringPluginsOfType(const QRectF& rect, const Controls& ignored, int& flags) const;
+
+    // The origin of a control of that size that is centred under the pointer, moved by `offset` where it can be dropped.
+    QPointF hitPointAtDragLocation(
+        const QPointF& windowPoint, bool sitsOnShelf, const QSizeF& size, const QPointF& offset = {}) const;
+    // Notes where the item that is being dragged onto the stage would land.
+    void setHitPointAtDragLocationAndDragPlist(const QPointF& windowPoint, const QVariantMap& plist);
+
+    // ---- Its edges and guides (WsShelfLines.cpp) -------------------------------------------------------------------
+
+    // The control that is being dragged over it, and which of its features may line up: see WsAlignmentFlag.
+    Control dragPlugin() const { return m_dragPlugin.get().lock(); }
+    void setDragPlugin(const Control& control);
+    int manipulationStyle() const { return m_manipulationStyle; }
+    void setManipulationStyle(int flags) { m_manipulationStyle = flags; }
+
+    // The shelf's part of a tick: it updates the matrices, and in layout mode the lines. `showHitPoint`: what
+    // `draggingPlist` describes is being dragged over this shelf.
+    void calculateDropSpotsTransformMatrix(
+        const WsMatrix& transform, bool regenerate, const QVariantMap& draggingPlist, bool showHitPoint);
+    bool shouldDisplayShelfWithDragPlist(const QVariantMap& plist) const;
+    // Whether its edges show, and can be grabbed.
+    bool displayShelf() const { return m_shouldDisplayShelf; }
+    // The guides that show, in units of the stage.
+    QList<QLineF> guides() const;
+    void setNeedsCalculate();
+    bool needsCalculate() const override { return m_needsCalculate; }
+
+    // ---- The mouse (WsShelfGestures.cpp) ---------------------------------------------------------------------------
+
+    // In layout mode the edge on the row moves the shelf, and the other one tilts it. In pixels.
+    QRectF moveRegion() const;
+    QRectF rotateRegion() const;
+    bool isPointInMoveRegion(const QPointF& windowPoint) const;
+    bool isPointInRotateRegion(const QPointF& windowPoint) const;
+    bool isPointInSelectionRegion(const QPointF& windowPoint) const;
+    bool isPointInActionEvent(const WsMouseEvent& event) const override;
+    bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
+    void invokeMouseAction(WsMouseEvent& event) override;
+    // Has the shelf follow the drags that it gets, up to the release.
+    void startShelfMove();
+
+    QPointF renderLocation() const override { return {0, row()}; }
+    int renderOrder() const override { return int(row() * 10); }
+    bool isBackgroundObject() const override { return true; }
+    bool isPluginObject() const override { return false; }
+
 private:
+    struct Lines;
+    struct Gesture;
+
+    float buildingBlockSize() const;
+    WsMatrix storedTransformMatrix() const;
+    std::shared_ptr<WsPluginModel> anyPluginModel() const;
+    void placeDidChange();
+    bool shouldDisplay(const QVariantMap& draggingPlist) const;
+    std::vector<float> generateGuides();
+    void beginGesture(const WsMouseEvent& event);
+    void continueMove(float pointerRow);
+    void continueRotation(float pointerRow);
+    void endGesture();
+
     WsStandardWorkspace* m_standardWorkspace = nullptr;
     QString m_uuidString;
     std::atomic<float> m_row = 0;
-    std::atomic<float> m_trueRotationAngle = 0;  // from upright
+    std::atomic<float> m_trueRotationAngle = 0;
+    std::atomic<bool> m_didTeardown = false;
 
-    mutable std::recursive_mutex m_pluginLock;  // taken before the lock of the shelf manager
-    std::set<const WsPluginFactory*> m_pluginSet;
-    Key m_keyboardIdentity;
+    Guarded<WsMatrix> m_tMatrix {WsMatrix::identity()};
+    Guarded<WsMatrix> m_backgroundLightingMatrix {WsMatrix::identity()};
+    Guarded<std::optional<WsMatrix>> m_storedTransformMatrix;  // the stage's, from the first tick on
+    std::atomic<bool> m_forceMatrixUpdate = true;
+    std::atomic<bool> m_needsCalculate = false;
+    std::atomic<bool> m_shouldDisplayShelf = false;
+
+    mutable std::mutex m_pluginLock;  // no other lock is taken while it is held
+    std::vector<WsPluginFactory*> m_pluginSet;
+    Guarded<Key> m_keyboardIdentity;
 
     Guarded<std::weak_ptr<WsPluginFactory>> m_dragPlugin;
     std::atomic<int> m_manipulationStyle = 0;
+
+    const std::unique_ptr<Lines> m_lines;
+    const std::unique_ptr<Gesture> m_gesture;
 };
 
-// The plane of the screen. It is always there.
+// The plane of the screen. It is always there, fills the view, and cannot be grabbed.
 class WsBackgroundShelf : public WsShelf {
 public:
     using WsShelf::WsShelf;

@@ -2,43 +2,105 @@
 // thread; read from any but those that play.
 #pragma once
 
-#include <memory>
+#include <QPointF>
+#include <QSizeF>
+#include <atomic>
 #include <mutex>
-#include <vector>
 
+#include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "platform/model/Object.h"
 
+class WsPluginFactory;
+class WsPluginModel;
 class WsShelf;
 class WsStandardWorkspace;
+struct WsMatrix;
+struct WsShelfUndoRecord;
 
 class WsShelfManager : public Object {
 public:
-    using Shelves = std::vector<std::shared_ptr<WsShelf>>;
+    using Shelf = std::shared_ptr<WsShelf>;
+    using Shelves = std::vector<Shelf>;
 
     WsShelfManager() = default;  // for archives
     explicit WsShelfManager(WsStandardWorkspace& workspace);
-    ~WsShelfManager() override;
+    // The shelves leave the stage, and the undo group of a move that is under way is closed.
+    void teardown() override;
 
-    const std::shared_ptr<WsShelf>& backingShelf() const { return m_backingShelf; }
-    // All, the background first.
+    WsStandardWorkspace* standardWorkspace() const { return m_standardWorkspace; }
+
+    // ---- Finding shelves -------------------------------------------------------------------------------------------
+
+    const Shelf& backingShelf() const { return m_backingShelf; }
+    // All, the background first; in the second the others follow from the top down.
     Shelves shelves() const;
+    Shelves orderedShelves() const;
     // The one whose front edge lies exactly there; never the background. Null when there is none.
-    std::shared_ptr<WsShelf> shelfAtRow(int row) const;
-    std::shared_ptr<WsShelf> shelfWithUUID(const QString& uuid) const;
+    Shelf shelfAtRow(int row) const;
+    Shelf shelfWithUUID(const QString& uuid) const;
+
+    // The shelf that takes a control of that size under the pointer: one that shows, or else the background, or null.
+    Shelf shelfForDragLocationAndSize(const QPointF& windowPoint, const QSizeF& size, const Shelves& ignored = {}) const;
+    // Whether there is one apart from `ignored` and the background. With null the background counts too.
+    bool shelfExistsForDragLocationAndSizeIgnoring(
+        const QPointF& windowPoint, const QSizeF& size, const Shelf& ignored) const;
+    static bool isPluginSizeAtPointInShelf(const QSizeF& size, const QPointF& point, const WsShelf& shelf);
+
+    // ---- Changing them ---------------------------------------------------------------------------------------------
 
     // The one that is at that row already, or a new one.
-    std::shared_ptr<WsShelf> createShelfAtRow(int row);
-    std::shared_ptr<WsShelf> createShelfAtRowWithRotation(int row, float rotationAngle);
-    // The background stays.
-    void removeShelf(const std::shared_ptr<WsShelf>& shelf);
+    Shelf createShelfAtRow(int row);
+    Shelf createShelfAtRowWithRotation(int row, float rotationAngle);
+    // The one a row further down; from the lowest rows, the one at the top.
+    Shelf overflowShelfForCurrentShelf(const WsShelf& shelf);
+    // Each does nothing when it is so already. The background stays.
+    void addShelf(const Shelf& shelf);
+    void removeShelf(const Shelf& shelf);
+
+    // A new control of the list's "Class", which is not yet a view item; null when it does not fit there. It gets the
+    // settings of `copied`, if any. `shelf` becomes the one that it stands on.
+    std::shared_ptr<WsPluginFactory> createPluginWithPlist(const QVariantMap& plist, const WsPluginModel* copied,
+        QPointF location, const QSizeF& size, bool centers, Shelf& shelf);
+
+    // ---- Undo ------------------------------------------------------------------------------------------------------
+
+    void createUndoRowMovement(const WsShelfUndoRecord& record);
+    void createUndoRotation(const WsShelfUndoRecord& record);
+    // Has one of these two called on the main thread, in order and without waiting. Any thread.
+    void postUndo(void (WsShelfManager::*create)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record);
+    // All that is posted while this is on is one step of undo. Any thread.
+    bool isMovingShelf() const { return m_isMovingShelf; }
+    void setIsMovingShelf(bool isMoving);
+
+    // ---- For the tick ----------------------------------------------------------------------------------------------
+
+    void calculateDropSpotsTransformMatrix(
+        const WsMatrix& transform, bool regenerate, const QVariantMap& draggingPlist, const Shelf& hitShelf);
+    // Where the shelves that show can be grabbed.
+    WsTrackingRects trackingRects() const;
 
     QString description() const override;
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+    // Makes groups of the plates that older archives keep with their shelves. Once the stage has been read.
+    void unpackShelfObjects();
 
 private:
+    void undoSetRow(const WsShelfUndoRecord& record);
+    void undoSetRotation(const WsShelfUndoRecord& record);
+    void registerUndo(
+        void (WsShelfManager::*step)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record, const QString& name);
+    void post(std::function<void(WsShelfManager&)> call);
+    void setUndoGroupIsOpen(bool isOpen);
+
     WsStandardWorkspace* m_standardWorkspace = nullptr;
-    std::shared_ptr<WsShelf> m_backingShelf;
-    mutable std::mutex m_lock;
+    Shelf m_backingShelf;
+    mutable std::mutex m_lock;  // no other lock is taken while it is held
     Shelves m_shelfSet;
+    std::atomic<bool> m_isMovingShelf = false;
+
+    // The main thread's own.
+    QVariant m_oldShelfObjects;
+    bool m_hadDraggingPlist = false;
+    bool m_undoGroupIsOpen = false;
 };

@@ -7,15 +7,16 @@
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
-#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+#include "platform/base/MainThread.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
@@ -42,9 +43,11 @@ WsStandardWorkspace::~WsStandardWorkspace() = default;
 void WsStandardWorkspace::didBecomeCurrent()
 {
     observeSystem();
+    m_threads->deselectAll = NotificationCenter::defaultCenter().addObserver(
+        deselectAllNotification, m_workspaceManager->document(), [this] { removeAllKeyPluginElements(); });
     setViewSize(trueViewSize());
     takeOverMatrices();
-    for (const auto& control : m_viewItems)
+    for (const auto& control : selectableViewItems())
         control->didEnterWorkspace();
     NotificationCenter::defaultCenter().post(didBecomeCurrentNotification, m_workspaceManager->document());
 }
@@ -52,7 +55,6 @@ void WsStandardWorkspace::didBecomeCurrent()
 // After sleep and after a change of screens, the graphics may have lost what was drawn.
 void WsStandardWorkspace::observeSystem()
 {
-    // TODO(keyPluginElements): remove them all at "Deselect All Selected Notification".
     m_threads->wake = NotificationCenter::defaultCenter().addObserver(
         WsAppDelegate::didWakeNotification, [this] { invalidateDrawing(); });
 
@@ -82,11 +84,13 @@ void WsStandardWorkspace::teardown()
         return;
     // TODO(WsLearnController): end learn mode.
     m_threads->wake = {};
+    m_threads->deselectAll = {};
     m_threads->screens.reset();
     stopDrawing();
     m_threads->eventQueue.removeAllEvents();
     m_dragging->keyPluginElements.clear();
     m_dragging->lastTargetObject.reset();
+    m_dragging->dragKeyPluginElements.clear();
 
     // They queue commands, and leave groups and notifiers, all of which are still there.
     std::unique_lock lock(m_viewItemsRWLock);
@@ -97,11 +101,22 @@ void WsStandardWorkspace::teardown()
     for (const auto& control : controls)
         control->teardown();
     controls.clear();
+    if (m_shelfManager)
+        m_shelfManager->teardown();
     ldHUD().teardown();
     teardownGL();
 }
 
 UndoManager* WsStandardWorkspace::undoManager() const { return m_workspaceManager->document()->undoManager(); }
+
+void WsStandardWorkspace::postToMainThread(std::function<void(WsStandardWorkspace&)> call)
+{
+    callOnMainThread([stage = weak_from_this(), call = std::move(call)] {
+        const auto workspace = std::static_pointer_cast<WsStandardWorkspace>(stage.lock());
+        if (workspace && !workspace->m_didTeardown)
+            call(*workspace);
+    });
+}
 
 // ---- Preferences ---------------------------------------------------------------------------------------------------
 
@@ -127,125 +142,6 @@ int WsStandardWorkspace::targetFrameRate()
     return chosen > 0 ? std::min(chosen, highest) : usual;
 }
 
-// ---- View items ----------------------------------------------------------------------------------------------------
-
-void WsStandardWorkspace::addViewItems(const Controls& controls)
-{
-    if (controls.empty())
-        return;
-    {
-        const std::unique_lock lock(m_viewItemsRWLock);
-        m_viewItems.insert(m_viewItems.end(), controls.begin(), controls.end());
-    }
-    for (const auto& control : controls) {
-        m_workspaceManager->addScreenObject(*control);
-        control->reloadAttributeDictionary();
-    }
-    if (viewState()->isInLayoutState()) {
-        auto selected = keyPluginElementsSet();
-        selected.insert(selected.end(), controls.begin(), controls.end());
-        replaceKeyPluginElements(selected);
-    }
-    registerModelUndo(&WsStandardWorkspace::removePluginModelItems, controls,
-        QCoreApplication::translate("WsStandardWorkspace", "Add Screen Control"));
-    selectionChanged();
-}
-
-// TODO(_removeGroups): plates, and the controls' places in their groups.
-void WsStandardWorkspace::removeViewItems(const Controls& controls)
-{
-    const auto setup = m_workspaceManager->hardwareSetup();
-    Controls removed;
-    {
-        // Mouse events run in a tick too, but not under the lock of the view items.
-        const std::lock_guard betweenTicks(m_threads->calculateExclusiveLock);
-        const std::unique_lock lock(m_viewItemsRWLock);
-        auto selected = keyPluginElementsSet();
-        for (const auto& control : controls) {
-            if (std::erase(m_viewItems, control) == 0)
-                continue;
-            std::erase(selected, control);
-            control->pluginModel()->archiveAndRemovePlugin();
-            control->teardown();
-            removed.push_back(control);
-        }
-        replaceKeyPluginElements(selected);
-    }
-    if (removed.empty())
-        return;
-    for (const auto& control : removed) {
-        m_workspaceManager->removeScreenObject(*control);
-        const auto identity = control->identity();
-        if (const auto assigned = setup->uncheckedControllerForPluginIdentity(identity))
-            setup->removePluginIdentityForController(identity, *assigned);
-        setup->removePluginIdentity(identity);
-    }
-    registerModelUndo(&WsStandardWorkspace::addPluginModelItems, removed,
-        QCoreApplication::translate("WsStandardWorkspace", "Remove Screen Control"));
-    selectionChanged();
-}
-
-// The step does nothing once the document has another stage.
-void WsStandardWorkspace::registerModelUndo(
-    void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name)
-{
-    Models models;
-    for (const auto& control : controls)
-        models.push_back(control->pluginModel());
-    undoManager()->registerUndo([stage = std::weak_ptr(self(this)), step, models] {
-        const auto workspace = stage.lock();
-        if (!workspace || workspace->m_didTeardown)
-            return;
-        if (auto* controller = workspace->workspaceManager().standardWorkspaceController())
-            controller->setToLayoutMode();
-        (*workspace.*step)(models);
-    });
-    undoManager()->setActionName(name);
-}
-
-void WsStandardWorkspace::addPluginModelItems(const Models& models)
-{
-    Controls controls;
-    for (const auto& model : models)
-        if (auto control = model->unarchivePluginIntoShelfInStandardWorkspace(*this))
-            controls.push_back(std::move(control));
-    addViewItems(controls);
-}
-
-void WsStandardWorkspace::removePluginModelItems(const Models& models)
-{
-    Controls controls;
-    for (const auto& model : models)
-        if (model->plugin())
-            controls.push_back(self(model->plugin()));
-    removeViewItems(controls);
-}
-
-WsStandardWorkspace::Controls WsStandardWorkspace::viewObjects() const
-{
-    const std::shared_lock lock(m_viewItemsRWLock);
-    return m_viewItems;
-}
-
-// The caller has the view items locked.
-std::vector<std::shared_ptr<WsViewItem>> WsStandardWorkspace::_viewItems() const
-{
-    std::vector<std::shared_ptr<WsViewItem>> items(m_viewItems.begin(), m_viewItems.end());
-    std::ranges::copy(m_pluginGroups->backgroundObjectsSet(), std::back_inserter(items));
-    // TODO(WsRTShelfItem): and the shelves while drawShelfDropSpots(), once they are view items.
-    return items;
-}
-
-QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
-{
-    auto controls = viewObjects();
-    std::ranges::stable_sort(controls, [](const auto& a, const auto& b) { return a->sortByRenderLocation(*b) < 0; });
-    QList<WsTypeAndPosition> all;
-    for (const auto& control : controls)
-        all.append({control->unitRect().bottomLeft(), control->extendedObjectType()});
-    return all;
-}
-
 // ---- Dragging onto the stage ---------------------------------------------------------------------------------------
 
 QVariantMap WsStandardWorkspace::draggingPlist() const
@@ -260,18 +156,31 @@ void WsStandardWorkspace::setDraggingPlist(const QVariantMap& plist)
     m_dragging->draggingPlist = plist;
 }
 
-void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF&)
+void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF& location)
 {
-    setDraggingPlist({});
-    // TODO(setDragAtLocation): clear `didPlaceSource`; give `draggingPlugin` a mouse-up at the location and let it go;
-    // regroup the plates; end the shelf's move; clear `hitShelf` under the write lock.
+    const EditingLock betweenTicks(*this);
+    setDraggingPlist({});  // TODO(setDragAtLocation): clear `didPlaceSource`
+    std::unique_lock lock(m_dragging->keyElementMonitor);
+    const auto dragged = std::exchange(m_dragging->draggingPlugin, nullptr);
+    const auto shelf = std::exchange(m_dragging->hitShelf, nullptr);
+    lock.unlock();
+
+    WsMouseEvent release({.type = WsEventType::LeftMouseUp}, location);
+    setAdjustLocationInEvent(release);
+    if (dragged && !dragged->isTornDown())
+        dragged->doLeftMouseUp(release);
+    if (shelf && !shelf->isTornDown())
+        shelf->invokeMouseAction(release);
+    regroupBackgroundObjects();
+    m_shelfManager->setIsMovingShelf(false);
+    m_dragging->startedShelfMove = false;
     setNeedsCalculate();
 }
 
 void WsStandardWorkspace::resetDraggingTarget()
 {
     finishDraggingTargetAtLocation({});
-    // TODO(deleteAllKeyPluginElements): call deleteAllKeyPluginElements().
+    deleteAllKeyPluginElements();
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
@@ -300,6 +209,7 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     m_pluginGroups = coder.decodeObjectForKey<WsPluginGroups>("pluginGroups");
     if (!m_pluginGroups)
         m_pluginGroups = make<WsPluginGroups>();
-    // TODO(unpackShelfObjects): call it on the shelf manager, then regroupBackgroundObjects().
+    m_shelfManager->unpackShelfObjects();
+    lockedRegroupBackgroundObjects();
     return self(this);
 }

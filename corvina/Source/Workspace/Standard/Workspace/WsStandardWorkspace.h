@@ -6,12 +6,13 @@
 // frame. It reads nothing of the controls, so no edit waits for a frame.
 //
 // Locks, in the order in which they may be taken: the tick's (pauseCalculate()), the view items' (calcLock(); the
-// engine's configuration comes before it), the key elements', a shelf's, the shelf manager's.
+// engine's configuration comes before it), the key elements', and last those of shelves and groups.
 //
 // Main thread, where nothing else is said. "Any thread" never includes those that play. The class is defined in several
 // files, one for each section below.
 #pragma once
 
+#include <QCoreApplication>
 #include <QImage>
 #include <atomic>
 #include <functional>
@@ -25,6 +26,7 @@
 #include "platform/base/NotificationName.h"
 
 class LiveClickEventHandlerProtocol;
+class QMenu;
 class QWindow;
 class StageFrame;
 class UndoManager;
@@ -33,16 +35,21 @@ class WsGLRenderer;
 class WsLDHUD;
 class WsMapping;
 class WsMouseEvent;
+class WsPluginController;
 class WsPluginGroups;
 class WsPluginModel;
 class WsShelfManager;
 class WsThreadedNotificationObject;
 class WsViewItem;
+struct WsPluginPlace;
 
 class WsStandardWorkspace final : public Object, public WsRenderHost {
+    Q_DECLARE_TR_FUNCTIONS(WsStandardWorkspace)
 public:
     using Control = std::shared_ptr<WsPluginFactory>;
     using Controls = std::vector<Control>;
+    using Model = std::shared_ptr<WsPluginModel>;
+    using Models = std::vector<Model>;
 
     // ---- Life, parts and archives (WsStandardWorkspace.cpp) --------------------------------------------------------
 
@@ -74,13 +81,32 @@ public:
     static bool showsFPSMeter();
     static int targetFrameRate();
 
-    // ---- View items (WsStandardWorkspace.cpp) ----------------------------------------------------------------------
+    // ---- View items (WsStandardWorkspaceViewItems.cpp) -------------------------------------------------------------
 
     // Each is a step of undo. A control that is removed is torn down; undo makes a new one from its model.
     void addViewItems(const Controls& controls);
     void removeViewItems(const Controls& controls);
-    // A copy. Any thread.
+    // The same, in layout mode only.
+    void addItems(const Controls& controls);
+    void removeItems(const Controls& controls);
+    // Removes the plates of these controls, as a step of undo, and selects what stood on them.
+    void _removeGroups(const Controls& controls);
+    // Registers the selected controls as added, after a drag that has made them without undo.
+    void newlyCreatedUndoForSelection();
+    // Removes empty shelves, and controls that stand nowhere.
+    void cleanupPlugins();
+
+    // Has each plate hold the controls that lie wholly on it. The first does so later, and is for any thread.
+    void regroupBackgroundObjects();
+    void lockedRegroupBackgroundObjects();
+    // Null for a control on no plate. Any thread.
+    Control backgroundObjectForPlugin(const WsPluginFactory& control) const;
+
+    // Copies: the controls, the plates, both, and both with the shelves once these have shown. Any thread.
     Controls viewObjects() const;
+    Controls backgroundObjects() const;
+    Controls selectableViewItems() const;
+    std::vector<std::shared_ptr<WsViewItem>> viewItems() const;
     QList<WsTypeAndPosition> objectsTypesAndPositions() const;
     // Keep the view items as they are, and the tick from calculating them. Any thread, on which calls nest.
     void calcLock() { m_viewItemsRWLock.lock(); }
@@ -97,18 +123,42 @@ public:
     // Selected controls are called key elements. Each change is announced to the workspace controller. Any thread.
 
     Controls keyPluginElementsSet() const;
-    // One of them; null for none.
+    bool isKeyPluginElement(const Control& control) const;
+    bool areKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 0; }
+    bool areMultipleKeyPluginElementsSelected() const { return selectedKeyPluginElementsCount() > 1; }
+    size_t selectedKeyPluginElementsCount() const;
+    std::vector<std::shared_ptr<WsPluginController>> keyPluginElementsControllers() const;
+    // One of them, by choice the one that is being dragged onto the stage; null for none.
     Control activePluginElement() const;
+    // Whether it shows a selection box.
+    bool isActivePluginElement(const Control& control) const;
+    // In layout mode, that of the only selected control; else null. Main thread.
+    QMenu* keyPluginElementMenuForEvent(const WsMouseEvent& event) const;
+
     // Selects only that one; null selects none.
     void setKeyPluginElement(const Control& control);
-    // Adds it or takes it away, in layout mode.
+    // These three select in layout mode only. The second takes a selected control away.
+    void addKeyPluginElement(const Control& control);
     void smartAddRemoveKeyPluginElement(const Control& control);
+    void selectAllPluginElements();
+    void removeKeyPluginElement(const Control& control);
     void removeAllKeyPluginElements();
+    // Removes the selected controls from the stage. Main thread.
+    void deleteAllKeyPluginElements();
+    // Selects the controls that would not fit a stage of that many blocks; false, and no change, when all would.
+    bool itemExistsSelectOutsideOfTargetSize(const QSizeF& size);
     // In reading order, the panel before the shelves; after the last comes the first.
     void setSelectionToNextObject(bool forwards);
     // Only the active one stays selected.
     void selectProperElementsAfterModeSwitch();
     void selectionChanged();
+    // Has the stage of the document that sends it select nothing.
+    static constexpr NotificationName<> deselectAllNotification {"Deselect All Selected Notification"};
+
+    // The control that learns a controller follows the selection.
+    bool learnModeEnabled() const;
+    void setLearnModeEnabledInPlugin(bool isEnabled, const Control& control);
+    void learnModeStateUpdated() { enqueueRenderCommand(RIS_CONTENTSCHANGED); }
 
     // The same for those who know controls by identity, and by what they say of themselves. Empty for none.
     Control pluginForIdentity(const Key& identity) const;
@@ -140,6 +190,29 @@ public:
     // While on, plates that carry their controls along do not, and the others do. Any thread.
     bool invertPanelLocking() const;
     void setInvertPanelLocking(bool inverts);
+    // The press, drags and release of a rubber band, which inverts the selection of what it touches.
+    void mouseDragSelection(WsMouseEvent& event);
+    // A control that is being dragged onto the stage has taken its shelf along. Any thread.
+    bool isMovingShelf() const;
+
+    // Tell the workspace controller where shelves and selected controls can be grabbed, in layout mode; with `refresh`
+    // it hands that to the view. Any thread.
+    void updateShelfTrackingRects(bool refresh);
+    void updatePluginTrackingRects(bool refresh);
+    void updateAllTrackingRects();
+
+    // ---- Placing controls (Selection/WsStandardWorkspacePlacement.cpp) ---------------------------------------------
+    //
+    // Each is a step of undo. Offsets are in blocks, upwards on the screen.
+
+    // A plate that keeps its controls together takes them along.
+    void setPluginModelToRenderLocationUndoString(const Model& model, const QPointF& location, const QString& name);
+    // All of them move, or none if one would leave the stage. The first only in layout mode.
+    void moveSelectedObject(const QPointF& offset);
+    void moveObjectModelsByOffset(const Models& models, const QPointF& offset);
+    // For the model that has registered a move or resize: puts the controls, their labels and the selection back.
+    void revertPluginDictForPluginModel(
+        const std::vector<WsPluginPlace>& places, const QString& name, WsPluginModel& model);
 
     // ---- Threads (Threads/WsStandardWorkspaceThreads.cpp) ----------------------------------------------------------
 
@@ -289,18 +362,32 @@ private:
     struct Threads;
     struct Projection;
     struct Dragging;
+    class EditingLock;
+    class MultiPluginElementOp;
     friend class StageFrame;
 
-    using Models = std::vector<std::shared_ptr<WsPluginModel>>;
+    void retire(const Control& control);
     void addPluginModelItems(const Models& models);
     void removePluginModelItems(const Models& models);
-    void registerModelUndo(void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
-    Controls selectableViewItems() const;
-    void replaceKeyPluginElements(const Controls& controls);
+    void registerUndo(std::function<void(WsStandardWorkspace&)> step, const QString& name);
+    void registerModelUndo(
+        void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
+    using Locations = std::vector<std::pair<Model, QPointF>>;
+    void nudgeTo(const Locations& locations);
+    // Later, unless the stage has been torn down by then.
+    void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
+
+    // These announce nothing.
+    void _selectPlugin(const Control& control);
+    void _addKeyPluginElement(const Control& control);
+    void _removeKeyPluginElement(const Control& control);
+    void _removeAllKeyPluginElements();
+    bool _smartSelectUnselectSet(const Controls& controls);
+    void dragSelectPluginElements();
+    bool collectsTrackingRects() const;
     std::vector<std::shared_ptr<LiveClickEventHandlerProtocol>> _mouseCandidates(const WsMouseEvent& event) const;
 
     void observeSystem();
-    std::vector<std::shared_ptr<WsViewItem>> _viewItems() const;
     void calculateViewItems(double interval);
     void advanceFPSMeter(double interval);
     void takeOverMatrices();

@@ -3,6 +3,7 @@
 
 #include <QObject>
 #include <chrono>
+#include <shared_mutex>
 
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsFullScreenFade.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsLDHUD.h"
@@ -14,6 +15,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+
+class WsShelf;
 
 // The threads, and what passes between them.
 struct WsStandardWorkspace::Threads {
@@ -51,6 +54,7 @@ struct WsStandardWorkspace::Threads {
     bool didInitGL = false;
     bool isStopped = false;
     Observation wake;
+    Observation deselectAll;
     std::unique_ptr<QObject> screens;  // receives their signals
 };
 
@@ -85,7 +89,20 @@ struct WsStandardWorkspace::Dragging {
     mutable std::recursive_mutex keyElementMonitor;
     Controls keyPluginElements;
     std::shared_ptr<LiveClickEventHandlerProtocol> lastTargetObject;
+    std::weak_ptr<WsPluginFactory> lastLearningPlugin;
+    std::atomic<int> multiPluginElementOps = 0;
+
+    // A drag onto the stage, under the same monitor.
     QVariantMap draggingPlist;
+    std::shared_ptr<WsShelf> hitShelf;
+    Control draggingPlugin;
+    std::atomic<bool> startedShelfMove = false;
+
+    // A rubber band; the main thread's own.
+    std::atomic<bool> inSelectDrag = false;
+    Controls dragKeyPluginElements;  // the selection when it began
+    QRectF dragRect;                 // in pixels, from where it began
+    QPointF dragShowOrigin;
 
     std::atomic<bool> inAction = false;
     std::atomic<bool> mouseHitPrefersShelves = false;
@@ -93,4 +110,31 @@ struct WsStandardWorkspace::Dragging {
 
     mutable std::mutex dragShowRectLock;  // the draw thread takes no lock that an editor holds for long
     std::optional<QRectF> dragShowRect;
+};
+
+// While it lives no tick runs, and so no mouse event either, and the view items are locked for writing.
+class WsStandardWorkspace::EditingLock {
+public:
+    explicit EditingLock(WsStandardWorkspace& workspace)
+        : m_tick(workspace.m_threads->calculateExclusiveLock), m_viewItems(workspace.m_viewItemsRWLock)
+    {
+    }
+
+private:
+    std::lock_guard<std::recursive_mutex> m_tick;
+    std::lock_guard<ReentrantSharedMutex> m_viewItems;
+};
+
+// While it lives, changes of the selection are not announced.
+class WsStandardWorkspace::MultiPluginElementOp {
+public:
+    explicit MultiPluginElementOp(WsStandardWorkspace& workspace) : m_count(workspace.m_dragging->multiPluginElementOps)
+    {
+        ++m_count;
+    }
+    MultiPluginElementOp(const MultiPluginElementOp&) = delete;
+    ~MultiPluginElementOp() { --m_count; }
+
+private:
+    std::atomic<int>& m_count;
 };

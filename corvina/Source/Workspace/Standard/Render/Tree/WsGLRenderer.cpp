@@ -1,5 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsGLRenderer.h"
 
+#include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderShelf.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderHost.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderNode.h"
@@ -12,7 +13,7 @@ WsGLRenderer::WsGLRenderer(WsRenderHost& workspace)
       shaders(workspace.cgl_ctx(), workspace.contextKey()),
       m_workspace(workspace),
       m_shelfNode(std::make_unique<WsRenderShelf>(workspace)),
-      m_selectionBoxNode(std::make_unique<WsRenderNode>(workspace))  // TODO(WsRenderSelectionBox): make it one
+      m_selectionBoxNode(std::make_unique<WsRenderSelectionBox>(workspace))
 {
 }
 

@@ -9,6 +9,8 @@ constexpr unsigned mask = 0x01;
 constexpr unsigned noGlow = 0x10;
 // What renderers may write.
 constexpr unsigned rendererBits = 0x1F;
+// A handle of a selection box, which its outline leaves out.
+constexpr unsigned handle = 0x40;
 // A selected control itself, which its halo leaves out.
 constexpr unsigned selected = 0x80;
 // The write mask that every pass leaves behind.

@@ -18,6 +18,9 @@ public:
     // true when there is a new text to draw, once a second.
     bool advance(double interval, const QPointF& place, const QSizeF& pixels);
 
+    // Any thread.
+    void resetPeak() { m_peakFrameDisplay = 0; }
+
     // The thread that has the context. Drawing counts the frame, and uses the caller's program and matrix.
     void draw(GLContext& gl);
     void freeGL(WsGLDeallocHelper& helper);
@@ -27,5 +30,5 @@ private:
     std::shared_ptr<WsTextAutoSizing> m_fpsMeterText;
     std::atomic<int> m_frame = 0;
     double m_deltaTime = 0;
-    double m_peakFrameDisplay = 0;
+    std::atomic<double> m_peakFrameDisplay = 0;
 };

@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
 
@@ -112,16 +113,19 @@ void WsStandardWorkspace::calculateViewItems(double interval)
         updateMatrixCommand(view.projectionMatrix, RIS_PROJECTIONMATRIX);
         updateMatrixCommand(view.displayMatrix, RIS_MODELVIEWMATRIX);
     }
-    // TODO(calculateDropSpots): in layout mode or when regenerating, the shelf manager's, under the key-element
-    // monitor.
+    {
+        const std::lock_guard lock(m_dragging->keyElementMonitor);
+        m_shelfManager->calculateDropSpotsTransformMatrix(
+            view.displayMatrix, regenerate, m_dragging->draggingPlist, m_dragging->hitShelf);
+    }
     if (regenerate || someChanged) {
-        for (const auto& item : _viewItems())
+        for (const auto& item : viewItems())
             if (regenerate || item->needsCalculate())
                 item->calculateDynamicsWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
         if (showingHUD())
             ldHUD().calculateWithIntervalTransformMatrixRegenerate(interval, view.displayMatrix, regenerate);
-        // TODO(updateAllTrackingRects): call it when `updateTrackingRects` was set, which clears it, or when
-        // regenerating.
+        if (threads.updateTrackingRects.exchange(false) || regenerate)
+            updateAllTrackingRects();
     }
     endRenderGroup();
 }

@@ -1,0 +1,108 @@
+// Moving screen controls other than with the mouse, and putting them back.
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+
+namespace {
+
+// Tenths of a block that should add up to the edge of the stage miss it by a hair.
+QPointF withoutRoundingError(const QPointF& location)
+{
+    const auto clean = [](double value) { return std::abs(value) < 1e-9 ? 0 : value; };
+    return {clean(location.x()), clean(location.y())};
+}
+
+}  // namespace
+
+void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
+    const Model& model, const QPointF& location, const QString& name)
+{
+    auto* control = model->plugin();
+    if (!control)
+        return;
+    const auto old = model->renderLocation();
+    registerUndo([=](WsStandardWorkspace& stage) { stage.setPluginModelToRenderLocationUndoString(model, old, name); },
+        name);
+
+    const std::unique_lock lock(m_viewItemsRWLock);
+    control->setRenderLocation(location);
+    // By as much as the plate has really moved: it refuses to leave the stage.
+    if (const auto way = model->renderLocation() - old; control->constrainedResize())
+        for (const auto& member : control->holdingPlugins())
+            member->setRenderLocation(withoutRoundingError(member->renderLocation() + way));
+}
+
+void WsStandardWorkspace::moveSelectedObject(const QPointF& offset)
+{
+    if (!viewState()->isInLayoutState())
+        return;
+    Models models;
+    const auto add = [&](const Control& control) {
+        if (std::ranges::count(models, control->pluginModel()) == 0)
+            models.push_back(control->pluginModel());
+    };
+    for (const auto& control : keyPluginElementsSet()) {
+        add(control);
+        if (control->constrainedResize())
+            std::ranges::for_each(control->holdingPlugins(), add);
+    }
+    moveObjectModelsByOffset(models, offset);
+}
+
+void WsStandardWorkspace::moveObjectModelsByOffset(const Models& models, const QPointF& offset)
+{
+    Locations locations;
+    for (const auto& model : models) {
+        if (!model->plugin())
+            continue;
+        // On a shelf y grows towards the viewer, which is downwards.
+        const QPointF way(offset.x(), model->plugin()->sitsOnShelf() ? -offset.y() : offset.y());
+        const auto location = withoutRoundingError(model->renderLocation() + way);
+        if (!encloses({{0, 0}, unitSize()}, {location, model->unitSize()}))
+            return;
+        locations.emplace_back(model, location);
+    }
+    if (!locations.empty())
+        nudgeTo(locations);
+}
+
+void WsStandardWorkspace::nudgeTo(const Locations& locations)
+{
+    Locations before;
+    {
+        const std::unique_lock lock(m_viewItemsRWLock);
+        for (const auto& [model, location] : locations) {
+            before.emplace_back(model, model->renderLocation());
+            if (auto* control = model->plugin())
+                control->setRenderLocation(location);
+        }
+    }
+    regroupBackgroundObjects();
+    m_threads->updateTrackingRects = true;
+    registerUndo([before](WsStandardWorkspace& stage) { stage.nudgeTo(before); }, tr("Nudge Object"));
+}
+
+void WsStandardWorkspace::revertPluginDictForPluginModel(
+    const std::vector<WsPluginPlace>& places, const QString& name, WsPluginModel& model)
+{
+    model.performRevertPluginsToPointsAndSizes(places, name);
+    {
+        const std::unique_lock lock(m_viewItemsRWLock);
+        _removeAllKeyPluginElements();
+        for (const auto& place : places) {
+            auto* control = place.model->plugin();
+            if (!control)
+                continue;
+            control->setUnitRect(place.unitRect);
+            if (place.originalLabelLocation)
+                control->restoreLabelLocation(*place.originalLabelLocation);
+            if (place.isSelected)
+                _selectPlugin(self(control));
+        }
+    }
+    regroupBackgroundObjects();
+    selectionChanged();
+}
