@@ -24,8 +24,8 @@ void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
     if (!control)
         return;
     const auto old = model->renderLocation();
-    registerUndo([=](WsStandardWorkspace& stage) { stage.setPluginModelToRenderLocationUndoString(model, old, name); },
-        name);
+    registerUndo(
+        [=](WsStandardWorkspace& stage) { stage.setPluginModelToRenderLocationUndoString(model, old, name); }, name);
 
     const std::unique_lock lock(m_viewItemsRWLock);
     control->setRenderLocation(location);

@@ -47,7 +47,8 @@ private:
         gl.glBindBuffer(GL_ARRAY_BUFFER, buffer);
         gl.glBufferData(GL_ARRAY_BUFFER, GLsizeiptr(floats.size() * sizeof(float)), floats.data(), GL_STREAM_DRAW);
     }
-    static void draw(GLContext& gl, GLenum mode, const WsMatrix& matrix, unsigned buffer, const Floats& floats, int size)
+    static void draw(
+        GLContext& gl, GLenum mode, const WsMatrix& matrix, unsigned buffer, const Floats& floats, int size)
     {
         drawing::loadMatrix(gl, matrix);
         gl.glBindBuffer(GL_ARRAY_BUFFER, buffer);

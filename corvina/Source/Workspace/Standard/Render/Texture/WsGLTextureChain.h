@@ -21,7 +21,8 @@ public:
     // Shared by all plates in that context, and not yet loaded into it. Null when the package has no picture.
     std::shared_ptr<WsGLTextureMipmap> textureForKey(WsGLContextKey key) const;
 
-    // The part of the texture that the plate takes, and that within its margin, in fractions from the lower left corner.
+    // The part of the texture that the plate takes, and that within its margin, in fractions from the lower left
+    // corner.
     QRectF textureBounds() const { return boundsWithin("Location"); }
     QRectF marginBounds() const { return boundsWithin("Margin"); }
     // The widths of the borders that are not stretched: "Left", "Right", "Top" and "Bottom".

@@ -12,7 +12,7 @@ bool FrameRateMeter::advance(double interval, const QPointF& place, const QSizeF
     if (m_deltaTime < 1)
         return false;
     const double frameRateDisplay = m_frame.exchange(0) / std::exchange(m_deltaTime, 0);
-    m_peakFrameDisplay = std::max(m_peakFrameDisplay, frameRateDisplay);
+    m_peakFrameDisplay = std::max(m_peakFrameDisplay.load(), frameRateDisplay);
     if (pixels.isEmpty())
         return false;
 
@@ -24,7 +24,7 @@ bool FrameRateMeter::advance(double interval, const QPointF& place, const QSizeF
     const auto text = m_fpsMeterText;
     lock.unlock();
     text->setTargetRectTextureSize({place, size}, pixels);
-    text->setString(QString::asprintf("%.1f\n%.1f", frameRateDisplay, m_peakFrameDisplay));
+    text->setString(QString::asprintf("%.1f\n%.1f", frameRateDisplay, m_peakFrameDisplay.load()));
     return true;
 }
 

@@ -91,7 +91,8 @@ void WsShelf::setTrueRotationAngle(float angle)
 {
     if (!std::isfinite(angle))
         return;
-    const auto covered = blockSizeRespectingBoundsWithMatrix(storedTransformMatrix() * rotationMatrixWithRotation(angle));
+    const auto covered =
+        blockSizeRespectingBoundsWithMatrix(storedTransformMatrix() * rotationMatrixWithRotation(angle));
     if (covered.height() > row() && m_trueRotationAngle < angle)
         return;
     _setTrueRotationAngle(visibleAngle(angle, yCorrection()));

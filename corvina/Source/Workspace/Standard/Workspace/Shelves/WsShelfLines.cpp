@@ -89,7 +89,8 @@ void WsShelf::setNeedsCalculate()
 void WsShelf::setDragPlugin(const Control& control)
 {
     // The background shows when a control on another shelf reaches the middle of the stage.
-    if (m_dragPlugin.exchange(control).lock() != control && !isBackgroundShelf() && m_standardWorkspace && !m_didTeardown)
+    if (m_dragPlugin.exchange(control).lock() != control && !isBackgroundShelf() && m_standardWorkspace
+        && !m_didTeardown)
         m_standardWorkspace->shelfManager()->backingShelf()->setDragPlugin(control);
     m_lines->linesChanged = true;
     setNeedsCalculate();
@@ -164,7 +165,8 @@ void WsShelf::calculateDropSpotsTransformMatrix(
 
     std::unique_lock lock(lines.lock);
     bool areGuidesStale = lines.linesChanged.exchange(false) || (isBackgroundShelf() && dragPlugin());
-    areGuidesStale |= exchangeDiffers(lines.lastTryRect, hitPoint ? QRectF(*hitPoint - dropMiddle, dropSize) : QRectF());
+    areGuidesStale |=
+        exchangeDiffers(lines.lastTryRect, hitPoint ? QRectF(*hitPoint - dropMiddle, dropSize) : QRectF());
     areGuidesStale |= exchangeDiffers(lines.oldCurrHeight, depth);
     areGuidesStale |= exchangeDiffers(lines.lastDrawSize, blockSize());
     lock.unlock();

@@ -200,7 +200,8 @@ QPointF WsShelf::restrictRectIgnoringPluginsOfType(const QRectF& rect, const Con
 QPointF WsShelf::hitPointAtDragLocation(
     const QPointF& windowPoint, bool sitsOnShelf, const QSizeF& size, const QPointF& offset) const
 {
-    const auto origin = unrestrictedBlockLocationConvertingPoint(windowPoint) - QPointF(size.width(), size.height()) / 2;
+    const auto origin =
+        unrestrictedBlockLocationConvertingPoint(windowPoint) - QPointF(size.width(), size.height()) / 2;
     const bool canLand = isRectInDropBounds({origin, size}) && (isBackgroundShelf() || sitsOnShelf);
     return canLand ? origin + offset : origin;
 }
