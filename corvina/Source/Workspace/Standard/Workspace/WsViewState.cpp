@@ -43,7 +43,8 @@ float WsViewState::targetScaling() const
 
 QSizeF WsViewState::scaledSizeForSize(const QSizeF& size) const
 {
-    return size * ((2 - 1 / adjustedFactor()) / m_buildingBlockSize);
+    // In this order, whole numbers of blocks come out exactly.
+    return size * (2 * adjustedFactor() - 1) / (adjustedFactor() * m_buildingBlockSize);
 }
 
 void WsViewState::encodeWithCoder(Coder& coder) const
