@@ -16,10 +16,17 @@ constexpr char colorKey[] = "objectColor";
 constexpr float fadeStart = 0.1F;
 constexpr float fadeEnd = 0.4F;
 
+// It comes from a file, which the calculate thread must not read with every event.
+QColor defaultColor()
+{
+    static const auto color = WsColorSource::defaultColorForType(0);
+    return color;
+}
+
 QColor colorOrDefault(const QVariant& stored)
 {
     const auto color = stored.value<QColor>();
-    return color.isValid() ? color : WsColorSource::defaultColorForType(0);
+    return color.isValid() ? color : defaultColor();
 }
 
 }  // namespace
@@ -46,6 +53,12 @@ std::shared_ptr<WsPluginController> WsPActivityPlugin::newController() { return 
 std::unique_ptr<WsPMIDIModel> WsPActivityPlugin::newMIDIModel() { return std::make_unique<WsPAMainModel>(*this); }
 
 WsPActivityModel& WsPActivityPlugin::model() const { return static_cast<WsPActivityModel&>(*pluginModel()); }
+
+void WsPActivityPlugin::initWithModel(const std::shared_ptr<WsPluginModel>& model)
+{
+    WsPMIDIChannel::initWithModel(model);
+    m_newColor = defaultColor();
+}
 
 void WsPActivityPlugin::teardown()
 {

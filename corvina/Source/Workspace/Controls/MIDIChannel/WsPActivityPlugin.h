@@ -33,6 +33,7 @@ public:
     const WsRTActivityItem& activityItem() const { return m_activityItem; }
 
 protected:
+    void initWithModel(const std::shared_ptr<WsPluginModel>& model) override;
     std::shared_ptr<WsPluginModel> newModel() const override;
     std::shared_ptr<WsPluginController> newController() override;
     std::unique_ptr<WsPMIDIModel> newMIDIModel() override;
