@@ -4,7 +4,9 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBController.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -135,6 +137,43 @@ TEST_F(Layout, notesReachTheLayersOfTheirKeyboard)
     EXPECT_TRUE(plays(upper)) << "this port";
     EXPECT_TRUE(eventually([&] { return !plays(lower, std::chrono::milliseconds(200)); }));
     WsMIDISetActiveDocument(nullptr);
+}
+
+TEST_F(Layout, aPlayedNoteTeachesTheKeyboardAndLightsTheLampOfItsChannel)
+{
+    Concert concert;
+    const auto keyboard = concert.addKeyboard();
+    const auto lamp = concert.addControl<WsPActivityPlugin>({10, 40, 8, 8});
+    concert.assign(*lamp, lower, 5);
+    concert.select(concert.patch);
+    concert.document.documentDidBecomeMain();
+    concert.document.corvinaEngine()->beginProcessing();
+    const auto strike = [&](Port port, int channel) {
+        for (const uint8_t velocity : {uint8_t(100), uint8_t(0)})
+            WsWorkspaceManager::sendNoteMessage(WsController::controllerWithNote(port, channel, 48, velocity));
+        concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document);
+    };
+    const auto isDark = [&] {
+        concert.stage().pauseCalculate();
+        const auto color = lamp->activityItem().activityColor;
+        concert.stage().unpauseCalculate();
+        return color == glColor {0, 0, 0, 1};
+    };
+    ASSERT_TRUE(eventually([&] { return staysTrue(isDark); }));
+
+    auto& inspector = dynamic_cast<WsPKBController&>(*keyboard->controller());
+    const auto view = inspector.layoutInspectorView();
+    inspector.setLearnKeyboard(true);
+    ASSERT_TRUE(eventually([&] { return !inspector.isLearning(); }, [&] { strike(upper, 10); }));
+    EXPECT_EQ(std::pair(inspector.midiPort(), inspector.midiChannel()), std::pair(upper, 10));
+    inspector.setLearnLowestKey(true);
+    EXPECT_TRUE(eventually([&] { return keyboard->startKey() == 48; }, [&] { strike(upper, 10); }));
+    inspector.destroyViews();
+
+    strike(lower, 4);
+    EXPECT_TRUE(staysTrue(isDark));
+    EXPECT_TRUE(eventually([&] { return !isDark(); }, [&] { strike(lower, 5); }));
+    concert.document.documentDidResignMain();
 }
 
 TEST_F(Layout, staysWhenAnotherCannotBeRead)
