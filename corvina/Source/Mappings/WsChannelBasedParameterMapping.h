@@ -26,3 +26,23 @@ public:
     virtual void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
     virtual void sleepInChannel() = 0;
 };
+
+// The editable form of such a mapping, which mutableCopy() returns. Nodes store the plain form.
+class WsMutableChannelBasedParameterMapping {
+public:
+    virtual ~WsMutableChannelBasedParameterMapping() = default;
+
+    // Takes the channel's identity, too. Null keeps the old identity.
+    virtual void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) = 0;
+};
+
+// A mapping whose target belongs to the plug-in in a slot, so that it moves and leaves with that plug-in.
+class WsPlugInBasedParameterMapping {
+public:
+    virtual ~WsPlugInBasedParameterMapping() = default;
+
+    virtual int plugInSlot() const = 0;
+    // A mapping of the same kind and with the same settings, asleep, for the plug-in in another place.
+    virtual std::shared_ptr<WsMapping> copyForChannelAndSlot(
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot) const = 0;
+};

@@ -1,0 +1,63 @@
+// A mapping to a MIDI message that goes to one channel: to its instrument or, for an external instrument, out of its port
+// on its MIDI channel. A controller describes the message, and holds its last value on the message's own scale.
+#pragma once
+
+#include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
+
+class WsMutableDirectToChannelMIDIParameterMapping;
+
+class WsDirectToChannelMIDIParameterMapping : public WsAbstractChannelParameterMapping {
+public:
+    // See WsController::controllerFromStatusData().
+    static std::shared_ptr<WsDirectToChannelMIDIParameterMapping> midiMappingWithChannelStatusData(
+        const std::shared_ptr<WsAbstractChannel>& channel, int status, int data);
+    static std::shared_ptr<WsDirectToChannelMIDIParameterMapping> midiMappingWithChannelAndController(
+        const std::shared_ptr<WsAbstractChannel>& channel, const WsController& controller);
+
+    WsDirectToChannelMIDIParameterMapping() = default;
+    WsDirectToChannelMIDIParameterMapping(
+        const std::shared_ptr<WsAbstractChannel>& channel, const WsController& controller);
+    WsDirectToChannelMIDIParameterMapping(const WsDirectToChannelMIDIParameterMapping& other);
+
+    Kind kind() const override { return Kind::DirectToChannelMIDI; }
+    // For an external instrument, with the port and the MIDI channel that it has now.
+    std::optional<WsController> controller() const override;
+    // Only the value can change: a controller with another message is refused.
+    void setController(const std::optional<WsController>& controller) override;
+    std::optional<WsController> generateController() const override { return controller(); }
+    int32_t midiStatus() const override;
+    int32_t midiData() const;
+    bool isMIDIMapping() const override { return true; }
+    bool isNoteMapping() const override;
+    bool supportsMappingRelation() const override { return !isNoteMapping(); }
+    uint32_t controlFlags() const override;
+
+    // Of a note, its number; the fraction is that of its velocity.
+    int32_t longValue() const override;
+    int32_t defaultLongValue() const override;
+    int32_t minLongValue() const override;
+    int32_t maxLongValue() const override;
+    float floatValue() const override;
+
+    QString name() const override;
+    QString description() const override;
+    QString stringForLongValue(int32_t value) const override;
+    bool canConvertStringValue() const override { return true; }
+
+    std::shared_ptr<WsMapping> distinctCopy() const override;
+    std::shared_ptr<WsMutableDirectToChannelMIDIParameterMapping> mutableCopy() const;
+    // Equal mappings have the same channel identity and message.
+    bool isEqual(const Object& other) const override;
+    size_t hash() const override;
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    Guarded<std::optional<WsController>> m_controller;
+};
+
+class WsMutableDirectToChannelMIDIParameterMapping
+    : public WsMutableAbstractChannelParameterMapping<WsDirectToChannelMIDIParameterMapping> {
+public:
+    using WsMutableAbstractChannelParameterMapping::WsMutableAbstractChannelParameterMapping;
+};

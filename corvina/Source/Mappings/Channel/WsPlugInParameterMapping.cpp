@@ -1,0 +1,213 @@
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "platform/base/Log.h"
+#include "platform/midi/Midi.h"
+#include "platform/model/Coder.h"
+#include "platform/model/NotificationCenter.h"
+
+std::shared_ptr<WsPlugInParameterMapping> WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(
+    const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex)
+{
+    return make<WsPlugInParameterMapping>(channel, slot, parameterIndex);
+}
+
+std::shared_ptr<WsPlugInParameterMapping> WsPlugInParameterMapping::parameterMappingWithChannelPlugInParameterIndex(
+    const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn, int32_t parameterIndex)
+{
+    return make<WsPlugInParameterMapping>(channel, plugIn, parameterIndex);
+}
+
+WsPlugInParameterMapping::WsPlugInParameterMapping(
+    const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex)
+    : WsAbstractChannelParameterMapping(channel, parameterIndex), m_slot(slot)
+{
+    satisfied(slot >= 0, "newSlot >= 0");
+    cachePlugIn();
+}
+
+WsPlugInParameterMapping::WsPlugInParameterMapping(
+    const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn, int32_t index)
+    : WsAbstractChannelParameterMapping(channel, index), m_plugIn(plugIn)
+{
+    if (satisfied(plugIn != nullptr, "newPlugIn"))
+        m_slot = plugIn->slot();
+}
+
+WsPlugInParameterMapping::WsPlugInParameterMapping(const WsPlugInParameterMapping& other)
+    : WsAbstractChannelParameterMapping(other),
+      WsPlugInBasedParameterMapping(other),
+      m_slot(other.m_slot.load()),
+      m_plugIn(other.m_plugIn)
+{
+}
+
+std::shared_ptr<WsMutablePlugInParameterMapping> WsPlugInParameterMapping::mutableCopy() const
+{
+    return construct<WsMutablePlugInParameterMapping>(*this);
+}
+
+std::shared_ptr<WsMapping> WsPlugInParameterMapping::copyForChannelAndSlot(
+    const std::shared_ptr<WsAbstractChannel>& channel, int slot) const
+{
+    const auto moved = std::static_pointer_cast<WsPlugInParameterMapping>(distinctCopy());
+    moved->storeChannel(channel);
+    moved->storeSlot(slot);
+    moved->setGraphPresetPath(graphPresetPath());
+    moved->setRelationType(relationType());
+    return moved;
+}
+
+// ---- Finding the plug-in ----
+
+void WsPlugInParameterMapping::storeChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    WsAbstractChannelParameterMapping::storeChannel(channel);
+    cachePlugIn();
+}
+
+void WsPlugInParameterMapping::storeSlot(int slot)
+{
+    m_slot = slot;
+    cachePlugIn();
+}
+
+void WsPlugInParameterMapping::storePlugIn(const std::shared_ptr<DfPlugIn>& plugIn)
+{
+    storeSlot(plugIn ? plugIn->slot() : 0);
+    m_plugIn = std::weak_ptr(plugIn);
+}
+
+void WsPlugInParameterMapping::cachePlugIn()
+{
+    const auto strip = channel();
+    const auto found = strip ? strip->currentPlugInForSlot(m_slot) : nullptr;
+    if (found && isAwakeInChannel())
+        readPlugIn(*found);
+    m_plugIn = std::weak_ptr(found);
+}
+
+void WsPlugInParameterMapping::readPlugIn(DfPlugIn& plugIn) { plugIn.shareParam(index()); }
+
+void WsPlugInParameterMapping::followChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    cachePlugIn();
+    keepWhileAwake(NotificationCenter::defaultCenter().addObserver(
+        WsAbstractChannel::insertChangedNotification, channel, [this](const WsAbstractChannel::SlotChange& change) {
+            if (change.slot != m_slot)
+                return;
+            willChange("name");
+            willChange("targetName");
+            cachePlugIn();
+            didChange("targetName");
+            didChange("name");
+        }));
+}
+
+std::shared_ptr<DfPlugIn> WsPlugInParameterMapping::plugInForText() const
+{
+    auto found = plugIn();
+    if (!found && isAwakeInChannel())
+        logText("plugIn set to nil. Danger! This probably belong to a deallocated document.");
+    return found;
+}
+
+// ---- Values ----
+
+int32_t WsPlugInParameterMapping::midiStatus() const
+{
+    if (slot() == -1)
+        logText("Plug-in mapping to base-plate slot");
+    return midi::SetParameter;
+}
+
+uint32_t WsPlugInParameterMapping::controlFlags() const
+{
+    const auto target = plugIn();
+    return target ? target->controlFlags(index()) : 0;
+}
+
+bool WsPlugInParameterMapping::readOnly() const { return controlFlags() & ControlFlag::ReadOnly; }
+bool WsPlugInParameterMapping::wantsFastUpdate() const { return controlFlags() & ControlFlag::FastUpdate; }
+
+bool WsPlugInParameterMapping::needsMomentaryFeedback() const
+{
+    return controlFlags() & ControlFlag::MomentaryFeedback;
+}
+
+int32_t WsPlugInParameterMapping::actualLongValue() const
+{
+    const auto target = plugIn();
+    return target ? target->longValueOfParam(index()) : 0;
+}
+
+int32_t WsPlugInParameterMapping::maxLongValue() const
+{
+    const auto target = plugIn();
+    return target ? target->valueLimitOfParam(index()) : 0;
+}
+
+int32_t WsPlugInParameterMapping::defaultLongValue() const
+{
+    const auto target = plugIn();
+    return target ? target->defaultLongValueOfParam(index()) : 0;
+}
+
+std::optional<WsController> WsPlugInParameterMapping::generateController() const
+{
+    const auto target = plugIn();
+    return target && target->isLoaded() ? WsParameterMapping::generateController() : std::nullopt;
+}
+
+// ---- Texts ----
+
+QString WsPlugInParameterMapping::targetName() const
+{
+    const auto target = plugIn();
+    return target ? target->shortName() : QString();
+}
+
+QString WsPlugInParameterMapping::name() const
+{
+    const auto target = plugIn();
+    const auto name = target ? target->paramName(index()) : QString();
+    return name.isNull() ? missingName() : name;
+}
+
+QString WsPlugInParameterMapping::stringForLongValue(int32_t value) const
+{
+    const auto target = plugInForText();
+    return target ? target->stringValueOfParamWithValue(index(), value) : QString();
+}
+
+QString WsPlugInParameterMapping::stringValue() const
+{
+    const bool hasOneValue = rangeLow() == rangeHigh() && (isRangeLowSet() || isRangeHighSet());
+    return stringForLongValue(hasOneValue ? rangeLow() : actualLongValue());
+}
+
+int32_t WsPlugInParameterMapping::longValueForString(const QString& string) const
+{
+    const auto target = plugInForText();
+    return target ? target->longValueOfParamForString(index(), string) : 0;
+}
+
+// ---- Equality and archives ----
+
+bool WsPlugInParameterMapping::isEqual(const Object& other) const
+{
+    return dynamic_cast<const WsPlugInParameterMapping*>(&other) && WsAbstractChannelParameterMapping::isEqual(other);
+}
+
+void WsPlugInParameterMapping::encodeWithCoder(Coder& coder) const
+{
+    WsAbstractChannelParameterMapping::encodeWithCoder(coder);
+    encodeLongForKey(coder, m_slot, "slot");
+}
+
+std::shared_ptr<Object> WsPlugInParameterMapping::initWithCoder(Coder& coder)
+{
+    m_slot = decodeLongForKey(coder, "slot");
+    return WsAbstractChannelParameterMapping::initWithCoder(coder);
+}

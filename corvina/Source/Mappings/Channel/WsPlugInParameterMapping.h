@@ -1,0 +1,86 @@
+// A mapping to a parameter of the plug-in in a slot. The slot is what is stored; values, limits and texts are the
+// plug-in's, and are there only while the mapping is awake.
+#pragma once
+
+#include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
+
+class DfPlugIn;
+class WsMutablePlugInParameterMapping;
+
+class WsPlugInParameterMapping : public WsAbstractChannelParameterMapping, public WsPlugInBasedParameterMapping {
+public:
+    static std::shared_ptr<WsPlugInParameterMapping> parameterMappingWithChannelSlotParameterIndex(
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex);
+    static std::shared_ptr<WsPlugInParameterMapping> parameterMappingWithChannelPlugInParameterIndex(
+        const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn,
+        int32_t parameterIndex);
+
+    WsPlugInParameterMapping() = default;
+    WsPlugInParameterMapping(const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex);
+    WsPlugInParameterMapping(
+        const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn, int32_t index);
+    WsPlugInParameterMapping(const WsPlugInParameterMapping& other);
+
+    Kind kind() const override { return Kind::PlugInParameter; }
+    int32_t slot() const override { return m_slot; }
+    int plugInSlot() const override { return m_slot; }
+    int32_t midiStatus() const override;
+    // Null while the mapping is not awake, and for an empty slot.
+    virtual std::shared_ptr<DfPlugIn> plugIn() const { return isAwakeInChannel() ? storedPlugIn() : nullptr; }
+
+    uint32_t controlFlags() const override;
+    bool readOnly() const override;
+    bool wantsFastUpdate() const override;
+    bool needsMomentaryFeedback() const override;
+    bool momentaryType() const override { return needsMomentaryFeedback() || WsParameterMapping::momentaryType(); }
+
+    // 0 for a momentary mapping, whose control rests there; the second is the parameter's value in any case.
+    int32_t longValue() const override { return momentaryType() ? 0 : actualLongValue(); }
+    int32_t actualLongValue() const;
+    int32_t maxLongValue() const override;
+    int32_t defaultLongValue() const override;
+    // None while the plug-in is not loaded.
+    std::optional<WsController> generateController() const override;
+
+    QString targetName() const override;
+    QString name() const override;
+    QString stringForLongValue(int32_t value) const override;
+    QString stringValue() const override;
+    bool canConvertStringValue() const override { return maxLongValue() > 1; }
+    // Main thread only.
+    int32_t longValueForString(const QString& string) const override;
+
+    std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsPlugInParameterMapping>(*this); }
+    std::shared_ptr<WsMapping> copyForChannelAndSlot(
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot) const override;
+    std::shared_ptr<WsMutablePlugInParameterMapping> mutableCopy() const;
+    // The mappings to the name and to the number of a plug-in's preset are equal: a change of one is one of the other.
+    bool isEqual(const Object& other) const override;
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+protected:
+    void storeChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
+    virtual void storeSlot(int slot);
+    void storePlugIn(const std::shared_ptr<DfPlugIn>& plugIn);
+    std::shared_ptr<DfPlugIn> storedPlugIn() const { return m_plugIn.get().lock(); }
+    // The same as plugIn(), but logs when an awake mapping has none.
+    std::shared_ptr<DfPlugIn> plugInForText() const;
+    // Called while awake, on the main thread: reads what other threads will ask of the plug-in.
+    virtual void readPlugIn(DfPlugIn& plugIn);
+
+private:
+    void followChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
+    void cachePlugIn();
+
+    std::atomic<int> m_slot = 0;
+    Guarded<std::weak_ptr<DfPlugIn>> m_plugIn;
+};
+
+class WsMutablePlugInParameterMapping : public WsMutableAbstractChannelParameterMapping<WsPlugInParameterMapping> {
+public:
+    using WsMutableAbstractChannelParameterMapping::WsMutableAbstractChannelParameterMapping;
+
+    void setSlot(int slot) { storeSlot(slot); }
+    void setPlugIn(const std::shared_ptr<DfPlugIn>& plugIn) { storePlugIn(plugIn); }
+};

@@ -1,0 +1,53 @@
+// Chooses among the setting files of a plug-in by their number. The folders are read when the mapping wakes, and again
+// whenever the plug-in gets another setting.
+#pragma once
+
+#include <QStringList>
+
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+
+class WsPlugInPresetNumberMapping : public WsPlugInParameterMapping {
+public:
+    static std::shared_ptr<WsPlugInPresetNumberMapping> mappingWithChannelSlot(
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot)
+    {
+        return make<WsPlugInPresetNumberMapping>(channel, slot, 0);
+    }
+    static std::shared_ptr<WsPlugInPresetNumberMapping> mappingWithChannelPlugIn(
+        const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn)
+    {
+        return make<WsPlugInPresetNumberMapping>(channel, plugIn, 0);
+    }
+    using WsPlugInParameterMapping::WsPlugInParameterMapping;
+    WsPlugInPresetNumberMapping() = default;
+    WsPlugInPresetNumberMapping(const WsPlugInPresetNumberMapping& other) : WsPlugInParameterMapping(other) {}
+
+    Kind kind() const override { return Kind::PlugInPresetNumber; }
+    int32_t midiStatus() const override { return 0; }
+    uint32_t controlFlags() const override { return 0; }
+
+    // The value while the plug-in's setting is none of the files. Its fraction is 0 and its text is empty.
+    static constexpr int32_t notFound = INT32_MAX;
+    int32_t longValue() const override;
+    int32_t maxLongValue() const override;
+    float floatValue() const override;
+
+    QString name() const override { return tr("Preset number"); }
+    QString stringForLongValue(int32_t value) const override;
+    QString stringValue() const override;
+    bool canConvertStringValue() const override { return false; }
+
+    // From any thread but those that play: has the main thread call loadPreset().
+    void loadPlugInSettingFromControllerWithIndex(const std::optional<WsController>& from, int32_t index) override;
+    // Loads the file that was asked for last, if there is one of that number. Main thread.
+    void loadPreset();
+
+    std::shared_ptr<WsMapping> distinctCopy() const override { return construct<WsPlugInPresetNumberMapping>(*this); }
+
+private:
+    void readPlugIn(DfPlugIn& plugIn) override;
+    QStringList settingPaths() const { return plugIn() ? m_settingPaths.get() : QStringList(); }
+
+    std::atomic<int32_t> m_plugInSettingIndex = 0;
+    Guarded<QStringList> m_settingPaths;
+};

@@ -1,0 +1,38 @@
+// Lists the enabled sets and patches of the concert, and makes the chosen one the current node.
+#pragma once
+
+#include <atomic>
+
+#include "corvina/Source/Mappings/Lists/WsListMapping.h"
+#include "platform/model/Guarded.h"
+
+class WsCorvinaEngine;
+
+class WsConcertListMapping : public WsListMapping {
+public:
+    static std::shared_ptr<WsConcertListMapping> mappingWithEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
+
+    Kind kind() const override { return Kind::ConcertList; }
+    // Without an engine the list is empty.
+    std::shared_ptr<WsCorvinaEngine> corvinaEngine() const { return m_corvinaEngine.get().lock(); }
+    void setCorvinaEngine(const std::shared_ptr<WsCorvinaEngine>& engine);
+
+    WsListEntries allNodes() const override { return m_allNodes; }
+    WsListValue currentNode() const override;
+    // A set stands for its first enabled child, or for itself when it has none. A node that is not in the concert
+    // changes nothing.
+    void setCurrentNode(const WsListValue& value) override;
+    // Reads the entries again before it announces them.
+    void nodesUpdated() override;
+    // Between the start and the end of a block nothing is announced; the end announces one update and one change.
+    void activateListEvent(const QString& event) override;
+
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    WsListEntries entriesOfConcert() const;
+
+    Guarded<WsListEntries> m_allNodes;
+    Guarded<std::weak_ptr<WsCorvinaEngine>> m_corvinaEngine;
+    std::atomic<bool> m_isInBlockReconfigure = false;
+};

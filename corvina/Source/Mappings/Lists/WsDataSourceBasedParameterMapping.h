@@ -1,0 +1,83 @@
+// What mappings share that show the data of a plug-in, such as its markers or its waveform. While awake they hold data
+// sources that the plug-in has made for them. They are connected on the main thread; the sources are read on any thread
+// but those that play.
+#pragma once
+
+#include <atomic>
+
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
+#include "platform/model/Guarded.h"
+#include "platform/model/Object.h"
+
+class Coder;
+class DfPlugIn;
+class KxDSPDataSource;
+class NotificationCenter;
+
+class WsDataSourceBasedParameterMapping : public WsChannelBasedParameterMapping, public WsPlugInBasedParameterMapping {
+public:
+    std::shared_ptr<WsChannelID> channelID() const override { return m_channelID; }
+    void setChannelID(const std::shared_ptr<WsChannelID>& channelID) { m_channelID = channelID; }
+    std::shared_ptr<WsAbstractChannel> channel() const override { return m_channel.get().lock(); }
+    int slot() const { return m_slot; }
+    int plugInSlot() const override { return m_slot; }
+    bool isChannelParameter() const override { return false; }
+
+    // Each call makes new sources.
+    void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
+    void sleepInChannel() override;
+    virtual void reconnectDataSource() = 0;
+
+protected:
+    WsDataSourceBasedParameterMapping() = default;
+    WsDataSourceBasedParameterMapping(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
+    WsDataSourceBasedParameterMapping(const WsDataSourceBasedParameterMapping& other);
+
+    // Switches the sources off and drops them.
+    virtual void disconnectDataSource() = 0;
+    // For activateListEvent(): a request to reload is carried out on the main thread, if the mapping is still there.
+    static void reloadForEvent(const QString& event, const std::shared_ptr<WsDataSourceBasedParameterMapping>& mapping);
+
+    // For the editable forms. Another slot connects anew; another channel does not.
+    void storeChannel(const std::shared_ptr<WsAbstractChannel>& channel);
+    void storeSlot(int slot);
+
+    // Null without a channel, and for an empty slot.
+    std::shared_ptr<DfPlugIn> plugIn() const;
+    // Null without a document.
+    NotificationCenter* workspaceCenter() const;
+    // These accept null.
+    void switchOn(KxDSPDataSource* source) const;
+    static void switchOff(KxDSPDataSource* source);
+
+    bool hasSamePlace(const WsDataSourceBasedParameterMapping& other) const;
+    size_t hashOfPlace() const;
+    void encodePlace(Coder& coder) const;
+    void decodePlace(Coder& coder, const char* className);
+
+private:
+    Guarded<std::shared_ptr<WsChannelID>> m_channelID;
+    Guarded<std::weak_ptr<WsAbstractChannel>> m_channel;
+    std::atomic<int> m_slot = 0;
+};
+
+// A copy of class Copy that has sources of its own.
+template <typename Copy, typename Mapping>
+std::shared_ptr<Copy> connectedCopy(const Mapping& mapping)
+{
+    auto copy = construct<Copy>(mapping);
+    copy->reconnectDataSource();
+    return copy;
+}
+
+// The editable form of such a mapping. Its copy() is the plain form, connected at once.
+template <typename Mapping>
+class WsMutableDataSourceMapping : public Mapping, public WsMutableChannelBasedParameterMapping {
+public:
+    WsMutableDataSourceMapping() = default;
+    explicit WsMutableDataSourceMapping(const Mapping& mapping) : Mapping(mapping) {}
+
+    void setChannel(const std::shared_ptr<WsAbstractChannel>& channel) override { this->storeChannel(channel); }
+    void setSlot(int slot) { this->storeSlot(slot); }
+    std::shared_ptr<WsMapping> copy() override { return connectedCopy<Mapping>(*this); }
+};
