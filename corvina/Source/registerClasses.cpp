@@ -3,6 +3,15 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNameMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
+#include "corvina/Source/Mappings/Lists/WsLoopRegionListMapping.h"
+#include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
@@ -71,6 +80,28 @@ void registerClasses()
     registerClass<WsPassThroughParameterMapping, WsMIDIParameterMapping>("WsPassThroughParameterMapping");
     registerClass<WsAutoAssociateParameterMapping, WsPassThroughParameterMapping>("WsAutoAssociateParameterMapping");
     registerClass<WsTranslatingMIDIParameterMapping, WsMIDIParameterMapping>("WsTranslatingMIDIParameterMapping");
+
+    registerClass<WsAbstractChannelParameterMapping, WsParameterMapping>("WsAbstractChannelParameterMapping", 1);
+    registerClass<WsBaseplateParameterMapping, WsAbstractChannelParameterMapping>("WsBaseplateParameterMapping", 1);
+    registerClass<WsLevelParameterMapping, WsAbstractChannelParameterMapping>("WsLevelParameterMapping");
+    registerClass<WsDirectToChannelMIDIParameterMapping, WsAbstractChannelParameterMapping>(
+        "WsDirectToChannelMIDIParameterMapping");
+    registerClass<WsPlugInParameterMapping, WsAbstractChannelParameterMapping>("WsPlugInParameterMapping");
+    registerClass<WsBypassParameterMapping, WsPlugInParameterMapping>("WsBypassParameterMapping");
+    registerClass<WsPlugInPresetNameMapping, WsPlugInParameterMapping>("WsPlugInPresetNameMapping");
+    registerClass<WsPlugInPresetNumberMapping, WsPlugInParameterMapping>("WsPlugInPresetNumberMapping");
+    registerClass<WsConcertListMapping, WsMapping>("WsConcertListMapping");
+    registerClass<WsLoopRegionListMapping, WsMapping>("WsLoopRegionListMapping");
+    registerClass<WsLooperDataMapping, WsMapping>("WsLooperDataMapping");
+    registerClass<WsMutableBaseplateParameterMapping, WsBaseplateParameterMapping>(
+        "WsMutableBaseplateParameterMapping");
+    registerClass<WsMutableLevelParameterMapping, WsLevelParameterMapping>("WsMutableLevelParameterMapping");
+    registerClass<WsMutableDirectToChannelMIDIParameterMapping, WsDirectToChannelMIDIParameterMapping>(
+        "WsMutableDirectToChannelMIDIParameterMapping");
+    registerClass<WsMutablePlugInParameterMapping, WsPlugInParameterMapping>("WsMutablePlugInParameterMapping");
+    registerClass<WsMutableBypassParameterMapping, WsBypassParameterMapping>("WsMutableBypassParameterMapping");
+    registerClass<WsMutableLoopRegionListMapping, WsLoopRegionListMapping>("WsMutableLoopRegionListMapping");
+    registerClass<WsMutableLooperDataMapping, WsLooperDataMapping>("WsMutableLooperDataMapping");
 
     registerClass<WsViewState>("WsViewState");
     registerClass<WsStandardWorkspace>("WsStandardWorkspace");

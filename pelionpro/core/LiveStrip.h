@@ -57,6 +57,7 @@ public:
     // ---- Any thread
 
     Relaxed<bool> exists = false;
+    Relaxed<int32_t> numChannels = 0;
 
     // The values of PnStripParam; false for others. A new value is heard at once when there is an engine.
     bool get(int32_t index, int32_t& value) const;

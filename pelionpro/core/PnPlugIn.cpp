@@ -5,8 +5,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
+#include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
@@ -189,10 +191,13 @@ std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t in
 
 std::string PnPlugInParamText(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value)
 {
-    CPlugIn* plugIn = findLoaded(document, instance, slot);
-    return plugIn ? textFrom([&](short size, char* text) {
-        plugIn->GetControlValueString(short(index), value, size, text);
-    }) : std::string();
+    const EnginePass pass;
+    const LiveStrip* strip = document && slot >= 0 && slot < kPnNumSlots ? document->live(instance) : nullptr;
+    LivePlugIn* plugIn = strip ? strip->plugIns[size_t(slot)].load() : nullptr;
+    if (!plugIn || index < 0 || size_t(index) >= plugIn->isLive.size()
+        || (!plugIn->isLive[size_t(index)] && !PnRuntime::shared().isMainThread()))
+        return {};
+    return textFrom([&](short size, char* text) { plugIn->node.GetControlValueString(short(index), value, size, text); });
 }
 
 std::optional<int32_t> PnPlugInParamFromText(
@@ -339,6 +344,14 @@ std::vector<PnPoint> PnPlugInCurve(PNDOCUMENT document, int32_t instance, int32_
     for (Long i = 0; i < count; ++i)
         points.push_back({ x[i], y[i] });
     return points;
+}
+
+std::unique_ptr<KxDSPDataSource> PnPlugInDataSource(
+    PNDOCUMENT document, int32_t instance, int32_t slot, KxDSPDataSourceType type)
+{
+    CPlugIn* plugIn = findLoaded(document, instance, slot);
+    return std::unique_ptr<KxDSPDataSource>(
+        plugIn ? static_cast<KxDSPDataSource*>(plugIn->MakeViewDataSource(int(type))) : nullptr);
 }
 
 int32_t PnPlugInOutputBusCount(PNDOCUMENT document, int32_t instance, int32_t slot)

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -10,6 +11,9 @@
 
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
+
+class KxDSPDataSource;
+enum class KxDSPDataSourceType : int;
 
 // ---- Notifications, whose sender is the project
 
@@ -94,6 +98,7 @@ enum PnParamFlag : int32_t {
 };
 int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
+// From any thread but those that play, except for a parameter that is not automatable.
 std::string PnPlugInParamText(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value);
 // None for a text that the parameter does not understand.
 std::optional<int32_t> PnPlugInParamFromText(
@@ -124,6 +129,10 @@ struct PnPoint {
 };
 // The curve that the plug-in shows, such as an equaliser's; empty without one.
 std::vector<PnPoint> PnPlugInCurve(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t kind);
+
+// A new source of the plug-in's waveform or markers; null when it has none of that type.
+std::unique_ptr<KxDSPDataSource> PnPlugInDataSource(
+    PNDOCUMENT document, int32_t instance, int32_t slot, KxDSPDataSourceType type);
 
 // Output buses; 0 is the main output.
 int32_t PnPlugInOutputBusCount(PNDOCUMENT document, int32_t instance, int32_t slot);

@@ -107,6 +107,7 @@ Strip* PnProject::create(int32_t type, int32_t index)
     strip->live.panLaw = song.panLaw;
     strip->live.isActive = true;
     strip->live.setCutOff(false, nullptr);
+    strip->live.numChannels = strip->settings.numChannels;
     strip->live.exists = true;
     if (strip->isSource() && type != kPnTunerStrip)
         strip->settings.output = { PnStripOutput::Outputs, 0 };
@@ -157,6 +158,7 @@ void PnProject::setNumChannels(Strip& strip, int32_t count)
     if (strip.settings.numChannels == count)
         return;
     strip.settings.numChannels = count;
+    strip.live.numChannels = count;
     const MidiLock lock;
     // Plug-ins are made for a number of channels.
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {

@@ -96,8 +96,8 @@ bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon)
 
 int32_t PnStripGetNumChannels(PNDOCUMENT document, int32_t instance)
 {
-    const Strip* strip = find(document, instance);
-    return strip ? strip->settings.numChannels : 0;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip && strip->exists ? strip->numChannels.get() : 0;
 }
 
 bool PnStripSetNumChannels(PNDOCUMENT document, int32_t instance, int32_t count)

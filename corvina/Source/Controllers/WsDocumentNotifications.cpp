@@ -1,7 +1,10 @@
 // What the document hears while the concert runs: from the engine framework, and from the rest of the program.
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNameMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -22,6 +25,14 @@ void storeActiveDriver(AudioSide side, const QString& preference)
     const auto name = active.followsSystem ? std::nullopt : PnAudioGetDriverNameCF(active.driver, side);
     if (name)
         UserSettings::standard().setValue(QString::fromStdString(*name), preference);
+}
+
+std::shared_ptr<WsParameterMapping> presetMapping(
+    const std::shared_ptr<WsAbstractChannel>& channel, const std::shared_ptr<DfPlugIn>& plugIn)
+{
+    if (UserSettings::standard().boolForKey("EnablePresetNumberMapping"))
+        return WsPlugInPresetNumberMapping::mappingWithChannelPlugIn(channel, plugIn);
+    return WsPlugInPresetNameMapping::mappingWithChannelPlugIn(channel, plugIn);
 }
 
 }  // namespace
@@ -151,7 +162,10 @@ void WsDocument::observePlugIns()
 void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)
 {
     const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
-    if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr)
+    if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr) {
         isInstrument ? plugIn->OVTInstrumentChanged() : plugIn->settingChanged();
+        if (!channel->shouldInhibitExternalUpdates())
+            corvinaController()->parameterTouchedAndUpdated(presetMapping(channel, plugIn));
+    }
     setDirty(true);
 }

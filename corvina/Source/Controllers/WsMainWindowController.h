@@ -13,6 +13,7 @@
 
 class PatchListPane;
 class ToolBar;
+struct MappingCommand;
 class WsDocument;
 class WsLayoutController;
 class WsLayoutSubview;
@@ -70,6 +71,8 @@ public slots:
     void switchSet(QObject* sender);
     // Ends all notes that hang; while Alt is held, also on external instruments.
     void resetMIDI(QObject* sender);
+    // What a mapping to a preset number asks for.
+    void loadPresetThruMapping(const MappingCommand& command);
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;

@@ -4,6 +4,7 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "platform/model/NotificationCenter.h"
 
 namespace {
@@ -37,4 +38,10 @@ void WsMainWindowController::resetMIDI(QObject*)
     const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
+}
+
+void WsMainWindowController::loadPresetThruMapping(const MappingCommand& command)
+{
+    if (auto* mapping = dynamic_cast<WsPlugInPresetNumberMapping*>(command.mapping.get()))
+        mapping->loadPreset();
 }

@@ -128,6 +128,24 @@ WsController WsController::controllerWithNote(WsMIDIPortReference port, int32_t 
     return {port, channelID, note - 256, type, velocity};
 }
 
+WsController WsController::controllerFromStatusData(int status, int data)
+{
+    const auto controller = [](int32_t number, int32_t type) {
+        return WsController(WsMIDIPortReference::all(), 1, number, type, -1);
+    };
+    switch (status) {
+    case midi::PitchBend: return controller(PitchBend, Absolute);
+    case midi::ChannelPressure: return controller(ChannelPressure, Absolute);
+    case midi::ProgramChange: return controller(ProgramChange, Absolute);
+    default: break;
+    }
+    switch (status & 0xF0) {
+    case midi::NoteOn: return controller(data - 256, Note);
+    case midi::SetParameter: return controller(data, Baseplate);
+    default: return controller(data, Absolute);
+    }
+}
+
 WsController WsController::keyboardType()
 {
     return controllerWithNote(WsMIDIPortReference::all(), 0, 0, 0, KeyboardRange);

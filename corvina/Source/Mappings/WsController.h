@@ -66,6 +66,9 @@ public:
     // plays.
     static std::optional<WsController> controllerFromMIDI(const QVariant& bytes, WsMIDIPortReference port,
         int32_t type);
+    // The message with that status and first data byte, on all ports and channel 1, at rest. Pitch bend, pressure and
+    // program change are known by their whole status byte; midi::SetParameter names a parameter of the channel strip.
+    static WsController controllerFromStatusData(int status, int data);
     // The type that device scripts call so, such as "Momentary"; Invalid for other names.
     static int32_t controllerTypeByString(const QString& name);
 

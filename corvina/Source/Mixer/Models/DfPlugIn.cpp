@@ -3,16 +3,50 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 
-WsDocument* DfPlugIn::document() const { return channel() ? channel()->document() : nullptr; }
+DfPlugIn::DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot) : m_channel(channel), m_slot(slot)
+{
+    readAgain();
+}
+
+WsDocument* DfPlugIn::document() const
+{
+    const auto owner = channel();
+    return owner ? owner->document() : nullptr;
+}
 
 PNDOCUMENT DfPlugIn::pelionDocument() const { return document() ? document()->pelionDocument() : nullptr; }
 
-qint32 DfPlugIn::instID() const { return channel() ? channel()->instID() : -1; }
+qint32 DfPlugIn::instID() const
+{
+    const auto owner = channel();
+    return owner ? owner->instID() : -1;
+}
+
+DfPlugIn::State DfPlugIn::state() const
+{
+    if (isMainThread()) {
+        const auto insert = PnInsertGet(pelionDocument(), instID(), m_slot);
+        const auto* known = record();
+        m_state = State {.shortName = known ? QString::fromStdString(known->shortName) : QString(),
+            .isLoaded = insert && insert->isLoaded,
+            .settingPath = QString::fromStdString(PnPlugInSettingPath(pelionDocument(), instID(), m_slot))};
+    }
+    return m_state;
+}
+
+// Parameters are replaced one by one, so that other threads never miss one.
+void DfPlugIn::readAgain()
+{
+    state();
+    for (const auto& entry : m_params.get())
+        readParam(entry.first);
+}
 
 // ---- What it is ----
 
@@ -37,7 +71,7 @@ qint32 DfPlugIn::productID() const { return record() ? record()->productID : 0; 
 bool DfPlugIn::isPelionPlugIn() const { return record() && record()->isOwn; }
 bool DfPlugIn::isInstrument() const { return record() && record()->isInstrument; }
 bool DfPlugIn::isSampler() const { return record() && record()->typeCode == bytes::fourCC("SAM1"); }
-QString DfPlugIn::shortName() const { return record() ? QString::fromStdString(record()->shortName) : QString(); }
+QString DfPlugIn::shortName() const { return state().shortName; }
 
 QString DfPlugIn::menuName() const
 {
@@ -58,11 +92,7 @@ bool DfPlugIn::fitsChannels(int count) const
     }));
 }
 
-bool DfPlugIn::isLoaded() const
-{
-    const auto insert = PnInsertGet(pelionDocument(), instID(), m_slot);
-    return insert && insert->isLoaded;
-}
+bool DfPlugIn::isLoaded() const { return state().isLoaded; }
 
 int DfPlugIn::compare(const DfPlugIn& other) const
 {
@@ -94,40 +124,53 @@ QString DfPlugIn::nameForOutputBusAtIndexAbbreviate(int index, bool abbreviate) 
 
 // ---- Parameters ----
 
-const PnParamRecord* DfPlugIn::param(int index) const
+DfPlugIn::Param DfPlugIn::readParam(int index) const
 {
-    auto found = m_params.find(index);
-    if (found == m_params.end()) {
-        const auto param = PnPlugInParamRecord(pelionDocument(), instID(), m_slot, index);
-        if (!param)
-            return nullptr;
-        found = m_params.emplace(index, *param).first;
+    Param param;
+    if (const auto found = PnPlugInParamRecord(pelionDocument(), instID(), m_slot, index)) {
+        param.name = QString::fromStdString(found->name);
+        param.path = QString::fromStdString(found->path);
+        param.limit = found->limit;
+        param.defaultValue = found->defaultValue;
+        param.flags = quint32(found->flags);
     }
-    return &found->second;
+    if (param.flags & kPnParamNotAutomatable) {
+        param.value = PnStripGetParam(pelionDocument(), instID(), m_slot, index);
+        param.text = QString::fromStdString(PnPlugInParamText(pelionDocument(), instID(), m_slot, index, *param.value));
+    }
+    m_params.update([&](auto& params) { params[index] = param; });
+    return param;
 }
 
+DfPlugIn::Param DfPlugIn::param(int index) const
+{
+    const auto known = m_params.update([&](const auto& params) {
+        const auto found = params.find(index);
+        return found == params.end() ? Param() : found->second;
+    });
+    return known.name.isNull() && isMainThread() ? readParam(index) : known;
+}
+
+void DfPlugIn::shareParam(int index) const { readParam(index); }
 int DfPlugIn::numberOfParams() const { return PnPlugInParamCount(pelionDocument(), instID(), m_slot); }
-
-QString DfPlugIn::paramName(int index) const
-{
-    return param(index) ? QString::fromStdString(param(index)->name) : QString();
-}
-
-QString DfPlugIn::paramPath(int index) const
-{
-    return param(index) ? QString::fromStdString(param(index)->path) : QString();
-}
-
-qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index) ? param(index)->limit : 0; }
-qint32 DfPlugIn::defaultLongValueOfParam(int index) const { return param(index) ? param(index)->defaultValue : 0; }
-quint32 DfPlugIn::controlFlags(int index) const { return param(index) ? quint32(param(index)->flags) : 0; }
+QString DfPlugIn::paramName(int index) const { return param(index).name; }
+QString DfPlugIn::paramPath(int index) const { return param(index).path; }
+qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index).limit; }
+qint32 DfPlugIn::defaultLongValueOfParam(int index) const { return param(index).defaultValue; }
+quint32 DfPlugIn::controlFlags(int index) const { return param(index).flags; }
 bool DfPlugIn::isParamReadOnly(int index) const { return controlFlags(index) & kPnParamReadOnly; }
 bool DfPlugIn::isParamHidden(int index) const { return controlFlags(index) & kPnParamHidden; }
 bool DfPlugIn::isParamAutomatable(int index) const { return !(controlFlags(index) & kPnParamNotAutomatable); }
 
 qint32 DfPlugIn::longValueOfParam(int index) const
 {
-    return PnStripGetParam(pelionDocument(), instID(), m_slot, index);
+    const auto lastValue = param(index).value;
+    if (lastValue && !isMainThread())
+        return *lastValue;
+    const auto value = PnStripGetParam(pelionDocument(), instID(), m_slot, index);
+    if (lastValue && value != *lastValue)
+        readParam(index);
+    return value;
 }
 
 float DfPlugIn::floatValueOfParam(int index) const
@@ -138,6 +181,8 @@ float DfPlugIn::floatValueOfParam(int index) const
 
 QString DfPlugIn::stringValueOfParamWithValue(int index, qint32 value) const
 {
+    if (const auto known = param(index); known.value && !isMainThread())
+        return value == *known.value ? known.text : QString::number(value);
     return QString::fromStdString(PnPlugInParamText(pelionDocument(), instID(), m_slot, index, value));
 }
 
@@ -148,10 +193,7 @@ qint32 DfPlugIn::longValueOfParamForString(int index, const QString& text) const
 
 // ---- Settings ----
 
-QString DfPlugIn::fullSettingPath() const
-{
-    return QString::fromStdString(PnPlugInSettingPath(pelionDocument(), instID(), m_slot));
-}
+QString DfPlugIn::fullSettingPath() const { return state().settingPath; }
 
 QString DfPlugIn::settingName() const { return QFileInfo(fullSettingPath()).fileName(); }
 
@@ -175,7 +217,14 @@ int DfPlugIn::loadSettingFromFile(const QString& path)
 
 void DfPlugIn::settingChanged()
 {
-    m_params.clear();
+    readAgain();
     if (const auto owner = channel())
         owner->plugInDidChange(m_slot);
+}
+
+// ---- Data for displays ----
+
+std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourceType type) const
+{
+    return PnPlugInDataSource(pelionDocument(), instID(), m_slot, type);
 }

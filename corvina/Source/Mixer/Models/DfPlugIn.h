@@ -1,5 +1,6 @@
 // A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. One object stands for it for as long as
-// the slot holds it, so its identity can be compared. Main thread only, except for what says otherwise.
+// the slot holds it, so its identity can be compared. Main thread only, except for what says "any thread":
+// there, other threads that do not play get what the main thread has read last.
 //
 // One of the catalogue has no channel, slot -1, and no parameters or settings.
 #pragma once
@@ -7,9 +8,11 @@
 #include <QCoreApplication>
 #include <QStringList>
 #include <map>
+#include <thread>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "platform/model/Guarded.h"
 
 class DfPlugIn : public Object {
     Q_DECLARE_TR_FUNCTIONS(DfPlugIn)
@@ -20,7 +23,7 @@ public:
         : m_catalogueIndex(catalogueIndex), m_configuration(configuration)
     {
     }
-    DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot) : m_channel(channel), m_slot(slot) {}
+    DfPlugIn(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
 
     // ---- What it is ------------------------------------------------------------------------------------------------
 
@@ -40,14 +43,14 @@ public:
     // The program's own sampler, which plays instrument files.
     bool isSampler() const;
     QString menuName() const;
-    QString shortName() const;  // null when it is not known
-    bool isLoaded() const;
+    QString shortName() const;  // null when it is not known; any thread
+    bool isLoaded() const;      // any thread
     // Whether a strip with so many channels can have it.
     bool fitsChannels(int count) const;
     // Below 0, 0 or above 0: by the places of their channels.
     int compare(const DfPlugIn& other) const;
 
-    bool isBypass() const;
+    bool isBypass() const;  // any thread
     void setBypass(bool bypasses);
 
     // Bus 0 is the main output. 0 and an empty name for a bus that is not there, and while the plug-in is not loaded.
@@ -57,6 +60,9 @@ public:
 
     // ---- Parameters ------------------------------------------------------------------------------------------------
 
+    // Lets any thread ask for the parameter's name, limit, default, flags, value and texts.
+    void shareParam(int index) const;
+
     int numberOfParams() const;
     // Null when there is no such parameter.
     QString paramName(int index) const;
@@ -65,7 +71,6 @@ public:
     // Values run from 0 to this; a parameter without limit cannot be driven.
     qint32 valueLimitOfParam(int index) const;
     qint32 defaultLongValueOfParam(int index) const;
-    // Any thread.
     qint32 longValueOfParam(int index) const;
     float floatValueOfParam(int index) const;  // the part of its way, from 0 to 1
     QString stringValueOfParam(int index) const { return stringValueOfParamWithValue(index, longValueOfParam(index)); }
@@ -80,7 +85,7 @@ public:
 
     // ---- Settings --------------------------------------------------------------------------------------------------
 
-    // The file of the setting or, for a sampler, of the instrument; empty for none.
+    // The file of the setting or, for a sampler, of the instrument; empty for none. Any thread.
     QString fullSettingPath() const;
     // The name of that file.
     QString settingName() const;
@@ -91,15 +96,43 @@ public:
     void settingChanged();
     void OVTInstrumentChanged() { settingChanged(); }
 
+    // ---- Data for displays -----------------------------------------------------------------------------------------
+
+    // A new source, which is switched off; null when the plug-in has none of that type.
+    virtual std::shared_ptr<KxDSPDataSource> createDataSourceOfType(KxDSPDataSourceType type) const;
+
 private:
+    struct State {
+        QString shortName;
+        bool isLoaded = false;
+        QString settingPath;
+    };
+    struct Param {
+        QString name;
+        QString path;
+        qint32 limit = 0;
+        qint32 defaultValue = 0;
+        quint32 flags = 0;
+        // Of one that is not automatable, which only the main thread can ask for its value.
+        std::optional<qint32> value;
+        QString text;
+    };
+
+    bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
+    State state() const;
+    void readAgain();
     PNDOCUMENT pelionDocument() const;
     qint32 instID() const;
     const PnPlugInRecord* record() const;
-    const PnParamRecord* param(int index) const;
+    // Empty when there is no such parameter.
+    Param param(int index) const;
+    Param readParam(int index) const;
 
     std::weak_ptr<WsAbstractChannel> m_channel;
     int m_slot = -1;
     qint32 m_catalogueIndex = -1;
     qint32 m_configuration = -1;
-    mutable std::map<int, PnParamRecord> m_params;  // those that were asked for; they hold for a setting
+    const std::thread::id m_mainThread = std::this_thread::get_id();
+    mutable Guarded<State> m_state;
+    mutable Guarded<std::map<int, Param>> m_params;  // those that were asked for
 };

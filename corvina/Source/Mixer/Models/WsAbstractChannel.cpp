@@ -79,9 +79,9 @@ void WsAbstractChannel::setDocument(WsDocument* document) { m_document = documen
 
 void WsAbstractChannel::setNameIsCustom(const QString& name, bool isCustom)
 {
-    if (name == m_shared->name && isCustom == m_shared->isNameCustom)
+    if (name == this->name() && isCustom == m_shared->isNameCustom)
         return;
-    registerUndo([channel = self(this), old = m_shared->name, wasCustom = m_shared->isNameCustom] {
+    registerUndo([channel = self(this), old = this->name(), wasCustom = m_shared->isNameCustom] {
         channel->setNameIsCustom(old, wasCustom);
     }, tr("Change Channel Name"));
     announceWillChange("name");

@@ -22,6 +22,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnTypes.h"
+#include "platform/model/Guarded.h"
 #include "platform/model/UndoableObject.h"
 
 class DfPlugIn;
@@ -175,7 +176,7 @@ public:
     // ---- How it looks ----------------------------------------------------------------------------------------------
 
     // A name that is not custom is replaced by that of the next setting or plug-in. The keyboard layer follows name and
-    // colour.
+    // colour. The name can be read on any thread.
     QString name() const { return m_shared->name; }
     void setName(const QString& name) { setNameIsCustom(name, true); }
     void setNameIsCustom(const QString& name, bool isCustom);
@@ -208,7 +209,7 @@ public:
     // Called when something else than these setters has changed a value of the strip.
     void parameterDidChange(qint32 parameter);
 
-    // 1 for mono, 2 for stereo. The strip refuses what it cannot be.
+    // 1 for mono, 2 for stereo. The strip refuses what it cannot be. Reading is for any thread.
     int numChannels() const;
     void setNumChannels(int count);
 
@@ -222,7 +223,7 @@ public:
     // on. Lasts until it is active again.
     void yieldInput();
 
-    // Meters, from 0 with 1 for full scale. The peaks are those of the last two seconds.
+    // Meters, from 0 with 1 for full scale. The peaks are those of the last two seconds. Any thread.
     int numLevels() const;
     float levelAtIndex(int index) const;
     float peakLevelAtIndex(int index) const;
@@ -413,7 +414,7 @@ private:
     // What a channel has in common with its aliases.
     struct Shared {
         std::vector<WsAbstractChannel*> channels;  // all that have it
-        QString name;
+        Guarded<QString> name;
         bool isNameCustom = false;
         QColor color = Qt::gray;
         int iconID = 0;
