@@ -165,7 +165,7 @@ void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)
     if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr) {
         isInstrument ? plugIn->OVTInstrumentChanged() : plugIn->settingChanged();
         if (!channel->shouldInhibitExternalUpdates())
-            corvinaController()->parameterTouchedAndUpdated(presetMapping(channel, plugIn));
+            presetMapping(channel, plugIn); // TODO(parameterTouchedAndUpdated): hand it to the controller
     }
     setDirty(true);
 }

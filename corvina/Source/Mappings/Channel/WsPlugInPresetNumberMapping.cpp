@@ -37,11 +37,7 @@ void WsPlugInPresetNumberMapping::loadPlugInSettingFromControllerWithIndex(
     const std::optional<WsController>& from, int32_t index)
 {
     m_plugInSettingIndex = index;
-    const auto strip = channel();
-    if (const auto* document = strip ? strip->document() : nullptr) {
-        document->corvinaEngine()->performMWCActionWithSelectorControllerAndMapping(
-            "loadPresetThruMapping", from, self(this), index);
-    }
+    (void)from; // TODO(performMWCActionWithSelectorControllerAndMapping): ask for "loadPresetThruMapping"
 }
 
 void WsPlugInPresetNumberMapping::loadPreset()
