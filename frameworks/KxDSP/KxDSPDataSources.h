@@ -1,8 +1,8 @@
 // What a plug-in that plays or records sound gives to those who show it: its waveform and its markers.
 //
-// MakeViewDataSource(kind) returns a new source as a KxDSPDataSource*, which the caller owns. A source shares state with
-// its plug-in and may outlive it. It is read on any thread but those that play. Times are in beats or in seconds, as
-// isUsingBeats() says.
+// MakeViewDataSource(kind) returns a new source as a KxDSPDataSource*, which the caller owns. A source shares state
+// with its plug-in and may outlive it. It is read on any thread but those that play. Times are in beats or in seconds,
+// as isUsingBeats() says.
 #pragma once
 
 #include <atomic>

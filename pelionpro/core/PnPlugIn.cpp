@@ -280,7 +280,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         return paths;
     for (const auto domain : { Domain::User, Domain::Machine }) {
         const auto folder
-            = applicationSupportFolder(domain) / "Corvina" / "Plug-In Settings" / found->identity().name;
+            = applicationSupportFolder(domain) / "Pelion" / "Plug-In Settings" / found->identity().name;
         std::error_code error;
         for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, error)) {
             if (entry.path().extension() == kSettingExtension)

@@ -141,7 +141,8 @@ std::shared_ptr<Object> WsAbstractChannelParameterMapping::initWithCoder(Coder& 
             return nullptr;
         }
     }
-    m_parameterIndex = decodeLongForKey(coder, hasIdentity || formerVersion == 1 ? "parameterIndex_1" : "parameterIndex");
+    m_parameterIndex =
+        decodeLongForKey(coder, hasIdentity || formerVersion == 1 ? "parameterIndex_1" : "parameterIndex");
     m_savedValue = decodeLongForKey(coder, "kSavedValueKey");
     m_hasSavedValue = coder.decodeBoolForKey("kHasSavedValueKey");
     return WsParameterMapping::initWithCoder(coder);

@@ -1,9 +1,9 @@
-// A mapping to one value of a mixer channel. It never changes the channel: it names its target to the performance engine,
-// and reads the value back for display.
+// A mapping to one value of a mixer channel. It never changes the channel: it names its target to the performance
+// engine, and reads the value back for display.
 //
-// It is stored with the identity of its channel. While it is awake it knows the channel itself and follows it; a new one
-// knows the channel without following it, and serves as a key to announce a change. Made, woken and archived on the main
-// thread; targets, values and texts can be read on any thread but those that play.
+// It is stored with the identity of its channel. While it is awake it knows the channel itself and follows it; a new
+// one knows the channel without following it, and serves as a key to announce a change. Made, woken and archived on the
+// main thread; targets, values and texts can be read on any thread but those that play.
 #pragma once
 
 #include <QCoreApplication>

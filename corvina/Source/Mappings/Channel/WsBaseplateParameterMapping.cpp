@@ -80,7 +80,10 @@ int32_t WsBaseplateParameterMapping::midiStatus() const
     return isController ? int32_t(midi::ControlChange) : int32_t(midi::SetParameter);
 }
 
-bool WsBaseplateParameterMapping::isSendMuteMapping() const { return stripControlAt(index()) == StripControl::SendMute; }
+bool WsBaseplateParameterMapping::isSendMuteMapping() const
+{
+    return stripControlAt(index()) == StripControl::SendMute;
+}
 
 int32_t WsBaseplateParameterMapping::longValue() const
 {
@@ -212,8 +215,8 @@ void WsBaseplateParameterMapping::fixSendMuteMapping(const WsAbstractChannel& ch
     const int send = index() - formerSendMute;
     if (channel.sendOutputIndexForSlot(send) == -1)
         return;
-    logMessage("Fixing parameter mapping index for bypass %d -> send mute %d",
-        index() - BaseplateParameter::Bypass + 1, send + 1);
+    logMessage("Fixing parameter mapping index for bypass %d -> send mute %d", index() - BaseplateParameter::Bypass + 1,
+        send + 1);
     setParameterIndex(BaseplateParameter::SendMute + send);
 }
 
@@ -229,7 +232,8 @@ void WsBaseplateParameterMapping::recacheName()
 
 bool WsBaseplateParameterMapping::isEqual(const Object& other) const
 {
-    return dynamic_cast<const WsBaseplateParameterMapping*>(&other) && WsAbstractChannelParameterMapping::isEqual(other);
+    return dynamic_cast<const WsBaseplateParameterMapping*>(&other)
+        && WsAbstractChannelParameterMapping::isEqual(other);
 }
 
 // An old send mute gets its new index while it stands in its node's table, so both indexes hash alike.

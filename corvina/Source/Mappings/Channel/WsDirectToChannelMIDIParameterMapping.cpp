@@ -4,9 +4,8 @@
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
 
-std::shared_ptr<WsDirectToChannelMIDIParameterMapping>
-WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-    const std::shared_ptr<WsAbstractChannel>& channel, int status, int data)
+std::shared_ptr<WsDirectToChannelMIDIParameterMapping> WsDirectToChannelMIDIParameterMapping::
+    midiMappingWithChannelStatusData(const std::shared_ptr<WsAbstractChannel>& channel, int status, int data)
 {
     const auto controller = WsController::controllerFromStatusData(status, data);
     auto mapping = midiMappingWithChannelAndController(channel, controller);
@@ -14,9 +13,9 @@ WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
     return mapping;
 }
 
-std::shared_ptr<WsDirectToChannelMIDIParameterMapping>
-WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(
-    const std::shared_ptr<WsAbstractChannel>& channel, const WsController& controller)
+std::shared_ptr<WsDirectToChannelMIDIParameterMapping> WsDirectToChannelMIDIParameterMapping::
+    midiMappingWithChannelAndController(
+        const std::shared_ptr<WsAbstractChannel>& channel, const WsController& controller)
 {
     return make<WsDirectToChannelMIDIParameterMapping>(channel, controller);
 }

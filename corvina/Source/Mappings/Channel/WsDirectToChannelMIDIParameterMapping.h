@@ -1,5 +1,5 @@
-// A mapping to a MIDI message that goes to one channel: to its instrument or, for an external instrument, out of its port
-// on its MIDI channel. A controller describes the message, and holds its last value on the message's own scale.
+// A mapping to a MIDI message that goes to one channel: to its instrument or, for an external instrument, out of its
+// port on its MIDI channel. A controller describes the message, and holds its last value on the message's own scale.
 #pragma once
 
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"

@@ -37,7 +37,7 @@ void WsPlugInPresetNumberMapping::loadPlugInSettingFromControllerWithIndex(
     const std::optional<WsController>& from, int32_t index)
 {
     m_plugInSettingIndex = index;
-    (void)from; // TODO(performMWCActionWithSelectorControllerAndMapping): ask for "loadPresetThruMapping"
+    (void)from;  // TODO(performMWCActionWithSelectorControllerAndMapping): ask for "loadPresetThruMapping"
 }
 
 void WsPlugInPresetNumberMapping::loadPreset()

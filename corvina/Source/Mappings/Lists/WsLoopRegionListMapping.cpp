@@ -64,7 +64,8 @@ WsListEntries WsLoopRegionListMapping::allNodes() const
     if (const auto source = dataSource()) {
         const bool isUsingBeats = source->isUsingBeats();
         for (const auto& marker : source->markerInformation())
-            entries.append({.label = QString::fromStdString(marker.name), .uniqueValue = marker.position(isUsingBeats)});
+            entries.append(
+                {.label = QString::fromStdString(marker.name), .uniqueValue = marker.position(isUsingBeats)});
     }
     return entries;
 }

@@ -23,6 +23,7 @@ QList<WsMarkerLookup::Region> WsMarkerLookup::markersFromTimeToTime(double from,
 QList<WsMarkerLookup::Region> WsMarkerLookup::regionsTouching(double from, double to) const
 {
     auto regions = m_regions;
-    regions.removeIf([=](const Region& region) { return region.position > to || region.position + region.length < from; });
+    regions.removeIf(
+        [=](const Region& region) { return region.position > to || region.position + region.length < from; });
     return regions;
 }
