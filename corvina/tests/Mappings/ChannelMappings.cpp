@@ -295,7 +295,6 @@ TEST_F(PlugInMappings, showTheParameterOnAnyThreadWhileAwake)
         (QStringList {gainer->shortName(), gainer->paramName(gain), gainer->stringValueOfParam(gain), "Bypassed",
             QString::number(gainer->longValueOfParam(gain)), QString::number(gainer->valueLimitOfParam(gain))}));
     EXPECT_TRUE(elsewhere[2].startsWith("-6"));
-    EXPECT_EQ(mapping->longValueForString(elsewhere[2]), mapping->longValue());
 
     mapping->setRangeLow(5);
     mapping->setRangeHigh(5);

@@ -6,7 +6,7 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/testing/Eventually.h"
+#include "platform/base/MainThread.h"
 
 namespace {
 
@@ -37,7 +37,8 @@ class ConcertList : public testing::Test, protected OpenConcert {
 protected:
     std::shared_ptr<WsSet> addSet(const QString& name, const QStringList& patches)
     {
-        const auto set = WsSet::setWithNameAndDocument(name, &document);
+        const auto set = make<WsSet>(&document);
+        set->setName(name);
         document.concert()->addSet(set);
         for (const auto& patchName : patches)
             set->addPatch(WsPatch::patchWithNameAndDocument(patchName, &document));
@@ -173,10 +174,12 @@ TEST_F(MarkerMappings, aListFollowsThePlaybackAndMakesItJump)
 TEST_F(MarkerMappings, aReloadWaitsForTheMainThreadAndNewMarkersAreAnnouncedOnce)
 {
     list->awakeInChannel(channel);
+    ManualMainThread mainThread;
     const auto first = markers();
     list->activateListEvent(ListEvent::reloadDataSource);
     EXPECT_EQ(markers(), first);
-    EXPECT_TRUE(eventually([&] { return markers() != first; }));
+    mainThread.run();
+    EXPECT_NE(markers(), first);
 
     auto& center = document.corvinaEngine()->workspaceCenter();
     ASSERT_EQ(markers()->notificationCenter(), &center);

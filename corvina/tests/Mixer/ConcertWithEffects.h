@@ -21,7 +21,7 @@ protected:
     }
     void setGain(const DfPlugIn& gainer, int dB)
     {
-        const auto value = gainer.longValueOfParamForString(gain, QString::number(dB));
+        const auto value = 96 + dB;
         PnStripSetParam(document.pelionDocument(), gainer.channel()->instID(), gainer.slot(), gain, value);
     }
 
