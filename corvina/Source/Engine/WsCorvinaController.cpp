@@ -2,7 +2,9 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "pelionpro/core/PnCallbacks.h"
 
 WsCorvinaController::WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine) : m_engine(engine)
@@ -63,6 +65,16 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
         engine->postNotificationOnMainThread(WsCorvinaEngine::parametersReconfiguredNotification);
         engine->listEvent(ListEvent::reloadDataSource);
         engine->reconfigureNodes();
+    } else if (const auto channel =
+                   m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr) {
+        if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
+            return;
+        const auto mapping =
+            WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
+        // Only an awake mapping knows its parameter's name and flags.
+        mapping->awakeInChannel(channel);
+        change.hint == PnParameterChange::Touched ? parameterTouchedAndUpdated(mapping)
+                                                  : parameterValueDidChange(mapping);
+        mapping->sleepInChannel();
     }
-    // TODO(WsPlugInParameterMapping): else make one, and call parameterTouchedAndUpdated() for a touch.
 }
