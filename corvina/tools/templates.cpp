@@ -1,6 +1,7 @@
 // Writes the concerts that come with the program into a folder. The build runs it, so that they are always of the form
 // that the program itself writes.
 #include <QApplication>
+#include <QtMath>
 #include <cstdio>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -34,13 +35,16 @@ int catalogueIndexOf(uint32_t typeCode)
     return -1;
 }
 
-// On all ports and channels.
+// A piano's keys, on all ports and channels.
 void addKeyboard(WsWorkspaceManager& manager)
 {
     manager.loadData();
     auto& stage = *manager.standardWorkspace();
-    const auto keyboard = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
-        {20, 10, 86, 20}, stage.shelfManager()->backingShelf(), stage);
+    const auto shelf = stage.shelfManager()->createShelfAtRowWithRotation(14, qDegreesToRadians(36.F));
+    const auto keyboard =
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({18, 1, 110.4, 18}, shelf, stage);
+    keyboard->setStartKey(21);
+    keyboard->setKeyboardSize(88);
     stage.addViewItems({keyboard});
     const WsController anything(WsMIDIPortReference::all(), 0, 0, WsController::KeyboardRange);
     manager.hardwareSetup()->setPluginIdentityForController(keyboard->identity(), anything);

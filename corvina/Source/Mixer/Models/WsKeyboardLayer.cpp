@@ -56,6 +56,20 @@ std::shared_ptr<WsChannelID> WsKeyboardLayer::channelID() const
     return engine ? engine->channelID() : nullptr;
 }
 
+bool WsKeyboardLayer::isEqual(const Object& other) const
+{
+    const auto* layer = dynamic_cast<const WsKeyboardLayer*>(&other);
+    const auto own = channelID();
+    const auto others = layer ? layer->channelID() : nullptr;
+    return layer == this || (own && others && own->isEqual(*others));
+}
+
+size_t WsKeyboardLayer::hash() const
+{
+    const auto channel = channelID();
+    return channel ? channel->hash() : Object::hash();
+}
+
 UndoScope WsKeyboardLayer::undoScope() const
 {
     const auto channel = m_channel.lock();

@@ -137,6 +137,9 @@ public:
     std::vector<double> velocityResponseGraphValues() const { return convertGraph(velocityResponseGraph(), 127); }
     std::vector<double> keyScalingGraphValues() const { return convertGraph(keyScalingGraph(), 128, 255); }
 
+    // The layers of one channel are equal, so a copy equals its original. One without a channel equals only itself.
+    bool isEqual(const Object& other) const override;
+    size_t hash() const override;
     // Names the object and its notes, so that an equal text means an unchanged layer.
     QString description() const override;
 

@@ -10,7 +10,6 @@ struct WsKeyboardLayerFiller {
     }
 };
 
-// TODO(WsPKBKeyZone): WsPKBKeyZoneFiller and WsPKBKeyZoneFillerWithLabel, zones that always show these layers
 struct WsKeyboardLayerFillerWithLabel {
     static std::shared_ptr<WsKeyboardLayer> fillerLayer()
     {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBBoardModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/CEv.h"
@@ -14,7 +15,7 @@ constexpr int fewestKeys = 13;
 constexpr int highestStartKey = noteLimit - fewestKeys;
 constexpr int mostLayerRows = 16;
 
-bool isBlackKey(int note) { return NoteFormatter::noteName(note).contains('#'); }
+constexpr auto isBlackKey = WsPKBBoardModel::isBlackKey;
 
 }  // namespace
 

@@ -1,22 +1,32 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBController.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
+#include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderKeyboard.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "platform/model/Coder.h"
 
-namespace {
+// ---- Its life ------------------------------------------------------------------------------------------------------
 
-bool isBlackKey(int note) { return 0b010101001010 >> note % 12 & 1; }
-
-// A keyboard does not end with a black key.
-int whiteKeyCount(int startKey, int keyboardSize)
+std::unique_ptr<WsRenderNode> WsPKBPlugin::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
-    int count = 0;
-    for (int key = startKey; key < startKey + keyboardSize; ++key)
-        count += !isBlackKey(key);
-    return count + (keyboardSize > 0 && isBlackKey(startKey + keyboardSize - 1));
+    return std::make_unique<WsRenderKeyboard>(workspace);
 }
 
-}  // namespace
+WsPKBPlugin::WsPKBPlugin() = default;
+
+WsPKBPlugin::~WsPKBPlugin() = default;
+
+std::unique_ptr<WsPMIDIModel> WsPKBPlugin::newMIDIModel() { return std::make_unique<WsPKBBoardModel>(); }
+
+WsPKBBoardModel& WsPKBPlugin::boardModel() const { return static_cast<WsPKBBoardModel&>(midiModel()); }
 
 std::shared_ptr<WsPluginModel> WsPKBPlugin::newModel() const { return make<WsPKBModel>(); }
 
@@ -24,42 +34,114 @@ std::shared_ptr<WsPluginController> WsPKBPlugin::newController() { return make<W
 
 WsPKBModel& WsPKBPlugin::model() const { return static_cast<WsPKBModel&>(*pluginModel()); }
 
+void WsPKBPlugin::initWithModel(const std::shared_ptr<WsPluginModel>& model)
+{
+    WsPMIDIChannel::initWithModel(model);
+    takeRangeFromModel();
+    m_keyboard = std::make_unique<WsPKBDrawKeyboard>(boardModel(), *this);
+}
+
+// Older layouts have these settings beside the model.
+std::shared_ptr<Object> WsPKBPlugin::initWithCoder(Coder& coder)
+{
+    const auto keyboard = WsPMIDIChannel::initWithCoder(coder);
+    m_hasOlderForm = keyboard && coder.containsValueForKey("startKey");
+    if (m_hasOlderForm) {
+        const auto number = [&](const char* key, int most) { return qBound(0, coder.decodeIntForKey(key), most); };
+        setStartKey(number("startKey", 127));
+        setKeyboardSize(std::max(number("endKey", 128) - startKey(), 0));
+        model().setKeyboardSensitivity(number("keySensitivity", 127));
+        setName(coder.decodeObjectForKey("Name").toString());
+        setLayerDisplayHeight(number("layerDisplayHeight", 127));
+        setEnableLayerDisplay(coder.decodeBoolForKey("enableLayerDisplay"));
+    }
+    return keyboard;
+}
+
+void WsPKBPlugin::didEnterWorkspace()
+{
+    WsPMIDIChannel::didEnterWorkspace();
+    if (m_hasOlderForm)  // only now is the hardware setup that of its layout
+        setKeyboardSensitivity(keyboardSensitivity());
+    observeWorkspaceThread(WsCorvinaEngine::workspaceKeyboardSetupChangedNotification, [this](const auto& change) {
+        // Below 0 are the layers of multitimbral instruments, which any keyboard may play.
+        if (change.keyboardIndex == indexNumber() || change.keyboardIndex < 0)
+            zonesChanged();
+    });
+    // A zone may have a copy of its layer, which says nothing when the original changes.
+    observeWorkspaceThread(
+        WsKeyboardLayer::visualParameterChangedNotification, [this](NoDetails, const NotificationSender& sender) {
+            const auto* layer = sender.as<WsKeyboardLayer>();
+            for (const auto& zone : m_keyboard->layerZones().keyZoneArray())
+                if (layer && layer->isEqual(*zone->keyboardLayer()))
+                    zonesChanged();
+        });
+    m_panicObservation = standardWorkspace()->calculateThreadNotifier().addObserver(
+        WsDocument::panicNotification, workspaceManager().document(), [this] { m_keyboard->panic(); });
+}
+
+void WsPKBPlugin::teardown()
+{
+    m_panicObservation = {};
+    if (standardWorkspace() && m_keyboard) {
+        releaseHeldKey();
+        m_keyboard->teardown();
+    }
+    WsPMIDIChannel::teardown();
+}
+
+// ---- Its settings --------------------------------------------------------------------------------------------------
+
 int WsPKBPlugin::startKey() const { return model().startKey(); }
 
 void WsPKBPlugin::setStartKey(int key)
 {
-    if (key != startKey())
-        model().setStartKey(key);
+    if (key == startKey())
+        return;
+    model().setStartKey(key);
+    setNeedsUpdateKeyboardSize();
 }
 
 int WsPKBPlugin::keyboardSize() const { return model().keyboardSize(); }
 
 void WsPKBPlugin::setKeyboardSize(int size)
 {
-    if (size != keyboardSize())
-        model().setKeyboardSize(size);
+    if (size == keyboardSize())
+        return;
+    model().setKeyboardSize(size);
+    setNeedsUpdateKeyboardSize();
 }
 
 int WsPKBPlugin::layerDisplayHeight() const { return model().layerDisplayHeight(); }
 
-void WsPKBPlugin::setLayerDisplayHeight(int height) { model().setLayerDisplayHeight(height); }
+void WsPKBPlugin::setLayerDisplayHeight(int height)
+{
+    model().setLayerDisplayHeight(height);
+    setNeedsUpdateKeyboardSize();
+}
 
 bool WsPKBPlugin::enableLayerDisplay() const { return model().enableLayerDisplay(); }
 
-void WsPKBPlugin::setEnableLayerDisplay(bool enable) { model().setEnableLayerDisplay(enable); }
+void WsPKBPlugin::setEnableLayerDisplay(bool enable)
+{
+    model().setEnableLayerDisplay(enable);
+    setNeedsUpdateKeyboardSize();
+}
 
 QSizeF WsPKBPlugin::prototypeUnitSize() const
 {
     constexpr double width = 86;
     constexpr int whiteKeysOfWidth = 36;
-    const int whiteKeys = pluginModel() ? whiteKeyCount(startKey(), keyboardSize()) : 0;
+    const int whiteKeys = pluginModel()
+        ? WsPKBBoardModel::whiteKeyCount(startKey(), WsPKBBoardModel::adjustedEndKey(startKey() + keyboardSize()))
+        : 0;
     return {whiteKeys ? width * whiteKeys / whiteKeysOfWidth : width, 20};
 }
 
 void WsPKBPlugin::resetScalingFactor()
 {
-    WsPMIDIChannel::resetScalingFactor();
-    setScalingFactor(2 * scalingFactor());
+    const auto size = unitSize(), prototype = prototypeUnitSize();
+    setScalingFactor(2 * float(std::min(size.width() / prototype.width(), size.height() / prototype.height())));
 }
 
 QVariantMap WsPKBPlugin::objectType() const
@@ -70,4 +152,111 @@ QVariantMap WsPKBPlugin::objectType() const
     type[WsPluginObjectKeyboardStartKeyKey] = startKey();
     type[WsPluginObjectKeyboardSizeKey] = keyboardSize();
     return type;
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+void WsPKBPlugin::setNeedsUpdateKeyboardSize()
+{
+    m_updateKeyboardSize = true;
+    setNeedsUpdateMatrix();
+}
+
+void WsPKBPlugin::takeRangeFromModel()
+{
+    boardModel().setStartKey(startKey());
+    boardModel().setEndKey(startKey() + keyboardSize());
+}
+
+void WsPKBPlugin::nodeChanged()
+{
+    WsPMIDIChannel::nodeChanged();
+    m_nodeDidChange = true;
+    setNeedsCalculate();
+}
+
+void WsPKBPlugin::zonesChanged()
+{
+    m_zonesDidChange = true;
+    setNeedsCalculate();
+}
+
+// Another node gets fresh zones. When only its layers have changed, those that stay keep theirs.
+void WsPKBPlugin::updateZones()
+{
+    auto& zones = m_keyboard->layerZones();
+    if (std::exchange(m_nodeDidChange, false))
+        zones.clearKeyZones();
+    m_zonesDidChange = false;
+    const auto node = workspaceManager().engineNode();
+    const int index = indexNumber();
+    zones.matchZones(node && index >= 0 ? node->effectiveKeyboardLayersForIndex(index) : WsKeyboardLayers());
+    setGlowNeedsRender();
+}
+
+void WsPKBPlugin::calculateWithIntervalTransformMatrixRegenerate(
+    double interval, const WsMatrix& drawMatrix, bool regenerate)
+{
+    if (m_updateKeyboardSize.exchange(false)) {
+        takeRangeFromModel();
+        m_keyboard->setSimulateLayerCount(layerDisplayHeight());
+        m_keyboard->updateBoardKeys();
+        regenerate = true;
+    }
+    if (regenerate)
+        resetScalingFactor();
+    // In layout mode keyboards come and go, which gives the others new numbers.
+    if (m_nodeDidChange || m_zonesDidChange || regenerate)
+        updateZones();
+
+    const auto location =
+        WsMatrix::scale(scalingFactor()).then(WsMatrix::rotationX(-90 * measures::degrees)).then(drawMatrix);
+    const float layerSpace = float(layerDisplayHeight()) * meshUnitsPerBlock;
+    m_keyboard->calculate(
+        interval, location, regenerate, enableLayerDisplay() ? std::optional(layerSpace) : std::nullopt);
+    m_exportedViewBounds = m_keyboard->viewBoundsRect();
+}
+
+void WsPKBPlugin::addRenderItem(WsRTItem& item)
+{
+    standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
+        item, WsRenderClass::of<WsPKBPlugin>(), {}, viewBoundsRect());
+}
+
+void WsPKBPlugin::deleteRenderItem(const WsRTItem& item)
+{
+    if (isInWorkspace())
+        standardWorkspace()->deleteRenderDrawItem(item);
+}
+
+// ---- The mouse -----------------------------------------------------------------------------------------------------
+
+bool WsPKBPlugin::isPointInEvent(const WsMouseEvent& event) const
+{
+    return WsPMIDIChannel::isPointInEvent(event) || m_keyboard->isEventInCase(event);
+}
+
+void WsPKBPlugin::mouseDown(const WsMouseEvent& event)
+{
+    if (event.modifierFlags() & Qt::ControlModifier)
+        return;
+    m_heldKey = m_keyboard->detectHitObject(event);
+    if (m_heldKey)
+        m_heldKey->mouseDownWithHitEvent(event);
+}
+
+void WsPKBPlugin::mouseDragged(const WsMouseEvent& event)
+{
+    const auto key = m_heldKey ? m_keyboard->detectHitObject(event) : nullptr;
+    if (!key || key->keyID() == m_heldKey->keyID())
+        return;
+    releaseHeldKey();
+    m_heldKey = key;
+    key->mouseDownWithHitEvent(event);
+}
+
+void WsPKBPlugin::releaseHeldKey()
+{
+    if (const auto key = std::exchange(m_heldKey, nullptr))
+        key->mouseUp();
 }

@@ -1,0 +1,78 @@
+// The bar above a keyboard that shows one layer: over its keys, as deep as its velocities, in its colour and with its
+// name. It fills as far as the last note's velocity, and fades when its last note has ended. On the calculate thread.
+#pragma once
+
+#include <QRectF>
+#include <set>
+
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRLayerItem.h"
+
+class WsGLMeshInstance;
+class WsPKBPlugin;
+
+class WsPKBKeyZone {
+public:
+    // The keyboard outlives it.
+    WsPKBKeyZone(WsPKBPlugin& keyboard, const std::shared_ptr<WsKeyboardLayer>& layer);
+    // Takes it off the stage for good.
+    void teardown();
+
+    const std::shared_ptr<WsKeyboardLayer>& keyboardLayer() const { return m_keyboardLayer; }
+    // Takes the layer's name, colour and ranges, also when it is the same layer.
+    void setKeyboardLayer(const std::shared_ptr<WsKeyboardLayer>& layer);
+
+    // The part of its keys that the board has; it is not drawn while that is empty.
+    void setStartKeyAndEndKey(int startKey, int endKey);
+    WsMIDIRange drawRange() const { return m_drawRange; }
+
+    // In the frame of the layer display: from left to right, and the bottom and the height of its row.
+    struct Place {
+        float startLocation = 0;
+        float endLocation = 0;
+        float rowOffset = 0;
+        float rowHeight = 0;
+        friend bool operator==(const Place&, const Place&) = default;
+    };
+    const Place& place() const { return m_place; }
+    void setPlace(const Place& place) { m_needsRender |= std::exchange(m_place, place) != place; }
+
+    // Only notes within its keys and its velocities count. `velocity` runs from 0 to 1.
+    void pushKeyWithVelocity(int note, float velocity);
+    void releaseKey(int note);
+    void panic();
+
+    // Queues the zone if it has changed, and asks for another tick while it fades.
+    void calculateLayers(double interval, const WsMatrix& frame, bool regenerate);
+    // Takes it off the stage until it is calculated again.
+    void hide();
+    const WsRLayerItem& layerItem() const { return m_layerItem; }
+    // Empty while it is not on the stage.
+    QRectF viewBoundsRect() const;
+
+private:
+    bool showTextOnTop() const;
+    void beginFade();
+    void calcColors();
+    void calcLabel();
+    void calcZone(const WsMatrix& frame);
+    void calcLabelVertices(float back, float front);
+
+    WsPKBPlugin& m_keyboardPlugin;
+    std::shared_ptr<WsKeyboardLayer> m_keyboardLayer;
+    QString m_name;
+    glColor m_color;
+    WsMIDIRange m_trueRange;
+    WsMIDIRange m_velocityRange;
+    WsMIDIRange m_drawRange {0, 0};
+    Place m_place;
+
+    std::set<int> m_pushedKeys;
+    float m_velocity = 0;    // of the last note, as a fraction of the velocity range
+    float m_opaqueTime = 0;  // seconds that the fade has left
+
+    WsRLayerItem m_layerItem;
+    std::shared_ptr<WsGLMeshInstance> m_topMesh;
+    std::shared_ptr<WsGLMeshInstance> m_frontMesh;
+    bool m_needsRender = true;
+};
