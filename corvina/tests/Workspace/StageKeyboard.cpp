@@ -1,0 +1,250 @@
+#include <gmock/gmock.h>
+
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBDrawKeyboard.h"
+#include "corvina/Source/Workspace/Standard/Render/Text/WsTextAutoFit.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::IsEmpty;
+using testing::Pointwise;
+
+// The test makes the ticks itself, so that it may look at what the calculate thread has.
+class StageKeyboard : public WithTwoPorts, protected ConcertWithLayout {
+protected:
+    StageKeyboard()
+    {
+        UserSettings::standard().registerDefaults({{"defaultMIDIVelocity", 100}});
+        WsMIDIRegisterInputActivityHandler(nullptr, [this](Port port, const CEv& event) {
+            const std::lock_guard lock(m_lock);
+            m_sent << QString::asprintf(
+                "%s %02X %d %d", port == lower ? "lower" : "other", event.status, event.data1, int(event.value7()));
+        });
+        select(patch);
+        stage().viewState()->setWindowMode(WsWindowMode::Perform);
+        stage().reshapeWithSize({1280, 800});
+        stage().calculate();
+    }
+    ~StageKeyboard() override { WsMIDIRegisterInputActivityHandler(nullptr, nullptr); }
+
+    std::shared_ptr<WsKeyboardLayer> addLayer(int low, int high)
+    {
+        const auto layer = add(WsChannelType::Instrument, patch)->keyboardLayer();
+        layer->setNoteRange({low, high - low + 1});
+        return layer;
+    }
+    std::vector<WsPKBKeyZone*> zones()
+    {
+        stage().calculate();
+        std::vector<WsPKBKeyZone*> zones;
+        for (const auto& zone : piano->drawKeyboard().zoneCoordinator().keyZoneArray())
+            zones.push_back(zone.get());
+        return zones;
+    }
+    std::vector<float> rows()
+    {
+        std::vector<float> rows;
+        for (const auto* zone : zones())
+            rows.push_back(zone->place().rowOffset);
+        return rows;
+    }
+    const WsPKBKeyFactory& key(int note)
+    {
+        stage().calculate();
+        return *piano->drawKeyboard().boardKeys().at(size_t(note - piano->startKey()));
+    }
+    // On the front of a white key, in the middle of a black one.
+    QPointF pixelOf(int note)
+    {
+        const auto point = key(note).isWhite() ? glPoint3f {0, 0.03F, 0.13F} : glPoint3f {0, 0.041F, 0.05F};
+        return stage().projectPointToWindowWithMatrix(point, key(note).keyTypeItem().keyMatrix);
+    }
+    void mouse(const WsInputEvent& input, const QPointF& pixel)
+    {
+        stage().mouseEvent(WsMouseEvent::mouseEventWithEventAtLocation(input, pixel));
+        stage().calculate();
+    }
+    void press(int note) { mouse({WsEventType::LeftMouseDown}, pixelOf(note)); }
+    void release() { mouse({WsEventType::LeftMouseUp}, {}); }
+    void comesIn(int note, int velocity)
+    {
+        piano->boardModel().controllerEvent(
+            WsController::controllerWithNote(lower, 1, uint8_t(note), uint8_t(velocity)));
+    }
+    // All that was sent since the last call.
+    QStringList takeSent()
+    {
+        WsMIDIInjectEvent(upper, midi::ControlChange, midi::Breath, 0);
+        EXPECT_TRUE(eventually([&] {
+            const std::lock_guard lock(m_lock);
+            return m_sent.contains("other B0 2 0");
+        }));
+        const std::lock_guard lock(m_lock);
+        m_sent.removeLast();
+        return std::exchange(m_sent, {});
+    }
+
+    std::shared_ptr<WsPKBPlugin> piano = addKeyboard();
+
+private:
+    std::mutex m_lock;
+    QStringList m_sent;
+};
+
+}  // namespace
+
+TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)
+{
+    const std::tuple<int, int, const char*, const char*, int> boards[] = {
+        {60, 12, "C", "B", 12},
+        {60, 13, "C", "N", 13},
+        {57, 13, "As", "Af", 13},
+        {64, 10, "N", "Df", 11},  // would end with a black key
+        {62, 1, "Ds", "Ds", 1},
+    };
+    for (const auto& [start, size, first, last, count] : boards) {
+        piano->setStartKey(start);
+        piano->setKeyboardSize(size);
+        EXPECT_EQ(key(start).meshName(), QString("PianoKeyWhite") + first) << start;
+        EXPECT_EQ(key(start + count - 1).meshName(), QString("PianoKeyWhite") + last) << start;
+        EXPECT_EQ(piano->drawKeyboard().boardKeys().size(), count);
+    }
+}
+
+TEST_F(StageKeyboard, groupsOfBlackKeysAreSymmetric)
+{
+    const auto x = [&](int note) { return key(note).keyTypeItem().keyMatrix[12]; };
+    const float pitch = x(62) - x(60);
+    EXPECT_NEAR(x(62) - x(61), x(63) - x(62), pitch / 40);
+    EXPECT_NEAR(x(68) - x(66), x(70) - x(68), pitch / 100);
+    EXPECT_NEAR(key(37).totalOffset(), 0.023 - 0.008788, 1e-6);
+}
+
+TEST_F(StageKeyboard, slidingEndsEachNoteBeforeTheNextOnTheAssignedPortAndChannel)
+{
+    assign(*piano, lower, 10);
+    const auto atRest = key(36).keyTypeItem().keyMatrix;
+    press(36);
+    EXPECT_NE(key(36).keyTypeItem().keyMatrix, atRest);
+    mouse({WsEventType::LeftMouseDragged}, pixelOf(37));
+    mouse({WsEventType::LeftMouseDragged}, pixelOf(96));
+    mouse({WsEventType::LeftMouseDragged}, {5, 790});
+    EXPECT_EQ(key(36).keyTypeItem().keyMatrix, atRest);
+    EXPECT_THAT(takeSent(),
+        ElementsAre("lower 99 36 100", "lower 89 36 0", "lower 99 37 100", "lower 89 37 0", "lower 99 96 100"));
+    release();
+    EXPECT_THAT(takeSent(), ElementsAre("lower 89 96 0"));
+
+    mouse({.type = WsEventType::LeftMouseDown, .modifiers = Qt::ControlModifier}, pixelOf(60));
+    release();
+    EXPECT_THAT(takeSent(), IsEmpty());
+    mouse({.type = WsEventType::LeftMouseDown, .tabletPressure = 0.001F}, pixelOf(60));
+    EXPECT_THAT(takeSent(), ElementsAre("lower 99 60 1")) << "a light touch is no note-off";
+}
+
+TEST_F(StageKeyboard, aHeldNoteEndsWhereItBeganWhateverHappensMeanwhile)
+{
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"another assignment", [&] { assign(*piano, upper, 3); }},
+        {"other keys", [&] { piano->setStartKey(48); }},
+        {"removed", [&] { stage().removeViewItems({piano}); }},
+    };
+    for (const auto& [what, change] : changes) {
+        piano->setStartKey(36);
+        assign(*piano, lower, 0);
+        press(40);
+        change();
+        stage().calculate();
+        release();
+        EXPECT_THAT(takeSent(), ElementsAre("lower 90 40 100", "lower 80 40 0")) << what;
+    }
+}
+
+TEST_F(StageKeyboard, zonesThatShareKeysAreStacked)
+{
+    addLayer(0, 20);  // they are sorted by their lowest keys
+    addLayer(48, 72);
+    const auto upperHalf = addLayer(60, 84);
+    addLayer(36, 59);
+    EXPECT_THAT(rows(), Pointwise(FloatNear(1e-6F), {0.F, 0.F, 0.032F, 0.F}));
+    EXPECT_FALSE(zones()[0]->layerItem().isVisible) << "beside the board";
+    EXPECT_EQ(zones()[1]->place().endLocation, zones()[3]->place().startLocation);
+
+    upperHalf->setLowNote(50);
+    EXPECT_THAT(rows(), Pointwise(FloatNear(1e-6F), {0.F, 0.F, 0.027F, 0.054F})) << "three rows share the height";
+    piano->setEnableLayerDisplay(false);
+    for (const auto* zone : zones())
+        EXPECT_FALSE(zone->layerItem().isVisible);
+}
+
+TEST_F(StageKeyboard, aZoneKeepsItsNoteWhenLayersChangeAndFadesAfterwards)
+{
+    const auto layer = addLayer(0, 127);
+    layer->setVelocityRange({64, 64});
+    auto& zone = *zones().at(0);
+    const auto& item = zone.layerItem();
+    for (const auto& [velocity, level] : {std::pair {40, 0.F}, {127, 1.F}, {96, 0.515625F}}) {
+        comesIn(20, velocity);  // beside the board
+        stage().calculate();
+        EXPECT_EQ(item.fillLevel, level);
+        EXPECT_EQ(item.barColor.a, level == 1 ? 1 : 0);
+    }
+    addLayer(60, 70);
+    layer->setName("Strings");
+    ASSERT_THAT(zones(), testing::Contains(&zone));
+    EXPECT_EQ(item.fillLevel, 0.515625F);
+    EXPECT_EQ(item.textRenderer->displayString(), "Strings");
+
+    comesIn(20, 0);
+    zone.calculateLayers(0.25, WsMatrix::identity(), false);
+    EXPECT_NEAR(item.fillLevel, 0.515625 / 2, 1e-4);
+    EXPECT_TRUE(eventually([&] { return item.fillLevel == 0; }, [&] { stage().calculate(); }));
+}
+
+TEST_F(StageKeyboard, panicLiftsTheKeysAndEmptiesTheZones)
+{
+    addLayer(0, 127);
+    const auto& item = zones().at(0)->layerItem();
+    comesIn(60, 90);
+    stage().calculate();
+    ASSERT_TRUE(piano->boardModel().isKeyDown(60));
+    NotificationCenter::defaultCenter().post(WsDocument::panicNotification, &document);
+    EXPECT_TRUE(eventually([&] { return item.fillLevel == 0; }, [&] { stage().calculate(); }));
+    EXPECT_FALSE(piano->boardModel().isKeyDown(60));
+}
+
+TEST_F(StageKeyboard, eachPatchShowsItsOwnZonesAndLayoutModePlaceholders)
+{
+    addLayer(0, 127);
+    const auto& own = zones().at(0)->layerItem();
+    stage().viewState()->setWindowMode(WsWindowMode::Layout);
+    stage().setUpdateMatrix();
+    ASSERT_EQ(zones().size(), 3);
+    EXPECT_EQ(zones()[2]->layerItem().textRenderer->displayString(), "Keyboard Layers");
+    EXPECT_FALSE(own.isVisible);
+
+    stage().viewState()->setWindowMode(WsWindowMode::Edit);
+    stage().setUpdateMatrix();
+    EXPECT_EQ(zones().size(), 1);
+    EXPECT_TRUE(own.isVisible);
+    select(addPatch("Empty"));
+    EXPECT_THAT(zones(), IsEmpty());
+}
+
+TEST(KeyboardOfTheTemplate, soundsWhenItIsClicked)
+{
+    stage::RunningProgram program;
+    program.openConcert();
+    program.press("ctrl+3");  // to perform
+    program.mouseDown(Control("Stage").at(0.5, 0.94));
+    EXPECT_TRUE(program.sounds());
+    if (const QString folder = qEnvironmentVariable("CORVINA_PICTURES"); !folder.isEmpty())
+        program.pictureOf("Stage").save(folder + "/keyboard.png");
+    program.mouseUp();
+    EXPECT_TRUE(program.isSilent());
+    EXPECT_EQ(program.quit(), 0);
+}
