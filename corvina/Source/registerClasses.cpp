@@ -34,6 +34,7 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Controls/Mixer/registerMixerClasses.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -119,6 +120,7 @@ void registerClasses()
     registerClass<WsPMIDIChannel, WsPluginOpenGL>("WsPMIDIChannel");
     registerClass<WsPActivityPlugin, WsPMIDIChannel>("WsPActivityPlugin");
     registerClass<WsPKBPlugin, WsPMIDIChannel>("WsPKBPlugin");
+    registerMixerControlClasses();
 
     // Classes that older archives name. Their successors are known when they are registered.
     ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");

@@ -68,6 +68,7 @@ public:
     // From the input to the output, where both go from 0 to 1; a graph without points is none. A flipped mapping
     // answers its class's graph, and has its own again when it is turned back.
     TransformGraph scalingGraph() const;
+    TransformGraph storedGraph() const;  // its own, flipped or not
     void setScalingGraph(const TransformGraph& graph);
     virtual TransformGraph defaultGraph() const { return {}; }
     // The preset that the graph comes from.
@@ -148,7 +149,6 @@ private:
     static constexpr int32_t unset = -1;
 
     float positionInTarget(int32_t bound) const;
-    TransformGraph storedGraph() const;
 
     std::atomic<int32_t> m_rangeLow = unset;
     std::atomic<int32_t> m_rangeHigh = unset;

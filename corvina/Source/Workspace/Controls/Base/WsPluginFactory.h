@@ -188,7 +188,7 @@ public:
     virtual WsSelectionBoxClass selectionBoxClass() const { return WsSelectionBoxClass::Plain; }
     WsTrackingRects trackingRects() const;
     // Assigns the controller to this control.
-    void learnedController(const WsController& controller);
+    virtual void learnedController(const WsController& controller);
 
     // ---- The mouse, and editing the layout: WsPluginFactoryEditing.cpp ---------------------------------------------
 

@@ -1,0 +1,31 @@
+// A button, which is lit while its value is on. It behaves like the controller that it is assigned to: it is on while
+// it is held, or sends a single "on", or toggles.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTAbstractPad.h"
+
+class WsPMSButton : public WsPMixerItem {
+public:
+    static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
+    const WsPMixerItemType& type() const override;
+    WsRTButton& renderItem() override { return m_renderItem; }
+
+    bool isButtonType() const override { return true; }
+    bool isMomentary() const override { return m_isMomentary; }
+    void setMomentary(bool isMomentary) override { m_isMomentary = isMomentary; }
+    void setHoldValueDisplayValue(bool holds, float displayValue) override;
+
+    void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event) override;
+    void draggedWithEvent(const WsMouseEvent&) override {}
+    void pressUpWithEvent(const WsMouseEvent& event) override;
+
+protected:
+    void calculateItemWithIntervalTransformMatrixRegenerate(double, const WsMatrix& displayMatrix, bool) override;
+
+private:
+    WsRTButton m_renderItem;
+    bool m_isMomentary = false;
+    std::optional<float> m_holdValue;
+    bool m_endsWithRelease = false;  // of the last press
+};

@@ -1,0 +1,50 @@
+// One pad of a drum controller. It is assigned to a note, lights as brightly as that is played, and plays it when it is
+// clicked.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTAbstractPad.h"
+
+class WsPMSDrumPads : public WsPMixerItem {
+public:
+    static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
+    const WsPMixerItemType& type() const override;
+    WsRTDrumPad& renderItem() override { return m_renderItem; }
+
+    // Ends a note that the mouse still holds.
+    void teardown() override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // The first note from 36 on that no control has.
+    std::optional<WsController> defaultController() const override;
+    // Only notes.
+    bool learnedController(const WsController& controller) override;
+    bool isOwnEvent(const WsController& controller) override;
+    void controllerEvent(const WsController& controller) override;
+    // An assignment that has its note but lacks the port or the channel, with "all" in their place.
+    std::optional<WsController> unassignedController() const;
+
+    // Only these two change its value. The velocity goes from 0 to 1.
+    void pushKey(float velocity);
+    void releaseKey();
+    bool setValue(float) override { return false; }
+
+    void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event) override;
+    void draggedWithEvent(const WsMouseEvent&) override {}
+    void pressUpWithEvent(const WsMouseEvent&) override { endPress(); }
+
+protected:
+    void calculateItemWithIntervalTransformMatrixRegenerate(double, const WsMatrix& displayMatrix, bool) override;
+
+private:
+    std::optional<WsController> assignedController() const;
+    bool drivesSomething() const;
+    void endPress();
+
+    WsRTDrumPad m_renderItem;
+    std::atomic<uint8_t> m_noteNumber = 0;
+    float m_undrawnHit = 0;  // shows for one tick, even when its note has ended by then
+    // What the press began, as patch and assignment may be others at the release.
+    std::optional<WsController> m_soundingNote;
+    bool m_isLitByPress = false;
+};

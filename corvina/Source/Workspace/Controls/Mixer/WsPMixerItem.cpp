@@ -1,0 +1,339 @@
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+
+#include <QFile>
+#include <algorithm>
+
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
+#include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderLabel.h"
+#include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+QHash<QString, QString> readPaletteLabels()
+{
+    QFile file(resourceFolder() / "Palette.plist");
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    const auto palette = readPropertyList(file.readAll());
+    if (!palette.isValid())
+        logMessage("Palette error %s", qPrintable(file.fileName()));
+    QHash<QString, QString> labels;
+    for (const auto& entry : palette.toList())
+        if (const auto fields = entry.toMap(); fields.contains("Label"))
+            labels.insert(fields["Name"].toString(), fields["Label"].toString());
+    return labels;
+}
+
+}  // namespace
+
+// ---- Types ----
+
+QStringList WsPMixerItem::pluginTypes()
+{
+    return {"Button", "Round Knob", "Directional Knob", "Horizontal Fader", "Vertical Fader", "Horizontal Level Meter",
+        "Vertical Level Meter", "Parameter Text", "Organ Drawbar", "Progress Indicator", "VU Meter"};
+}
+
+const QHash<QString, QString>& WsPMixerItem::localizedPluginNameLookup()
+{
+    static const auto labels = readPaletteLabels();
+    return labels;
+}
+
+QStringList WsPMixerItem::localized(const QStringList& typeNames)
+{
+    QStringList names;
+    for (const auto& name : typeNames)
+        names.append(
+            QCoreApplication::translate("Palette", qUtf8Printable(localizedPluginNameLookup().value(name, name))));
+    return names;
+}
+
+QColor WsPMixerItem::defaultLabelColor()
+{
+    static const auto color = WsColorSource::defaultColorForType(WsColorSource::labelColors);
+    return color;
+}
+
+QColor WsPMixerItem::defaultObjectColor()
+{
+    static const auto color = WsColorSource::defaultColorForType(WsColorSource::objectColors);
+    return color;
+}
+
+std::shared_ptr<WsPMixerItem> WsPMixerItem::itemOfClass(const ClassInfo* itemClass)
+{
+    const auto* base = itemClass;
+    while (base && base != ClassRegistry::infoOf<WsPMixerItem>())
+        base = base->base;
+    return base && itemClass->create ? std::static_pointer_cast<WsPMixerItem>(itemClass->create()) : nullptr;
+}
+
+std::shared_ptr<WsPMixerPlugin> WsPMixerItem::pluginWithRectInShelfStandardWorkspace(
+    const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace) const
+{
+    const auto control = construct<WsPMixerPlugin>(itemOfClass(ClassRegistry::infoOf(*this)));
+    control->initWithRectInShelfStandardWorkspace(rect, shelf, workspace);
+    control->setLabelLocation(float(type().textUnitSize.height()) * workspace.viewState()->buildingBlockSize());
+    return control;
+}
+
+std::shared_ptr<WsPMixerModel> WsPMixerItem::pluginModelInRectSitsOnShelfShelfShelfManager(
+    const QRectF& rect, bool sitsOnShelf, const std::shared_ptr<WsShelf>& shelf, WsShelfManager& shelves) const
+{
+    const auto model = std::static_pointer_cast<WsPMixerModel>(
+        WsPMixerPlugin().pluginModelInRectSitsOnShelfShelfShelfManager(rect, sitsOnShelf, shelf, shelves));
+    model->setLabelLocation(
+        float(type().textUnitSize.height()) * shelves.standardWorkspace()->viewState()->buildingBlockSize());
+    if (type().sitsOnShelf) {
+        model->setShowParameterName(false);
+        model->setShowParameterValue(false);
+    }
+    return model;
+}
+
+std::shared_ptr<WsPMixerPlugin> WsPMixerItem::pluginWithModelInStandardWorkspace(
+    const std::shared_ptr<WsPMixerModel>& model, WsStandardWorkspace& workspace) const
+{
+    const auto control = construct<WsPMixerPlugin>(itemOfClass(ClassRegistry::infoOf(*this)));
+    control->initWithModelInStandardWorkspace(model, workspace);
+    control->assignDefaultController();
+    return control;
+}
+
+std::unique_ptr<WsRenderNode> WsPMixerItem::newRenderNodeInWorkspace(WsRenderHost& workspace)
+{
+    return std::make_unique<WsRenderLabel>(workspace);
+}
+
+std::shared_ptr<WsGLMesh> WsPMixerItem::meshInWorkspace(const WsRenderHost& workspace, const QString& pluginName)
+{
+    return WsGLMesh::meshForPath(workspace.meshPathInCurrentThemeForKey(pluginName));
+}
+
+// TODO(WsPMixerController): make that one; level meters, drum pads and parameter texts override this with their own.
+// Its colour wells offer opacity.
+std::shared_ptr<WsPluginController> WsPMixerItem::newController(WsPMixerPlugin& control) const
+{
+    return make<WsPluginController>(control);
+}
+
+// ---- Its life ----
+
+void WsPMixerItem::initWithMixerPlugin(WsPMixerPlugin& control)
+{
+    m_mixerPlugin = &control;
+    m_labelHeight = float(type().textUnitSize.height());
+    m_statusTextRender = std::make_shared<WsTextMixerLabel>(TextureTarget::Rectangle, QSizeF(128, 64));
+    renderItem().setTextLabel(m_statusTextRender);
+    if (m_archivedLabelHeight) {
+        m_labelHeight = float(std::max(*m_archivedLabelHeight, 1));
+        control.mixerModel().setLabelLocation(labelLocation());
+    }
+    control.standardWorkspace()->addRenderNodeOfClassParentClass(WsRenderClass::of<WsPMixerItem>(), {});
+}
+
+void WsPMixerItem::setDefaultsForMixerItem()
+{
+    setLabelColor(defaultLabelColor());
+    setObjectColor(defaultObjectColor());
+}
+
+void WsPMixerItem::teardown()
+{
+    if (m_mixerPlugin && !std::exchange(m_isTornDown, true))
+        control().standardWorkspace()->deleteRenderDrawItem(renderItem());
+}
+
+void WsPMixerItem::encodeWithCoder(Coder& coder) const
+{
+    coder.encodeFloatForKey(m_value, "value");
+    coder.encodeBoolForKey(m_fromCenter, "fromCenter");
+    coder.encodeObjectForKey(displayString(), "displayString");
+    coder.encodeObjectForKey(self(m_mixerPlugin), "mixerPlugin");
+}
+
+// It belongs to the control that reads it, whichever the archive names.
+std::shared_ptr<Object> WsPMixerItem::initWithCoder(Coder& coder)
+{
+    m_displayString = coder.decodeObjectForKey("displayString").toString();
+    m_fromCenter = coder.decodeBoolForKey("fromCenter");
+    setInternalValue(coder.decodeFloatForKey("value"));
+    if (coder.containsValueForKey("labelHeight"))
+        m_archivedLabelHeight = coder.decodeIntForKey("labelHeight");
+    return self(this);
+}
+
+// ---- Its value ----
+
+bool WsPMixerItem::setInternalValue(float value)
+{
+    const float clamped = clampedValue(value);
+    return m_value.exchange(clamped) != clamped;
+}
+
+bool WsPMixerItem::setValue(float value)
+{
+    const bool changed = setInternalValue(value);
+    if (changed)
+        setNeedsCalculate();
+    return changed;
+}
+
+void WsPMixerItem::setStringAndValueIsValueChanging(const QString& string, float value, bool isValueChanging)
+{
+    const bool isInLayout = control().viewState()->isInLayoutState();
+    const bool valueChanged = setValue(m_isMappedToParameter || isInLayout ? value : 0);
+    const bool stringChanged = m_displayString.exchange(string) != string;
+    if (!valueChanged && !stringChanged)
+        return;
+    if (isValueChanging && !isInLayout && !m_fastUpdate) {
+        m_changingShowingValue = true;
+        m_changingTimeStart = valueDisplayTime;
+        m_activeBrightness = 1;
+    }
+    setNeedsCalculate();
+}
+
+void WsPMixerItem::setMappingText(QString& text, const QString& newText, bool isShown)
+{
+    if (std::exchange(text, newText) != newText && isShown)
+        setNeedsCalculate();
+}
+
+void WsPMixerItem::setParameterName(const QString& name)
+{
+    setMappingText(m_paramString, name, m_showParameterName || m_combineParameterAndValue);
+}
+
+void WsPMixerItem::setPelionPluginName(const QString& name)
+{
+    setMappingText(m_pelionPluginName, name, m_showPluginName);
+}
+
+void WsPMixerItem::setChannelStripName(const QString& name)
+{
+    setMappingText(m_channelStripString, name, m_showChannelStripName);
+}
+
+void WsPMixerItem::setIsMappedToParameter(bool isMapped)
+{
+    if (std::exchange(m_isMappedToParameter, isMapped) != isMapped)
+        setNeedsCalculate();
+}
+
+void WsPMixerItem::setFromCenter(bool fromCenter) { setSetting(m_fromCenter, fromCenter); }
+
+// ---- Settings ----
+
+// Single lines cannot be justified.
+void WsPMixerItem::setTextAlignment(WsLabelAlignment alignment)
+{
+    m_statusTextRender->setAlignment(
+        alignment <= WsLabelAlignment::Center ? TextAlignment(int(alignment)) : TextAlignment::Left);
+    setNeedsCalculate();
+}
+
+void WsPMixerItem::setObjectColor(const QColor& color)
+{
+    setSetting(m_objectColor, color.isValid() ? color : defaultObjectColor());
+}
+
+void WsPMixerItem::setLabelColor(const QColor& color)
+{
+    setSetting(m_labelColor, color.isValid() ? color : defaultLabelColor());
+}
+
+// ---- The label's geometry ----
+
+bool WsPMixerItem::isLabelShowing() const
+{
+    return (m_showObjectName || m_showParameterValue || m_showParameterName || m_showPluginName) && !m_heightHidesLabel;
+}
+
+float WsPMixerItem::labelLocation() const
+{
+    return std::max(m_labelHeight.load(), 1.0F) * control().viewState()->buildingBlockSize();
+}
+
+float WsPMixerItem::labelBottomLocation() const
+{
+    return -control().viewState()->buildingBlockSize() * (m_labelHeight + 1);
+}
+
+float WsPMixerItem::limitedLabelHeight(float height) const
+{
+    return std::max(1.0F, std::min(height, float(control().unitSize().height()) - 2));
+}
+
+void WsPMixerItem::setLabelLocation(float location)
+{
+    const float height = limitedLabelHeight(location / control().viewState()->buildingBlockSize());
+    if (m_labelHeight.exchange(height) != height)
+        control().setNeedsUpdateMatrix();
+}
+
+void WsPMixerItem::resizePluginAndTextWithHeightDiff(float difference)
+{
+    m_labelHeight = limitedLabelHeight(m_startLabelHeight + (type().sitsOnShelf ? -difference / 4 : difference));
+}
+
+// ---- The mouse ----
+
+void WsPMixerItem::pressDownAtPointWithEvent(const QPointF&, const WsMouseEvent&)
+{
+    m_mouseDown = true;
+    m_dragValue = m_value;
+    m_lastWheelStep.reset();
+    setNeedsCalculate();
+}
+
+void WsPMixerItem::draggedWithEvent(const WsMouseEvent& event)
+{
+    if (event.type() == WsEventType::ScrollWheel && !m_mouseDown)
+        continueWheelGesture();
+    const auto keys = event.trueModifierFlags();
+    const float fineness = !(keys & Qt::ShiftModifier) ? 1 : keys & Qt::ControlModifier ? 10 : 3;
+    draggedWithEventSensitivity(event, WsStandardWorkspace::mouseParameterSensitivity() * fineness);
+}
+
+// The wheel sends no press. Its steps add up, as one alone may be too small to change the parameter, and the engine may
+// not have answered the last one yet; after a pause they start anew from a value that has moved.
+void WsPMixerItem::continueWheelGesture()
+{
+    constexpr std::chrono::milliseconds pause(500);
+    const WheelStep step {Clock::now(), m_value};
+    const auto last = std::exchange(m_lastWheelStep, step);
+    if (!last || (step.time - last->time > pause && step.shownValue != last->shownValue))
+        m_dragValue = step.shownValue;
+}
+
+float WsPMixerItem::dragDistance(const WsMouseEvent& event) const
+{
+    return event.type() == WsEventType::ScrollWheel ? event.deltaY() : -event.deltaY();
+}
+
+void WsPMixerItem::draggedWithEventSensitivity(const WsMouseEvent& event, float sensitivity)
+{
+    m_dragValue = clampedValue(m_dragValue + dragDistance(event) / sensitivity);
+    control().setParameterMappingValueTo(m_dragValue);
+}
+
+void WsPMixerItem::pressUpWithEvent(const WsMouseEvent&)
+{
+    m_mouseDown = false;
+    if (!renderItem().drawDimmed)
+        m_changingTimeStart = fadeTime;
+    setNeedsCalculate();
+}

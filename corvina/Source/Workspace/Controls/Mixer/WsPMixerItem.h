@@ -1,0 +1,305 @@
+// What a mixer control (WsPMixerPlugin) looks like and how the mouse plays it: a knob, a fader, a button, a meter, a
+// pedal. The item's class is the control's type. This base keeps the value, the label and the highlight; a type
+// describes itself in type(), and completes its render item in calculateItem...(). WsPMSDrawbar is a small one to
+// follow.
+//
+//     const auto fader = WsPMixerItem::pluginWithRectInShelfStandardWorkspace<WsPMSVeskFader>(rect, shelf, stage);
+//     stage.addViewItems({fader});
+//
+// The mouse never moves an item: it asks for a value, and the item shows what the engine reports back.
+//
+// Values, the mouse and ticks belong to the calculate thread. The type, the settings and the label's geometry are for
+// any thread but those that play; no lock is held while something else is called.
+#pragma once
+
+#include <QColor>
+#include <QHash>
+#include <QRectF>
+#include <QVariantMap>
+#include <atomic>
+#include <chrono>
+
+#include "corvina/Source/Mappings/WsController.h"
+#include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTMixerItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderClass.h"
+#include "platform/model/ClassRegistry.h"
+#include "platform/model/Guarded.h"
+
+class WsGLMesh;
+class WsMouseEvent;
+class WsPluginController;
+class WsPMixerModel;
+class WsPMixerPlugin;
+class WsShelf;
+class WsShelfManager;
+class WsStandardWorkspace;
+enum class WsLabelAlignment : int;
+
+// What all items of one class have in common.
+struct WsPMixerItemType {
+    enum class SelectionBox { Plain, Grid2D, Shelf3D };
+
+    QString pluginName;  // its key in the theme and the palette
+    QVariantMap objectType {};
+    WsRenderClass typeClass {};  // whose node draws it
+    QSizeF unitSize {6, 6};      // as the palette offers it, in blocks
+    QSizeF minSize {2, 2};
+    QSizeF controlSize {0.02, 0.02};  // of its mesh
+    QSizeF textUnitSize {4, 5};       // of its label at first, in blocks
+    bool sitsOnShelf = false;
+    bool canHaveColor = true;
+    bool isDisplayOnly = false;
+    bool isLevelMeterType = false;
+    SelectionBox selectionBoxClass = sitsOnShelf ? SelectionBox::Shelf3D : SelectionBox::Grid2D;
+};
+
+class WsPMixerItem : public Object, public ThemeTarget {
+public:
+    // ---- Types, and making controls of them ------------------------------------------------------------------------
+
+    // The types on the panel, into which such a control can be converted, and their names for the user.
+    static QStringList pluginTypes();
+    static QStringList localizedPluginTypes() { return localized(pluginTypes()); }
+    static const QHash<QString, QString>& localizedPluginNameLookup();
+    static QColor defaultLabelColor();
+    static QColor defaultObjectColor();
+
+    // An item without a control, which can only be asked for its type and make controls. Null for another class.
+    static std::shared_ptr<WsPMixerItem> itemOfClass(const ClassInfo* itemClass);
+    virtual const WsPMixerItemType& type() const = 0;
+
+    // These make controls of this item's type. Main thread.
+    std::shared_ptr<WsPMixerPlugin> pluginWithRectInShelfStandardWorkspace(
+        const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace) const;
+    template <std::derived_from<WsPMixerItem> Item>
+    static std::shared_ptr<WsPMixerPlugin> pluginWithRectInShelfStandardWorkspace(
+        const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace)
+    {
+        return Item().pluginWithRectInShelfStandardWorkspace(rect, shelf, workspace);
+    }
+    std::shared_ptr<WsPMixerModel> pluginModelInRectSitsOnShelfShelfShelfManager(
+        const QRectF& rect, bool sitsOnShelf, const std::shared_ptr<WsShelf>& shelf, WsShelfManager& shelves) const;
+    // Also assigns the defaultController().
+    std::shared_ptr<WsPMixerPlugin> pluginWithModelInStandardWorkspace(
+        const std::shared_ptr<WsPMixerModel>& model, WsStandardWorkspace& workspace) const;
+
+    // The node above those of all types, which draws labels and badges.
+    static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
+    // The inspector for a control of this type. Main thread.
+    virtual std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const;
+
+    // ---- Its life --------------------------------------------------------------------------------------------------
+
+    WsPMixerItem() = default;
+    WsPMixerItem(const WsPMixerItem&) = delete;
+    // For the control, which has its model and its stage, and outlives the item's teardown(). A type calls its base.
+    virtual void initWithMixerPlugin(WsPMixerPlugin& control);
+    WsPMixerPlugin* mixerPlugin() const { return m_mixerPlugin; }
+    virtual void setDefaultsForMixerItem();
+    void teardown() override;
+
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+    // ---- Its value -------------------------------------------------------------------------------------------------
+
+    // From 0 to 1. These two from any thread but those that play.
+    float value() const { return m_value; }
+    QString displayString() const { return m_displayString; }
+    // Limits the value, and returns whether that was a change.
+    virtual bool setValue(float value);
+    // A value that is changing highlights the control for a while. On stage an unmapped control rests at 0.
+    void setStringAndValueIsValueChanging(const QString& string, float value, bool isValueChanging);
+    // The texts of the mapping.
+    void setParameterName(const QString& name);
+    void setPelionPluginName(const QString& name);
+    void setChannelStripName(const QString& name);
+
+    bool isMappedToParameter() const { return m_isMappedToParameter; }
+    void setIsMappedToParameter(bool isMapped);
+    // The lights begin in the middle.
+    bool fromCenter() const { return m_fromCenter; }
+    void setFromCenter(bool fromCenter);
+    // It gets a value at every tick, and is never highlighted for that.
+    bool fastUpdate() const { return m_fastUpdate; }
+    void setFastUpdate(bool isFast) { m_fastUpdate = isFast; }
+    // Whether it stands at its maximum in layout mode while it has no controller. Any thread.
+    virtual bool displayLayoutWithMaxValueByDefault() const { return !type().sitsOnShelf; }
+
+    // For level meters.
+    virtual void setNumValues(unsigned /*count*/) {}
+    virtual void setValueAtIndex(float /*level*/, int /*channel*/) {}
+    virtual void setPeakValueAtIndex(float /*peak*/, int /*channel*/) {}
+    // For buttons. While it holds, one shows `displayValue` in place of its value.
+    virtual bool isButtonType() const { return false; }
+    virtual bool isMomentary() const { return false; }
+    virtual void setMomentary(bool /*isMomentary*/) {}
+    virtual void setHoldValueDisplayValue(bool /*holds*/, float /*displayValue*/) {}
+
+    // ---- Controllers -----------------------------------------------------------------------------------------------
+
+    // The one that a new control takes; whether it accepts one that is learned; whether a message is meant for it. Any
+    // thread but those that play.
+    virtual std::optional<WsController> defaultController() const { return {}; }
+    virtual bool learnedController(const WsController& /*controller*/) { return true; }
+    virtual bool isOwnEvent(const WsController& /*controller*/) { return true; }
+    // The control's controller has moved.
+    virtual void controllerEvent(const WsController& /*controller*/) {}
+
+    // ---- Settings --------------------------------------------------------------------------------------------------
+
+    void setShowObjectName(bool shows) { setSetting(m_showObjectName, shows); }
+    void setShowPluginName(bool shows) { setSetting(m_showPluginName, shows); }
+    void setShowParameterName(bool shows) { setSetting(m_showParameterName, shows); }
+    void setShowParameterValue(bool shows) { setSetting(m_showParameterValue, shows); }
+    void setShowChannelStripName(bool shows) { setSetting(m_showChannelStripName, shows); }
+    // One line, which shows the name, and the value while that changes.
+    void setCombineParameterAndValue(bool combines) { setSetting(m_combineParameterAndValue, combines); }
+    virtual void setShowTextFrame(bool /*shows*/) {}
+    bool invertDisplay() const { return m_invertDisplay; }
+    void setInvertDisplay(bool inverts) { setSetting(m_invertDisplay, inverts); }
+    void setTextAlignment(WsLabelAlignment alignment);
+    void setObjectName(const QString& name) { setSetting(m_nameString, name); }
+    // Shown in place of the parameter's name; none is not the same as an empty one.
+    void setCustomLabel(const std::optional<QString>& label) { setSetting(m_customLabel, label); }
+    // An invalid colour stands for the default one.
+    bool hasObjectColor() const { return true; }
+    void setObjectColor(const QColor& color);
+    void setLabelColor(const QColor& color);
+
+    // ---- The label's geometry --------------------------------------------------------------------------------------
+
+    virtual bool isLabelShowing() const;
+    void setHeightHidesLabel(bool hides) { setSetting(m_heightHidesLabel, hides); }
+    // Its height in blocks, and in units of the stage. It is one block at least, and leaves two to the control.
+    virtual float textUnitHeight() const { return m_labelHeight; }
+    virtual float labelLocation() const;
+    void setLabelLocation(float location);
+    // Of an item on a shelf: the length of the flap that carries the label, below 0.
+    float labelBottomLocation() const;
+    // Dragging the label's edge, by so many blocks since the drag began.
+    void beginScaling() { m_startLabelHeight = m_labelHeight.load(); }
+    void resizePluginAndTextWithHeightDiff(float difference);
+    void setTextWidthScaling(float scaling) { m_textWidthScaling = scaling; }
+    // Whether its mesh is scaled to the control's size.
+    virtual bool useMixerItemScaling() const { return true; }
+
+    // For items whose mesh reaches beyond the control's rectangle. Any thread but those that play.
+    virtual bool isPointInEvent(const WsMouseEvent& /*event*/) const { return false; }
+    virtual std::optional<QRectF> viewBoundsRect() const { return {}; }
+
+    // ---- The mouse -------------------------------------------------------------------------------------------------
+
+    // `point` is relative to the control, in the units of meshes.
+    virtual void pressDownAtPointWithEvent(const QPointF& point, const WsMouseEvent& event);
+    // A drag or a turn of the wheel; finer with Shift, and finer still with Shift and Ctrl.
+    virtual void draggedWithEvent(const WsMouseEvent& event);
+    virtual void pressUpWithEvent(const WsMouseEvent& event);
+
+    // ---- Ticks: WsPMixerItemRenderData.cpp -------------------------------------------------------------------------
+
+    // Any thread but those that play.
+    void setNeedsCalculate();
+    void calculateWithIntervalTransformMatrixRegenerate(double interval, const WsMatrix& drawMatrix, bool regenerate);
+    // As the last tick has left it. On the calculate thread, or while that is paused.
+    virtual WsRTMixerItem& renderItem() = 0;
+
+protected:
+    static QStringList localized(const QStringList& typeNames);
+    // The current theme's mesh for a type.
+    static std::shared_ptr<WsGLMesh> meshInWorkspace(const WsRenderHost& workspace, const QString& pluginName);
+    static float clampedValue(float value) { return value > 0 ? std::min(value, 1.0F) : 0; }
+    template <typename Field, typename Value>
+    void setSetting(Field& field, const Value& value)
+    {
+        if (field.exchange(value) != value)
+            setNeedsCalculate();
+    }
+
+    WsPMixerPlugin& control() const { return *m_mixerPlugin; }
+    // setValue() without asking for a tick.
+    virtual bool setInternalValue(float value);
+    // How far the event moves the value, in the units of the mouse: upwards, unless a type says otherwise.
+    virtual float dragDistance(const WsMouseEvent& event) const;
+
+    // Completes the render item and hands it on with queueRenderItem(). Called only when something may have changed.
+    virtual void calculateItemWithIntervalTransformMatrixRegenerate(
+        double interval, const WsMatrix& displayMatrix, bool regenerate) = 0;
+    // Places the label, when the control's matrix is new.
+    virtual void resetTextMatrix(const WsMatrix& drawMatrix);
+    void setLabelMatrix(const WsMatrix& matrix, const QRectF& targetRect = {-0.01, -0.0025, 0.02, 0.005});
+    void queueRenderItem();
+    // Lights as many of so many lights as the value reaches.
+    void calcDisplayLights(int count);
+    // The room along an upright or a lying item, in the units of its mesh.
+    float lengthInMesh(bool isVertical) const;
+    // From 0, at rest, to 1, while it is played.
+    float activeBrightness() const { return m_activeBrightness; }
+    // Lays a mesh that stands upright onto a shelf.
+    static WsMatrix rotateMatrix();
+    // The label's size as multiples of one that is four blocks wide and one high.
+    WsMatrix labelScale() const;
+    WsTextMixerLabel& statusTextRender() const { return *m_statusTextRender; }
+
+private:
+    using Clock = std::chrono::steady_clock;
+    // In seconds: how long a changed value is highlighted, and the fade at the end of that.
+    static constexpr float valueDisplayTime = 4;
+    static constexpr float fadeTime = 3;
+
+    float limitedLabelHeight(float height) const;
+    void setMappingText(QString& text, const QString& newText, bool isShown);
+    void continueWheelGesture();
+    void draggedWithEventSensitivity(const WsMouseEvent& event, float sensitivity);
+
+    void calculateGeometry(const WsMatrix& drawMatrix);
+    void fillCommonFields();
+    bool advanceHighlight(float interval);
+    void calculateDisplayValue();
+
+    WsPMixerPlugin* m_mixerPlugin = nullptr;
+    std::shared_ptr<WsTextMixerLabel> m_statusTextRender;
+    std::atomic<bool> m_needsCalculate = true;
+    bool m_isTornDown = false;
+
+    // The calculate thread writes these.
+    std::atomic<float> m_value = 0;
+    Guarded<QString> m_displayString;
+    std::atomic<bool> m_fromCenter = false;
+    QString m_paramString;
+    QString m_pelionPluginName;
+    QString m_channelStripString;
+    bool m_isMappedToParameter = false;
+    bool m_fastUpdate = false;
+    WsMatrix m_displayMatrix;
+
+    float m_dragValue = 0;
+    bool m_mouseDown = false;
+    struct WheelStep {
+        Clock::time_point time;
+        float shownValue;
+    };
+    std::optional<WheelStep> m_lastWheelStep;
+    float m_activeBrightness = 0;
+    float m_changingTimeStart = 0;  // what is left of the highlight
+    bool m_changingShowingValue = false;
+
+    // Settings.
+    Guarded<QString> m_nameString;
+    Guarded<std::optional<QString>> m_customLabel;
+    Guarded<QColor> m_objectColor;
+    Guarded<QColor> m_labelColor;
+    std::atomic<bool> m_showObjectName = false;
+    std::atomic<bool> m_showPluginName = false;
+    std::atomic<bool> m_showParameterName = false;
+    std::atomic<bool> m_showParameterValue = false;
+    std::atomic<bool> m_showChannelStripName = false;
+    std::atomic<bool> m_combineParameterAndValue = false;
+    std::atomic<bool> m_invertDisplay = false;
+    std::atomic<bool> m_heightHidesLabel = false;
+    std::atomic<float> m_labelHeight = 1;
+    std::atomic<float> m_startLabelHeight = 1;
+    std::atomic<float> m_textWidthScaling = 1;
+    std::optional<int> m_archivedLabelHeight;  // of an older archive
+};

@@ -1,0 +1,4 @@
+#pragma once
+
+// The mixer control, its model and all its items, for registerClasses().
+void registerMixerControlClasses();
