@@ -10,7 +10,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderLabel.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Folders.h"
@@ -95,7 +95,7 @@ std::shared_ptr<WsPMixerModel> WsPMixerItem::pluginModelInRectSitsOnShelfShelfSh
     const auto model = std::static_pointer_cast<WsPMixerModel>(
         WsPMixerPlugin().pluginModelInRectSitsOnShelfShelfShelfManager(rect, sitsOnShelf, shelf, shelves));
     model->setLabelLocation(
-        float(type().textUnitSize.height()) * shelves.standardWorkspace()->viewState()->buildingBlockSize());
+        float(type().textUnitSize.height()) * model->shelf()->standardWorkspace()->viewState()->buildingBlockSize());
     if (type().sitsOnShelf) {
         model->setShowParameterName(false);
         model->setShowParameterValue(false);

@@ -45,11 +45,6 @@ void WsPMixerPlugin::observeEngine()
         [this](const Engine::ControllerChange& change) { handleControllerChangedNotification(change); });
     observeWorkspaceThread(Engine::workspaceParameterUpdatedNotification,
         [this](const Engine::ParameterUpdate& update) { handleElementChangedNotification(update); });
-    observeWorkspaceThread(
-        Engine::workspaceEffectiveParameterChangedNotification, [this](const Engine::EffectiveParameterChange& change) {
-            if (change.identity == identity())
-                reloadNodeSettings();
-        });
     observeWorkspaceThread(Engine::workspaceMIDIReconfiguredNotification, [this] { reloadMIDIController(); });
 }
 
