@@ -33,13 +33,14 @@ protected:
             QVariant decodePlainForKey(const QString& key) override { return values.value(key); }
             void encodeObjectForKey(const QVariant& value, const QString& key) override { values[key] = value; }
             void encodePlainForKey(const QVariant& value, const QString& key) override { values[key] = value; }
+            CoderDelegate* delegate() const override { return stage; }
             QVariantMap values;
+            CoderDelegate* stage = nullptr;
         } modelFields, controlFields;
         WsOpenGLStateDelegate delegate(manager);
         delegate.setStandardWorkspace(&stage());
         delegate.setShelfManager(stage().shelfManager().get());
-        modelFields.setDelegate(&delegate);
-        controlFields.setDelegate(&delegate);
+        modelFields.stage = controlFields.stage = &delegate;
 
         WsPluginModel place;
         place.initWithRectInShelf({10, 10, 12, 34}, stage().shelfManager()->backingShelf());

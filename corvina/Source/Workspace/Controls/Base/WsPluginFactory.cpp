@@ -7,6 +7,8 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
@@ -24,6 +26,10 @@
 std::shared_ptr<WsPluginFactory> WsPluginFactory::pluginOfClassNamed(const QString& name)
 {
     const auto* info = ClassRegistry::find(name);
+    if (const auto item = WsPMixerItem::itemOfClass(info))
+        return construct<WsPMixerPlugin>(item);
+    if (info == ClassRegistry::infoOf<WsPMixerPlugin>())  // it is nothing without an item
+        return nullptr;
     return info && info->create ? std::dynamic_pointer_cast<WsPluginFactory>(info->create()) : nullptr;
 }
 

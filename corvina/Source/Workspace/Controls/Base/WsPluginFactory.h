@@ -61,7 +61,8 @@ public:
         plugin->initWithModelInStandardWorkspace(model, workspace);
         return plugin;
     }
-    // One that still needs one of the init operations below; null when no control's class has that name.
+    // One that still needs one of the init operations below; null when no control's class has that name. Mixer controls
+    // go by the class of their item.
     static std::shared_ptr<WsPluginFactory> pluginOfClassNamed(const QString& name);
 
     WsPluginFactory();

@@ -23,6 +23,7 @@
 #include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTMixerItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderClass.h"
+#include "corvina/Source/Workspace/Standard/Selection/WsSelectionHandle.h"
 #include "platform/model/ClassRegistry.h"
 #include "platform/model/Guarded.h"
 
@@ -38,8 +39,6 @@ enum class WsLabelAlignment : int;
 
 // What all items of one class have in common.
 struct WsPMixerItemType {
-    enum class SelectionBox { Plain, Grid2D, Shelf3D };
-
     QString pluginName;  // its key in the theme and the palette
     QVariantMap objectType {};
     WsRenderClass typeClass {};  // whose node draws it
@@ -51,7 +50,8 @@ struct WsPMixerItemType {
     bool canHaveColor = true;
     bool isDisplayOnly = false;
     bool isLevelMeterType = false;
-    SelectionBox selectionBoxClass = sitsOnShelf ? SelectionBox::Shelf3D : SelectionBox::Grid2D;
+    WsSelectionBoxClass selectionBoxClass =
+        sitsOnShelf ? WsSelectionBoxClass::Mixer3DShelf : WsSelectionBoxClass::Mixer2DGrid;
 };
 
 class WsPMixerItem : public Object, public ThemeTarget {

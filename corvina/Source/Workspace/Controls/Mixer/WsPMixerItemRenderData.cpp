@@ -7,6 +7,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
+#include "corvina/Source/Workspace/Standard/Selection/WsPMixerSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 
@@ -29,8 +30,10 @@ void WsPMixerItem::calculateWithIntervalTransformMatrixRegenerate(
     if (!isCalculating && !regenerate)
         return;
 
-    // TODO(WsPMixerSelectionBox): without isMappedToParameter(), the control's box places the badge:
-    // calculateWithRenderItem(renderItem())
+    if (!m_isMappedToParameter) {
+        if (const auto box = std::dynamic_pointer_cast<WsPMixerSelectionBox>(control().selectionBox()))
+            box->calculateWithRenderItem(renderItem());
+    }
     if (isCalculating && renderItem().isLabelShowing)
         calculateDisplayValue();
     calculateItemWithIntervalTransformMatrixRegenerate(interval, m_displayMatrix, regenerate);

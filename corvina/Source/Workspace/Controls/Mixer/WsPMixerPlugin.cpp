@@ -117,6 +117,8 @@ QSizeF WsPMixerPlugin::prototypeUnitSize() const { return mixerItem()->type().un
 
 QSizeF WsPMixerPlugin::minSize() const { return mixerItem()->type().minSize; }
 
+WsSelectionBoxClass WsPMixerPlugin::selectionBoxClass() const { return mixerItem()->type().selectionBoxClass; }
+
 bool WsPMixerPlugin::hasObjectColor() const { return mixerItem()->hasObjectColor(); }
 
 bool WsPMixerPlugin::isButtonType() const { return mixerItem()->isButtonType(); }
@@ -198,7 +200,7 @@ void WsPMixerPlugin::doConvertPluginToType(const QString& type)
     m_pressedItem.reset();
     old->teardown();
     adoptItem(item);
-    // TODO(WsPGLSelectionBox): tear the box down and make one for the new item
+    resetSelectionBox();
     reloadAttributeDictionary();
     item->setIsMappedToParameter(old->isMappedToParameter());
     item->setStringAndValueIsValueChanging(old->displayString(), old->value(), false);
@@ -228,6 +230,8 @@ float WsPMixerPlugin::rotationAngle() const
 }
 
 bool WsPMixerPlugin::isLabelShowing() const { return mixerItem()->isLabelShowing(); }
+
+float WsPMixerPlugin::labelBottomLocation() const { return mixerItem()->labelBottomLocation(); }
 
 std::optional<float> WsPMixerPlugin::labelLocation() const { return mixerItem()->labelLocation(); }
 

@@ -43,6 +43,7 @@ public:
     bool sitsOnShelf() const override;
     QSizeF prototypeUnitSize() const override;
     QSizeF minSize() const override;
+    WsSelectionBoxClass selectionBoxClass() const override;
     bool hasObjectColor() const;
     bool isButtonType() const;
     // A button whose controller tells when it is released.
@@ -63,13 +64,14 @@ public:
     void setUnitRect(const QRectF& rect) override;
     // That of its shelf.
     float rotationAngle() const;
-    bool isLabelShowing() const;
+    bool isLabelShowing() const override;
+    float labelBottomLocation() const override;
     std::optional<float> labelLocation() const override;
     std::optional<float> textUnitHeight() const override;
-    // No step of undo: see WsPMixerItem for these three.
-    void setLabelLocation(float location);
-    void beginScaling();
-    void resizePluginAndTextWithHeightDiff(float difference);
+    void setLabelLocation(float location) override;
+    void restoreLabelLocation(float location) override { setLabelLocation(location); }
+    void beginScaling() override;
+    void resizePluginAndTextWithHeightDiff(float difference) override;
     // Hides the label when it would leave too little room for the item.
     void autohideLabel();
     // Where the item scales its mesh, the factor that fills the room above the label takes the argument's place.

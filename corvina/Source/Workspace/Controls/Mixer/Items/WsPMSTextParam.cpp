@@ -19,7 +19,7 @@ const WsPMixerItemType& WsPMSTextParam::type() const
         .unitSize = {12, 5},
         .textUnitSize = {0, 0},
         .isDisplayOnly = true,
-        .selectionBoxClass = WsPMixerItemType::SelectionBox::Plain,
+        .selectionBoxClass = WsSelectionBoxClass::Plain,
     };
     return type;
 }
