@@ -162,13 +162,15 @@ TEST_F(MixerItems, newControlsProposeTheFirstFreeControllerOfTheirKeyboard)
     const auto keyboard = addKeyboard();
     ConcertWithLayout::assign(*keyboard, upper, 3);
     const auto proposals = [&](const QString& type, int count) {
-        const auto item = WsPMixerItem::itemOfClass(manager.themeEngine()->classInCurrentThemeForKey(type));
-        const bool onShelf = item->type().sitsOnShelf;
+        const auto className = manager.themeEngine()->classInCurrentThemeForKey(type)->name;
         QList<int> numbers;
         for (int index = 0; index < count; ++index) {
-            const auto model = item->pluginModelInRectSitsOnShelfShelfShelfManager({2, 1, 10, 20}, onShelf,
+            const auto control =
+                std::static_pointer_cast<WsPMixerPlugin>(WsPluginFactory::pluginOfClassNamed(className));
+            const bool onShelf = control->sitsOnShelf();
+            const auto model = control->pluginModelInRectSitsOnShelfShelfShelfManager({2, 1, 10, 20}, onShelf,
                 onShelf ? keyboard->shelf() : stage().shelfManager()->backingShelf(), *stage().shelfManager());
-            const auto control = item->pluginWithModelInStandardWorkspace(model, stage());
+            control->initWithModelInStandardWorkspace(model, stage());
             stage().addViewItems({control});
             EXPECT_EQ(control->isLabelShowing(), !onShelf);
             if (const auto assigned = manager.controllerForPluginIdentity(control->identity())) {

@@ -74,7 +74,7 @@ public:
     virtual void initWithModelInStandardWorkspace(
         const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace);
     // The model of a new control of this class.
-    std::shared_ptr<WsPluginModel> pluginModelInRectSitsOnShelfShelfShelfManager(
+    virtual std::shared_ptr<WsPluginModel> pluginModelInRectSitsOnShelfShelfShelfManager(
         QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const;
 
     // Makes the control known to the hardware setup and lets it follow the nodes. For a control that is read with its

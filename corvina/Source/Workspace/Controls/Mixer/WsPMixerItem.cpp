@@ -10,7 +10,6 @@
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderLabel.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
-#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Folders.h"
@@ -84,31 +83,10 @@ std::shared_ptr<WsPMixerPlugin> WsPMixerItem::pluginWithRectInShelfStandardWorks
     const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace) const
 {
     const auto control = construct<WsPMixerPlugin>(itemOfClass(ClassRegistry::infoOf(*this)));
-    control->initWithRectInShelfStandardWorkspace(rect, shelf, workspace);
+    const auto model = control->WsPluginFactory::pluginModelInRectSitsOnShelfShelfShelfManager(
+        rect, type().sitsOnShelf, shelf, *workspace.shelfManager());
+    control->WsPluginFactory::initWithModelInStandardWorkspace(model, workspace);
     control->setLabelLocation(float(type().textUnitSize.height()) * workspace.viewState()->buildingBlockSize());
-    return control;
-}
-
-std::shared_ptr<WsPMixerModel> WsPMixerItem::pluginModelInRectSitsOnShelfShelfShelfManager(
-    const QRectF& rect, bool sitsOnShelf, const std::shared_ptr<WsShelf>& shelf, WsShelfManager& shelves) const
-{
-    const auto model = std::static_pointer_cast<WsPMixerModel>(
-        WsPMixerPlugin().pluginModelInRectSitsOnShelfShelfShelfManager(rect, sitsOnShelf, shelf, shelves));
-    model->setLabelLocation(
-        float(type().textUnitSize.height()) * model->shelf()->standardWorkspace()->viewState()->buildingBlockSize());
-    if (type().sitsOnShelf) {
-        model->setShowParameterName(false);
-        model->setShowParameterValue(false);
-    }
-    return model;
-}
-
-std::shared_ptr<WsPMixerPlugin> WsPMixerItem::pluginWithModelInStandardWorkspace(
-    const std::shared_ptr<WsPMixerModel>& model, WsStandardWorkspace& workspace) const
-{
-    const auto control = construct<WsPMixerPlugin>(itemOfClass(ClassRegistry::infoOf(*this)));
-    control->initWithModelInStandardWorkspace(model, workspace);
-    control->assignDefaultController();
     return control;
 }
 

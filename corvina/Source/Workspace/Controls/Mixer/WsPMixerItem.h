@@ -30,10 +30,8 @@
 class WsGLMesh;
 class WsMouseEvent;
 class WsPluginController;
-class WsPMixerModel;
 class WsPMixerPlugin;
 class WsShelf;
-class WsShelfManager;
 class WsStandardWorkspace;
 enum class WsLabelAlignment : int;
 
@@ -69,7 +67,7 @@ public:
     static std::shared_ptr<WsPMixerItem> itemOfClass(const ClassInfo* itemClass);
     virtual const WsPMixerItemType& type() const = 0;
 
-    // These make controls of this item's type. Main thread.
+    // A control of this item's type, with its label showing and without an assignment. Main thread.
     std::shared_ptr<WsPMixerPlugin> pluginWithRectInShelfStandardWorkspace(
         const QRectF& rect, const std::shared_ptr<WsShelf>& shelf, WsStandardWorkspace& workspace) const;
     template <std::derived_from<WsPMixerItem> Item>
@@ -78,11 +76,6 @@ public:
     {
         return Item().pluginWithRectInShelfStandardWorkspace(rect, shelf, workspace);
     }
-    std::shared_ptr<WsPMixerModel> pluginModelInRectSitsOnShelfShelfShelfManager(
-        const QRectF& rect, bool sitsOnShelf, const std::shared_ptr<WsShelf>& shelf, WsShelfManager& shelves) const;
-    // Also assigns the defaultController().
-    std::shared_ptr<WsPMixerPlugin> pluginWithModelInStandardWorkspace(
-        const std::shared_ptr<WsPMixerModel>& model, WsStandardWorkspace& workspace) const;
 
     // The node above those of all types, which draws labels and badges.
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);

@@ -6,6 +6,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
@@ -17,6 +18,32 @@
 WsPMixerPlugin::WsPMixerPlugin(std::shared_ptr<WsPMixerItem> item) : m_mixerItem(std::move(item)) {}
 
 WsPMixerPlugin::~WsPMixerPlugin() = default;
+
+std::shared_ptr<WsPluginModel> WsPMixerPlugin::pluginModelInRectSitsOnShelfShelfShelfManager(
+    QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const
+{
+    const auto& type = mixerItem()->type();
+    const auto model = std::static_pointer_cast<WsPMixerModel>(
+        WsPluginOpenGL::pluginModelInRectSitsOnShelfShelfShelfManager(rect, sitsOnShelf, shelf, shelfManager));
+    const auto view = shelfManager.backingShelf()->standardWorkspace()->viewState();
+    model->setLabelLocation(float(type.textUnitSize.height()) * view->buildingBlockSize());
+    if (type.sitsOnShelf) {
+        model->setShowParameterName(false);
+        model->setShowParameterValue(false);
+    }
+    return model;
+}
+
+void WsPMixerPlugin::initWithModelInStandardWorkspace(
+    const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace)
+{
+    WsPluginOpenGL::initWithModelInStandardWorkspace(model, workspace);
+    const auto item = mixerItem();
+    if (const auto proposed = item->defaultController()) {
+        workspaceManager().createAssignmentForPluginIdentityAndControllerOutputController(identity(), *proposed);
+        item->learnedController(*proposed);
+    }
+}
 
 void WsPMixerPlugin::initWithModel(const std::shared_ptr<WsPluginModel>& model)
 {
@@ -142,15 +169,6 @@ QVariantMap WsPMixerPlugin::objectType() const
     type[WsPluginImageNameKey] = item->type().pluginName;
     type[WsPluginObjectMixerLabelHeightKey] = item->labelLocation();
     return type;
-}
-
-void WsPMixerPlugin::assignDefaultController()
-{
-    const auto item = mixerItem();
-    if (const auto proposed = item->defaultController()) {
-        workspaceManager().createAssignmentForPluginIdentityAndControllerOutputController(identity(), *proposed);
-        item->learnedController(*proposed);
-    }
 }
 
 void WsPMixerPlugin::learnedController(const WsController& controller)

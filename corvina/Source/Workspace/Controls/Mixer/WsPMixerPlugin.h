@@ -25,6 +25,12 @@ public:
     // The item has no control yet. Without one, it comes from the archive.
     explicit WsPMixerPlugin(std::shared_ptr<WsPMixerItem> item = nullptr);
     ~WsPMixerPlugin() override;
+    // For a control that the user places: one on a shelf has no label, and it gets the controller that its item
+    // proposes.
+    std::shared_ptr<WsPluginModel> pluginModelInRectSitsOnShelfShelfShelfManager(
+        QRectF rect, bool sitsOnShelf, std::shared_ptr<WsShelf> shelf, WsShelfManager& shelfManager) const override;
+    void initWithModelInStandardWorkspace(
+        const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace) override;
     void didEnterWorkspace() override;
     void teardown() override;
     void encodeWithCoder(Coder& coder) const override;
@@ -54,8 +60,6 @@ public:
     void convertPluginToType(const QString& type);
     void convertPluginToTheme(const QString& name);
 
-    // Assigns the controller that the item proposes, if any. Main thread.
-    void assignDefaultController();
     // The item may refuse it.
     void learnedController(const WsController& controller) override;
 
