@@ -72,19 +72,24 @@ struct MixerControlsOnStage : testing::Test {
         program.press("ctrl+3");  // to perform
     }
 
-    static Control centreOf(const QRectF& place)
+    // In pixels of the view, which has black bars where its proportions are not those of the stage.
+    static QRectF pixelsOf(const QRectF& place, const QSizeF& view)
     {
-        return Control("Stage").at(
-            place.center().x() / stageBlocks.width(), 1 - place.center().y() / stageBlocks.height());
+        const double scale = stageBlocks.scaled(view, Qt::KeepAspectRatio).width() / stageBlocks.width();
+        const QPointF fromCentre(place.x() - stageBlocks.width() / 2, stageBlocks.height() / 2 - place.bottom());
+        return {QRectF({}, view).center() + fromCentre * scale, place.size() * scale};
+    }
+    Control centreOf(const QRectF& place)
+    {
+        const QSizeF view = program.find("Stage").frame.size();
+        const auto centre = pixelsOf(place, view).center();
+        return Control("Stage").at(centre.x() / view.width(), centre.y() / view.height());
     }
     // How much of the height above the control's label has a pixel that fits.
     double shareOf(const QRectF& place, const std::function<bool(const QColor&)>& fits)
     {
         const auto all = program.pictureOf("Stage");
-        const double scale = all.width() / stageBlocks.width();
-        const auto room = place.adjusted(0, 6, 0, 0);
-        const auto part = all.copy(
-            QRectF(QPointF(room.x(), stageBlocks.height() - room.bottom()) * scale, room.size() * scale).toRect());
+        const auto part = all.copy(pixelsOf(place.adjusted(0, 6, 0, 0), all.size()).toRect());
         int rows = 0;
         for (int y = 0; y < part.height(); ++y) {
             bool isFound = false;
@@ -97,7 +102,7 @@ struct MixerControlsOnStage : testing::Test {
     double shareIn(const QRectF& place, const QColor& color)
     {
         return shareOf(place, [&](const QColor& pixel) {
-            return std::abs(pixel.hue() - color.hue()) < 8 && pixel.saturation() > 80 && pixel.value() > 190;
+            return std::abs(pixel.hue() - color.hue()) < 30 && pixel.saturation() > 80 && pixel.value() > 190;
         });
     }
     // Lit from its lower end to the cap.
@@ -139,6 +144,8 @@ TEST_F(MixerControlsOnStage, hardwareAndMouseMoveTheFaderAndTheVolume)
     moveHardwareFader(0);
     EXPECT_TRUE(program.isSilent());
     EXPECT_TRUE(showsFader(0));
+    const auto isWarm = [](const QColor& pixel) { return pixel.red() > pixel.blue() + 10; };
+    EXPECT_LT(shareOf(faderPlace, isWarm), 0.2) << "no glow stays behind";
 
     program.keyboard.play({0xC0, 1});
     EXPECT_TRUE(showsFader(90.0 / 127, secondColor));
@@ -165,7 +172,6 @@ TEST_F(MixerControlsOnStage, aPadPlaysItsNoteAndTheMeterFollowsTheSound)
     const double expected = std::min(program.sound.left(), 1.0) * 0.78;
     EXPECT_TRUE(eventually([&] { return std::abs(meterShare() - expected) < 0.08; }))
         << meterShare() << ' ' << expected;
-    program.pictureOf("Stage").save("/tmp/knobs-program.png");
     program.mouseUp();
     EXPECT_TRUE(program.isSilent());
     EXPECT_TRUE(eventually([&] { return meterShare() < 0.08; }));

@@ -180,9 +180,10 @@ TEST_F(MixerSettings, aConversionKeepsValueAndLabelAndCanBeUndone)
 TEST_F(MixerSettings, rangesOfSeveralMappingsAreUndoneWhole)
 {
     const auto pan = mapToStrip(knob, BaseplateParameter::Pan);
-    const auto expression =
-        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Expression);
-    patch->insertParameterMappingAtVirtualIndexForPluginIdentity(expression, 1, knob->identity());
+    patch->insertParameterMappingAtVirtualIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Expression), 1,
+        knob->identity());
+    const auto expression = patch->mappingForPluginIdentityAtIndex(knob->identity(), 1)->parameterMapping();
     QList<int> selected;
     const auto observation =
         NotificationCenter::defaultCenter().addObserver(WsPMixerModel::selectMappingIndexForUndoNotification, patch,

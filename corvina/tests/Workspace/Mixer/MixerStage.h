@@ -72,13 +72,16 @@ protected:
         stage().calculate();
         return control;
     }
+    // Returns the node's copy. The engine, which would tell the control, does not process.
     template <typename Mapping>
     std::shared_ptr<Mapping> map(const MixerControl& control, const std::shared_ptr<Mapping>& mapping)
     {
         manager.currentNode()->setMappingAtIndexForPluginIdentity(mapping, 0, control->identity());
+        control->reloadAttributeDictionary();
         stage().calculate();
         tick(control);
-        return mapping;
+        return std::static_pointer_cast<Mapping>(
+            manager.currentNode()->mappingForPluginIdentityAtIndex(control->identity(), 0));
     }
     std::shared_ptr<ScriptedMapping> mapToScript(const MixerControl& control)
     {

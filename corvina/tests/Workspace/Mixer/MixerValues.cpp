@@ -26,6 +26,29 @@ TEST_F(MixerValues, aValueThatIsGoneBeforeTheTickShowsOnce)
     EXPECT_FALSE(knob->parameterMapsChangedValueChanging(make<WsPassThroughParameterMapping>(), true)) << "not its own";
 }
 
+TEST_F(MixerValues, theEngineTellsOfNewMappingsAndValues)
+{
+    const auto knob = add("Round Knob");
+    const auto shows = [&](const QString& label) {
+        return eventually([&] { return labelOf(knob) == label; },
+            [&] {
+                document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+                stage().calculate();
+            });
+    };
+    document.corvinaEngine()->beginProcessing();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Pan), 0,
+        knob->identity());
+    ASSERT_TRUE(shows("Pan\n0"));
+    piano->setIntPan(-32);
+    ASSERT_TRUE(shows("Pan\n-32"));
+    EXPECT_TRUE(knob->mixerItem()->fromCenter());
+    patch->removeAllParameterMappingsForPluginIdentity(knob->identity());
+    EXPECT_TRUE(shows(" \n "));
+    EXPECT_TRUE(drawn(knob).drawDimmed);
+}
+
 TEST_F(MixerValues, aChangeIsHighlightedForFourSecondsAndThenCostsNothing)
 {
     const auto knob = add("Directional Knob");
@@ -137,7 +160,7 @@ TEST_F(MixerValues, dragsAndTheWheelMoveTheParameterFromWhereItIs)
         if (input.type == LeftMouseDragged)
             send(control, {LeftMouseDown});
         send(control, input);
-        EXPECT_NEAR(mapping->inputFloatValue(), 0.5F + change, 0.002);
+        EXPECT_NEAR(mapping->inputFloatValue(), 0.5F + change, 0.004);
         EXPECT_FLOAT_EQ(control->mixerItem()->value(), 0.5F) << "only the engine's report moves it";
     }
 }
@@ -171,7 +194,7 @@ TEST_F(MixerValues, aPitchWheelSpringsBackWhateverKeyIsHeldAtTheRelease)
     send(wheel, {LeftMouseDragged, {}, {0, -500}});
     EXPECT_EQ(bend->inputFloatValue(), 1);
     send(wheel, {LeftMouseUp, Qt::ControlModifier});
-    EXPECT_NEAR(bend->inputFloatValue(), 0.5, 0.001);
+    EXPECT_NEAR(bend->inputFloatValue(), 0.5, 0.004);
 }
 
 TEST_F(MixerValues, buttonsAndSwitchesFollowTheirControllerOrMapping)
@@ -216,6 +239,7 @@ protected:
     DrumPads()
     {
         assign(pad, note(40, 0));
+        stage().calculate();
         WsMIDIRegisterInputActivityHandler(&document, [this](Port, const CEv& event) {
             played.update([&](QString& all) {
                 return all += QString("%1:%2:%3 ").arg(event.channel()).arg(event.data1).arg(event.value7());

@@ -43,6 +43,9 @@ void WsPMixerItem::queueRenderItem()
 {
     control().standardWorkspace()->addRenderDrawItemOfClassParentClassInBoundsRect(
         renderItem(), type().typeClass, WsRenderClass::of<WsPMixerItem>(), control().viewBoundsRect());
+    // The glow is a picture of its own, which would stay where the lights were.
+    if (type().canHaveColor && !type().isDisplayOnly)
+        control().setGlowNeedsRender();
 }
 
 // ---- Geometry ----
@@ -64,7 +67,6 @@ void WsPMixerItem::calculateGeometry(const WsMatrix& drawMatrix)
     if (type().sitsOnShelf)
         m_displayMatrix = m_displayMatrix * rotateMatrix();
     resetTextMatrix(drawMatrix);
-    control().setGlowNeedsRender();
 }
 
 // The label fills the control's width, from its lower edge up to labelLocation().

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSDrawbar.h"
 
-#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderDrawbar.h"
 
@@ -33,6 +33,5 @@ void WsPMSDrawbar::calculateItemWithIntervalTransformMatrixRegenerate(double, co
     item.forceRerenderSelection |= std::exchange(item.position, position) != position;
     item.barMatrix = displayMatrix * WsMatrix::translation(0, position * measures::drawbar::travel);
     item.brightness = activeBrightness() * 1.12F + 1.25F;
-    control().setGlowNeedsRender();
     queueRenderItem();
 }

@@ -97,10 +97,8 @@ void WsPMShelfItem::calculateItemWithIntervalTransformMatrixRegenerate(double, c
     m_mainObject->setDrawMatrix(displayMatrix);
     if (m_movingObject)
         m_movingObject->setDrawMatrix(partMatrix);
-    if (std::exchange(m_drawnValue, value()) != value() && m_shape.changesOutline) {
+    if (std::exchange(m_drawnValue, value()) != value() && m_shape.changesOutline)
         renderItem().forceRerenderSelection = true;
-        control().setGlowNeedsRender();
-    }
     fillRenderItem(displayMatrix, partMatrix);
     queueRenderItem();
 }
