@@ -1,0 +1,398 @@
+#include "corvina/Source/Engine/WsCorvinaController.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/WsKeyboardParameterMapping.h"
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnApplication.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using mapping::ControllerBehavior;
+using mapping::PatchChangeBehavior;
+
+// An action that writes down what it is told.
+struct NotedAction : WsParameterMapping {
+    NotedAction(int32_t action, int32_t highest) : action(action), highest(highest) {}
+    Kind kind() const override { return Kind::Action; }
+    int32_t midiStatus() const override { return 32; }
+    int32_t index() const override { return action; }
+    int32_t maxLongValue() const override { return highest; }
+    bool needsMomentaryFeedback() const override { return true; }
+    void executeActionFromControllerWithValue(const std::optional<WsController>&, int32_t value) override
+    {
+        values.push_back(value >> 24);
+    }
+    void activateMappingWithInfo(const QString& event, const MappingEventInfo&) override
+    {
+        events.update([&](QStringList& list) { list.append(event); });
+    }
+
+    const int32_t action;
+    const int32_t highest;
+    std::vector<int> values;
+    Guarded<QStringList> events;
+};
+constexpr int nextPatch = 2;
+constexpr int masterMute = 8;
+
+struct MappedControllers : testing::Test, MappedConcert {
+    int volume() const { return piano->longVolume() >> 24; }
+    // The volumes that the values of controller 20 lead to, from 90.
+    std::vector<int> volumesAfter(const std::vector<int>& values)
+    {
+        std::vector<int> volumes;
+        for (const int value : values) {
+            turn(20, value);
+            volumes.push_back(volume());
+        }
+        return volumes;
+    }
+    void moveOnScreen(const Key& identity, float value)
+    {
+        document.workspaceManager()->setParameterMappingFromPluginIdentityToValue(identity, value);
+    }
+};
+using Values = std::vector<int>;
+
+}  // namespace
+
+TEST(MappedVolume, followsEachTypeOfControllerAndBehavior)
+{
+    using enum WsController::Type;
+    using enum ControllerBehavior;
+    const struct {
+        const char* name;
+        WsController::Type type;
+        ControllerBehavior behavior;
+        Values in;
+        Values volumes;
+    } cases[] = {
+        {"jump", Absolute, Jump, {10, 127, 0, 90}, {10, 127, 0, 90}},
+        {"pick up from below", Absolute, PickUp, {10, 80, 100, 20}, {90, 90, 100, 20}},
+        {"pick up from above", Absolute, PickUp, {120, 91, 90, 120}, {90, 90, 90, 120}},
+        {"relative", Absolute, Relative, {10, 20, 70, 60}, {90, 100, 127, 117}},
+        {"two's complement", Relative2C, PickUp, {1, 127, 118, 63, 64}, {91, 90, 80, 127, 63}},
+        {"offset", RelativeSM, Jump, {65, 60, 0, 0}, {91, 87, 23, 0}},
+        {"direction and speed", DirectionAndSpeed, Jump, {3, 69, 64}, {93, 88, 88}},
+        {"the same, inverse", DirectionAndSpeedInverse, Jump, {3, 69}, {87, 92}},
+        {"single", ButtonSingle, Jump, {127, 0, 1}, {0, 0, 127}},
+        {"alternate", ButtonAlternate, Jump, {127, 0}, {127, 0}},
+        {"momentary", ButtonMomentary, Jump, {127, 0, 127, 0}, {0, 0, 127, 127}},
+    };
+    for (const auto& [name, type, behavior, in, volumes] : cases) {
+        MappedConcert concert;
+        const auto knob = concert.addControl(20, type);
+        addMapping(*concert.patch, knob, valueOf(concert.piano, kPnVolume));
+        concert.choose(*concert.patch, knob, "controllerBehavior", behavior);
+        for (size_t i = 0; i < in.size(); ++i) {
+            concert.rebuild();  // which loses no state
+            concert.turn(20, in[i]);
+            EXPECT_EQ(concert.piano->longVolume(), volumes[i] << 24) << name << ", value " << i;
+        }
+    }
+}
+
+TEST_F(MappedControllers, oneFaderDrivesSeveralTargetsAlongTheirGraphsAndRanges)
+{
+    const auto fader = addControl(20);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume))->setScalingGraph({{0, 0}, {100 / 127.0, 0.5}, {1, 1}});
+    const auto pan = addMapping(*patch, fader, valueOf(piano, kPnPan));
+    pan->setRangeLow(44);
+    pan->setRangeHigh(84);
+    pan->setRangeIsFlipped(true);
+    addMapping(*patch, fader, valueOf(piano, kPnMute));
+    const auto fixed = addMapping(*patch, fader, valueOf(piano, kPnExpression));
+    fixed->setRangeLow(50);
+    fixed->setRangeHigh(50);
+    rebuild();
+    // The mute switches when the volume passes its middle, not the fader.
+    for (const auto [in, level, side, mute] : {std::array {0, 0, 20, 0}, {80, 50, -5, 0}, {110, 87, -15, 1}, {127, 127, -20, 1}}) {
+        turn(20, in);
+        EXPECT_EQ(volume(), level) << in;
+        EXPECT_EQ(piano->intPan(), side) << in;
+        EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), mute) << in;
+        EXPECT_EQ(piano->expression(), 50);
+    }
+    moveOnScreen(fader, 80 / 127.0F);
+    EXPECT_EQ(volume(), 50);
+    EXPECT_EQ(PnStripGetParam(document.pelionDocument(), piano->instID(), -1, kPnMute), 0);
+}
+
+TEST_F(MappedControllers, pickUpStartsAnewWhenSomethingElseMovesTheValue)
+{
+    const auto knob = addControl(20);
+    const auto mapping = addMapping(*patch, knob, valueOf(piano, kPnVolume));
+    choose(*patch, knob, "controllerBehavior", ControllerBehavior::PickUp);
+    addMapping(*patch, addControl(21), valueOf(piano, kPnVolume));
+    const auto other = addPatch("Other");
+    rebuild();
+    const std::pair<const char*, std::function<void()>> ways[] = {
+        {"the screen", [&] { moveOnScreen(knob, 90 / 127.0F); }},
+        {"another controller", [&] { turn(21, 90); }},
+        {"the mixer",
+            [&] {
+                piano->setLongVolume(kPnVolumeUnity);
+                document.corvinaController()->parameterTouchedAndUpdated(valueOf(piano, kPnVolume));
+            }},
+        {"undo, which says nothing",
+            [&] {
+                piano->setLongVolume(kPnVolumeUnity);
+                EXPECT_TRUE(eventually([&] { return mapping->inputController()->value() == 90; },
+                    [&] { engine->mainThreadDeliverInDocument(&document); }));
+            }},
+        {"a patch change",
+            [&] {
+                changeTo(other);
+                changeTo(patch);
+            }},
+    };
+    EXPECT_EQ(volumesAfter({90, 10}), Values({90, 10}));
+    for (const auto& [way, move] : ways) {
+        move();
+        EXPECT_EQ(mapping->inputController()->value(), 90) << way;
+        EXPECT_EQ(volumesAfter({20, 95, 10}), Values({90, 95, 10})) << way;
+    }
+}
+
+TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
+{
+    const auto knob = addControl(20);
+    addMapping(*patch, knob, valueOf(piano, kPnVolume));
+    const auto master = mixer()->masterChannel();
+    addMapping(*document.concert(), addControl(21), valueOf(master, kPnVolume));
+    const auto other = addPatch("Other");
+    using enum PatchChangeBehavior;
+    for (const auto [behavior, level] : {std::pair {Preference, 90}, {Keep, 30}, {SavedValue, 90}, {MatchHardware, 55}}) {
+        choose(*patch, knob, "patchChangeBehavior", behavior);
+        rebuild();
+        turn(20, 30);
+        turn(21, 40);
+        changeTo(patch);
+        changeTo(document.layoutProxyNode());
+        changeTo(patch);
+        EXPECT_EQ(volume(), 30) << "none of these is a change of patch";
+        changeTo(other);
+        turn(20, 55);
+        changeTo(patch);
+        EXPECT_EQ(volume(), level) << int(behavior);
+        EXPECT_EQ(master->longVolume() >> 24, 40) << "the concert has not been left";
+    }
+}
+
+TEST_F(MappedControllers, aSavedMuteSurvivesTheMainThreadsTurn)
+{
+    const auto mute = addMapping(*patch, addControl(20), valueOf(piano, kPnMute));
+    mute->setSavedValue(1);
+    changeTo(addPatch("Other"));
+    std::thread([&] { changeTo(patch); }).join();
+    engine->mainThreadDeliverInDocument(&document);
+    PnApplicationIdle(document.pelionDocument());
+    EXPECT_TRUE(piano->isActive());
+    EXPECT_TRUE(piano->isMuted());
+}
+
+TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
+{
+    const auto swallowing = addPatch("Swallowing");
+    const auto key = addControl(60 - 256, WsController::Note);
+    const auto pedal = addControl(midi::Sustain);
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    for (const auto& control : {key, pedal, button})
+        addMapping(*swallowing, control, WsNoParameterMapping::emptyMapping());
+    addMapping(*patch, key, make<WsAutoAssociateParameterMapping>(WsController::controllerWithNote({}, 0, 60, 0)));
+    addMapping(*patch, pedal, make<WsAutoAssociateParameterMapping>(WsController::sustainPedalForMainController({})));
+    addMapping(*patch, button,
+        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            0, WsController::sustainPedalForMainController({})));
+    add(WsChannelType::Instrument, swallowing);
+    for (const auto [status, number] : {std::pair {0x90, 60}, {0xB0, 64}, {0xB0, 20}}) {
+        changeTo(patch);
+        play(uint8_t(status), number, 127);
+        EXPECT_TRUE(engine->partPlayer().isHolding()) << number;
+        changeTo(swallowing);
+        play(uint8_t(status), number, 0);
+        EXPECT_FALSE(engine->partPlayer().isHolding()) << number;
+        play(uint8_t(status), number, 127);
+        EXPECT_FALSE(engine->partPlayer().isHolding()) << number << " is swallowed";
+    }
+}
+
+TEST_F(MappedControllers, messagesGoToTheirPartsOrChannel)
+{
+    const auto strings = add(WsChannelType::Instrument, patch);
+    const WsController pan(WsMIDIPortReference::all(), 1, midi::Pan, WsController::Absolute);
+    addMapping(*patch, addControl(20), WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, pan));
+    addMapping(*patch, addControl(21), WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(1, pan));
+    const auto direct = addMapping(*patch, addControl(22),
+        WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelAndController(strings, pan));
+    addMapping(*patch, addControl(23, WsController::ButtonMomentary),
+        WsKeyboardParameterMapping::keyboardMappingWithEngineIndexAndOffset(engine, 0, -12));
+    rebuild();
+    turn(20, 70);
+    turn(21, 0);
+    turn(22, 60);
+    EXPECT_EQ(piano->intPan(), 6);
+    EXPECT_EQ(strings->intPan(), -4);
+    EXPECT_EQ(direct->longValue(), 60);
+    for (const int value : {127, 0, 127, 0})
+        turn(23, value);
+    EXPECT_EQ(configuration.getTransposeOffsetForKeyboardIndex(0), -24);
+}
+
+TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)
+{
+    const auto strings = add(WsChannelType::Instrument, patch);
+    const auto mapping = addMapping(*patch, addControl(20), valueOf(strings, kPnVolume));
+    const auto first = add(WsChannelType::Audio, patch);
+    ASSERT_EQ(first->instID(), 0);
+    const auto asleep = std::dynamic_pointer_cast<WsChannelBasedParameterMapping>(mapping);
+    asleep->sleepInChannel();
+    rebuild();
+    turn(20, 1);
+    for (const auto& channel : {piano, strings, first})
+        EXPECT_EQ(channel->longVolume(), kPnVolumeUnity);
+    asleep->awakeInChannel(strings);
+}
+
+TEST_F(MappedControllers, eachPressRunsAnActionOnce)
+{
+    const auto step = make<NotedAction>(nextPatch, 0);
+    const auto mute = make<NotedAction>(masterMute, 1);
+    const auto play = make<NotedAction>(22, 1);
+    step->setMomentaryType(true);
+    mute->setMomentaryType(true);
+    const auto button = addControl(20, WsController::ButtonMomentary);
+    addMapping(*document.concert(), button, step);
+    addMapping(*document.concert(), button, mute);
+    addMapping(*document.concert(), addControl(WsController::FirstMMCCommand + 2, WsController::ButtonSingle), play);
+    const auto second = addPatch("Second");
+    addPatch("Third");
+    rebuild();
+
+    turn(20, 127);
+    turn(20, 0);
+    EXPECT_EQ(engine->chosenNode(), second->engineNode());
+    EXPECT_EQ(step->values, Values({127}));
+    EXPECT_EQ(mute->values, Values({127, 0})) << "it is on while the button is held";
+
+    const uint8_t machineControl[] = {0xF0, 0x7F, 0x7F, 0x06, 2, 0xF7};
+    for (int i = 0; i < 3000; ++i)
+        receive({.status = midi::SysEx, .sysExLength = 6, .sysEx = machineControl});
+    engine->mappingEngine().attend();
+    EXPECT_EQ(play->values.size(), 3000U) << "more than the queue holds";
+
+    engine->setWindowMode(WsWindowMode::Layout);
+    turn(20, 127);
+    EXPECT_EQ(mute->values.size(), 2U);
+    EXPECT_EQ(mute->inputController()->value(), 127);
+}
+
+TEST_F(MappedControllers, theScreenGetsTheLastValueOnceATickAndNoTouchIsAnnounced)
+{
+    const auto knob = addControl(20);
+    const auto mapping = addMapping(*patch, knob, valueOf(piano, kPnVolume));
+    rebuild();
+    engine->workspaceCenter().bindToCurrentThread();
+    engine->calculateThreadDeliverWithSetup(document.hardwareSetup());
+    int shown = 0, changed = 0, touched = 0;
+    auto& center = NotificationCenter::defaultCenter();
+    const Observation observations[] = {
+        engine->workspaceCenter().addObserver(WsCorvinaEngine::workspaceParameterUpdatedNotification,
+            [&](const auto& update) { shown += update.identity == knob && update.mapping == mapping; }),
+        center.addObserver(WsCorvinaEngine::parameterValueChangedNotification, engine, [&] { ++changed; }),
+        center.addObserver(WsCorvinaEngine::parameterTouchedNotification, engine, [&] { ++touched; }),
+    };
+    for (int value = 0; value <= 100; ++value)
+        turn(20, value);
+    for (int tick = 0; tick < 2; ++tick) {
+        engine->calculateThreadDeliverWithSetup(document.hardwareSetup());
+        PnApplicationIdle(document.pelionDocument());
+        engine->mainThreadDeliverInDocument(&document);
+    }
+    EXPECT_EQ(Values({shown, changed, touched}), Values({1, 1, 0}));
+    EXPECT_EQ(mapping->inputController()->value(), 100);
+
+    configuration.setResetCompareInProgress(true);
+    document.corvinaController()->parameterTouchedAndUpdated(valueOf(piano, kPnVolume));
+    configuration.setResetCompareInProgress(false);
+    document.corvinaController()->parameterTouchedAndUpdated(valueOf(piano, kPnVolume));
+    EXPECT_EQ(touched, 1);
+    engine->workspaceCenter().unbind();
+}
+
+TEST_F(MappedControllers, whatAPlugInReportsIsATouchOrAHint)
+{
+    document.corvinaController()->setActiveEngine(engine);
+    Values heard;
+    auto& center = NotificationCenter::defaultCenter();
+    const Observation observations[] = {
+        center.addObserver(WsCorvinaEngine::parameterTouchedNotification, engine,
+            [&](const auto& touch) { heard.push_back(touch.mapping->index()); }),
+        center.addObserver(WsCorvinaEngine::parameterHintSpecialNotification, engine,
+            [&](const auto& hint) { heard.push_back(hint.parameterIndex); }),
+    };
+    using enum PnParameterChange::Hint;
+    for (const auto [index, hint] : {std::pair {3, Touched}, {4, Moved}, {-9999, Moved}})
+        PnPlugInDidChangeParameter(document.pelionDocument(), {piano->instID(), 0, index, 1, hint});
+    PnApplicationIdle(document.pelionDocument());
+    EXPECT_EQ(heard, Values({3, -9999}));
+}
+
+TEST_F(MappedControllers, actionsHearOfTheEnginesEvents)
+{
+    const auto action = make<NotedAction>(masterMute, 1);
+    addMapping(*document.concert(), addControl(20), action);
+    engine->beginProcessing();
+    ASSERT_TRUE(eventually([&] { return configuration.allCurrentMappings().size() == 1; }));
+    const std::pair<QString, std::function<void()>> cases[] = {
+        {MappingEvent::masterMute, [&] { configuration.setIsMasterMutedFromMapping(true, nullptr); }},
+        {MappingEvent::record, [&] { configuration.setIsRecordingFromMapping(true, nullptr); }},
+        {MappingEvent::resetCompare, [&] { configuration.setResetCompareActiveFromMapping(true, nullptr); }},
+        {MappingEvent::playStop, [&] { document.sequencerStartWithRewind(true); }},
+        {MappingEvent::tempo, [&] { configuration.setTempo(99); }},
+        {MappingEvent::nodesUpdate, [&] { engine->mainThreadDeliverInDocument(&document); }},
+        {MappingEvent::nodeChanged, [&] { select(addPatch("Other")); }},
+        {MappingEvent::MIDIActivity,
+            [&] { engine->addMidiActivityInputObject(MIDIActivity::of({}, eventFromMessage(0xB0, 5, 77))); }},
+    };
+    for (const auto& [event, cause] : cases) {
+        action->events = QStringList();
+        cause();
+        EXPECT_TRUE(eventually([&events = action->events, &event = event] { return events.get().contains(event); }))
+            << qPrintable(event);
+    }
+    EXPECT_EQ(engine->seenControllerOfController(WsController({}, 1, 5))->value(), 77);
+}
+
+TEST_F(MappedControllers, twoThousandMappingsAreQuick)
+{
+    WsChannels channels;
+    for (int i = 0; i < 8; ++i)
+        channels.append(add(WsChannelType::Instrument, patch));
+    for (int number = 0; number < 250; ++number) {
+        const auto knob = addControl(number < 120 ? number : number - 120 - 256);
+        for (const auto& channel : channels)
+            addMapping(*patch, knob, valueOf(channel, number == 20 ? kPnVolume : kPnSendVolume + number % 8));
+    }
+    const auto other = addPatch("Other");
+    rebuild();
+    EXPECT_EQ(configuration.allCurrentMappings().size(), 2000U);
+    reportTime("A rebuild with 2,000 mappings", timeOf([&] { rebuild(); }), 20ms);
+    changeTo(other);
+    select(patch);
+    reportTime("A patch change with them", timeOf([&] { configuration.update(WsCorvinaConfiguration::PatchChange); }), 5ms);
+    const auto turning = timeOf([&] {
+        for (int i = 0; i < 1000; ++i)
+            receive(eventFromMessage(midi::ControlChange, 20, uint8_t(i % 100)));
+    });
+    reportTime("A thousand messages for 8 mappings", turning, 5ms);
+    EXPECT_EQ(channels.last()->longVolume() >> 24, 99);
+}

@@ -1,0 +1,253 @@
+// The whole program between a controller and an outside instrument on a JACK server: what is heard, what is sent, and
+// when.
+#include <jack/midiport.h>
+
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsChannelEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "corvina/tests/Engine/TimedDesk.h"
+#include "pelionpro/core/PnTransport.h"
+#include "platform/model/EngineServices.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/JackServer.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+// Notes the frames of the messages that it gets and of the sounds that begin. With `echoes` it sends all back.
+class Synth : public JackPart {
+public:
+    struct Heard {
+        int64_t frame;
+        uint8_t status;  // 0 for a sound
+    };
+    explicit Synth(const std::string& server) : m_jack("Synth", server), m_cable("Cable", server)
+    {
+        m_jack.add(*this);
+        m_cable.add(m_echo);
+    }
+    ~Synth() override
+    {
+        m_jack.remove(*this);
+        m_cable.remove(m_echo);
+    }
+
+    std::vector<int64_t> framesOf(uint8_t status)
+    {
+        while (const auto heard = m_queue.take())
+            m_heard.push_back(*heard);
+        std::vector<int64_t> frames;
+        for (const auto& heard : m_heard)
+            if (heard.status == status)
+                frames.push_back(heard.frame);
+        return frames;
+    }
+    std::atomic<bool> echoes = false;
+
+private:
+    // A client of its own, so that no circle of connections makes the synth hear a period late.
+    struct Echo : JackPart {
+        explicit Echo(JackClient& jack) : out(jack.addPort("out", JackPortKind::MidiOutput)) {}
+        void send(const JackCycle&) override
+        {
+            while (const auto message = out->buffer() ? messages.take() : std::nullopt)
+                jack_midi_event_write(out->buffer(), 0, message->data(), message->size());
+        }
+        std::shared_ptr<JackPort> out;
+        HandoffQueue<std::vector<uint8_t>> messages {64};
+    };
+
+    void hear(const JackCycle& cycle) override
+    {
+        jack_midi_event_t event;
+        for (uint32_t i = 0; m_midi->buffer() && jack_midi_event_get(&event, m_midi->buffer(), i) == 0; ++i) {
+            m_queue.add({m_frames + event.time, event.buffer[0]});
+            if (echoes)
+                m_echo.messages.add({event.buffer, event.buffer + event.size});
+        }
+        const auto* samples = static_cast<const float*>(m_audio->buffer());
+        for (uint32_t i = 0; samples && i < cycle.frames; ++i) {
+            if (std::abs(samples[i]) > 0.01F && std::exchange(m_lastSound, m_frames + i) < m_frames + i - 1000)
+                m_queue.add({m_frames + i, 0});
+        }
+        m_frames += cycle.frames;
+    }
+
+    JackClient m_jack;
+    JackClient m_cable;
+    Echo m_echo {m_cable};
+    std::shared_ptr<JackPort> m_midi = m_jack.addPort("in", JackPortKind::MidiInput);
+    std::shared_ptr<JackPort> m_audio = m_jack.addPort("ear", JackPortKind::AudioInput, {"Corvina:out 1"});
+    HandoffQueue<Heard> m_queue {1024};
+    std::vector<Heard> m_heard;
+    int64_t m_frames = 0;
+    int64_t m_lastSound = -10000;
+};
+
+struct Rig : testing::Test {
+    Rig()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+        delegate.launch({});
+        concert = documents.currentDocument();
+        patch = concert->currentNode();
+    }
+    ~Rig() override { qunsetenv("JACK_DEFAULT_SERVER"); }
+
+    static WsMIDIPortReference portNamed(const char* name, bool isSource = false)
+    {
+        WsMIDIPortReference port;
+        EXPECT_TRUE(eventually([&] {
+            for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &port); ++slot)
+                if (WsMIDIPortDisplayName(port).contains(name) && WsMIDIPortIsSource(port) == isSource)
+                    return true;
+            return false;
+        })) << name;
+        EXPECT_TRUE(eventually([&] { return !WsMIDIPortIsOffline(port); }));
+        return port;
+    }
+    std::shared_ptr<WsAbstractChannel> addOutsideInstrument(WsMIDIPortReference port, int channelNumber)
+    {
+        const auto channel = concert->mixerModel()->createChannelWithType(WsChannelType::ExternalInstrument);
+        patch->addChannelInteractively(channel, false);
+        channel->setMIDIOutputPort(port);
+        channel->setMIDIOutputChannel(channelNumber);
+        return channel;
+    }
+    void giveFeedback(const Key& control, const WsController& output) const
+    {
+        concert->hardwareSetup()->setPluginIdentityForOutputController(control, output);
+        concert->hardwareSetup()->setGlobalSettingKeyWithValueAndIdentity("outputEnabled", true, control);
+    }
+    WsCorvinaConfiguration& configuration() const { return concert->corvinaEngine()->corvinaConfiguration(); }
+
+    JackServer server;
+    WsDocumentController documents;
+    WsAppDelegate delegate {documents};
+    WsDocument* concert = nullptr;
+    std::shared_ptr<WsAbstractNode> patch;
+};
+
+}  // namespace
+
+TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
+{
+    TimedDesk desk(server.name());
+    const auto monitor = server.launch("stdbuf -oL jack_midi_dump Monitor");
+    const auto port = portNamed("Monitor");
+    const auto piano = patch->channels().first();
+    const auto outside = addOutsideInstrument(port, 5);
+    const auto fader = addScreenControl(*concert, 20);
+    addMapping(*patch, fader, valueOf(piano, kPnVolume));
+    addMapping(*patch, fader, WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(outside, 0xB0, 74));
+    addMapping(*patch, fader,
+        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, WsController::pitchWheelForMainController({})));
+    giveFeedback(fader, WsController(port, 2, 21, WsController::Absolute));
+
+    const auto moveTo = [&](uint8_t value) {
+        return eventually([&] {
+            desk.play({{0, {0xB0, 20, value}}});
+            return within(200ms, [&] { return piano->longVolume() >> 24 == value; });
+        });
+    };
+    ASSERT_TRUE(moveTo(0x40));
+    for (const char* message : {"b4 4a 40", "e4 40 40", "b1 15 40"})
+        EXPECT_TRUE(eventually([&] { return monitor.hasWritten(message); })) << message << monitor.output();
+    EXPECT_FALSE(monitor.hasWritten("b4 14")) << "the fader's own message goes no further";
+    piano->setLongVolume(0x11000000);
+    EXPECT_TRUE(eventually([&] { return monitor.hasWritten("b1 15 11"); })) << monitor.output();
+
+    const auto peakAt = [&](uint8_t value) {
+        EXPECT_TRUE(moveTo(value));
+        desk.play({{0, {0x90, 69, 127}}});
+        return server.record("Corvina:out 1").peak;
+    };
+    EXPECT_TRUE(eventually([&] { return peakAt(90) > 0.005; }));
+    EXPECT_TRUE(eventually([&] { return peakAt(0) == 0; }));
+}
+
+TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
+{
+    Synth synth(server.name());
+    synth.echoes = true;
+    const auto port = portNamed("Synth");
+    portNamed("Cable", true);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    const auto piano = patch->channels().first();
+    const auto knob = addScreenControl(*concert, 20, WsController::Relative2C);
+    addMapping(*patch, knob, valueOf(piano, kPnVolume));
+    giveFeedback(knob, WsController(port, 1, 20, WsController::Absolute));
+    ASSERT_TRUE(eventually([&] { return !synth.framesOf(midi::ControlChange).empty(); }));
+    EXPECT_TRUE(staysTrue([&] { return synth.framesOf(midi::ControlChange).size() == 1; }, 800ms));
+    EXPECT_EQ(piano->longVolume(), kPnVolumeUnity);
+}
+
+TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)
+{
+    Synth synth(server.name());
+    const auto port = portNamed("Synth");
+    addOutsideInstrument(port, 1);
+    addOutsideInstrument(port, 2);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Synth:ear", "Corvina"); }));
+    UserSettings::standard().setValue(true, "metronomeEnabled");
+    patch->engineNode()->setHasTempo(true);
+    patch->engineNode()->setTempo(250);
+    ASSERT_TRUE(eventually([&] { return configuration().tempo() == 250; }));
+    concert->sequencerStartWithRewind(true);
+    ASSERT_TRUE(eventually([&] { return synth.framesOf(0).size() > 8; }));
+    reportTime("A panic", timeOf([&] { concert->panicWithExternalInstrumentsAllNotesOff(true, false); }), 50ms);
+    EXPECT_TRUE(concert->sequencerIsPlaying());
+    concert->sequencerStop();
+    ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Stop).size() == 1; }));
+
+    const auto clocks = synth.framesOf(midi::Clock);
+    const auto clicks = synth.framesOf(0);
+    ASSERT_EQ(synth.framesOf(midi::Start), std::vector({clocks.at(0)}));
+    constexpr int64_t framesPerClock = 480;
+    for (size_t i = 1; i < clocks.size(); ++i)
+        ASSERT_NEAR(double(clocks[i] - clocks[0]), double(framesPerClock * int64_t(i)), 2) << "clock " << i;
+    for (size_t beat = 0; beat < 8; ++beat)
+        EXPECT_NEAR(double(clicks[beat]), double(clocks.at(24 * beat)), 4) << "beat " << beat;
+}
+
+TEST_F(Rig, anOutsideClockSetsTheTempoAndRunsTheTransport)
+{
+    concert->corvinaEngine()->concertNode()->setFollowMIDITempo(true);
+    const auto clock = server.launch("jack_midi_clock -b 97.3 -B -d 0");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "jack_midi_clock"); }));
+    for (const auto [command, plays] : {std::pair {"play", true}, {"stop", false}, {"play", true}}) {
+        server.run(std::string("echo ") + command + " | jack_transport");
+        EXPECT_TRUE(eventually([&, plays = plays] { return configuration().isPlaying() == plays; })) << command;
+        EXPECT_TRUE(eventually([&] { return std::abs(configuration().tempo() - 97.3) < 0.1; })) << configuration().tempo();
+    }
+}
+
+TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
+{
+    Synth synth(server.name());
+    TimedDesk desk(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    int loops = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification, [&] { ++loops; });
+    const AlertAnswer answer(0);
+    concert->sequencerStartWithRewind(true);
+    synth.echoes = true;
+    ASSERT_TRUE(eventually([&] { return loops > 0; }, [&] { desk.play({{0, {0xB0, 1, 5}}, {1, {0xB0, 1, 6}}}); }));
+    synth.echoes = false;
+    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    const size_t clocks = synth.framesOf(midi::Clock).size();
+    EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > clocks + 24; }));
+    EXPECT_EQ(loops, 1);
+}

@@ -1,0 +1,124 @@
+#include "corvina/Source/Engine/Time/MIDIClock.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/tests/Engine/MappedConcert.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnTransport.h"
+
+namespace {
+
+struct Tempo : testing::Test, MappedConcert {
+    PNDOCUMENT project() const { return document.pelionDocument(); }
+    // Clocks at that tempo, each up to 0.3 ms late.
+    int clock(int count, double tempo, WsMIDIPortReference port = drummer)
+    {
+        int changes = 0;
+        for (int i = 0; i < count; ++i) {
+            time += 60e6 / tempo / 24;
+            changes += follower.follow(performance, project(), port, midi::Clock, uint64_t(time) + uint64_t(i * 7919 % 300));
+        }
+        return changes;
+    }
+
+    static constexpr WsMIDIPortReference drummer {WsMIDIPortReference::Hardware, 1};
+    static constexpr WsMIDIPortReference stranger {WsMIDIPortReference::Hardware, 2};
+    Performance performance {.clockPort = WsMIDIPortReference::all()};
+    ClockFollower follower;
+    double time = 1e6;
+};
+
+}  // namespace
+
+TEST(TapTempo, isTheMeanOfTheLastFourIntervals)
+{
+    TapTempo taps;
+    const std::pair<double, double> cases[] = {{10, 0}, {10.5, 120}, {10.51, 0}, {11, 120}, {11.5, 120}, {12.5, 96},
+        {13.5, 80}, {16, 0}, {16.25, 240}};
+    for (const auto& [seconds, tempo] : cases)
+        EXPECT_NEAR(taps.tap(uint64_t(seconds * 1e6)).value_or(0), tempo, 1e-3) << seconds;
+}
+
+TEST_F(Tempo, aPatchBringsItsOwnUnlessTheConcertFollowsMIDI)
+{
+    const auto waltz = addPatch("Waltz");
+    const auto twin = waltz->engineNode();
+    twin->setHasTempo(true);
+    twin->setTempo(84);
+    twin->setHasTimeSignature(true);
+    twin->setTimeSignature({6, 3});
+    const auto concert = engine->concertNode();
+    concert->setTempo(110);
+    const auto songTempoAt = [&](const auto& node) {
+        changeTo(node);
+        PnApplicationIdle(project());
+        return PnSong_GetTempo(project());
+    };
+    EXPECT_EQ(songTempoAt(waltz), 84);
+    EXPECT_EQ(PnSong_GetMeter(project()).denominator, 8);
+    EXPECT_EQ(songTempoAt(patch), 110);
+
+    concert->setFollowMIDITempo(true);
+    EXPECT_EQ(songTempoAt(waltz), 110);
+    concert->setFollowMIDITempo(false);
+    rebuild();
+    EXPECT_EQ(WsMIDIGetTempo(project()), 840000);
+
+    for (const WsTimeSignature bad : {WsTimeSignature {0, 2}, {4, 40}, {4, -1}, {4, 7}}) {
+        twin->setTimeSignature(bad);
+        rebuild();
+        EXPECT_EQ(configuration.timeSignature(), WsTimeSignature({6, 3}));
+    }
+    for (const float bad : {0.0F, NAN, 991.0F})
+        configuration.setTempo(bad);
+    EXPECT_EQ(configuration.tempo(), 84);
+}
+
+TEST_F(Tempo, tapsSetThatOfTheConcert)
+{
+    float announced = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::tempoNotification, engine, [&](const auto& change) { announced = change.value; });
+    for (uint64_t tap = 0; tap < 4; ++tap) {
+        WsMIDITapTempo(project(), 1'000'000 + tap * 400'000);
+        configuration.tempoChanged();
+    }
+    EXPECT_EQ(announced, 150);
+    changeTo(addPatch("Next"));
+    EXPECT_EQ(configuration.tempo(), 150);
+}
+
+TEST_F(Tempo, followsASteadyClockAndNothingElse)
+{
+    const auto tempo = [&] { return PnTransportGetTempo(project()); };
+    EXPECT_EQ(clock(2400, 97.3), 1) << "wavering is no change";
+    EXPECT_NEAR(tempo(), 97.3, 0.1);
+    for (int i = 0; i < 100; ++i) {
+        clock(1, 97.3);
+        follower.follow(performance, project(), stranger, midi::Clock, uint64_t(time) + 5000);
+    }
+    clock(30, 1e6);
+    time += 400'000;
+    clock(30, 97.3);
+    time += 10e6;
+    clock(30, 97.3);
+    EXPECT_NEAR(tempo(), 97.3, 0.1) << "another port, a burst and pauses";
+    time += 1e6;
+    clock(50, 140, stranger);
+    EXPECT_NEAR(tempo(), 140, 0.1) << "it takes over from the one that has stopped";
+    performance.clockPort = WsMIDIPortReference::none();
+    EXPECT_EQ(clock(100, 60, stranger), 0);
+}
+
+TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)
+{
+    for (const auto [status, plays] : {std::pair {midi::Start, true}, {midi::Stop, false}, {midi::Continue, true}}) {
+        follower.follow(performance, project(), drummer, status, 1'000'000);
+        PnApplicationIdle(project());
+        EXPECT_EQ(configuration.isPlaying(), plays);
+    }
+    document.switchToLayoutProxyNode();
+    EXPECT_FALSE(document.sequencerIsPlaying());
+    document.restoreNode();
+    EXPECT_TRUE(document.sequencerIsPlaying());
+    document.sequencerToggleStartStop();
+    EXPECT_FALSE(configuration.isPlaying());
+}

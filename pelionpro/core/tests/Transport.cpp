@@ -1,0 +1,92 @@
+#include "pelionpro/core/Transport.h"
+
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/testing/Benchmark.h"
+
+namespace {
+
+std::vector<int> takeStatuses(pelion::Transport& transport)
+{
+    std::vector<int> statuses;
+    while (const auto pulse = transport.takePulse())
+        statuses.push_back(pulse->status);
+    return statuses;
+}
+
+}  // namespace
+
+TEST(Transport, clockAndClickKeepTimeForAnHour)
+{
+    constexpr double rate = 48000, tempo = 97.3;
+    for (const int32_t frames : { 64, 1024 }) {
+        pelion::Transport transport;
+        transport.tempo = tempo;
+        transport.meter = PnMeter { 3, 4 };
+        transport.start(true);
+        int64_t clocks = 0, beats = 0;
+        double worst = 0;
+        const auto time = timeOf([&] {
+            for (int64_t played = 0; played < 3600 * int64_t(rate); played += frames) {
+                if (const auto beat = transport.advance(frames, rate)) {
+                    worst = std::max(worst, std::abs(double(played + beat->frame) - double(beats) * 60 * rate / tempo));
+                    EXPECT_EQ(beat->isFirst, beats++ % 3 == 0);
+                }
+                while (const auto pulse = transport.takePulse()) {
+                    const auto frame = double(played + frames - pulse->framesAgo);
+                    if (pulse->status == midi::Clock)
+                        worst = std::max(worst, std::abs(frame - double(clocks++) * 2.5 * rate / tempo));
+                }
+            }
+        });
+        EXPECT_NEAR(double(beats), 60 * tempo, 1);
+        EXPECT_NEAR(double(clocks), 60 * 24 * tempo, 1);
+        EXPECT_LT(worst, 2) << "frames";
+        reportTime("An hour of the transport", time, std::chrono::milliseconds(7200));
+    }
+}
+
+TEST(Transport, thePositionMovesOnlyWithTheSound)
+{
+    pelion::Transport transport;
+    transport.start(false);
+    transport.advance(500, 48000);
+    EXPECT_EQ(takeStatuses(transport), std::vector<int>({ midi::Start, midi::Clock }));
+    transport.stop();
+    transport.tempo = 60;
+    transport.advance(48000, 48000);
+    EXPECT_EQ(transport.position(), 20);
+    transport.start(false);
+    transport.advance(1000, 96000);
+    EXPECT_EQ(transport.position(), 30);
+    EXPECT_EQ(takeStatuses(transport), std::vector<int>({ midi::Stop, midi::Continue }));
+    transport.start(true);
+    EXPECT_EQ(transport.position(), 0);
+}
+
+TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)
+{
+    Stage stage;
+    for (int32_t i = 0; i < 255; ++i)
+        ASSERT_GE(PnStripCreate(stage.document, kPnAuxStrip, i), 0);
+    PnStripSetParam(stage.document, stage.addSampler(0), -1, kPnSolo, 1);
+    PnSong_SetTempo(stage.document, 240);
+    PnSong_SetMeter(stage.document, { 1, 4 });
+    const auto peakAt = [&](bool isOn, int32_t output) {
+        PnMetronomeSet(stage.document, isOn, output, kPnVolumeUnity);
+        stage.play(0.1);
+        stage.play(0.6);
+        return stage.measure().peak;
+    };
+    EXPECT_EQ(peakAt(true, 0), 0) << "the transport stands still";
+    PnTransportStart(stage.document, true);
+    EXPECT_NEAR(peakAt(true, 0), 0.5, 0.03);
+    EXPECT_EQ(peakAt(false, 0), 0);
+    const int64_t before = PnSong_SPL(stage.document);
+    EXPECT_EQ(peakAt(true, 99), 0) << "there is no such output";
+    EXPECT_GT(PnSong_SPL(stage.document), before + 2 * kPnTicksPerQuarter);
+
+    PnSong_SetMeter(stage.document, { 6, 8 });
+    const auto elements = PnSong_ClockToElements(stage.document, 3 * 960 + 480 + 250);
+    EXPECT_EQ(std::tuple(elements.bar, elements.beat, elements.division, elements.tick), std::tuple(2, 2, 2, 11));
+    EXPECT_EQ(PnSong_ClockToElements(stage.document, -1).bar, -8);
+}
