@@ -37,7 +37,10 @@ Long ClickNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
     return MDPlug::Load(blockSize, sampleRate, largestBlock);
 }
 
-Long ClickNode::PlugInfo(short selector) { return selector == kInfoStillSounds ? 1 : MDPlug::PlugInfo(selector); }
+Long ClickNode::PlugInfo(short selector)
+{
+    return selector == kInfoAlwaysRuns || selector == kInfoNeedsLiveLevel ? 1 : MDPlug::PlugInfo(selector);
+}
 
 void ClickNode::Process(
     const MDPlugInputBusList*, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*, eProcessLevel)

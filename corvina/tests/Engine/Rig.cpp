@@ -241,7 +241,7 @@ TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
     ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
     int loops = 0;
     const auto observation = NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification, [&] { ++loops; });
-    const AlertAnswer answer(0);
+    const AlertAnswer answer("Keep offline");
     concert->sequencerStartWithRewind(true);
     synth.echoes = true;
     ASSERT_TRUE(eventually([&] { return loops > 0; }, [&] { desk.play({{0, {0xB0, 1, 5}}, {1, {0xB0, 1, 6}}}); }));

@@ -202,8 +202,12 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
         if (activity.state == kFallingAsleep)
             stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
     }
-    if (!aux.memory)
+    if (!aux.memory) {
+        // A node that makes its own sound, and always runs, needs no source.
+        if (stream.kept && !aux.chain.empty() && aux.chain.front().plug->isGenerator)
+            hearSilence(block, signal, kBusMono);
         return true;
+    }
 
     auto& playing = stream.playing;
     const bool wasLoud = std::exchange(playing.loudness, 0.0F) > kSilence;
