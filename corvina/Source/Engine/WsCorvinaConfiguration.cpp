@@ -193,7 +193,7 @@ void WsCorvinaConfiguration::tempoChanged()
 
 void WsCorvinaConfiguration::followOutsideTempo()
 {
-    if (pelionDocument() && std::abs(tempoOfMIDILayer(pelionDocument()) - m_tempo) > 0.001F)
+    if (pelionDocument() && followsMIDITempo() && std::abs(tempoOfMIDILayer(pelionDocument()) - m_tempo) > 0.001F)
         tempoChanged();
 }
 

@@ -95,7 +95,7 @@ public:
 
     // Takes over what the current node says, and has its parts played. On the process thread.
     void update(UpdateMode mode);
-    // Announces a tempo that the MIDI layer or the engine framework has set. On that thread, too.
+    // Announces a tempo that MIDI clock has set. On that thread, too.
     void followOutsideTempo();
 
 private:

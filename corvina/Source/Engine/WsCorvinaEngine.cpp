@@ -160,8 +160,10 @@ void WsCorvinaEngine::updateConfiguration()
         mappingEventWithInfo(MappingEvent::nodeChanged);
         listEvent(ListEvent::nodeChanged);
     }
-    if (modes & 1U << ConcertOrPortsChanged)
+    if (modes & 1U << ConcertOrPortsChanged) {
+        m_mappingEngine->repeatFeedback();
         postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceMIDIReconfiguredNotification);
+    }
 }
 
 void WsCorvinaEngine::updatePelionConfiguration(WsCorvinaConfiguration::UpdateMode mode)

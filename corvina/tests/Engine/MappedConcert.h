@@ -29,7 +29,8 @@ inline Key addScreenControl(WsDocument& document, int32_t controllerID, int32_t 
 inline std::shared_ptr<WsParameterMapping> addMapping(
     WsAbstractNode& node, const Key& identity, const std::shared_ptr<WsMapping>& mapping)
 {
-    node.setMappingAtIndexForPluginIdentity(mapping, node.parameterMappingsForPluginIdentity(identity).size(), identity);
+    node.setMappingAtIndexForPluginIdentity(
+        mapping, node.parameterMappingsForPluginIdentity(identity).size(), identity);
     return node.parameterMappingsForPluginIdentity(identity).last()->parameterMapping();
 }
 

@@ -6,9 +6,10 @@
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Engine/Allocations.h"
 #include "corvina/tests/Engine/MappedConcert.h"
-#include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnCallbacks.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -114,7 +115,8 @@ TEST_F(MappedControllers, oneFaderDrivesSeveralTargetsAlongTheirGraphsAndRanges)
     fixed->setRangeHigh(50);
     rebuild();
     // The mute switches when the volume passes its middle, not the fader.
-    for (const auto [in, level, side, mute] : {std::array {0, 0, 20, 0}, {80, 50, -5, 0}, {110, 87, -15, 1}, {127, 127, -20, 1}}) {
+    for (const auto [in, level, side, mute] :
+        {std::array {0, 0, 20, 0}, {80, 50, -5, 0}, {110, 87, -15, 1}, {127, 127, -20, 1}}) {
         turn(20, in);
         EXPECT_EQ(volume(), level) << in;
         EXPECT_EQ(piano->intPan(), side) << in;
@@ -170,7 +172,8 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
     addMapping(*document.concert(), addControl(21), valueOf(master, kPnVolume));
     const auto other = addPatch("Other");
     using enum PatchChangeBehavior;
-    for (const auto [behavior, level] : {std::pair {Preference, 90}, {Keep, 30}, {SavedValue, 90}, {MatchHardware, 55}}) {
+    for (const auto [behavior, level] :
+        {std::pair {Preference, 90}, {Keep, 30}, {SavedValue, 90}, {MatchHardware, 55}}) {
         choose(*patch, knob, "patchChangeBehavior", behavior);
         rebuild();
         turn(20, 30);
@@ -388,11 +391,14 @@ TEST_F(MappedControllers, twoThousandMappingsAreQuick)
     reportTime("A rebuild with 2,000 mappings", timeOf([&] { rebuild(); }), 20ms);
     changeTo(other);
     select(patch);
-    reportTime("A patch change with them", timeOf([&] { configuration.update(WsCorvinaConfiguration::PatchChange); }), 5ms);
+    reportTime(
+        "A patch change with them", timeOf([&] { configuration.update(WsCorvinaConfiguration::PatchChange); }), 5ms);
+    const size_t allocations = g_allocations;
     const auto turning = timeOf([&] {
         for (int i = 0; i < 1000; ++i)
             receive(eventFromMessage(midi::ControlChange, 20, uint8_t(i % 100)));
     });
+    EXPECT_EQ(g_allocations, allocations);
     reportTime("A thousand messages for 8 mappings", turning, 5ms);
     EXPECT_EQ(channels.last()->longVolume() >> 24, 99);
 }

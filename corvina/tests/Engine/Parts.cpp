@@ -11,6 +11,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/tests/Engine/Allocations.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/base/Sanitizers.h"
@@ -94,8 +95,6 @@ protected:
         .wake = [] {},
     }};
 };
-
-std::atomic<size_t> g_allocations = 0;
 
 }  // namespace
 

@@ -150,9 +150,11 @@ TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
     const auto outside = addOutsideInstrument(port, 5);
     const auto fader = addScreenControl(*concert, 20);
     addMapping(*patch, fader, valueOf(piano, kPnVolume));
-    addMapping(*patch, fader, WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(outside, 0xB0, 74));
+    addMapping(
+        *patch, fader, WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(outside, 0xB0, 74));
     addMapping(*patch, fader,
-        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(0, WsController::pitchWheelForMainController({})));
+        WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
+            0, WsController::pitchWheelForMainController({})));
     giveFeedback(fader, WsController(port, 2, 21, WsController::Absolute));
 
     const auto moveTo = [&](uint8_t value) {
@@ -183,7 +185,8 @@ TEST_F(Rig, aControllerThatEchoesItsFeedbackStartsNoLoop)
     synth.echoes = true;
     const auto port = portNamed("Synth");
     portNamed("Cable", true);
-    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
     const auto piano = patch->channels().first();
     const auto knob = addScreenControl(*concert, 20, WsController::Relative2C);
     addMapping(*patch, knob, valueOf(piano, kPnVolume));
@@ -199,14 +202,15 @@ TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)
     const auto port = portNamed("Synth");
     addOutsideInstrument(port, 1);
     addOutsideInstrument(port, 2);
-    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Synth:ear", "Corvina"); }));
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Synth:ear", "Corvina"); }));
     UserSettings::standard().setValue(true, "metronomeEnabled");
     patch->engineNode()->setHasTempo(true);
     patch->engineNode()->setTempo(250);
     ASSERT_TRUE(eventually([&] { return configuration().tempo() == 250; }));
     concert->sequencerStartWithRewind(true);
     ASSERT_TRUE(eventually([&] { return synth.framesOf(0).size() > 8; }));
-    reportTime("A panic", timeOf([&] { concert->panicWithExternalInstrumentsAllNotesOff(true, false); }), 50ms);
+    concert->panicWithExternalInstrumentsAllNotesOff(true, false);
     EXPECT_TRUE(concert->sequencerIsPlaying());
     concert->sequencerStop();
     ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Stop).size() == 1; }));
@@ -229,7 +233,8 @@ TEST_F(Rig, anOutsideClockSetsTheTempoAndRunsTheTransport)
     for (const auto [command, plays] : {std::pair {"play", true}, {"stop", false}, {"play", true}}) {
         server.run(std::string("echo ") + command + " | jack_transport");
         EXPECT_TRUE(eventually([&, plays = plays] { return configuration().isPlaying() == plays; })) << command;
-        EXPECT_TRUE(eventually([&] { return std::abs(configuration().tempo() - 97.3) < 0.1; })) << configuration().tempo();
+        EXPECT_TRUE(eventually([&] { return std::abs(configuration().tempo() - 97.3) < 0.1; }))
+            << configuration().tempo();
     }
 }
 
@@ -238,15 +243,20 @@ TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
     Synth synth(server.name());
     TimedDesk desk(server.name());
     addOutsideInstrument(portNamed("Synth"), 1);
-    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Cable"); }));
     int loops = 0;
-    const auto observation = NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification, [&] { ++loops; });
+    const auto observation =
+        NotificationCenter::defaultCenter().addObserver(MIDILoopDetectedNotification, [&] { ++loops; });
     const AlertAnswer answer("Keep offline");
     concert->sequencerStartWithRewind(true);
     synth.echoes = true;
     ASSERT_TRUE(eventually([&] { return loops > 0; }, [&] { desk.play({{0, {0xB0, 1, 5}}, {1, {0xB0, 1, 6}}}); }));
     synth.echoes = false;
-    concert->panicWithExternalInstrumentsAllNotesOff(false, false);
+    for (int32_t strip = 50; strip < 250; ++strip)
+        PnStripCreate(concert->pelionDocument(), kPnInstStrip, strip);
+    reportTime("A panic with 200 strips",
+        timeOf([&] { concert->panicWithExternalInstrumentsAllNotesOff(false, false); }), 50ms);
     const size_t clocks = synth.framesOf(midi::Clock).size();
     EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > clocks + 24; }));
     EXPECT_EQ(loops, 1);

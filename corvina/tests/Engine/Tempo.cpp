@@ -14,7 +14,8 @@ struct Tempo : testing::Test, MappedConcert {
         int changes = 0;
         for (int i = 0; i < count; ++i) {
             time += 60e6 / tempo / 24;
-            changes += follower.follow(performance, project(), port, midi::Clock, uint64_t(time) + uint64_t(i * 7919 % 300));
+            changes +=
+                follower.follow(performance, project(), port, midi::Clock, uint64_t(time) + uint64_t(i * 7919 % 300));
         }
         return changes;
     }
@@ -31,8 +32,8 @@ struct Tempo : testing::Test, MappedConcert {
 TEST(TapTempo, isTheMeanOfTheLastFourIntervals)
 {
     TapTempo taps;
-    const std::pair<double, double> cases[] = {{10, 0}, {10.5, 120}, {10.51, 0}, {11, 120}, {11.5, 120}, {12.5, 96},
-        {13.5, 80}, {16, 0}, {16.25, 240}};
+    const std::pair<double, double> cases[] = {
+        {10, 0}, {10.5, 120}, {10.51, 0}, {11, 120}, {11.5, 120}, {12.5, 96}, {13.5, 80}, {16, 0}, {16.25, 240}};
     for (const auto& [seconds, tempo] : cases)
         EXPECT_NEAR(taps.tap(uint64_t(seconds * 1e6)).value_or(0), tempo, 1e-3) << seconds;
 }

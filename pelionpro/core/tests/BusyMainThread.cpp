@@ -7,7 +7,7 @@ namespace {
 struct BusyMainThread : testing::Test, Stage {
     void set(int32_t strip, int32_t index, int32_t value)
     {
-        PnSendCorvinaEvent(document, strip, { .status = midi::SetParameter, .data1 = index, .value = value });
+        PnSendCorvinaEvent(document, strip, {.status = midi::SetParameter, .data1 = index, .value = value});
     }
     void wait(double seconds) const
     {
@@ -32,7 +32,7 @@ TEST_F(BusyMainThread, bypassAndSoloAct)
     const int32_t other = addSampler(1);
     play(0.1);
     press(piano, 69);
-    for (const auto& [strip, index] : { std::pair(piano, kPnBypass), std::pair(other, kPnSolo) }) {
+    for (const auto& [strip, index] : {std::pair(piano, kPnBypass), std::pair(other, kPnSolo)}) {
         set(strip, index, 0);
         press(piano, 69);
         EXPECT_GT(peak(), 0.05) << index;
@@ -48,9 +48,9 @@ TEST_F(BusyMainThread, stripsThatAreSilencedOrAsleepAreWoken)
     const int32_t piano = addSampler(0);
     const int32_t aux = PnStripCreate(document, kPnAuxStrip, 0);
     PnStripCreate(document, kPnBusStrip, 0);
-    PnStripSetOutput(document, piano, { PnStripOutput::Bus, 0 });
-    PnStripSetInput(document, aux, { PnStripInput::Bus, 0 });
-    const std::array strips { piano, aux };
+    PnStripSetOutput(document, piano, {PnStripOutput::Bus, 0});
+    PnStripSetInput(document, aux, {PnStripInput::Bus, 0});
+    const std::array strips {piano, aux};
     for (const int32_t strip : strips) {
         PnStripSetActive(document, strip, false);
         PnStripSilence(document, strip);

@@ -18,10 +18,10 @@ std::vector<int> takeStatuses(pelion::Transport& transport)
 TEST(Transport, clockAndClickKeepTimeForAnHour)
 {
     constexpr double rate = 48000, tempo = 97.3;
-    for (const int32_t frames : { 64, 1024 }) {
+    for (const int32_t frames : {64, 1024}) {
         pelion::Transport transport;
         transport.tempo = tempo;
-        transport.meter = PnMeter { 3, 4 };
+        transport.meter = PnMeter {3, 4};
         transport.start(true);
         int64_t clocks = 0, beats = 0;
         double worst = 0;
@@ -50,7 +50,7 @@ TEST(Transport, thePositionMovesOnlyWithTheSound)
     pelion::Transport transport;
     transport.start(false);
     transport.advance(500, 48000);
-    EXPECT_EQ(takeStatuses(transport), std::vector<int>({ midi::Start, midi::Clock }));
+    EXPECT_EQ(takeStatuses(transport), std::vector<int>({midi::Start, midi::Clock}));
     transport.stop();
     transport.tempo = 60;
     transport.advance(48000, 48000);
@@ -58,7 +58,7 @@ TEST(Transport, thePositionMovesOnlyWithTheSound)
     transport.start(false);
     transport.advance(1000, 96000);
     EXPECT_EQ(transport.position(), 30);
-    EXPECT_EQ(takeStatuses(transport), std::vector<int>({ midi::Stop, midi::Continue }));
+    EXPECT_EQ(takeStatuses(transport), std::vector<int>({midi::Stop, midi::Continue}));
     transport.start(true);
     EXPECT_EQ(transport.position(), 0);
 }
@@ -70,7 +70,7 @@ TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)
         ASSERT_GE(PnStripCreate(stage.document, kPnAuxStrip, i), 0);
     PnStripSetParam(stage.document, stage.addSampler(0), -1, kPnSolo, 1);
     PnSong_SetTempo(stage.document, 240);
-    PnSong_SetMeter(stage.document, { 1, 4 });
+    PnSong_SetMeter(stage.document, {1, 4});
     const auto peakAt = [&](bool isOn, int32_t output) {
         PnMetronomeSet(stage.document, isOn, output, kPnVolumeUnity);
         stage.play(0.1);
@@ -85,7 +85,7 @@ TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)
     EXPECT_EQ(peakAt(true, 99), 0) << "there is no such output";
     EXPECT_GT(PnSong_SPL(stage.document), before + 2 * kPnTicksPerQuarter);
 
-    PnSong_SetMeter(stage.document, { 6, 8 });
+    PnSong_SetMeter(stage.document, {6, 8});
     const auto elements = PnSong_ClockToElements(stage.document, 3 * 960 + 480 + 250);
     EXPECT_EQ(std::tuple(elements.bar, elements.beat, elements.division, elements.tick), std::tuple(2, 2, 2, 11));
     EXPECT_EQ(PnSong_ClockToElements(stage.document, -1).bar, -8);

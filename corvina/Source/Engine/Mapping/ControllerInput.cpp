@@ -6,17 +6,19 @@ namespace mapping {
 
 namespace {
 
-// A player's press that happens to look like an echo must count, so a controller that has once failed to echo is
-// believed from then on.
-bool isEcho(ControlState& state, const WsController& message, uint64_t now)
+// A player's press that happens to look like an echo must count, so a button or endless knob that has once failed to
+// echo is believed from then on. From a fader such a message says nothing new anyway.
+bool isEcho(const Control& control, const WsController& message, uint64_t now)
 {
-    if (!state.awaitsEcho || state.neverEchoes)
+    auto& state = *control.state;
+    if (!state.awaitsEcho)
         return false;
     if (now > state.feedbackAt + longestEcho) {
         state.neverEchoes = true;
         return false;
     }
-    return message.value() == state.feedback && state.awaitsEcho.exchange(false);
+    const bool mayBeEcho = !state.neverEchoes || control.controller->type() == WsController::Absolute;
+    return mayBeEcho && message.value() == state.feedback && state.awaitsEcho.exchange(false);
 }
 
 int stepsOfEndlessKnob(int32_t type, int value)
@@ -81,7 +83,7 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
-    if (isEcho(state, message, now)) {
+    if (isEcho(control, message, now)) {
         state.hardware = top * message.objectValue();
         return {};
     }

@@ -69,6 +69,12 @@ bool haveSameMappings(const Control& a, const Control& b)
     });
 }
 
+bool changesByItself(const Target& target)
+{
+    return target.kind == Target::Kind::Parameter
+        || (target.kind == Target::Kind::Action && isSwitchAction(target.index));
+}
+
 bool isOutOfDate(const Record& record)
 {
     using enum WsMapping::Kind;
@@ -122,6 +128,18 @@ std::shared_ptr<const Table> MappingEngine::update(
     if (now->lists() != before->lists())
         m_engine.listEvent(ListEvent::updated);
     return now;
+}
+
+void MappingEngine::repeatFeedback() const
+{
+    const auto current = table();
+    for (const auto& control : current->controls()) {
+        auto& state = *control->state;
+        state.feedback = -1;
+        state.awaitsEcho = false;
+        state.neverEchoes = false;
+        sendFeedback(*control, microsecondsNow());
+    }
 }
 
 void MappingEngine::clear()
@@ -255,8 +273,12 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
 {
     control.eachRecord(move, [&](const Record& record, Position position) {
         const auto& target = record.target;
-        if (target.kind == Target::Kind::Preset)
-            send(record, record.output(position), control.controller);
+        if (target.kind == Target::Kind::Preset) {
+            // Many positions lead to each preset, and it takes a while to load.
+            const int32_t preset = record.output(position);
+            if (control.shownValues[indexIn(control, record)].exchange(preset) != preset || move.isFlipped)
+                send(record, preset, control.controller);
+        }
         if (target.kind != Target::Kind::Action)
             return;
         setInput(record, control.controller, position);
@@ -385,7 +407,7 @@ void MappingEngine::lookForChanges()
             continue;
         for (const auto& record : control->records) {
             needsUpdate = needsUpdate || (record.parameter && isOutOfDate(record));
-            if (record.target.kind != Target::Kind::Parameter
+            if (!changesByItself(record.target)
                 || record.parameter->longValue() == control->shownValues[indexIn(*control, record)])
                 continue;
             followRecord(*control, record, Cause::Program);
