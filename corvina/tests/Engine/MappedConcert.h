@@ -42,6 +42,7 @@ inline std::shared_ptr<WsParameterMapping> valueOf(const std::shared_ptr<WsAbstr
 struct MappedConcert : OpenConcert {
     MappedConcert()
     {
+        UserSettings::standard().registerDefaults({{"AutoCenterMIDIControllers", QVariantList {-1}}});
         if (!document.hardwareSetup())
             document.setHardwareSetup(make<WsHardwareSetup>(&document));
         configuration.update(WsCorvinaConfiguration::PatchChange);

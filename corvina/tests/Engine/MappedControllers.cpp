@@ -5,11 +5,14 @@
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Engine/Allocations.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -60,6 +63,10 @@ struct MappedControllers : testing::Test, MappedConcert {
     {
         document.workspaceManager()->setParameterMappingFromPluginIdentityToValue(identity, value);
     }
+};
+struct MappedPlugIn : Stage, MappedControllers {
+    using MappedControllers::document;
+    MappedPlugIn() { piano->setCurrentPlugInForSlot(piano->sortedPlugInsFromSlot(0).first(), 0); }
 };
 using Values = std::vector<int>;
 
@@ -115,7 +122,7 @@ TEST_F(MappedControllers, oneFaderDrivesSeveralTargetsAlongTheirGraphsAndRanges)
     fixed->setRangeHigh(50);
     rebuild();
     // The mute switches when the volume passes its middle, not the fader.
-    for (const auto [in, level, side, mute] :
+    for (const auto& [in, level, side, mute] :
         {std::array {0, 0, 20, 0}, {80, 50, -5, 0}, {110, 87, -15, 1}, {127, 127, -20, 1}}) {
         turn(20, in);
         EXPECT_EQ(volume(), level) << in;
@@ -172,7 +179,7 @@ TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
     addMapping(*document.concert(), addControl(21), valueOf(master, kPnVolume));
     const auto other = addPatch("Other");
     using enum PatchChangeBehavior;
-    for (const auto [behavior, level] :
+    for (const auto& [behavior, level] :
         {std::pair {Preference, 90}, {Keep, 30}, {SavedValue, 90}, {MatchHardware, 55}}) {
         choose(*patch, knob, "patchChangeBehavior", behavior);
         rebuild();
@@ -216,7 +223,7 @@ TEST_F(MappedControllers, whatHasGoneDownComesUpUnderOtherMappings)
         WsTranslatingMIDIParameterMapping::midiMappingWithIndexAndController(
             0, WsController::sustainPedalForMainController({})));
     add(WsChannelType::Instrument, swallowing);
-    for (const auto [status, number] : {std::pair {0x90, 60}, {0xB0, 64}, {0xB0, 20}}) {
+    for (const auto& [status, number] : {std::pair {0x90, 60}, {0xB0, 64}, {0xB0, 20}}) {
         changeTo(patch);
         play(uint8_t(status), number, 127);
         EXPECT_TRUE(engine->partPlayer().isHolding()) << number;
@@ -331,7 +338,7 @@ TEST_F(MappedControllers, theScreenGetsTheLastValueOnceATickAndNoTouchIsAnnounce
     engine->workspaceCenter().unbind();
 }
 
-TEST_F(MappedControllers, whatAPlugInReportsIsATouchOrAHint)
+TEST_F(MappedPlugIn, whatItReportsIsATouchOrAHint)
 {
     document.corvinaController()->setActiveEngine(engine);
     Values heard;
@@ -343,7 +350,7 @@ TEST_F(MappedControllers, whatAPlugInReportsIsATouchOrAHint)
             [&](const auto& hint) { heard.push_back(hint.parameterIndex); }),
     };
     using enum PnParameterChange::Hint;
-    for (const auto [index, hint] : {std::pair {3, Touched}, {4, Moved}, {-9999, Moved}})
+    for (const auto& [index, hint] : {std::pair {3, Touched}, {4, Moved}, {-9999, Moved}})
         PnPlugInDidChangeParameter(document.pelionDocument(), {piano->instID(), 0, index, 1, hint});
     PnApplicationIdle(document.pelionDocument());
     EXPECT_EQ(heard, Values({3, -9999}));

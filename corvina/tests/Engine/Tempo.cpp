@@ -111,7 +111,7 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
 
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)
 {
-    for (const auto [status, plays] : {std::pair {midi::Start, true}, {midi::Stop, false}, {midi::Continue, true}}) {
+    for (const auto& [status, plays] : {std::pair {midi::Start, true}, {midi::Stop, false}, {midi::Continue, true}}) {
         follower.follow(performance, project(), drummer, status, 1'000'000);
         PnApplicationIdle(project());
         EXPECT_EQ(configuration.isPlaying(), plays);

@@ -1,6 +1,5 @@
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
 
-#include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 
 namespace mapping {
@@ -27,16 +26,13 @@ void sendFeedback(const Control& control, uint64_t now)
     const bool isShown = state.feedback == output.value() && state.feedbackAt > state.movedAt;
     if (isShown || !midi::isChannelStatus(output.midiStatus()))
         return;
-    if (state.awaitsEcho && now > state.feedbackAt + longestEcho)
-        state.neverEchoes = true;
     state.feedback = output.value();
     state.feedbackAt = now;
-    state.awaitsEcho = true;
+    state.echoes.willSend(output, now);
     const Target message {.destination = {.channel = std::max(output.channelID(), 1)},
         .status = output.midiStatus(),
         .index = output.midiByte1()};
-    if (!WsMIDISendEvent(output.port(), message.event(output.value())))
-        state.awaitsEcho = false;
+    WsMIDISendEvent(output.port(), message.event(output.value()));
 }
 
 }  // namespace mapping

@@ -6,21 +6,6 @@ namespace mapping {
 
 namespace {
 
-// A player's press that happens to look like an echo must count, so a button or endless knob that has once failed to
-// echo is believed from then on. From a fader such a message says nothing new anyway.
-bool isEcho(const Control& control, const WsController& message, uint64_t now)
-{
-    auto& state = *control.state;
-    if (!state.awaitsEcho)
-        return false;
-    if (now > state.feedbackAt + longestEcho) {
-        state.neverEchoes = true;
-        return false;
-    }
-    const bool mayBeEcho = !state.neverEchoes || control.controller->type() == WsController::Absolute;
-    return mayBeEcho && message.value() == state.feedback && state.awaitsEcho.exchange(false);
-}
-
 int stepsOfEndlessKnob(int32_t type, int value)
 {
     const int signedSpeed = value < 64 ? value : 64 - value;
@@ -83,7 +68,7 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now)
 {
     auto& state = *control.state;
-    if (isEcho(control, message, now)) {
+    if (state.echoes.isEcho(message, control.controller->type() == WsController::Absolute, now)) {
         state.hardware = top * message.objectValue();
         return {};
     }

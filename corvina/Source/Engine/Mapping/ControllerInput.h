@@ -10,7 +10,4 @@ namespace mapping {
 // has not picked the value up yet, ends a press that does not count, or is the echo of feedback.
 std::optional<Move> takeMessage(const Control& control, const WsController& message, uint64_t now);
 
-// A message that repeats feedback within so many microseconds is its echo.
-constexpr uint64_t longestEcho = 100'000;
-
 }  // namespace mapping

@@ -136,8 +136,7 @@ void MappingEngine::repeatFeedback() const
     for (const auto& control : current->controls()) {
         auto& state = *control->state;
         state.feedback = -1;
-        state.awaitsEcho = false;
-        state.neverEchoes = false;
+        state.echoes.forget(microsecondsNow());
         sendFeedback(*control, microsecondsNow());
     }
 }
@@ -310,6 +309,8 @@ void MappingEngine::didMove(const Control* control, const Record& record, Positi
     else if (const auto message = record.target.isMessage() ? mapping->controller() : std::nullopt)
         m_deliveries.addOutputActivity(*message, message->port());
     m_deliveries.valueDidChange(mapping);
+    if (control && kind == Target::Kind::Parameter)
+        control->shownValues[indexIn(*control, record)] = record.output(position);
     if (control)
         show(*control, record);
     // An action tells of its new state itself, when it has one.

@@ -12,6 +12,7 @@
 #include <span>
 #include <vector>
 
+#include "corvina/Source/Engine/Mapping/EchoGuard.h"
 #include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Mappings/WsParameterMappingLink.h"
 
@@ -97,8 +98,7 @@ struct ControlState {
     std::atomic<int32_t> feedback = -1;
     std::atomic<uint64_t> feedbackAt = 0;
     std::atomic<bool> isFeedbackDue = false;
-    std::atomic<bool> awaitsEcho = false;
-    std::atomic<bool> neverEchoes = false;
+    EchoGuard echoes;
 };
 
 // A screen control with its group of mappings.

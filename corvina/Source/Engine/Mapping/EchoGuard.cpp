@@ -1,0 +1,53 @@
+#include "corvina/Source/Engine/Mapping/EchoGuard.h"
+
+namespace mapping {
+
+namespace {
+
+constexpr uint64_t longestEcho = 250'000;
+
+size_t coarseValue(const WsController& controller)
+{
+    return midi::dataByte(controller.value() >> (controller.controllerID() == WsController::PitchBend ? 7 : 0));
+}
+
+}  // namespace
+
+void EchoGuard::willSend(const WsController& feedback, uint64_t now)
+{
+    expire(now);
+    m_sentAt = now;
+    const size_t value = coarseValue(feedback);
+    m_values[value / 64] |= uint64_t(1) << value % 64;
+    ++m_awaited;
+}
+
+bool EchoGuard::isEcho(const WsController& message, bool isAbsolute, uint64_t now)
+{
+    if (m_awaited <= 0)
+        return false;
+    expire(now);
+    const size_t value = coarseValue(message);
+    if ((m_neverEchoes && !isAbsolute) || !(m_values[value / 64] >> value % 64 & 1))
+        return false;
+    --m_awaited;
+    return true;
+}
+
+void EchoGuard::forget(uint64_t now)
+{
+    expire(now);
+    m_neverEchoes = false;
+}
+
+void EchoGuard::expire(uint64_t now)
+{
+    if (now <= m_sentAt + longestEcho)
+        return;
+    if (m_awaited.exchange(0) > 0)
+        m_neverEchoes = true;
+    for (auto& values : m_values)
+        values = 0;
+}
+
+}  // namespace mapping
