@@ -59,5 +59,6 @@ TEST_F(BusyMainThread, stripsThatAreSilencedOrAsleepAreWoken)
     press(piano, 69);
     EXPECT_LT(peak(), 1e-4);
     std::thread([&] { PnStripsWake(document, strips); }).join();
+    press(piano, 69);
     EXPECT_GT(peak(), 0.05);
 }
