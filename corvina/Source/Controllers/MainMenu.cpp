@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "platform/ui/Commands.h"
 
 namespace {
@@ -60,6 +61,7 @@ std::vector<Menu> menus()
                 {},
                 {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
             }},
+        {tr("&Layout"), LayoutCommands::menuItems()},
         {tr("&View"),
             {
                 {tr("Layout"), "setWindowViewMode", QKeySequence("Ctrl+1"), int(WsWindowMode::Layout)},

@@ -60,7 +60,7 @@ void WsMainWindowController::windowDidLoad()
     m_mixerViewController = new WsMixerViewController(document);
     m_standardWorkspaceController = std::make_unique<WsStandardWorkspaceController>(*this);
     m_layoutController = std::make_unique<WsLayoutController>(
-        this, m_patchListPane, new WorkspacePane(m_standardWorkspaceController->newInsertView()), m_mixerViewController);
+        this, m_patchListPane, new WorkspacePane(*m_standardWorkspaceController), m_mixerViewController);
     auto* layoutView = m_layoutController->layoutView();
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);

@@ -13,6 +13,8 @@ class PlainPlate : public RecordingControl {
 public:
     bool isBackgroundObject() const override { return true; }
     bool constrainedResize() const override { return isGrouped; }
+    void setInitialConstrainedResize(bool isConstrained) override { isGrouped = isConstrained; }
+    void setConstrainedResize(bool isConstrained) override { isGrouped = isConstrained; }
     std::atomic<bool> isGrouped = false;
 };
 

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 
 #include <algorithm>
+#include <cmath>
 
 bool WsSpan::overlaps(const WsSpan& other) const
 {
@@ -22,6 +23,12 @@ bool overlaps(const QRectF& a, const QRectF& b)
 {
     return !a.isEmpty() && !b.isEmpty() && WsSpan::horizontal(a).overlaps(WsSpan::horizontal(b))
         && WsSpan::vertical(a).overlaps(WsSpan::vertical(b));
+}
+
+QPointF withoutRoundingError(const QPointF& location)
+{
+    const auto clean = [](double value) { return std::abs(value) < 1e-9 ? 0 : value; };
+    return {clean(location.x()), clean(location.y())};
 }
 
 bool isAligned(const WsAlignedShape& dragged, const WsAlignedShape& other, int flags)

@@ -17,6 +17,7 @@ enum : int {
 
     Vertical = 0x77,
     Horizontal = 0x700,
+    EdgesAndCenters = 0x707,
 };
 
 }  // namespace WsAlignmentFlag
@@ -39,6 +40,8 @@ struct WsSpan {
 // In floats too, and never true for an empty rectangle. Equal ones enclose each other.
 bool encloses(const QRectF& outer, const QRectF& inner);
 bool overlaps(const QRectF& a, const QRectF& b);
+// Fractions of a block that should add up to the lower or left edge of the stage may miss it by a hair.
+QPointF withoutRoundingError(const QPointF& location);
 
 // A control as far as lining up goes, in blocks.
 struct WsAlignedShape {

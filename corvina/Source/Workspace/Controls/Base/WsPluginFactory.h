@@ -128,6 +128,9 @@ public:
     virtual Controls holdingPlugins() const;
     bool hasObjectInBackground(const WsPluginFactory& control) const;
     virtual bool constrainedResize() const { return false; }
+    // The first is a step of undo. Main thread.
+    virtual void setConstrainedResize(bool /*isConstrained*/) {}
+    virtual void setInitialConstrainedResize(bool /*isConstrained*/) {}
 
     // What the control says of itself, under the keys of WsPluginObjectKeys.h. The second adds its identity, its
     // inspector and its group.
@@ -272,6 +275,7 @@ protected:
 private:
     NotificationCenter& workspaceCenter() const;
     std::shared_ptr<WsPluginFactory> backgroundPlate() const;
+    void finishDrag(const WsMouseEvent* release);
 
     std::shared_ptr<WsPluginModel> m_pluginModel;
     Guarded<std::shared_ptr<WsPluginController>> m_controller;

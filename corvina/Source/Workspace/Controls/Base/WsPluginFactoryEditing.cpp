@@ -4,12 +4,14 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Manipulation/WsPluginManipulate.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
 
 // ---- Hit testing ----
 
@@ -40,11 +42,12 @@ void WsPluginFactory::invokeMouseAction(WsMouseEvent& event)
     using enum WsEventType;
     // The Control key turns the left button into the right one, also in the middle of a press.
     const auto type = event.type();
+    const bool isPressed = m_isPlayed || manipulateAction();
     if (type == LeftMouseDown)
         doLeftMouseDown(event);
-    else if (type == LeftMouseDragged || (type == RightMouseDragged && m_isPlayed))
+    else if (type == LeftMouseDragged || (type == RightMouseDragged && isPressed))
         doLeftMouseDragged(event);
-    else if (type == LeftMouseUp || (type == RightMouseUp && m_isPlayed))
+    else if (type == LeftMouseUp || (type == RightMouseUp && isPressed))
         doLeftMouseUp(event);
     else if (type == ScrollWheel)
         doScrollWheel(event);
@@ -56,26 +59,29 @@ void WsPluginFactory::doLeftMouseDown(const WsMouseEvent& event)
 {
     if (std::exchange(m_isPlayed, false))  // the window system has lost a release
         mouseUp(event);
-    if (shouldDoMetaActionWithEvent(event))
-        return;  // TODO(WsPluginManipulate): startDragWithEventHandleObjects() with the handle that was hit
+    if (shouldDoMetaActionWithEvent(event)) {
+        const auto box = selectionBox();
+        return startDragWithEventHandleObjects(event, box ? box->hitHandleForEvent(event) : WsSelectionHandle::None);
+    }
     m_isPlayed = true;
     mouseDown(event);
 }
 
 void WsPluginFactory::doLeftMouseDragged(const WsMouseEvent& event)
 {
-    if (m_isPlayed)
+    if (m_isPlayed) {
         mouseDragged(event);
-    // TODO(WsPluginManipulate): else note that the drag began, and performWithEvent()
+    } else if (const auto action = manipulateAction(); action && shouldDoMetaActionWithEvent(event)) {
+        m_beganDrag = true;
+        action->performWithEvent(event);
+    }
 }
 
 void WsPluginFactory::doLeftMouseUp(const WsMouseEvent& event)
 {
     if (std::exchange(m_isPlayed, false))
         mouseUp(event);
-    // TODO(WsPluginManipulate): else, after a drag: finishWithEvent(), registerUndoName() on the main thread, new
-    // matrices
-    endEvent();
+    finishDrag(shouldDoMetaActionWithEvent(event) ? &event : nullptr);
 }
 
 void WsPluginFactory::doScrollWheel(const WsMouseEvent& event)
@@ -84,9 +90,28 @@ void WsPluginFactory::doScrollWheel(const WsMouseEvent& event)
         scrollWheel(event);
 }
 
+void WsPluginFactory::startDragWithEventHandleObjects(
+    const WsMouseEvent& event, WsSelectionHandle handle, const std::optional<Controls>& objects)
+{
+    finishDrag(nullptr);  // one whose release was lost
+    m_manipulateAction = WsPluginManipulate::pluginManipulateWithHandle(handle, self(this), objects, event);
+}
+
+// What has been dragged can be undone, however the drag ends.
+void WsPluginFactory::finishDrag(const WsMouseEvent* release)
+{
+    if (const auto action = manipulateAction(); action && m_beganDrag) {
+        action->finishWithEvent(release);
+        // Posted on the main thread too, where this may be part of a tick.
+        callOnMainThread([action] { action->registerUndoName(); });
+    }
+    endEvent();
+}
+
 void WsPluginFactory::endEvent()
 {
-    // TODO(WsPluginManipulate): release the one that is running
+    m_beganDrag = false;
+    m_manipulateAction = nullptr;
 }
 
 // ---- Lining up ----

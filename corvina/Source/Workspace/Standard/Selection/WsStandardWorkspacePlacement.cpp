@@ -1,21 +1,9 @@
 // Moving screen controls other than with the mouse, and putting them back.
 #include <algorithm>
-#include <cmath>
 
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
-
-namespace {
-
-// Tenths of a block that should add up to the edge of the stage miss it by a hair.
-QPointF withoutRoundingError(const QPointF& location)
-{
-    const auto clean = [](double value) { return std::abs(value) < 1e-9 ? 0 : value; };
-    return {clean(location.x()), clean(location.y())};
-}
-
-}  // namespace
 
 void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
     const Model& model, const QPointF& location, const QString& name)
@@ -33,6 +21,8 @@ void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
     if (const auto way = model->renderLocation() - old; control->constrainedResize())
         for (const auto& member : control->holdingPlugins())
             member->setRenderLocation(withoutRoundingError(member->renderLocation() + way));
+    regroupBackgroundObjects();
+    m_threads->updateTrackingRects = true;
 }
 
 void WsStandardWorkspace::moveSelectedObject(const QPointF& offset)

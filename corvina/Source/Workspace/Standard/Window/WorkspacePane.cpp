@@ -3,11 +3,15 @@
 #include <QVBoxLayout>
 
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/ui/Picture.h"
 
-WorkspacePane::WorkspacePane(QWidget* insertView, QWidget* parent)
+WorkspacePane::WorkspacePane(WsStandardWorkspaceController& controller, QWidget* parent)
     : QWidget(parent), m_header(new SegmentedProjectHeader)
 {
+    auto* insertView = controller.newInsertView();
     m_header->setFocusPolicy(Qt::NoFocus);
     m_header->setSegmentCount(1);
     m_header->setPrimaryPaneView(insertView);
@@ -15,7 +19,12 @@ WorkspacePane::WorkspacePane(QWidget* insertView, QWidget* parent)
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
     layout->addWidget(m_header);
-    layout->addWidget(insertView, 1);
+
+    auto* toolbar = new WsLayoutToolbarView(controller, this);
+    auto* row = new QHBoxLayout;
+    row->addWidget(insertView, 1);
+    row->insertWidget(toolbar->swapped() ? 1 : 0, toolbar);
+    layout->addLayout(row, 1);
     setFocusProxy(insertView);
 }
 

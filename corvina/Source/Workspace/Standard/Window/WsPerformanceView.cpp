@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -217,8 +218,14 @@ void WsPerformanceView::contextMenuEvent(QContextMenuEvent* request)
         return;
     if (!control->isSelectedPlugin())
         workspace()->setKeyPluginElement(control);
-    // TODO(WsStandardWorkspaceController::menuForWsEvent): the menu that also arranges and groups
-    control->menuForMouseEvent(*event)->popup(request->globalPos());
+    setFocus();
+    auto* menu = m_controller.layoutCommands().menuForWsEvent(this);
+    if (const auto* own = workspace()->keyPluginElementMenuForEvent(*event)) {
+        menu->addSeparator();
+        menu->addActions(own->actions());
+    }
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->popup(request->globalPos());
 }
 
 // ---- The pointer ----

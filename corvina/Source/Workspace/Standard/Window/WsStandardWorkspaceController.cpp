@@ -7,6 +7,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -15,8 +16,13 @@
 #include "platform/ui/Alert.h"
 
 WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowController& mainWindowController)
-    : m_mainWindowController(mainWindowController)
+    : m_mainWindowController(mainWindowController), m_layoutCommands(new LayoutCommands(*this))
 {
+    // They stand between the window and its controller.
+    Commands::setOwner(mainWindowController.window(), m_layoutCommands);
+    Commands::setOwner(m_layoutCommands, &mainWindowController);
+    connect(undoManager(), &UndoManager::stateChanged, this, &WsStandardWorkspaceController::didChangeSelection,
+        Qt::QueuedConnection);
     workspaceManager()->setStandardWorkspaceController(this);
     // Undoing a change of a mapping shows the control that it belongs to.
     m_mappingObservation = NotificationCenter::defaultCenter().addObserver(
@@ -85,8 +91,7 @@ void WsStandardWorkspaceController::setToLayoutMode() { m_mainWindowController.s
 
 bool WsStandardWorkspaceController::mayLeaveLayoutMode()
 {
-    const bool overlaps = false;  // TODO(containsOverlappingObjects): ask the stage
-    if (!overlaps)
+    if (!standardWorkspace()->containsOverlappingObjects())
         return true;
     Alert alert(Alert::Warning, tr("Overlapping objects"),
         tr("Your layout contains overlapping objects, which are not recommended in Corvina. Click \"Show overlapping "
@@ -95,7 +100,7 @@ bool WsStandardWorkspaceController::mayLeaveLayoutMode()
     alert.setDontWarnDefaultsKey("dontWarnAgain_WorkspaceObjectsOverlap", Alert::Default);
     if (alert.runModal() == Alert::Default)
         return true;
-    // TODO(selectOverlappingObjects): call it
+    standardWorkspace()->selectOverlappingObjects();
     return false;
 }
 
@@ -124,6 +129,7 @@ void WsStandardWorkspaceController::postUpdateViewState()
     workspace->viewState()->setEnteringFullScreen(false);
     workspace->viewState()->setWindowMode(windowMode());
     workspace->unpauseDrawing();
+    emit didUpdateViewState(windowMode());
     if (m_insertView)
         m_insertView->setMaxedOut(true);
 }
@@ -175,6 +181,7 @@ void WsStandardWorkspaceController::postSelectionChangedNotification() { resetKe
 
 void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariantMap>& /*types*/)
 {
+    emit didChangeSelection();
     // TODO(WsPaneTabView): exchange the inspector for that of these controls
     if (document())
         NotificationCenter::defaultCenter().post(

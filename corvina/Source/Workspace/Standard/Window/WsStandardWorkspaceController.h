@@ -15,6 +15,7 @@
 #include "platform/model/Guarded.h"
 #include "platform/model/Observation.h"
 
+class LayoutCommands;
 class UndoManager;
 class WsInsertView;
 class WsMainWindowController;
@@ -32,6 +33,8 @@ public:
     // Null once the document has closed. The stage is another after each layout that is read.
     WsWorkspaceManager* workspaceManager() const;
     WsStandardWorkspace* standardWorkspace() const;
+
+    LayoutCommands& layoutCommands() const { return *m_layoutCommands; }
 
     // Makes the view of the stage, for the caller to put into the window. Called once.
     WsInsertView* newInsertView();
@@ -88,10 +91,16 @@ public:
     // Hands both to the view.
     void updatePluginTrackingRects();
 
+signals:
+    // Also when what can be done with the selection has changed.
+    void didChangeSelection();
+    void didUpdateViewState(WsWindowMode mode);
+
 private:
     bool mayLeaveLayoutMode();
 
     WsMainWindowController& m_mainWindowController;
+    LayoutCommands* const m_layoutCommands;
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
 

@@ -214,6 +214,37 @@ public:
     void revertPluginDictForPluginModel(
         const std::vector<WsPluginPlace>& places, const QString& name, WsPluginModel& model);
 
+    // ---- Arranging the selection (Selection/WsStandardWorkspaceArranging.cpp) --------------------------------------
+
+    // A group is a plate that keeps the controls on it together. Grouping makes one, or adds to the first one in the
+    // selection; ungrouping leaves the plate. Each is a step of undo.
+    void setGrouped(bool isGrouped);
+    // Whether the selection has something to ungroup, and something to group.
+    bool isGrouped() const;
+    bool isUngrouped() const;
+    bool itemsFromMultipleShelvesSelected() const;
+
+    // Of all controls, each against those on its shelf.
+    bool containsOverlappingObjects() const;
+    void selectOverlappingObjects();
+
+    // The selection with each group as its plate; with `flipsGroups`, the other plates stand for their controls. Any
+    // thread.
+    Controls arrangingElements(bool flipsGroups = false) const;
+    // Around these, or around their centres.
+    QRectF dimensionsRect(bool ofCenters) const;
+    // Within that rectangle. Each is a step of undo.
+    void alignHorizontalLeft() { align(Qt::Horizontal, 0, tr("Align Horizontal Left")); }
+    void alignHorizontalRight() { align(Qt::Horizontal, 1, tr("Align Horizontal Right")); }
+    void alignHorizontalCenter() { align(Qt::Horizontal, 0.5, tr("Align Horizontal Center")); }
+    void alignVerticalTop() { align(Qt::Vertical, 1, tr("Align Vertical Top")); }
+    void alignVerticalBottom() { align(Qt::Vertical, 0, tr("Align Vertical Bottom")); }
+    void alignVerticalCenter() { align(Qt::Vertical, 0.5, tr("Align Vertical Center")); }
+    void distributeSpacingHorizontally() { distributeSpacing(Qt::Horizontal, tr("Distribute Spacing Horizontally")); }
+    void distributeSpacingVertically() { distributeSpacing(Qt::Vertical, tr("Distribute Spacing Vertically")); }
+    void distributeCenterHorizontally() { distributeCenters(Qt::Horizontal, tr("Distribute Center Horizontally")); }
+    void distributeCenterVertically() { distributeCenters(Qt::Vertical, tr("Distribute Center Vertically")); }
+
     // ---- Threads (Threads/WsStandardWorkspaceThreads.cpp) ----------------------------------------------------------
 
     // Starts the calculate thread, and after initGL() the draw thread, unless they run. When stopDrawing() returns both
@@ -376,6 +407,12 @@ private:
     void nudgeTo(const Locations& locations);
     // Later, unless the stage has been torn down by then.
     void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
+
+    void _groupObjects(const Controls& controls);
+    void _ungroupObjects(const Controls& controls);
+    void align(Qt::Orientation axis, double fraction, const QString& undoName);
+    void distributeSpacing(Qt::Orientation axis, const QString& undoName);
+    void distributeCenters(Qt::Orientation axis, const QString& undoName);
 
     // These announce nothing.
     void _selectPlugin(const Control& control);

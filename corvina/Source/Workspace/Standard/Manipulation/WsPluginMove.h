@@ -1,0 +1,37 @@
+// Moves the selected controls with the one that is dragged, within the stage; with Shift along one axis only. When
+// some are on the panel and some on shelves, these shelves move up and down with them.
+#pragma once
+
+#include "corvina/Source/Workspace/Standard/Manipulation/WsPluginManipulate.h"
+
+class WsPluginMove : public WsPluginManipulate {
+public:
+    // `justCreatedObject`: the controls are being dragged onto the stage, which has its own step of undo.
+    WsPluginMove(Control plugin, Controls objects, const WsMouseEvent& event, bool justCreatedObject);
+
+protected:
+    void continueWithEvent(const WsMouseEvent& event) override;
+    QString undoName() const override { return tr("Move Screen Controls"); }
+    bool hasChangedSomething() const override;
+    std::vector<WsShelfUndoRecord> movedShelves() const override;
+    Control dragPlugin() const override;
+
+private:
+    // What was selected on one shelf at the press.
+    struct ShelfArea {
+        std::shared_ptr<WsShelf> shelf;
+        QRectF area;
+        WsShelfUndoRecord originalRow;
+    };
+
+    bool movesWhole(const WsShelf& shelf) const;
+    QPointF unrestrictedMousePointForLocation(const QPointF& location) const;
+    QPointF snappedDisplacement(const WsMouseEvent& event);
+    QPointF withinStage(QPointF displacement) const;
+    void place(WsPluginFactory& control, const QPointF& displacement, bool keepsY) const;
+
+    const bool m_justCreatedObject;
+    bool m_isMixed = false;
+    std::vector<ShelfArea> m_shelfAreas;
+    std::shared_ptr<WsShelf> m_originatingShelf;  // on which the pointer moves
+};
