@@ -1,3 +1,4 @@
+#include <QAbstractButton>
 #include <QAction>
 #include <QScrollBar>
 
@@ -6,12 +7,14 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -263,4 +266,46 @@ TEST(Zoom, keepsTheProportionsAndItsLimits)
     zoom.scrollBy(0, 50);
     EXPECT_EQ(zoom.percentRect(), QRectF(0.25, 0.6, 0.5, 0.4)) << "the top of the layout";
     EXPECT_EQ(zoom.sliderValue(), 0);
+}
+
+TEST_F(StageInWindow, theLayoutToolbarFollowsModeAndSelection)
+{
+    const auto other = addControl<RecordingControl>({60, 10, 10, 10});
+    const auto* toolbar = window().window()->findChild<WsLayoutToolbarView*>();
+    const auto buttons = toolbar->findChildren<QAbstractButton*>();
+    auto* alignLeft = *std::ranges::find(buttons, "Align Left", &QWidget::accessibleName);
+    EXPECT_FALSE(toolbar->isVisible());
+    setMode(Layout);
+    EXPECT_TRUE(toolbar->isVisible());
+    EXPECT_FALSE(alignLeft->isEnabled());
+
+    view().selectAll();
+    ASSERT_TRUE(alignLeft->isEnabled());
+    alignLeft->click();
+    EXPECT_EQ(other->renderLocation(), QPointF(20, 10));
+}
+
+TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)
+{
+    const auto farRight = addControl<RecordingControl>({120, 10, 10, 10});
+    setMode(Layout);
+    endAction();
+    const auto choose = [&](const QString& title) {
+        const auto items = window().window()->findChildren<QAction*>();
+        auto* item = *std::ranges::find(items, title, &QAction::text);
+        item->trigger();
+        endAction();
+        Commands::validate(*item);
+        return item->isChecked();
+    };
+    EXPECT_TRUE(choose("4:3"));
+    EXPECT_EQ(stage().unitSize(), QSizeF(140, 105));
+    EXPECT_TRUE(eventually([&] { return std::abs(view().width() * 3 - view().height() * 4) < 8; }));
+    {
+        const AlertAnswer answer("OK");
+        EXPECT_FALSE(choose("10:16 (Portrait)"));
+    }
+    EXPECT_TRUE(farRight->isSelectedPlugin());
+    undo.undo();
+    EXPECT_EQ(stage().trueViewSize(), QSizeF(1680, 1050));
 }

@@ -193,8 +193,10 @@ void WsPluginManipulate::registerUndoName()
 {
     if (m_plugin->isTornDown())  // perhaps with its stage
         return;
+    auto places = m_boundsTable;
+    std::erase_if(places, [](const WsPluginPlace& place) { return !place.model->plugin(); });
     if (m_hasChangedSomething)
-        m_plugin->pluginModel()->registerSizeAndShapeUndo(m_boundsTable, undoName(), movedShelves());
+        m_plugin->pluginModel()->registerSizeAndShapeUndo(places, undoName(), movedShelves());
     m_standardWorkspace.removeViewItems(m_removeBgObjects);
     if (m_hasChangedSomething || !m_removeBgObjects.empty())
         m_standardWorkspace.undoManager()->setActionName(undoName());
