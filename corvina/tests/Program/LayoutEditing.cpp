@@ -1,8 +1,8 @@
 // The layout of the running program, edited with the real pointer and read from the saved concert by another tool.
-#include <QProcess>
 #include <QRegularExpression>
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/testing/Command.h"
 
 namespace {
 
@@ -13,15 +13,22 @@ protected:
         program.setPreferences({{"compressConcert", false}});
         program.openConcert();
         program.press("ctrl+1");
+        m_view = program.find("Stage").frame.size();
+        m_pixelsPerBlock = std::min(m_view.width() / 140, m_view.height() / 87.5);
     }
 
+    // The stage lies in the middle of its view.
+    Control block(double x, double y) const
+    {
+        return Control("Stage").at(
+            0.5 + (x - 70) * m_pixelsPerBlock / m_view.width(), 0.5 - (y - 43.75) * m_pixelsPerBlock / m_view.height());
+    }
+    QPoint blocks(double x, double y) const { return (QPointF(x, -y) * m_pixelsPerBlock).toPoint(); }
     QString savedLayout()
     {
         const auto concert = program.saveAs(QString("Layout %1.concert").arg(++m_saves));
-        QProcess plistutil;
-        plistutil.start("plistutil", {"-f", "xml", "-i", concert + "/workspace.layout/setup.layout"});
-        plistutil.waitForFinished();
-        return plistutil.readAllStandardOutput();
+        const auto archive = concert.toStdString() + "/workspace.layout/setup.layout";
+        return QString::fromStdString(outputOf("plistutil -f xml -i '" + archive + "'"));
     }
     static QList<double> shelfRowsIn(const QString& layout)
     {
@@ -34,17 +41,19 @@ protected:
     bool canUndo(const QString& action)
     {
         return eventually([&] {
-            program.click("Edit");
+            program.press("alt+e");
+            program.find("Select All");
             const bool isOffered = program.look().find("Undo " + action).has_value();
             program.press("Escape Escape");
             return isOffered;
         });
     }
-    void shot(const char* n) { usleep(1500000); system(qPrintable(QString("import -window root /tmp/sh_%1.png").arg(n))); }  // SHOT
 
     stage::RunningProgram program;
 
 private:
+    QSizeF m_view;
+    double m_pixelsPerBlock = 0;
     int m_saves = 0;
 };
 
@@ -56,24 +65,20 @@ TEST_F(LayoutEditing, aKeyboardAndItsShelfAreMovedAndPutBack)
     const auto before = savedLayout();
     ASSERT_EQ(shelfRowsIn(before), (QList<double> {0, 20}));
     ASSERT_TRUE(before.contains("{20, 1}"));
-    const auto stage = program.find("Stage").frame;
 
-    program.mouseDown(Control("Stage").at(0.45, 0.86));
-    program.moveMouseBy({-stage.width() / 10, 0});
-    program.moveMouseBy({-stage.width() / 5, -stage.height() / 5});
+    program.mouseDown(block(60, 17));
+    program.moveMouseBy(blocks(-10, 0));
+    program.moveMouseBy(blocks(-30, 10));
     program.mouseUp();
     ASSERT_TRUE(canUndo("Move Screen Controls"));
-    shot("a");  // SHOT
-    program.drag(Control("Stage").at(0.9, 1 - 20 / 87.5), {0, -stage.height() * 2 / 5});
+    program.drag(block(120, 20), blocks(0, 35));
     ASSERT_TRUE(canUndo("Move Shelf"));
-    shot("b");  // SHOT
-    program.mouseDown(Control("Stage").at(0.9, 0.1)); program.moveMouseBy({-400, 200}); shot("c"); program.mouseUp(); program.rightClick(Control("Stage").at(0.3, 0.4)); shot("d"); program.press("Escape"); // SHOT
     const auto moved = savedLayout();
     EXPECT_TRUE(moved.contains("{0, 0}"));
     EXPECT_FALSE(moved.contains("{20, 1}"));
     EXPECT_NEAR(shelfRowsIn(moved).value(1), 55, 0.5);
 
-    program.click(Control("Stage").at(0.9, 0.1));
+    program.click(block(120, 80));
     program.press("Tab Delete");
     ASSERT_TRUE(canUndo("Remove Screen Control"));
     program.press("ctrl+z");

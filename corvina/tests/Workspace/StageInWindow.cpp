@@ -300,7 +300,8 @@ TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)
     };
     EXPECT_TRUE(choose("4:3"));
     EXPECT_EQ(stage().unitSize(), QSizeF(140, 105));
-    EXPECT_TRUE(eventually([&] { return std::abs(view().width() * 3 - view().height() * 4) < 8; }));
+    stage().calculate();
+    EXPECT_NEAR(farRight->viewBoundsRect().width(), farRight->viewBoundsRect().height(), 1);
     {
         const AlertAnswer answer("OK");
         EXPECT_FALSE(choose("10:16 (Portrait)"));

@@ -73,7 +73,7 @@ private:
 };
 
 struct ToolbarItem {
-    const char* command;  // also the name of its picture
+    const char* command;  // also part of the name of its picture
     QString name;
     QString toolTip;
 };
@@ -124,7 +124,7 @@ WsLayoutToolbarView::WsLayoutToolbarView(WsStandardWorkspaceController& controll
     for (const auto& group : toolbarGroups()) {
         QAbstractButton* button = nullptr;
         for (const auto& item : group) {
-            button = new WsLayoutToolbarButton(Picture::named(QString("Layout_") + item.command));
+            button = new WsLayoutToolbarButton(Picture::named(QString("Layout_%1Glyph").arg(item.command)));
             button->setAccessibleName(item.name);
             button->setToolTip(item.toolTip);
             column->addWidget(button);
