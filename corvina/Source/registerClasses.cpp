@@ -30,6 +30,12 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundModel.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImageModel.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextModel.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
@@ -121,11 +127,20 @@ void registerClasses()
     registerClass<WsPActivityPlugin, WsPMIDIChannel>("WsPActivityPlugin");
     registerClass<WsPKBPlugin, WsPMIDIChannel>("WsPKBPlugin");
     registerMixerControlClasses();
+    registerClass<WsPBackgroundModel, WsPluginModel>("WsPBackgroundModel");
+    registerClass<WsPBackgroundPlugin, WsPluginOpenGL>("WsPBackgroundPlugin");
+    registerClass<WsPSDPluginModel, WsPluginModel>("WsPSDPluginModel");
+    registerClass<WsPSDPlugin, WsPluginOpenGL>("WsPSDPlugin");
+    registerClass<WsPImageModel, WsPSDPluginModel>("WsPImageModel");
+    registerClass<WsPImagePlugin, WsPSDPlugin>("WsPImagePlugin");
+    registerClass<WsPTextModel, WsPSDPluginModel>("WsPTextModel");
+    registerClass<WsPTextPlugin, WsPSDPlugin>("WsPTextPlugin");
 
     // Classes that older archives name. Their successors are known when they are registered.
     ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");
     ClassRegistry::addFormerName("WsChannelParameterMapping", "WsBaseplateParameterMapping");
 
+    registerValueClass<AttributedString>("AttributedString");
     registerValueClass<WsController>("WsController");
     registerValueClass<WsGraphPoint>("WsGraphPoint");
     registerValueClass<WsMutableController>("WsMutableController");

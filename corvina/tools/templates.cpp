@@ -42,7 +42,7 @@ void addKeyboard(WsWorkspaceManager& manager)
     auto& stage = *manager.standardWorkspace();
     const auto shelf = stage.shelfManager()->createShelfAtRowWithRotation(14, qDegreesToRadians(36.F));
     const auto keyboard =
-        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({18, 1, 110.4, 18}, shelf, stage);
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({14.8, 1, 110.4, 18}, shelf, stage);
     keyboard->setStartKey(21);
     keyboard->setKeyboardSize(88);
     stage.addViewItems({keyboard});

@@ -5,6 +5,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 
 namespace {
 
@@ -242,9 +243,39 @@ TEST(KeyboardOfTheTemplate, soundsWhenItIsClicked)
     program.press("ctrl+3");  // to perform
     program.mouseDown(Control("Stage").at(0.5, 0.94));
     EXPECT_TRUE(program.sounds());
-    if (const QString folder = qEnvironmentVariable("CORVINA_PICTURES"); !folder.isEmpty())
-        program.pictureOf("Stage").save(folder + "/keyboard.png");
     program.mouseUp();
     EXPECT_TRUE(program.isSilent());
+    EXPECT_EQ(program.quit(), 0);
+}
+
+TEST(KeyboardOfTheTemplate, showsWhichKeyIsPlayedOnTheHardware)
+{
+    stage::RunningProgram program;
+    program.openConcert();
+    // Counts the 52 white keys from the left, in the lowest row of pixels that has both white and shade; -1 for none.
+    const auto pressedWhiteKey = [&] {
+        const auto picture = program.pictureOf("Stage");
+        for (int y = picture.height() - 1; y > picture.height() / 2; --y) {
+            QList<int> white, shade;
+            for (int x = 0; x < picture.width(); ++x) {
+                const auto color = picture.pixelColor(x, y);
+                if (color.red() > 190 && color.green() > 190)
+                    white << x;
+                else if (color.blue() > 150 && color.red() < color.blue() * 0.6)
+                    shade << x;
+            }
+            if (white.size() > picture.width() / 2 && shade.size() > 4) {
+                controls::keep(picture, "keyboard");
+                return 52 * (shade[shade.size() / 2] - white.first()) / (white.last() - white.first());
+            }
+        }
+        return -1;
+    };
+    for (const auto& [note, whiteKey] : {std::pair<uint8_t, int> {24, 2}, {60, 23}, {105, 49}}) {
+        program.keyboard.play({0x90, note, 90});
+        EXPECT_TRUE(eventually([&] { return pressedWhiteKey() == whiteKey; })) << pressedWhiteKey();
+        program.keyboard.play({0x80, note, 0});
+        EXPECT_TRUE(eventually([&] { return pressedWhiteKey() == -1; }));
+    }
     EXPECT_EQ(program.quit(), 0);
 }

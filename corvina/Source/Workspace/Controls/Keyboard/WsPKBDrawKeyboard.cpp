@@ -33,6 +33,8 @@ void WsPKBDrawKeyboard::teardown()
     m_zoneCoordinator.clearKeyZones();
     m_simulatedZoneCoordinator.clearKeyZones();
     m_keyboardPlugin.deleteRenderItem(m_keyboardItem);
+    if (m_keyboardPlugin.isInWorkspace())
+        m_keyboardPlugin.setGlowNeedsRender();
 }
 
 // ---- Keys and zones ------------------------------------------------------------------------------------------------

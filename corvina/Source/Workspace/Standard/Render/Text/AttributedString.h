@@ -5,13 +5,41 @@
 
 #include "corvina/Source/Workspace/Standard/Render/Text/TextLine.h"
 
-struct AttributedRun {
-    QString text;
+class Coder;
+
+struct TextAttributes {
     QFont font;  // with a size in points
     QColor color = Qt::white;
     TextAlignment alignment = TextAlignment::Left;
 
+    // From what is stored. What cannot be read gives the stage's font at 16 points, and the left side.
+    static QFont fontFromString(const QString& description);
+    static TextAlignment alignmentFromNumber(int number);
+    bool operator==(const TextAttributes&) const = default;
+};
+
+struct AttributedRun {
+    QString text;
+    QFont font;
+    QColor color = Qt::white;
+    TextAlignment alignment = TextAlignment::Left;
+
+    TextAttributes attributes() const { return {font, color, alignment}; }
     bool operator==(const AttributedRun&) const = default;
 };
 
-using AttributedString = std::vector<AttributedRun>;
+struct AttributedString : std::vector<AttributedRun> {
+    using vector::vector;
+    static AttributedString styled(const QString& text, const TextAttributes& attributes);
+
+    // Makes no empty runs, and no neighbours of the same style.
+    void append(const QString& text, const TextAttributes& attributes);
+    // Without the styles.
+    QString string() const;
+
+    bool operator==(const AttributedString&) const = default;
+    void encodeWithCoder(Coder& coder) const;
+    void initWithCoder(Coder& coder);
+};
+
+Qt::Alignment qtAlignment(TextAlignment alignment);

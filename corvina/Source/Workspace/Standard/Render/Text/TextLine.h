@@ -8,7 +8,7 @@
 class QPainter;
 
 // The values are those that layouts store.
-enum class TextAlignment { Left = 0, Right = 1, Center = 2 };
+enum class TextAlignment { Left = 0, Right = 1, Center = 2, Justified = 3 };
 
 // A font of this share of a line's height fits the line.
 constexpr double fontShareOfLine = 0.85;

@@ -53,9 +53,7 @@ std::vector<Paragraph> paragraphsOf(const AttributedString& string)
 // Draws the lines that begin above the bottom, and returns where the next paragraph begins.
 double draw(QPainter& painter, const Paragraph& paragraph, double width, double top, double bottom)
 {
-    QTextOption option(paragraph.alignment == TextAlignment::Center ? Qt::AlignHCenter
-            : paragraph.alignment == TextAlignment::Right           ? Qt::AlignRight
-                                                                    : Qt::AlignLeft);
+    QTextOption option(qtAlignment(paragraph.alignment));
     option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
     option.setUseDesignMetrics(true);
     QTextLayout layout(paragraph.text, paragraph.font);

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLPixelData.h"
 #include "platform/base/Log.h"
 #include "platform/ui/GLContext.h"
@@ -44,7 +45,7 @@ std::shared_ptr<WsGLTexture> WsGLTexture::textureForData(
 
 QImage WsGLTexture::cgImageDataFromSourceData(const QByteArray& data, bool flip)
 {
-    auto image = QImage::fromData(data);
+    auto image = decodePicture(data);
     if (const int limit = WsMaxTextureSize(); image.width() > limit || image.height() > limit)
         image = image.scaled(limit, limit, Qt::KeepAspectRatio, Qt::SmoothTransformation);
     return WsGLImagePixelData(image, flip);

@@ -1,0 +1,55 @@
+#include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
+
+#include <QApplication>
+#include <QFileDialog>
+#include <QFileInfo>
+
+#include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+QStringList allowedPictureTypes() { return {"tiff", "tif", "bmp", "jpeg", "jpg", "gif", "png", "jp2"}; }
+
+}  // namespace
+
+bool PictureFiles::hasAllowedType(const QString& path)
+{
+    return allowedPictureTypes().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+}
+
+QString PictureFiles::ask(const QString& folder, bool orPlate)
+{
+    QFileDialog panel(QApplication::activeWindow(), tr("Open Image"), folder,
+        tr("Images (%1)").arg("*." + allowedPictureTypes().join(" *.")));
+    panel.setOption(QFileDialog::DontUseNativeDialog, orPlate);  // which does not tell of folders that are entered
+    panel.setFileMode(QFileDialog::ExistingFile);
+    panel.setLabelText(QFileDialog::Accept, tr("Choose Image"));
+    QString plate;
+    QObject::connect(&panel, &QFileDialog::directoryEntered, [&](const QString& path) {
+        if (orPlate && path.endsWith(".rbx", Qt::CaseInsensitive)) {
+            plate = path;
+            panel.reject();
+        }
+    });
+    return panel.exec() == QDialog::Accepted ? panel.selectedFiles().value(0) : plate;
+}
+
+std::optional<QByteArray> PictureFiles::read(const QString& path)
+{
+    QFile file(path);
+    // A pipe or a device would never end.
+    const auto data = QFileInfo(path).isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    if (!WsGLTexture::cgImageDataFromSourceData(data, true).isNull())
+        return data;
+    const auto reason =
+        file.error() != QFile::NoError ? file.errorString() + '.' : tr("It is damaged, too large, or not an image.");
+    Alert(Alert::Warning, tr("The image “%1” could not be opened.").arg(QFileInfo(path).fileName()), reason).runModal();
+    return std::nullopt;
+}
+
+QVariant PictureFiles::settingForData(const QByteArray& data)
+{
+    const auto shared = WsGLTextureStore::textureStore().textureResourceForData(data);
+    return shared ? shared->data : QVariant();
+}

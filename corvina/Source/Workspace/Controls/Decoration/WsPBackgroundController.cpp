@@ -1,0 +1,183 @@
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/UI/Views/WsIconPicker.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PictureRows.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "platform/ui/Form.h"
+
+WsPBackgroundPlugin& WsPBackgroundController::plate() const { return static_cast<WsPBackgroundPlugin&>(*plugin()); }
+
+void WsPBackgroundController::willReloadValues()
+{
+    m_currentPanelImagePath.clear();
+    m_currentSelectedImage.clear();
+    WsPluginController::willReloadValues();
+}
+
+// Announces all keys, and forgets nothing.
+void WsPBackgroundController::change(const std::function<void()>& edit)
+{
+    WsPluginController::willReloadValues();
+    m_currentPanelImagePath = imageResourceName();
+    m_currentSelectedImage = imageData();
+    edit();
+    didReloadValues();
+}
+
+// ---- The values ----
+
+QString WsPBackgroundController::imageResourceName() const
+{
+    for (const auto& name : {plate().imageResourceName(), m_currentPanelImagePath})
+        if (!name.isEmpty())
+            return name;
+    return WsPBackgroundPlugin::defaultPlateName();
+}
+
+void WsPBackgroundController::setImageResourceName(const QString& name)
+{
+    change([&] {
+        plate().setShowImageInsteadOfPanel(false);
+        plate().setImageResourceName(name);
+    });
+}
+
+QByteArray WsPBackgroundController::imageData() const
+{
+    const auto data = plate().imageData();
+    return data.isEmpty() ? m_currentSelectedImage : data;
+}
+
+// The image comes last, as it names the step of undo.
+void WsPBackgroundController::setImageData(const QByteArray& data)
+{
+    change([&] {
+        m_currentSelectedImage.clear();
+        plate().setShowImageInsteadOfPanel(!data.isEmpty());
+        if (!data.isEmpty() || !plate().imageData().isEmpty())
+            plate().setImageData(data);
+    });
+}
+
+bool WsPBackgroundController::showImageInsteadOfPanel() const { return plate().showImageInsteadOfPanel(); }
+
+void WsPBackgroundController::setShowImageInsteadOfPanel(bool shows)
+{
+    change([&] {
+        if (!shows)
+            plate().setImageResourceName(m_currentPanelImagePath);
+        else if (!m_currentSelectedImage.isEmpty())
+            plate().setImageData(m_currentSelectedImage);
+        plate().setShowImageInsteadOfPanel(shows);
+    });
+}
+
+bool WsPBackgroundController::stretchToFit() const { return plate().stretchToFit(); }
+
+void WsPBackgroundController::setStretchToFit(bool stretches)
+{
+    change([&] { plate().setStretchToFit(stretches); });
+}
+
+bool WsPBackgroundController::showCustomImage() const { return plate().showCustomImage(); }
+
+void WsPBackgroundController::setShowCustomImage(bool shows)
+{
+    change([&] { plate().setShowCustomImage(shows); });
+}
+
+bool WsPBackgroundController::constrainInnerObjects() const { return plate().constrainedResize(); }
+
+void WsPBackgroundController::setConstrainInnerObjects(bool constrains) { plate().setConstrainedResize(constrains); }
+
+bool WsPBackgroundController::constrainInnerObjectsEnabled() const { return plate().holdsPluginCount() > 0; }
+
+bool WsPBackgroundController::isImageEditable() const
+{
+    return mode() != Mode::Edit || (showCustomImage() && parametersActive());
+}
+
+// ---- Files ----
+
+void WsPBackgroundController::selectImage()
+{
+    const auto alive = self(this);
+    const auto path = PictureFiles::ask(WsPreferences::currentOpenPanelDirectoryForType("plates"), true);
+    if (path.isEmpty() || !plugin())
+        return;
+    WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).path(), "plates");
+    takeImageAtPath(path);
+}
+
+void WsPBackgroundController::takeImageAtPath(const QString& path)
+{
+    if (const QFileInfo item(path); item.isDir()) {
+        if (item.suffix() == "rbx")
+            setImageResourceName(path.chopped(4));
+    } else if (const auto data = PictureFiles::read(path)) {
+        setImageData(*data);
+    }
+}
+
+// ---- The panes ----
+
+void WsPBackgroundController::addImageRows(Form& form)
+{
+    constexpr int wellSize = 60, iconSize = 48;
+    const auto catalog = std::make_shared<PlateCatalog>();
+    auto* picker = new WsIconPicker;
+    picker->setAccessibleName(tr("Panel"));
+    picker->setFixedSize(wellSize, wellSize);
+    auto& popUp = picker->popUp();
+    popUp.numberOfVisibleRows = popUp.numberOfVisibleColumns = catalog->columns();
+    popUp.cellSize = QSize(wellSize - 4, wellSize - 4);
+    popUp.iconInset = (popUp.cellSize - QSize(iconSize, iconSize)) / 2;
+    popUp.dataSource = {
+        .numberOfIcons = [catalog] { return int(catalog->names().size()); },
+        .iconAtIndex = [catalog](int index) { return catalog->iconAtIndex(index); },
+        .selectedIndex =
+            [this, catalog] { return plugin() ? std::max(int(catalog->names().indexOf(imageResourceName())), 0) : 0; },
+    };
+    form.field(tr("Panel:"), "imageResourceName", picker, [picker](const QVariant&) { picker->reloadData(); })
+        .enabled("isIconPickerEnabled");
+    QObject::connect(picker, &JxIconPicker::picked, &form, [&form, picker, catalog](int index) {
+        if (const auto name = catalog->names().value(index); !name.isEmpty())
+            form.write("imageResourceName", name);
+        picker->reloadData();
+    });
+
+    form.checkBox(tr("Show Image Instead of Panel"), "showImageInsteadOfPanel").enabled("isImageEditable");
+    addPictureRows(form, "isImageEditable", [this] { selectImage(); });
+}
+
+std::unique_ptr<QWidget> WsPBackgroundController::newLayoutView()
+{
+    auto form = newForm();
+    addImageRows(*form);
+    form->checkBox(tr("Group with the controls on it"), "constrainInnerObjects")
+        .enabled("constrainInnerObjectsEnabled");
+    return form;
+}
+
+WsPluginController::Views WsPBackgroundController::newEditViews()
+{
+    auto form = newForm();
+    form->setWindowTitle(tr("Attributes"));
+    addOverrideRow(*form);
+    form->checkBox(tr("Custom Image"), "showCustomImage").enabled("parametersActive");
+    addImageRows(*form);
+    Views views;
+    views.push_back(std::move(form));
+    return views;
+}
+
+void WsPBackgroundController::awakeLayoutInspector()
+{
+    WsPluginController::awakeLayoutInspector();
+    reloadValues();  // some depend on the mode
+}

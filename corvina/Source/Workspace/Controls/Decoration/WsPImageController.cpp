@@ -1,0 +1,64 @@
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImageController.h"
+
+#include <QDir>
+
+#include "corvina/Source/Workspace/Controls/Decoration/PictureFiles.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PictureRows.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "platform/ui/Form.h"
+
+WsPImagePlugin& WsPImageController::picture() const { return static_cast<WsPImagePlugin&>(*plugin()); }
+
+QByteArray WsPImageController::imageData() const { return picture().imageData(); }
+
+void WsPImageController::setImageData(const QByteArray& data)
+{
+    willReloadValues();
+    picture().setImageData(data);
+    didReloadValues();
+}
+
+bool WsPImageController::stretchToFit() const { return picture().stretchToFit(); }
+
+void WsPImageController::setStretchToFit(bool stretches)
+{
+    willChange("stretchToFit");
+    picture().setStretchToFit(stretches);
+    didChange("stretchToFit");
+}
+
+bool WsPImageController::hideBackground() const { return picture().hideBackground(); }
+
+void WsPImageController::setHideBackground(bool hides)
+{
+    willChange("hideBackground");
+    picture().setHideBackground(hides);
+    didChange("hideBackground");
+}
+
+void WsPImageController::selectImage()
+{
+    const auto alive = self(this);
+    const auto path = PictureFiles::ask(QDir::homePath());
+    if (const auto data = path.isEmpty() ? std::nullopt : PictureFiles::read(path); data && plugin())
+        setImageData(*data);
+}
+
+std::unique_ptr<QWidget> WsPImageController::newLayoutView()
+{
+    auto form = newForm();
+    addPictureRows(*form, "parametersActive", [this] { selectImage(); });
+    form->checkBox(tr("Hide Frame"), "hideBackground");
+    return form;
+}
+
+WsPluginController::Views WsPImageController::newEditViews()
+{
+    auto form = newForm();
+    form->setWindowTitle(tr("Attributes"));
+    addOverrideRow(*form);
+    addPictureRows(*form, "parametersActive", [this] { selectImage(); });
+    Views views;
+    views.push_back(std::move(form));
+    return views;
+}

@@ -1,0 +1,34 @@
+// The inspector of a picture.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+
+class WsPImagePlugin;
+
+class WsPImageController : public WsPluginController {
+    Q_GADGET
+    Q_PROPERTY(QByteArray imageData READ imageData WRITE setImageData)
+    Q_PROPERTY(bool stretchToFit READ stretchToFit WRITE setStretchToFit)
+    Q_PROPERTY(bool hideBackground READ hideBackground WRITE setHideBackground)
+    Q_DECLARE_TR_FUNCTIONS(WsPImageController)
+public:
+    using WsPluginController::WsPluginController;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    QByteArray imageData() const;
+    void setImageData(const QByteArray& data);
+    bool stretchToFit() const;
+    void setStretchToFit(bool stretches);
+    bool hideBackground() const;
+    void setHideBackground(bool hides);
+
+    // Asks for a file. One that cannot be read changes nothing.
+    void selectImage();
+
+protected:
+    std::unique_ptr<QWidget> newLayoutView() override;
+    Views newEditViews() override;
+
+private:
+    WsPImagePlugin& picture() const;
+};

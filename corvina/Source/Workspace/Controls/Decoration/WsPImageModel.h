@@ -1,0 +1,11 @@
+// The model of a picture. The nodes store the picture itself; these register the way back before the control changes.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Decoration/WsPSDPluginModel.h"
+
+class WsPImageModel : public WsPSDPluginModel {
+    Q_DECLARE_TR_FUNCTIONS(WsPImageModel)
+public:
+    void setImageData(const QByteArray& data);
+    void setStretchToFit(bool stretches);
+};

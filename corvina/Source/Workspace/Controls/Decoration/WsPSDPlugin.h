@@ -1,0 +1,22 @@
+// The base of the screen controls that show something in a frame: pictures and texts.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
+
+struct WsRTSimpleItem;
+
+class WsPSDPlugin : public WsPluginOpenGL {
+public:
+    bool hideBackground() const;
+    void setHideBackground(bool hides);
+
+    QSizeF minSize() const override { return {2, 2}; }
+    void teardown() override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+protected:
+    virtual WsRTSimpleItem& simpleItem() = 0;
+    void loadPerformanceDataDict(WsMaskedDictionary&) override { setNeedsCalculate(); }
+    // Fills in the item's frame. Returns the room within it, around the origin, in the units of meshes.
+    QRectF calculateFrame(const WsMatrix& drawMatrix);
+};

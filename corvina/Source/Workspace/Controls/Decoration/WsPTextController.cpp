@@ -1,0 +1,284 @@
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
+
+#include <QFontDialog>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "frameworks/Tessel/SegmentedControl.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+constexpr double longestTypingPause = 15;  // seconds
+
+struct AlignmentSegment {
+    TextAlignment alignment;
+    const char* picture;
+    const char* actionName;
+};
+
+constexpr AlignmentSegment alignmentSegments[] = {
+    {TextAlignment::Left, "textLeft", QT_TRANSLATE_NOOP("WsPTextController", "Left Align Text")},
+    {TextAlignment::Center, "textCenter", QT_TRANSLATE_NOOP("WsPTextController", "Center Align Text")},
+    {TextAlignment::Right, "textRight", QT_TRANSLATE_NOOP("WsPTextController", "Right Align Text")},
+    {TextAlignment::Justified, "textJustified", QT_TRANSLATE_NOOP("WsPTextController", "Justify Text")},
+};
+constexpr int alignmentCount = std::size(alignmentSegments);
+
+void addAlignmentRow(Form& form)
+{
+    auto* control = new SegmentedControl;
+    control->setTracking(SegmentedControl::Tracking::SelectOne);
+    control->setSegmentCount(alignmentCount);
+    for (int i = 0; i < alignmentCount; ++i) {
+        control->segment(i).setImage(Picture::named(alignmentSegments[i].picture));
+        control->segment(i).toolTip = WsPTextController::tr(alignmentSegments[i].actionName);
+    }
+    const auto show = [control](const QVariant& segment) { control->setSelectedSegment(segment.toInt()); };
+    form.field(WsPTextController::tr("Alignment:"), "alignmentSegment", control, show).enabled("parametersActive");
+    QObject::connect(control, &SegmentedControl::clicked, &form, [&form](int i) { form.write("alignmentSegment", i); });
+}
+
+void addFontRow(Form& form)
+{
+    auto* button = new QPushButton;
+    const auto shown = std::make_shared<QFont>();
+    const auto show = [button, shown](const QVariant& font) {
+        *shown = font.value<QFont>();
+        button->setText(QStringLiteral("%1 %2").arg(shown->family()).arg(QFontInfo(*shown).pointSize()));
+    };
+    form.field(WsPTextController::tr("Font:"), "font", button, show).enabled("parametersActive");
+    QObject::connect(button, &QPushButton::clicked, &form, [&form, shown] {
+        auto* panel = new QFontDialog(*shown, &form);
+        panel->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(
+            panel, &QFontDialog::fontSelected, &form, [&form](const QFont& font) { form.write("font", font); });
+        panel->open();
+    });
+}
+
+}  // namespace
+
+WsPTextController::WsPTextController(WsPluginFactory& plugin) : WsPluginController(plugin) {}
+
+WsPTextController::~WsPTextController() = default;
+
+WsPTextPlugin& WsPTextController::control() const { return static_cast<WsPTextPlugin&>(*plugin()); }
+
+// ---- The text ------------------------------------------------------------------------------------------------------
+
+bool WsPTextController::usingDefaultString() const { return control().text().empty(); }
+
+bool WsPTextController::isTextViewFirstResponder() const { return m_textView && m_textView->hasFocus(); }
+
+AttributedString WsPTextController::text() const
+{
+    const bool showsPlaceholder = usingDefaultString() && mode() == Mode::Layout && !isTextViewFirstResponder();
+    return showsPlaceholder ? control().defaultAttributedString() : control().text();
+}
+
+void WsPTextController::setText(const AttributedString& text, const QString& undoString)
+{
+    control().setText(text, undoString);
+    if (!text.empty())
+        textDefaults::rememberFontAndColor(text.front().attributes());
+}
+
+void WsPTextController::setTextAndRefresh(const AttributedString& text)
+{
+    willReloadValues();
+    setText(text);
+    didReloadValues();
+}
+
+void WsPTextController::showText(bool isBeingEdited)
+{
+    if (plugin() && m_textView)
+        m_textView->showText(isBeingEdited ? control().text() : text(), textAttributes());
+}
+
+// ---- Typing --------------------------------------------------------------------------------------------------------
+
+// No group of undo is held open, so no other edit can fall into it. A save ends the burst too: the keys after it must
+// count as a change.
+void WsPTextController::textDidChange()
+{
+    if (!plugin())
+        return;
+    auto* undo = document()->undoManager();
+    const auto before = undo->state();
+    const bool continues = m_typingState == before && !undo->canRedo() && document()->hasUnautosavedChanges();
+    endUndoGrouping();
+    willChange("usingDefaultString");
+    {
+        const UndoRegistrationDisabled disabled(continues ? undo : nullptr);
+        setText(m_textView->attributedString());
+    }
+    didChange("usingDefaultString");
+    if (continues || undo->state() != before) {
+        m_typingState = undo->state();
+        m_delayed.perform("endUndoGrouping", longestTypingPause, [this] { endUndoGrouping(); });
+    }
+}
+
+void WsPTextController::endUndoGrouping()
+{
+    m_typingState.reset();
+    m_delayed.cancelAll();
+}
+
+// ---- Styles --------------------------------------------------------------------------------------------------------
+
+TextAttributes WsPTextController::textAttributes() const { return control().textAttributes(); }
+
+void WsPTextController::setTextAttributes(const TextAttributes& attributes)
+{
+    willReloadValues();
+    if (usingDefaultString())
+        control().setTextAttributes(attributes);
+    else
+        control().setText(AttributedString::styled(control().text().string(), attributes));
+    didReloadValues();
+}
+
+// Without a text view, or a text, the whole gets the other style.
+void WsPTextController::restyle(
+    const std::function<void(WsMonoFontTextView&)>& inView, const TextAttributes& otherwise, const QString& undoString)
+{
+    if (!m_textView || usingDefaultString())
+        return setTextAttributes(otherwise);
+    willReloadValues();
+    inView(*m_textView);
+    setText(m_textView->attributedString(), undoString);
+    didReloadValues();
+}
+
+int WsPTextController::alignmentSegment() const
+{
+    const auto* segment =
+        std::ranges::find(alignmentSegments, textAttributes().alignment, &AlignmentSegment::alignment);
+    return int(segment - alignmentSegments);
+}
+
+void WsPTextController::setAlignmentSegment(int segment)
+{
+    if (usingDefaultString() || segment < 0 || segment >= alignmentCount)
+        return reloadValues();
+    auto attributes = textAttributes();
+    attributes.alignment = alignmentSegments[segment].alignment;
+    textDefaults::rememberAlignment(attributes.alignment);
+    restyle([&](auto& view) { view.applyAlignment(attributes.alignment); }, attributes,
+        tr(alignmentSegments[segment].actionName));
+}
+
+void WsPTextController::setFont(const QFont& font)
+{
+    auto attributes = textAttributes();
+    attributes.font = font;
+    restyle([&](auto& view) { view.applyFont(font); }, attributes);
+}
+
+void WsPTextController::setTextColor(const QColor& color)
+{
+    auto attributes = textAttributes();
+    attributes.color = color;
+    restyle([&](auto& view) { view.applyColor(color); }, attributes);
+}
+
+QColor WsPTextController::backgroundColor() const { return control().backgroundColor(); }
+
+void WsPTextController::backgroundColorDidChange(const QColor& color)
+{
+    willReloadValues();
+    if (!usingDefaultString()) {
+        control().setBackgroundColor(color);
+        textDefaults::rememberBackgroundColor(color);
+    }
+    didReloadValues();
+}
+
+bool WsPTextController::hideBackground() const { return control().hideBackground(); }
+
+void WsPTextController::setHideBackground(bool hides)
+{
+    willChange("hideBackground");
+    control().setHideBackground(hides);
+    didChange("hideBackground");
+}
+
+// ---- The panes -----------------------------------------------------------------------------------------------------
+
+// The form keeps this inspector alive, and so does each connection.
+void WsPTextController::addTextView(Form& form)
+{
+    auto* view = new WsMonoFontTextView;
+    m_textView = view;
+    const auto show = [this, view](const QVariant&) {
+        if (plugin()) {
+            view->showText(text(), textAttributes());
+            view->showBackgroundColor(backgroundColor());
+        }
+    };
+    form.field(tr("Text:"), "text", view, show).enabled("parametersActive");
+    const auto on = [view, controller = self(this)](auto signal, auto call) {
+        QObject::connect(view, signal, view, [view, controller, call] {
+            if (controller->m_textView == view)
+                call();
+        });
+    };
+    on(&WsMonoFontTextView::typed, [this] { textDidChange(); });
+    on(&WsMonoFontTextView::editingBegan, [this] { showText(true); });
+    on(&WsMonoFontTextView::editingEnded, [this] {
+        endUndoGrouping();
+        showText(false);
+    });
+}
+
+void WsPTextController::addTextRows(Form& form)
+{
+    addTextView(form);
+    addAlignmentRow(form);
+    addFontRow(form);
+    form.color(tr("Text Color:"), "textColor").enabled("parametersActive");
+    form.color(tr("Background Color:"), "backgroundColor").enabled("parametersActive");
+}
+
+std::unique_ptr<QWidget> WsPTextController::newLayoutView()
+{
+    auto form = newForm();
+    addTextRows(*form);
+    form->checkBox(tr("Hide Frame"), "hideBackground");
+    return form;
+}
+
+WsPluginController::Views WsPTextController::newEditViews()
+{
+    auto form = newForm();
+    form->setWindowTitle(tr("Attributes"));
+    addOverrideRow(*form);
+    addTextRows(*form);
+    Views views;
+    views.push_back(std::move(form));
+    return views;
+}
+
+void WsPTextController::awakeLayoutInspector()
+{
+    WsPluginController::awakeLayoutInspector();
+    reloadValues();  // the placeholder depends on the mode
+}
+
+void WsPTextController::destroyLayoutInspector()
+{
+    endUndoGrouping();
+    WsPluginController::destroyLayoutInspector();
+}
+
+void WsPTextController::destroyEditInspector()
+{
+    endUndoGrouping();
+    WsPluginController::destroyEditInspector();
+}

@@ -1,0 +1,51 @@
+// A styled text on the stage: a title, lyrics, notes for the performer. Each node can have its own; one that inherits
+// the text inherits its background too. Without any, a placeholder shows while the user is not performing.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Decoration/WsPSDPlugin.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTTextItem.h"
+#include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
+
+class WsPTextModel;
+class WsRenderHost;
+class WsRenderNode;
+
+class WsPTextPlugin : public WsPSDPlugin {
+    Q_DECLARE_TR_FUNCTIONS(WsPTextPlugin)
+public:
+    static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
+    static QString defaultString() { return tr("Your Text or Lyrics"); }
+
+    // The current node's own; empty for none. Setting the placeholder removes it too.
+    AttributedString text() const;
+    void setText(const AttributedString& text, const QString& undoString = {});
+    QColor backgroundColor() const;
+    void setBackgroundColor(const QColor& color);
+
+    // The placeholder has the style of the text that was set last, or that which is set here.
+    AttributedString defaultAttributedString() const;
+    void setTextAttributes(const TextAttributes& attributes);
+    // The style at the beginning of the node's own text, or else that of the placeholder.
+    TextAttributes textAttributes() const;
+    // What the stage shows. Any thread.
+    AttributedString shownText() const;
+
+    QSizeF prototypeUnitSize() const override { return {24, 6}; }
+    QVariantMap objectType() const override;
+    QVariantMap extendedObjectType() const override;
+
+protected:
+    std::shared_ptr<WsPluginModel> newModel() const override;
+    std::shared_ptr<WsPluginController> newController() override;
+    WsRTSimpleItem& simpleItem() override { return m_textItem; }
+    void loadPerformanceDataDict(WsMaskedDictionary& settings) override;
+    void calculateWithIntervalTransformMatrixRegenerate(
+        double interval, const WsMatrix& drawMatrix, bool regenerate) override;
+
+private:
+    WsPTextModel& model() const;
+    QColor inheritedBackgroundColor() const;
+    void storeBackgroundColor(const QColor& color);
+
+    WsRTTextItem m_textItem;  // of the calculate thread
+};

@@ -1,0 +1,66 @@
+#include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
+
+#include "platform/model/Coder.h"
+
+QFont TextAttributes::fontFromString(const QString& description)
+{
+    QFont font;
+    if (description.contains(',') && font.fromString(description))
+        return font;
+    font = stageFont();
+    font.setPointSize(16);
+    return fontFromString(font.toString());
+}
+
+TextAlignment TextAttributes::alignmentFromNumber(int number)
+{
+    return number >= 0 && number <= int(TextAlignment::Justified) ? TextAlignment(number) : TextAlignment::Left;
+}
+
+Qt::Alignment qtAlignment(TextAlignment alignment)
+{
+    constexpr Qt::AlignmentFlag flags[] = {Qt::AlignLeft, Qt::AlignRight, Qt::AlignHCenter, Qt::AlignJustify};
+    return flags[int(alignment)];
+}
+
+AttributedString AttributedString::styled(const QString& text, const TextAttributes& attributes)
+{
+    AttributedString string;
+    string.append(text, attributes);
+    return string;
+}
+
+void AttributedString::append(const QString& text, const TextAttributes& attributes)
+{
+    if (!empty() && back().attributes() == attributes)
+        back().text += text;
+    else if (!text.isEmpty())
+        push_back({text, attributes.font, attributes.color, attributes.alignment});
+}
+
+QString AttributedString::string() const
+{
+    QString plain;
+    for (const auto& run : *this)
+        plain += run.text;
+    return plain;
+}
+
+void AttributedString::encodeWithCoder(Coder& coder) const
+{
+    QVariantList runs;
+    for (const auto& run : *this)
+        runs << QVariant(QVariantList {run.text, run.font.toString(), run.color, int(run.alignment)});
+    coder.encodeObjectForKey(runs, "runs");
+}
+
+void AttributedString::initWithCoder(Coder& coder)
+{
+    for (const auto& stored : coder.decodeObjectForKey("runs").toList()) {
+        const auto run = stored.toList();
+        const auto color = run.value(2).value<QColor>();
+        append(run.value(0).toString(),
+            {TextAttributes::fontFromString(run.value(1).toString()), color.isValid() ? color : Qt::white,
+                TextAttributes::alignmentFromNumber(run.value(3).toInt())});
+    }
+}

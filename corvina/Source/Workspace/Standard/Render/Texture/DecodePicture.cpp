@@ -1,0 +1,95 @@
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+
+#include <openjpeg.h>
+
+#include <QBuffer>
+#include <QImageReader>
+#include <algorithm>
+#include <memory>
+#include <span>
+
+namespace {
+
+using Stream = std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)>;
+
+Stream streamFrom(QBuffer& file)
+{
+    Stream stream(opj_stream_default_create(OPJ_TRUE), opj_stream_destroy);
+    opj_stream_set_user_data(stream.get(), &file, nullptr);
+    opj_stream_set_user_data_length(stream.get(), OPJ_UINT64(file.size()));
+    opj_stream_set_read_function(stream.get(), [](void* bytes, OPJ_SIZE_T count, void* from) {
+        const auto read = static_cast<QBuffer*>(from)->read(static_cast<char*>(bytes), qint64(count));
+        return OPJ_SIZE_T(read > 0 ? read : -1);
+    });
+    opj_stream_set_skip_function(stream.get(), [](OPJ_OFF_T count, void* from) -> OPJ_OFF_T {
+        const auto skipped = static_cast<QBuffer*>(from)->skip(count);
+        return skipped > 0 ? skipped : -1;
+    });
+    opj_stream_set_seek_function(stream.get(), [](OPJ_OFF_T position, void* from) -> OPJ_BOOL {
+        auto& buffer = *static_cast<QBuffer*>(from);
+        return position >= 0 && position <= buffer.size() && buffer.seek(position);
+    });
+    return stream;
+}
+
+// Grey or three colours, each with or without alpha. A component may have fewer samples than the first.
+QImage imageOfComponents(std::span<const opj_image_comp_t> components, bool isYCC)
+{
+    const auto isUsable = [](const auto& part) {
+        return part.data && part.w && part.h && part.prec && part.prec <= 24;
+    };
+    if (components.empty() || components.size() > 4 || !std::ranges::all_of(components, isUsable))
+        return {};
+    QImage image(int(components[0].w), int(components[0].h), QImage::Format_ARGB32);
+    const bool hasColor = components.size() >= 3, hasAlpha = components.size() % 2 == 0;
+    const auto byte = [](double value) { return int(std::clamp(value + 0.5, 0.0, 255.0)); };
+    for (int y = 0; y < image.height(); ++y) {
+        auto* row = reinterpret_cast<QRgb*>(image.scanLine(y));
+        for (int x = 0; x < image.width(); ++x) {
+            const auto sample = [&](size_t index) {
+                const auto& part = components[index];
+                const auto at = size_t(y) * part.h / components[0].h * part.w + size_t(x) * part.w / components[0].w;
+                return (double(part.data[at]) + (part.sgnd ? 1 << (part.prec - 1) : 0)) * 255 / ((1 << part.prec) - 1);
+            };
+            const double a = sample(0), b = hasColor ? sample(1) : a, c = hasColor ? sample(2) : a;
+            const int alpha = hasAlpha ? byte(sample(components.size() - 1)) : 255;
+            row[x] = isYCC && hasColor ? qRgba(byte(a + 1.402 * (c - 128)),
+                         byte(a - 0.344 * (b - 128) - 0.714 * (c - 128)), byte(a + 1.772 * (b - 128)), alpha)
+                                       : qRgba(byte(a), byte(b), byte(c), alpha);
+        }
+    }
+    return image;
+}
+
+QImage decodeJPEG2000(QBuffer& file)
+{
+    const auto stream = streamFrom(file);
+    const std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec(
+        opj_create_decompress(OPJ_CODEC_JP2), opj_destroy_codec);
+    opj_dparameters_t parameters;
+    opj_set_default_decoder_parameters(&parameters);
+    opj_image_t* header = nullptr;
+    const bool hasHeader =
+        opj_setup_decoder(codec.get(), &parameters) && opj_read_header(stream.get(), codec.get(), &header);
+    const std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> picture(header, opj_image_destroy);
+    if (!hasHeader || !picture || picture->numcomps > 4)
+        return {};
+    const double megabytes = 4.0 * (picture->x1 - picture->x0) * (picture->y1 - picture->y0) / (1 << 20);
+    if (megabytes > QImageReader::allocationLimit() || !opj_decode(codec.get(), stream.get(), picture.get()))
+        return {};
+    return imageOfComponents({picture->comps, picture->numcomps}, picture->color_space == OPJ_CLRSPC_SYCC);
+}
+
+}  // namespace
+
+QImage decodePicture(const QByteArray& data)
+{
+    QBuffer file;
+    file.setData(data);
+    file.open(QIODevice::ReadOnly);
+    if (data.mid(4, 4) == "jP  ")
+        return decodeJPEG2000(file);
+    QImageReader reader(&file);
+    reader.setAutoTransform(true);
+    return reader.read();
+}

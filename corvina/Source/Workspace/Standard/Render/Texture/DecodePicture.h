@@ -1,0 +1,8 @@
+// Reads the image files that users bring. From any thread but those that play.
+#pragma once
+
+#include <QImage>
+
+// The first picture in the bytes of a file, turned as its camera has noted. Besides the formats of Qt it knows
+// JPEG 2000. Null when the bytes are damaged, or the picture would take more memory than Qt allows an image.
+QImage decodePicture(const QByteArray& data);

@@ -1,0 +1,401 @@
+// Plates, pictures and texts.
+#include <gmock/gmock.h>
+
+#include <QBuffer>
+#include <QMessageBox>
+#include <QMimeData>
+#include <QShortcut>
+
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Workspace/Controls/Decoration/PlateCatalog.h"
+#include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsImageView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsMonoFontTextView.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
+#include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/RecordingControl.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
+#include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+using testing::IsEmpty;
+
+// Twice as wide as high; the upper half has the colour, the lower is blue.
+QImage flag(Qt::GlobalColor color)
+{
+    QImage image(80, 40, QImage::Format_RGB32);
+    image.fill(Qt::blue);
+    QPainter(&image).fillRect(0, 0, 80, 20, color);
+    return image;
+}
+
+QByteArray fileOf(const QImage& image, const char* format = "png")
+{
+    QBuffer file;
+    image.save(&file, format);
+    return file.data();
+}
+
+class Decorations : public testing::Test, protected ConcertWithLayout {
+protected:
+    Decorations()
+    {
+        select(patch);
+        document.showWindows();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(document.mainWindowController()->window()));
+        EXPECT_TRUE(eventually([&] { return stage().frameCount() > 0; }));
+    }
+    ~Decorations() override
+    {
+        if (m_inspected)
+            m_inspected->destroyViews();
+        for (const auto& key : UserSettings::standard().keysWithPrefix("Text Object"))
+            UserSettings::standard().remove(key);
+    }
+
+    void goTo(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        endAction();
+        select(node);
+        stage().calculate();
+        settle();
+    }
+    void setMode(WsWindowMode mode)
+    {
+        document.mainWindowController()->setWindowMode(mode);
+        settle();
+        stage().calculate();
+    }
+    // In a window of its own.
+    template <typename Field>
+    Field& inspect(const WsPluginFactory& control)
+    {
+        endAction();
+        m_inspected = control.controller();
+        pane = std::move(m_inspected->editInspectorViews().at(0));
+        showOnScreen(*pane);
+        EXPECT_THAT(static_cast<Form&>(*pane).keysThatNoObjectHad(), IsEmpty());
+        return *pane->findChild<Field*>();
+    }
+    QImage picture()
+    {
+        mainThread.run();
+        stage().calculate();
+        return stage().snapshot();
+    }
+    // At a place in blocks.
+    testing::AssertionResult shows(const QPointF& place, const QColor& color)
+    {
+        QColor seen;
+        const bool isThere = eventually([&] {
+            const auto image = picture();
+            const auto scale = image.width() / stage().unitSize().width();
+            seen = image.pixelColor(int(place.x() * scale), image.height() - 1 - int(place.y() * scale));
+            return controls::IsAbout(glColor::from(color), 30).Matches(seen);
+        });
+        return testing::AssertionResult(isThere) << seen.name().toStdString();
+    }
+    bool drop(QWidget& target, const QStringList& paths, Qt::DropActions actions = Qt::CopyAction)
+    {
+        QMimeData data;
+        QList<QUrl> urls;
+        for (const auto& path : paths)
+            urls << QUrl::fromLocalFile(path);
+        data.setUrls(urls);
+        QDragEnterEvent enter({5, 5}, actions, &data, Qt::LeftButton, {});
+        QDropEvent drop({5, 5}, actions, &data, Qt::LeftButton, {});
+        QCoreApplication::sendEvent(&target, &enter);
+        if (enter.isAccepted())
+            QCoreApplication::sendEvent(&target, &drop);
+        settle();
+        return enter.isAccepted();
+    }
+    QString write(const QString& name, const QByteArray& data)
+    {
+        m_folder.write(name.toStdString(), data.toStdString());
+        return QString::fromStdString(m_folder.path()) + '/' + name;
+    }
+    // How many alerts the action has shown.
+    static int alertsOf(const std::function<void()>& action)
+    {
+        int count = 0;
+        QTimer answer;
+        QObject::connect(&answer, &QTimer::timeout, [&] {
+            if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget()))
+                ++count, box->accept();
+        });
+        answer.start(5);
+        action();
+        return count;
+    }
+
+    const QColor dark {0x10, 0x14, 0x1A};
+    std::shared_ptr<WsPatch> other = addPatch("Organ");
+    std::unique_ptr<QWidget> pane;
+
+private:
+    TemporaryFolder m_folder;
+    std::shared_ptr<WsPluginController> m_inspected;
+};
+
+}  // namespace
+
+TEST(DecodePicture, readsEveryAllowedFormatAndRefusesDamagedFiles)
+{
+    const auto image = flag(Qt::red);
+    for (const auto& file : {fileOf(image), fileOf(image, "tiff"), fileOf(image, "bmp"), fileOf(image, "jpg"),
+             encodeLayoutPreview(image)}) {
+        const auto decoded = decodePicture(file);
+        ASSERT_EQ(decoded.size(), image.size()) << file.left(8).toHex().data();
+        EXPECT_THAT(decoded.pixelColor(40, 5), controls::IsAbout({1, 0, 0}, 30));
+        EXPECT_THAT(decoded.pixelColor(40, 35), controls::IsAbout({0, 0, 1}, 30));
+        EXPECT_TRUE(decodePicture(file.left(30)).isNull());
+    }
+}
+
+TEST_F(Decorations, aDroppedPictureShowsOnItsPatchOnlyAndABadFileChangesNothing)
+{
+    const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});
+    auto& well = inspect<WsImageView>(*control);
+    const auto path = write("flag.PNG", fileOf(flag(Qt::red)));
+    EXPECT_FALSE(drop(well, {path, path}));
+    EXPECT_FALSE(drop(well, {path}, Qt::MoveAction));
+    EXPECT_FALSE(drop(well, {write("flag.txt", "")}));
+    ASSERT_TRUE(drop(well, {path}));
+    EXPECT_EQ(undo.undoActionName(), "Set Image");
+    EXPECT_TRUE(shows({40, 45}, Qt::red));
+    EXPECT_TRUE(shows({40, 35}, Qt::blue));
+    EXPECT_TRUE(shows({40, 55}, dark)) << "it keeps its proportions";
+
+    const auto state = undo.state();
+    EXPECT_EQ(alertsOf([&] { drop(well, {write("broken.png", "no picture")}), drop(well, {path + ".gone.png"}); }), 2);
+    drop(well, {path});
+    EXPECT_EQ(undo.state(), state);
+
+    goTo(other);
+    EXPECT_TRUE(shows({40, 45}, dark));
+    goTo(patch);
+    EXPECT_TRUE(shows({40, 45}, Qt::red));
+    QTest::keyClick(&well, Qt::Key_Delete);
+    EXPECT_EQ(undo.undoActionName(), "Remove Image");
+    EXPECT_TRUE(shows({40, 45}, dark));
+    undo.undo();
+    EXPECT_TRUE(shows({40, 45}, Qt::red));
+}
+
+TEST_F(Decorations, anInheritedPictureIsStretchedAsItsOwnerSays)
+{
+    const auto control = addControl<WsPImagePlugin>({20, 20, 40, 40});
+    goTo(document.concert());
+    control->setImageData(fileOf(flag(Qt::green)));
+    control->setStretchToFit(true);
+    goTo(patch);
+    control->setStretchToFit(true);
+    control->setStretchToFit(false);
+    EXPECT_TRUE(shows({40, 55}, Qt::green));
+}
+
+TEST_F(Decorations, aPlateKeepsItsBordersAndCarriesItsControls)
+{
+    setMode(WsWindowMode::Layout);
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 10, 40, 40});
+    plate->setImageResourceName("PanelBackgroundColor02");
+    const auto corner = [&] {
+        stage().pauseCalculate();
+        stage().calculate();
+        const auto quad = plate->bgItem().image.vertArray.quads[0];
+        stage().unpauseCalculate();
+        return QSizeF(quad[1].x - quad[3].x, quad[1].y - quad[3].y) / 0.005;
+    };
+    for (const QSizeF& size : {QSizeF(90, 8), QSizeF(40, 40)}) {
+        plate->setUnitSize(size);
+        EXPECT_NEAR(corner().width(), 0.4, 1e-3);
+        EXPECT_NEAR(corner().height(), 0.4, 1e-3);
+    }
+
+    const auto knob = addControl<RecordingControl>({20, 20, 5, 2});
+    stage().regroupBackgroundObjects();
+    mainThread.run();
+    ASSERT_EQ(plate->holdsPluginCount(), 1);
+    EXPECT_EQ(plate->minSize(), QSizeF(4, 4));
+    endAction();
+    plate->controller()->setValueForKey(true, "constrainInnerObjects");
+    EXPECT_EQ(undo.undoActionName(), "Constrained Resize");
+    EXPECT_EQ(plate->minSize(), QSizeF(8, 20));
+    stage().setKeyPluginElement(plate);
+    stage().moveSelectedObject({3, 1});
+    EXPECT_EQ(knob->renderLocation(), QPointF(23, 21));
+
+    ASSERT_TRUE(manager.loadData(manager.saveData()));
+    const auto read = std::dynamic_pointer_cast<WsPBackgroundPlugin>(stage().pluginForIdentity(plate->identity()));
+    ASSERT_TRUE(read);
+    EXPECT_TRUE(read->constrainedResize());
+    EXPECT_EQ(read->holdsPluginCount(), 1);
+}
+
+TEST_F(Decorations, aPatchWithItsOwnPlateInheritsNeitherBrightnessNorPicture)
+{
+    setMode(WsWindowMode::Layout);
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 10, 40, 40});
+    const auto brightness = [&] {
+        stage().pauseCalculate();
+        stage().calculate();
+        const float value = plate->bgItem().isImage ? -1 : plate->bgItem().panel.brightness;
+        stage().unpauseCalculate();
+        return value;
+    };
+    plate->setImageResourceName("PanelBackgroundMedium.rbx");
+    setMode(WsWindowMode::Edit);
+    EXPECT_EQ(brightness(), 1.75F);
+    plate->setShowCustomImage(true);
+    EXPECT_EQ(plate->image(), QVariant("PanelBackgroundDark"));
+    EXPECT_EQ(brightness(), 1);
+
+    setMode(WsWindowMode::Layout);
+    plate->controller()->setValueForKey(fileOf(flag(Qt::red)), "imageData");
+    setMode(WsWindowMode::Edit);
+    EXPECT_EQ(brightness(), 1);
+    plate->setShowCustomImage(false);
+    EXPECT_TRUE(shows({30, 35}, Qt::red));
+}
+
+TEST_F(Decorations, thePlatesInspectorSwitchesBetweenPlateAndPictureAndLosesNeither)
+{
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 10, 40, 40});
+    auto& well = inspect<WsImageView>(*plate);
+    auto& inspector = static_cast<WsPBackgroundController&>(*plate->controller());
+    EXPECT_FALSE(inspector.isIconPickerEnabled());
+    EXPECT_FALSE(well.isEnabled());
+    inspector.setShowCustomImage(true);
+    inspector.setImageResourceName("PanelBackgroundColor03");
+    EXPECT_TRUE(inspector.isIconPickerEnabled());
+    EXPECT_TRUE(eventually([&] { return well.isEnabled(); }));
+    controls::keep(pane->grab().toImage(), "plate inspector");
+
+    const auto file = fileOf(flag(Qt::red));
+    endAction();
+    inspector.takeImageAtPath(write("flag.png", file));
+    EXPECT_EQ(undo.undoActionName(), "Set Image");
+    EXPECT_EQ(alertsOf([&] { inspector.takeImageAtPath("/nowhere.png"); }), 1);
+    EXPECT_TRUE(shows({30, 35}, Qt::red));
+    inspector.setShowImageInsteadOfPanel(false);
+    EXPECT_EQ(plate->imageResourceName(), "PanelBackgroundColor03");
+    inspector.setShowImageInsteadOfPanel(true);
+    EXPECT_EQ(plate->imageData(), file);
+    endAction();
+    inspector.setImageData({});
+    EXPECT_EQ(undo.undoActionName(), "Remove Image");
+    EXPECT_FALSE(plate->showImageInsteadOfPanel());
+}
+
+TEST(PlateCatalog, furtherPlatesBeginOnANewRow)
+{
+    const PlateCatalog shipped;
+    ASSERT_EQ(shipped.names().size(), 9);
+    for (int index = 0; index < 9; ++index)
+        EXPECT_EQ(bool(shipped.iconAtIndex(index)), index < 8) << index;
+
+    const TemporaryFolder folder;
+    const QDir plates(QString::fromStdString(folder.path()));
+    for (int index = 0; index < 8; ++index)
+        plates.mkdir(shipped.names()[index] + ".rbx"), plates.mkdir(QString("Mine%1.rbx").arg(index));
+    const PlateCatalog catalog(plates.path());
+    EXPECT_EQ(catalog.columns(), 4);
+    EXPECT_EQ(catalog.names().mid(7, 6), QStringList({"PanelBackgroundColor06", "", "", "", "", "Mine0"}));
+}
+
+TEST_F(Decorations, aBurstOfTypingIsOneStepOfUndoAndAnythingElseEndsIt)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 60, 20});
+    auto& view = inspect<WsMonoFontTextView>(*control);
+    view.setFocus();
+    const auto type = [&](const QString& letters) {
+        for (const auto letter : letters)
+            QTest::keyClicks(&view, letter), endAction();
+    };
+    const QShortcut menuItem(QKeySequence::Undo, pane.get(), [&] { undo.undo(); });
+    const auto afterUndo = [&] {
+        pane->activateWindow();
+        EXPECT_TRUE(becomesActive(*pane));
+        QTest::keySequence(&view, QKeySequence::Undo);
+        settle();
+        EXPECT_EQ(view.toPlainText(), control->text().string());
+        return control->text().string().toStdString();
+    };
+    type("abc");
+    EXPECT_EQ(undo.undoActionName(), "Set Text");
+    patch->setName("Another edit");
+    endAction();
+    type("de");
+    view.clearFocus();
+    view.setFocus();
+    type("fg");
+    document.updateChangeCount(WsDocument::ChangeKind::Cleared);
+    type("h");
+    EXPECT_TRUE(document.isDocumentEdited()) << "typing on after a save";
+
+    EXPECT_EQ(afterUndo(), "abcdefg");
+    EXPECT_EQ(afterUndo(), "abcde");
+    type("xy");
+    EXPECT_EQ(afterUndo(), "abcde");
+    EXPECT_EQ(afterUndo(), "abc");
+    EXPECT_EQ(afterUndo(), "abc");
+    EXPECT_EQ(afterUndo(), "");
+    undo.redo();
+    EXPECT_EQ(control->text().string(), "abc");
+}
+
+TEST_F(Decorations, aStyledTextShowsOnItsPatchAndBecomesTheDefault)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 100, 30});
+    auto& view = inspect<WsMonoFontTextView>(*control);
+    auto& inspector = static_cast<WsPTextController&>(*control->controller());
+    inspector.setAlignmentSegment(1);
+    EXPECT_EQ(textDefaults::attributes().alignment, TextAlignment::Left) << "not for the placeholder";
+
+    QTest::keyClicks(&view, "Harbour");
+    QTest::keyClick(&view, Qt::Key_Return);
+    QTest::keyClicks(&view, "Lights");
+    auto large = inspector.font();
+    large.setPointSize(70);
+    inspector.setFont(large);
+    inspector.backgroundColorDidChange(Qt::darkBlue);
+    endAction();
+    inspector.setAlignmentSegment(1);
+    EXPECT_EQ(undo.undoActionName(), "Center Align Text");
+    EXPECT_EQ(UserSettings::standard().intForKey("Text Object Default Justification"), 2);
+    EXPECT_EQ(textDefaults::attributes(), control->textAttributes());
+    EXPECT_TRUE(shows({23, 23}, Qt::darkBlue));
+    EXPECT_EQ(controls::readText(picture()), "Harbour Lights");
+    controls::keep(pane->grab().toImage(), "text inspector");
+    controls::keep(picture(), "text");
+
+    const auto stored = KeyedArchiver::archivedData(QVariant::fromValue(control->text()));
+    EXPECT_TRUE(KeyedUnarchiver::unarchivedObject(stored).value<AttributedString>() == control->text());
+
+    goTo(other);
+    EXPECT_EQ(control->shownText().string(), "Your Text or Lyrics");
+    setMode(WsWindowMode::Perform);
+    EXPECT_EQ(controls::readText(picture()), "");
+}
+
+TEST_F(Decorations, anOlderBackgroundColourIsTakenOver)
+{
+    const auto control = addControl<WsPTextPlugin>({20, 20, 60, 20});
+    control->performanceDict()->setObjectForKey(QColor(Qt::red), "backgroundColor");
+    control->reloadAttributeDictionary();
+    EXPECT_EQ(control->backgroundColor(), Qt::red);
+    EXPECT_FALSE(control->performanceDict()->objectForKey("backgroundColor").isValid());
+}
