@@ -91,5 +91,6 @@ void WsRenderDrumPad::drawItems(GLContext& gl, WsGLRenderer& renderer)
         return;
     useProgram(gl, renderer.shaders.LTexSpecLight, brightness);
     for (auto& pad : glItems().as<WsGLAbstractPad>())
-        drawLitFace(gl, renderer, pad);
+        if (pad.wasLit || !pad.rtItem<WsRTDrumPad>().drawDimmed)
+            drawLitFace(gl, renderer, pad);
 }
