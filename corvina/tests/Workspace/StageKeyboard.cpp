@@ -96,6 +96,27 @@ private:
     QStringList m_sent;
 };
 
+// Counts the 52 white keys from the left, in the lowest row of pixels that has both white and shade; -1 for none.
+int pressedWhiteKey(stage::RunningProgram& program)
+{
+    const auto picture = program.pictureOf("Stage");
+    for (int y = picture.height() - 1; y > picture.height() / 2; --y) {
+        QList<int> white, shade;
+        for (int x = 0; x < picture.width(); ++x) {
+            const auto color = picture.pixelColor(x, y);
+            if (color.red() > 190 && color.green() > 190)
+                white << x;
+            else if (color.blue() > 150 && color.red() < color.blue() * 0.6)
+                shade << x;
+        }
+        if (white.size() > picture.width() / 2 && shade.size() > 4) {
+            controls::keep(picture, "keyboard");
+            return 52 * (shade[shade.size() / 2] - white.first()) / (white.last() - white.first());
+        }
+    }
+    return -1;
+}
+
 }  // namespace
 
 TEST_F(StageKeyboard, keysAtTheEndsLackTheNotchOfTheMissingBlackKey)
@@ -236,13 +257,19 @@ TEST_F(StageKeyboard, eachPatchShowsItsOwnZonesAndLayoutModePlaceholders)
     EXPECT_THAT(zones(), IsEmpty());
 }
 
-TEST(KeyboardOfTheTemplate, soundsWhenItIsClicked)
+TEST(KeyboardOfTheTemplate, soundsTheKeyThatIsClicked)
 {
     stage::RunningProgram program;
     program.openConcert();
     program.press("ctrl+3");  // to perform
-    program.mouseDown(Control("Stage").at(0.5, 0.94));
-    EXPECT_TRUE(program.sounds());
+    program.mouseDown(Control("Stage").at(0.51, 0.94));
+    ASSERT_TRUE(program.sounds());
+    const auto heard = program.sound.record(0.5);
+    int shown = -1;
+    ASSERT_TRUE(eventually([&] { return (shown = pressedWhiteKey(program)) >= 0; }));
+    const int note = 21 + shown / 7 * 12 + std::array {0, 2, 3, 5, 7, 8, 10}[size_t(shown % 7)];
+    const auto levelOf = [&](int key) { return heard.levelOf(440 * std::exp2((key - 69) / 12.0)); };
+    EXPECT_GT(levelOf(note), 3 * std::max(levelOf(note - 1), levelOf(note + 1))) << note;
     program.mouseUp();
     EXPECT_TRUE(program.isSilent());
     EXPECT_EQ(program.quit(), 0);
@@ -252,30 +279,11 @@ TEST(KeyboardOfTheTemplate, showsWhichKeyIsPlayedOnTheHardware)
 {
     stage::RunningProgram program;
     program.openConcert();
-    // Counts the 52 white keys from the left, in the lowest row of pixels that has both white and shade; -1 for none.
-    const auto pressedWhiteKey = [&] {
-        const auto picture = program.pictureOf("Stage");
-        for (int y = picture.height() - 1; y > picture.height() / 2; --y) {
-            QList<int> white, shade;
-            for (int x = 0; x < picture.width(); ++x) {
-                const auto color = picture.pixelColor(x, y);
-                if (color.red() > 190 && color.green() > 190)
-                    white << x;
-                else if (color.blue() > 150 && color.red() < color.blue() * 0.6)
-                    shade << x;
-            }
-            if (white.size() > picture.width() / 2 && shade.size() > 4) {
-                controls::keep(picture, "keyboard");
-                return 52 * (shade[shade.size() / 2] - white.first()) / (white.last() - white.first());
-            }
-        }
-        return -1;
-    };
     for (const auto& [note, whiteKey] : {std::pair<uint8_t, int> {24, 2}, {60, 23}, {105, 49}}) {
         program.keyboard.play({0x90, note, 90});
-        EXPECT_TRUE(eventually([&] { return pressedWhiteKey() == whiteKey; })) << pressedWhiteKey();
+        EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == whiteKey; })) << pressedWhiteKey(program);
         program.keyboard.play({0x80, note, 0});
-        EXPECT_TRUE(eventually([&] { return pressedWhiteKey() == -1; }));
+        EXPECT_TRUE(eventually([&] { return pressedWhiteKey(program) == -1; }));
     }
     EXPECT_EQ(program.quit(), 0);
 }

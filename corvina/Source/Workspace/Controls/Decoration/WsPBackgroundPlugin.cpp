@@ -6,6 +6,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/PictureQuad.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundModel.h"
+#include "corvina/Source/Workspace/Standard/Manipulation/WsPluginManipulate.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
@@ -126,8 +127,8 @@ QSizeF WsPBackgroundPlugin::minSize() const
     QSizeF least(4, 4);
     if (!pluginModel())
         return least;
-    // TODO(WsPluginManipulate): its flipConstrainedBehavior(), which is the modifier as it was at the press
-    const bool isFlipped = manipulateAction() && standardWorkspace()->invertPanelLocking();
+    const auto action = manipulateAction();
+    const bool isFlipped = action && action->flipConstrainedBehavior();
     if (constrainedResize() == isFlipped)
         return least;
     const QSizeF own = unitSize();
