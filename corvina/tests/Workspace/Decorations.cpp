@@ -245,6 +245,29 @@ TEST_F(Decorations, aPlateKeepsItsBordersAndCarriesItsControls)
     EXPECT_EQ(read->holdsPluginCount(), 1);
 }
 
+TEST_F(Decorations, platesOfEveryKindShowOnThePanelAndOnAShelf)
+{
+    setMode(WsWindowMode::Layout);
+    const auto shelf = stage().shelfManager()->createShelfAtRowWithRotation(30, 0.7F);
+    const QStringList names {"PanelBackgroundMedium", "PanelBackgroundColor03"};
+    for (int i = 0; i < 2; ++i) {
+        addControl<WsPBackgroundPlugin>({10. + 70 * i, 50, 50, 20})->setImageResourceName(names[i]);
+        const auto lying = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
+            {10. + 70 * i, 1, 50, 30}, shelf, stage());
+        stage().addViewItems({lying});
+        lying->setImageResourceName(names[i]);
+    }
+    setMode(WsWindowMode::Perform);
+    const auto image = picture();
+    controls::keep(image, "plates");
+    const auto brightness = [&](double x, double y) {
+        return image.pixelColor(int(x / 140 * image.width()), int((1 - y / 87.5) * image.height())).value();
+    };
+    for (const double y : {60, 22})
+        for (const double x : {35, 105})
+            EXPECT_GT(brightness(x, y), brightness(70, y) + 8) << x << ", " << y;
+}
+
 TEST_F(Decorations, aPatchWithItsOwnPlateInheritsNeitherBrightnessNorPicture)
 {
     setMode(WsWindowMode::Layout);
