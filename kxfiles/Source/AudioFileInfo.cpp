@@ -4,9 +4,10 @@
 
 #include "frameworks/KxCore/core/ChannelLayout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
-#include "kxfiles/Source/AudioFileReading.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/CFileUtilNames.h"
+#include "kxfiles/Source/ResourceFork.h"
 
 using bytes::fourCC;
 
@@ -95,16 +96,27 @@ bool isOfOtherFormat(CFileIO& file)
         || text.ends_with("ftyp") || std::ranges::find(kTypes, CFileUtilFileType(file)) != std::end(kTypes);
 }
 
-// Files without a header that is known here: raw samples, unless they are of a format that only streams can read.
+// Files without a header that is known here: raw samples, of which their resources may say more, unless they are of a
+// format that only streams can read.
 bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
 {
+    const ResourceFork fork {std::string(reading.file)};
+    const bool isSoundDesigner2 = describesSoundDesigner2(fork);
     AudioFileInfo streamed = reading.info;
-    if (ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP")) {
+    if (!isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP")) {
         reading.info = streamed;
         return true;
     }
-    reading.info.dataFormat = fourCC("NONE");
-    return !isOfOtherFormat(reading.file);
+    ReadSoundDesigner2Info(reading, fork);
+    return isSoundDesigner2 || !isOfOtherFormat(reading.file);
+}
+
+bool describeAIFF(AudioFileReading& reading, uint32_t openFlags)
+{
+    if (ReadAIFFInfo(reading) < 0)
+        return ReadStreamInfo(reading.file, openFlags, reading.info);
+    ReadRegionResource(reading, ResourceFork(std::string(reading.file)));
+    return true;
 }
 
 bool describeWAVE(AudioFileReading& reading)
@@ -122,13 +134,13 @@ bool describeByType(AudioFileReading& reading, uint32_t openFlags)
         reading.info.isRex = true;
         return true;
     case fourCC("AIFF"):
-        return ReadAIFFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
+        return describeAIFF(reading, openFlags);
     case fourCC("caff"):
-        return ReadStreamInfo(reading.file, openFlags, reading.info);
+        return ReadCAFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
     case fourCC("WAVE"):
         return describeWAVE(reading);
     case fourCC("SFIL"):
-        return false;
+        return ReadSoundDesigner1Info(reading) >= 0;
     default:
         return describeHeaderless(reading, openFlags);
     }

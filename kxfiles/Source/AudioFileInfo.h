@@ -19,7 +19,8 @@ class CFileRef;
 // File types and data formats are four-character codes, the first character highest: bytes::fourCC("AIFF").
 struct AudioFileInfo {
     uint32_t fileType = 0;     // 'AIFF' (AIFC files too), 'WAVE', 'caff', 'Sd2f', 'SFIL', 'REX2', or a compressed type
-    uint32_t dataFormat = 0;   // AIFF: its compression type; WAVE: 0 for integers, 3 for float; 'COMP' when compressed
+    uint32_t dataFormat = 0;   // AIFF: its compression type; WAVE: 0 for integers, 3 for float; 'COMP' when compressed;
+                               // CAF: 'lpcm' or 'fl32', and these reversed when little-endian
     int32_t sampleRate = 0;    // Hz
     int8_t bitDepth = 0;       // 32 is float in files made here; isFloat tells for others
     int8_t numChannels = 0;

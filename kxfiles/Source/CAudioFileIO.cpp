@@ -1,9 +1,11 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 
+#include "frameworks/KxCore/core/ByteSwap.h"
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/MDOverview.h"
+#include "kxfiles/Source/ResourceFork.h"
 
 #include <algorithm>
 #include <array>
@@ -41,7 +43,7 @@ int32_t CAudioFileIO::CreateAndOpen(const CFileRef& file, int32_t frames, TAudio
     std::array<char, kMaxAudioFileHeaderSize> header;
     const auto channels = channelCount(busFormat);
     const auto headerSize = BuildAudioFileHeader(header.data(), fileType, frames, sampleRate, channels, bits, busFormat);
-    if (channels == 0 || headerSize == 0)
+    if (channels == 0 || (headerSize == 0 && fileType != bytes::fourCC("Sd2f")))
         return kFileBadParameter;
     if (const auto status = CFileUtilCreate(target, 0, fileType, 0644); status != kFileOk)
         return status;
@@ -52,7 +54,8 @@ int32_t CAudioFileIO::CreateAndOpen(const CFileRef& file, int32_t frames, TAudio
     if (status == kFileOk)
         status = SetEOF(0);
     if (status == kFileOk)
-        status = CFileIO::Write(header.data(), 0, headerSize);
+        status = headerSize > 0 ? CFileIO::Write(header.data(), 0, headerSize)
+                                : WriteResDigiInfos(target, sampleRate, int16_t(channels), int16_t(bits));
     if (status == kFileOk)
         status = describeNewFile(headerSize);
     if (status != kFileOk) {
@@ -85,7 +88,7 @@ int32_t CAudioFileIO::UpdateHeader()
     std::array<char, kMaxAudioFileHeaderSize> header;
     const auto size = BuildAudioFileHeader(header.data(), m_info.fileType, m_info.numFrames, m_info.sampleRate,
                                            m_info.numChannels, m_info.bitDepth, m_info.busFormat);
-    return CFileIO::Write(header.data(), 0, size);
+    return size > 0 ? CFileIO::Write(header.data(), 0, size) : int32_t(kFileOk);
 }
 
 int32_t CAudioFileIO::Read(float* samples, int32_t start, int32_t frames)
@@ -97,6 +100,18 @@ int32_t CAudioFileIO::Read(float* samples, int32_t start, int32_t frames)
     const auto status = m_info.isCompressed ? readStream(samples, start, frames) : readPacked(samples, start, frames);
     if (status != kFileOk)
         std::fill_n(samples, int64_t(frames) * m_info.numChannels, 0.0F);
+    return status;
+}
+
+int32_t CAudioFileIO::ReadInt(void* samples, int32_t start, int32_t frames, int32_t bits, bool bigEndian)
+{
+    const auto count = int64_t(std::max(frames, 0)) * std::max<int>(m_info.numChannels, 0);
+    const std::unique_ptr<float[]> floats(new (std::nothrow) float[size_t(count)]);
+    if (!floats)
+        return kFileNoMemory;
+    const auto status = Read(floats.get(), start, frames);
+    if (status == kFileOk)
+        GetConvertFloatToN(bits / 8, !bigEndian)(samples, floats.get(), count, nullptr);
     return status;
 }
 
@@ -152,6 +167,25 @@ int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
 
 int32_t CAudioFileIO::Write(const float* samples, int32_t start, int32_t frames)
 {
+    const auto fromFloat = GetConvertFloatToN(converterWidth(m_info), m_info.swapped);
+    return writeFrames(start, frames, samples,
+        [=](char* packed, int64_t first, int64_t count) { fromFloat(packed, samples + first, count, nullptr); });
+}
+
+int32_t CAudioFileIO::WriteData(const void* samples, int32_t start, int32_t frames)
+{
+    const int32_t width = (m_info.bitDepth + 7) / 8;
+    const bool needsSwap = m_info.swapped != (width > 1 && std::endian::native == std::endian::little);
+    return writeFrames(start, frames, samples, [=](char* packed, int64_t first, int64_t count) {
+        std::memcpy(packed, static_cast<const char*>(samples) + first * width, size_t(count * width));
+        if (needsSwap)
+            ProcessSwapIntel(packed, int32_t(count), 0, 8 * width);
+    });
+}
+
+// `samples` are floats when the file's are.
+int32_t CAudioFileIO::writeFrames(int32_t start, int32_t frames, const void* samples, const Packer& pack)
+{
     if (!isOpen() || frameBytes() < 1)
         return kNoAudioFile;
     if (start < 0 || frames < 0)
@@ -161,21 +195,20 @@ int32_t CAudioFileIO::Write(const float* samples, int32_t start, int32_t frames)
         return kFileWritePermission;
     if (end > INT32_MAX)
         return kFileTooLarge;
-    const auto fromFloat = GetConvertFloatToN(converterWidth(m_info), m_info.swapped);
     const auto blockFrames = std::max(1, kBytesInBlock / frameBytes());
     std::vector<char> packed(size_t(std::min(blockFrames, frames)) * size_t(frameBytes()));
     for (int32_t done = 0; done < frames;) {
         const auto count = std::min(blockFrames, frames - done);
         const auto first = start + done;
-        fromFloat(packed.data(), samples, int64_t(count) * m_info.numChannels, nullptr);
+        const auto firstSample = int64_t(done) * m_info.numChannels;
+        pack(packed.data(), firstSample, int64_t(count) * m_info.numChannels);
         const auto position = m_info.dataOffset + int64_t(first) * frameBytes();
         if (const auto status = CFileIO::Write(packed.data(), position, count * frameBytes()); status != kFileOk)
             return status;
         if (m_overview && m_info.isFloat)
-            m_overview->Add(samples, first, count, m_info.numChannels);
+            m_overview->Add(static_cast<const float*>(samples) + firstSample, first, count, m_info.numChannels);
         else if (m_overview)
             m_overview->Add(packed.data(), first, count, m_info.numChannels, converterWidth(m_info), m_info.swapped);
-        samples += int64_t(count) * m_info.numChannels;
         done += count;
         m_info.numFrames = std::max(m_info.numFrames, start + done);
     }
@@ -186,4 +219,21 @@ void CAudioFileIO::closeStream()
 {
     if (auto* stream = std::exchange(m_stream, nullptr))
         XStreamClose(stream);
+}
+
+int32_t WriteResDigiInfos(const CFileRef& file, int32_t sampleRate, int16_t channels, int16_t bits)
+{
+    if (!file.IsFile())
+        return kFileNotFound;
+    ResourceFork fork {std::string(file)};
+    const auto setText = [&fork](int16_t id, std::string_view name, const std::string& text) {
+        ByteWriter counted;
+        counted.write<uint8_t>(uint8_t(text.size()));
+        counted.writeText(text);
+        fork.set(bytes::fourCC("STR "), id, name, counted.data());
+    };
+    setText(1000, "sample-size", std::to_string(bits / 8));
+    setText(1001, "sample-rate", std::to_string(sampleRate != 0 ? sampleRate : 44100) + ".000000");
+    setText(1002, "channels", std::to_string(channels));
+    return fork.save();
 }

@@ -5,13 +5,39 @@
 // Operations answer a FileStatus. One thread at a time; never a thread that plays.
 #pragma once
 
+#include <functional>
+#include <span>
+#include <vector>
+
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/XStream/XStream.h"
+#include "platform/base/Bytes.h"
 
 class MDOverview;
 
 constexpr int32_t kNoAudioFile = -1;  // the answer when no file with samples is open
+
+// A chunk on its way from or to a file.
+struct CChunkData {
+    std::vector<uint8_t> data;
+    uint32_t id = 0;           // a four-character code
+    int64_t position = 0;      // of its header in the file
+    int64_t nextPosition = 0;  // behind it and its pad byte
+};
+
+// What finding and adding a chunk answer. Errors are negative.
+enum ChunkStatus : int32_t {
+    kChunkDone = 1,
+    kChunkNone = 0,          // no such chunk; when adding, a file without chunks
+    kChunkNoWalk = -1,       // no file is open, or its chunks do not reach the end of its sound
+    kChunkNoForm = -2,       // the file does not begin like one with chunks
+    kChunkBadHeader = -3,    // a chunk's header cannot be read or written
+    kChunkNotWritten = -4,   // nor the new data
+    kChunkBadData = -5,      // the data cannot be read, or a size cannot be corrected
+    kChunkNotWritable = -6,  // the file is not open for writing
+    kChunkNotReplaced = -7,  // the old chunks cannot be removed
+};
 
 class CAudioFileIO : public CFileIO {
 public:
@@ -26,7 +52,7 @@ public:
 
     // Makes a new file for samples of 8, 16 or 24 bits, or floats for 32, and opens it for writing. Its header counts
     // `frames` already, and the disk must have room for them; after a failure there is no file. The types are 'AIFF',
-    // 'WAVE' and 'caff'; any other, and a bus format without channels, gives kFileBadParameter.
+    // 'WAVE', 'caff' and 'Sd2f' (whose 32 bits are whole numbers); any other, and a bus format without channels, gives kFileBadParameter.
     int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits, int32_t sampleRate,
                           uint32_t fileType);
 
@@ -40,14 +66,60 @@ public:
     // Reads frames from `start` on. After an error, as past the end (kFileEnd), the buffer holds silence.
     int32_t Read(float* samples, int32_t start, int32_t frames);
 
+    // The same as whole numbers of that width (single bytes are unsigned when little-endian). An error leaves the buffer.
+    int32_t ReadInt(void* samples, int32_t start, int32_t frames, int32_t bits, bool bigEndian);
+
     // Writes frames from `start` on. Only new files grow; others answer kFileWritePermission past their end, and so do
     // compressed ones.
     int32_t Write(const float* samples, int32_t start, int32_t frames);
 
+    // The same for samples that have the file's width and kind already. They are signed, in the machine's byte order.
+    int32_t WriteData(const void* samples, int32_t start, int32_t frames);
+
     // An overview that gets all frames written from now on; null for none. It must outlive the file or the next call.
     void setOverview(MDOverview* overview) { m_overview = overview; }
 
+    // ---- chunks
+
+    // 'AIFF', 'WAVE' or 'REX2' for a file that begins like one, else 0. CAF files have chunks too, but of another form.
+    uint32_t IsChunkBased();
+    bool isCAF() const;
+    // Of the numbers in the file's chunks.
+    ::ByteOrder ByteOrder() const;
+
+    // Reads the header that follows the chunk at `position`, or for 0 the first, and answers where it is; the file's
+    // length when there is none. Not for CAF files.
+    struct ChkHeader {
+        uint32_t id = 0;
+        int32_t size = 0;  // unsigned in WAVE files
+    };
+    int64_t NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error);
+
+    // Finds the last chunk of that code; in a CAF file the first that is not empty. Answers a ChunkStatus. With null
+    // for `data` they are not read.
+    int32_t FindChunk(uint32_t id, std::vector<uint8_t>* data, int32_t* size, int64_t* position, int64_t* nextPosition);
+    // The code 0 finds none, but leaves the positions of the last chunk.
+    int32_t FindChunk(uint32_t id, CChunkData& chunk);
+
+    // Adds a chunk behind all others, so that the sound stays where it is; with `replace` after RemoveChunk. A new
+    // file cannot grow afterwards. Answers a ChunkStatus, or kFileTooLarge.
+    int32_t AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace);
+    int32_t AddChunk(const CChunkData& chunk, bool replace) { return AddChunk(chunk.id, chunk.data, replace); }
+
+    // Removes all chunks of that code; from a CAF file the first. Answers 0 also when there is none.
+    int32_t RemoveChunk(uint32_t id);
+
 private:
+    struct Chunk;
+    int64_t sizeOf(const ChkHeader& header) const;
+    int32_t readHeader(int64_t position, ChkHeader* header);
+    int32_t writeSize(int64_t position, int64_t size);
+    int32_t walkChunks(const std::function<bool(const Chunk&)>& visit);
+    int32_t appendChunk(const Chunk& last, uint32_t id, std::span<const uint8_t> data);
+
+    // Packs `count` samples, from the one with the index `first` on, as the file has them.
+    using Packer = std::function<void(char* packed, int64_t first, int64_t count)>;
+    int32_t writeFrames(int32_t start, int32_t frames, const void* samples, const Packer& pack);
     int32_t describeNewFile(int32_t headerSize);
     int32_t readPacked(float* samples, int32_t start, int32_t frames);
     int32_t readStream(float* samples, int32_t start, int32_t frames);
@@ -59,3 +131,6 @@ private:
     MDOverview* m_overview = nullptr;
     bool m_headerPending = false;
 };
+
+// Writes the resources that describe a Sound Designer II file. A rate of 0 is 44100. Answers a FileStatus.
+int32_t WriteResDigiInfos(const CFileRef& file, int32_t sampleRate, int16_t channels, int16_t bits);

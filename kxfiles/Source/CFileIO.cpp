@@ -294,7 +294,7 @@ int32_t CFileIO::BlockMove(int64_t from, int64_t to)
     const auto tail = length - from;
     const bool grows = to > from;
     auto status = grows ? SetEOF(to + tail) : int32_t(kFileOk);
-    std::vector<char> block(size_t(std::min<int64_t>(tail, 1 << 16)));
+    std::vector<char> block(size_t(std::min<int64_t>(tail, 1 << 20)));
     for (int64_t moved = 0; moved < tail && status == kFileOk;) {
         const auto count = int32_t(std::min<int64_t>(int64_t(block.size()), tail - moved));
         const auto offset = grows ? tail - moved - count : moved;

@@ -6,13 +6,20 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtilNames.h"
 #include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/FileDates.h"
+#include "kxfiles/Source/ResourceFork.h"
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -74,7 +81,7 @@ bool copyContents(int from, int to, int64_t size, const std::function<void(int)>
 }
 
 // Copies one file to a path where nothing is.
-int32_t copyFileData(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
+int32_t CFileUtilCopyFileData(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
 {
     Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat entry {};
@@ -104,17 +111,17 @@ int32_t copyToNewFile(const CFileRef& copy, const CFileRef& source, const std::f
     const std::string to(copy), from(source);
     if (!filesystem::realPath(filesystem::parentPath(to)))
         return kFileNoFolder;
-    auto status = copyFileData(to, from, progress);
+    auto status = CFileUtilCopyFileData(to, from, progress);
     if (status == kFileOk && resourceForkSize(from) > 0) {
         unlink(sidecarPath(to).c_str());  // what an earlier file of that name left behind
-        status = copyFileData(sidecarPath(to), sidecarPath(from), nullptr);
+        status = CFileUtilCopyFileData(sidecarPath(to), sidecarPath(from), nullptr);
         if (status != kFileOk)
             unlink(to.c_str());
     }
     CFileRef overview, copyOfOverview;
     if (status == kFileOk && CFileUtilGetOverviewFile(source, &overview) && overview.Exists()
         && CFileUtilGetOverviewFile(copy, &copyOfOverview))
-        copyFileData(std::string(copyOfOverview), std::string(overview), nullptr);
+        CFileUtilCopyFileData(std::string(copyOfOverview), std::string(overview), nullptr);
     return status;
 }
 
@@ -138,6 +145,70 @@ std::vector<std::string> foldersIn(const std::string& path)
     return folders;
 }
 
+// Copies a file, a link, or a folder with all that it holds, to a path where nothing is. A failure leaves no copy.
+int32_t copyItem(const std::string& from, const std::string& to)
+{
+    std::error_code error;
+    const auto kind = fs::symlink_status(from, error);
+    if (fs::is_regular_file(kind))
+        return CFileUtilCopyFileData(to, from, nullptr);
+    if (!fs::is_directory(kind)) {
+        fs::copy_symlink(from, to, error);  // fails for pipes and devices
+        return fileStatusFromErrno(error.value());
+    }
+    if (mkdir(to.c_str(), mode_t(kind.permissions()) | S_IRWXU) != 0)
+        return PosixErrorToOSErr();
+    copyAttributes(from, to);
+    int32_t status = kFileOk;
+    for (fs::directory_iterator item(from, error); status == kFileOk && item != end(item); item.increment(error))
+        status = copyItem(item->path(), to / item->path().filename());
+    if (status == kFileOk)
+        status = fileStatusFromErrno(error.value());
+    if (status != kFileOk)
+        fs::remove_all(to, error);
+    return status;
+}
+
+int32_t renameWithoutReplacing(const std::string& from, const std::string& to)
+{
+    if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0)
+        return kFileOk;
+    if (errno != EINVAL)
+        return PosixErrorToOSErr();
+    // Some file systems lack that form.
+    if (filesystem::itemAt(to))
+        return kFileExists;
+    return rename(from.c_str(), to.c_str()) == 0 ? int32_t(kFileOk) : PosixErrorToOSErr();
+}
+
+int32_t moveToOtherVolume(const std::string& from, const std::string& to)
+{
+    if (const auto status = copyItem(from, to); status != kFileOk)
+        return status;
+    std::error_code error;
+    unlink(sidecarPath(to).c_str());
+    if (filesystem::itemAt(sidecarPath(from))) {
+        if (const auto status = copyItem(sidecarPath(from), sidecarPath(to)); status != kFileOk) {
+            fs::remove_all(to, error);
+            return status;
+        }
+    }
+    // The copy must be on its disk before the only other one goes.
+    if (const Descriptor folder(open(filesystem::parentPath(to).c_str(), O_RDONLY | O_CLOEXEC));
+        folder.isOpen() && syncfs(folder.get()) != 0)
+        return PosixErrorToOSErr();
+    fs::remove_all(from, error);
+    if (!error)
+        unlink(sidecarPath(from).c_str());
+    return fileStatusFromErrno(error.value());
+}
+
+std::optional<struct stat> entryOf(const CFileRef& item)
+{
+    struct stat entry {};
+    return item.GetPath() && stat(item.GetPath(), &entry) == 0 ? std::optional(entry) : std::nullopt;
+}
+
 }  // namespace
 
 bool CFileUtilExists(const CFileRef& file)
@@ -145,18 +216,104 @@ bool CFileUtilExists(const CFileRef& file)
     return file.Exists();
 }
 
+bool CFileUtilFileExists(const CFileRef& file)
+{
+    return file.IsFile();
+}
+
+bool CFileUtilPathExists(const CFileRef& folder)
+{
+    return folder.IsFolder();
+}
+
 bool CFileUtilCompareCFileRef(const CFileRef& a, const CFileRef& b)
 {
     return a == b;
 }
 
+bool CFileUtilEquals(const CFileRef& a, const CFileRef& b)
+{
+    if (a == b)
+        return true;
+    CFileIO first(a, CFileIO::kReadOnly), second(b, CFileIO::kReadOnly);
+    if (!first.isOpen() || !second.isOpen() || first.GetEOF() != second.GetEOF())
+        return false;
+    std::vector<char> ofFirst(kCopyBlock), ofSecond(kCopyBlock);
+    for (int64_t left = first.GetEOF(); left > 0; left -= int64_t(kCopyBlock)) {
+        const auto count = int32_t(std::min<int64_t>(left, kCopyBlock));
+        if (first.Read(ofFirst.data(), count) != kFileOk || second.Read(ofSecond.data(), count) != kFileOk
+            || ofFirst != ofSecond)
+            return false;
+    }
+    return true;
+}
+
 int64_t CFileUtilFileSize(const CFileRef& file, bool withResourceFork)
 {
-    struct stat entry {};
-    const auto* path = file.GetPath();
-    if (!path || stat(path, &entry) != 0)
-        return 0;
-    return entry.st_size + (withResourceFork ? resourceForkSize(path) : 0);
+    const auto entry = entryOf(file);
+    return entry ? entry->st_size + (withResourceFork ? resourceForkSize(file.GetPath()) : 0) : 0;
+}
+
+int64_t CFileUtilPhysicalFileSize(const CFileRef& file)
+{
+    const auto entry = entryOf(file);
+    return entry ? entry->st_blocks * S_BLKSIZE : 0;
+}
+
+uint32_t CFileUtilFileCreator(const CFileRef& file)
+{
+    return file.IsFile() ? readFinderInfo(std::string(file)).creator : 0;
+}
+
+uint16_t CFileUtilFileFlags(const CFileRef& item)
+{
+    return readFinderInfo(std::string(item)).flags;
+}
+
+uint32_t CFileUtilModDate(const CFileRef& item)
+{
+    const auto entry = entryOf(item);
+    return entry ? ConvertUTCToLocalTime(fileDateOf(entry->st_mtime)) : 0;
+}
+
+int32_t CFileUtilBumpDate(const CFileRef& item)
+{
+    return utimensat(AT_FDCWD, std::string(item).c_str(), nullptr, 0) == 0 ? int32_t(kFileOk) : PosixErrorToOSErr();
+}
+
+bool CFileUtilIsNetworkDrive(int16_t volume)
+{
+    return filesystem::volumeWithNumber(volume).value_or(Volume()).isNetwork;
+}
+
+bool CFileUtilIsReadOnlyVolume(int16_t volume)
+{
+    return filesystem::volumeWithNumber(volume).value_or(Volume()).isReadOnly;
+}
+
+int32_t CFileUtilDirItemCount(const CFileRef& folder, uint32_t* count)
+{
+    if (!count)
+        return kFileBadParameter;
+    *count = UINT32_MAX;
+    const std::string path(folder);
+    std::error_code error;
+    uint32_t found = 0;
+    for (fs::directory_iterator item(folder.IsFile() ? filesystem::parentPath(path) : path, error); item != end(item);
+         item.increment(error)) {
+        const auto name = item->path().filename().string();
+        found += !(name.starts_with("._") && filesystem::itemAt(item->path().parent_path() / name.substr(2)));
+    }
+    if (!error)
+        *count = found;
+    return fileStatusFromErrno(error.value());
+}
+
+int32_t CFileUtilCreateDir(const CFileRef& folder, uint16_t permissions)
+{
+    if (!folder.GetPath())
+        return kFileBadParameter;
+    return folder.IsFolder() || mkdir(folder.GetPath(), permissions) == 0 ? int32_t(kFileOk) : PosixErrorToOSErr();
 }
 
 int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, uint16_t permissions)
@@ -184,6 +341,7 @@ int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const 
         return refusal;
     if ((file.IsFolder() ? rmdir(path) : unlink(path)) != 0)
         return fileStatusFromErrno(errno);
+    unlink(sidecarPath(path).c_str());
     if (wasDeleted)
         wasDeleted(file);
     return kFileOk;
@@ -219,6 +377,63 @@ int32_t CFileUtilCopyFile(
             return status;
     }
     *destination = std::move(copy);
+    return kFileOk;
+}
+
+int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source)
+{
+    if (!destination.IsFolder() || !source.IsFolder())
+        return kFileNoFolder;
+    const auto from = filesystem::realPath(std::string(source)), into = filesystem::realPath(std::string(destination));
+    if (!from || !into || filesystem::join(*into, "").starts_with(filesystem::join(*from, "")))  // it would never end
+        return kFileFailed;
+    return copyItem(*from, filesystem::join(*into, source.GetFileName())) == kFileOk ? kFileOk : kFileFailed;
+}
+
+int32_t moveItem(const std::string& from, const std::string& to)
+{
+    const auto status = renameWithoutReplacing(from, to);
+    if (status == kFileOtherVolume)
+        return moveToOtherVolume(from, to);
+    if (status != kFileOk)
+        return status;
+    if (!filesystem::itemAt(sidecarPath(from))) {
+        unlink(sidecarPath(to).c_str());  // what an earlier file of that name left behind
+    } else if (rename(sidecarPath(from).c_str(), sidecarPath(to).c_str()) != 0) {
+        const auto failure = PosixErrorToOSErr();
+        renameWithoutReplacing(to, from);  // a file and its resources stay together
+        return failure;
+    }
+    return kFileOk;
+}
+
+int32_t CFileUtilRename(const CFileRef& item, const std::string& name)
+{
+    if (!item.GetPath() || name.empty())
+        return kFileBadParameter;
+    if (name.find('/') != name.npos)
+        return kFileBadName;
+    return moveItem(item.GetPath(), filesystem::join(filesystem::parentPath(item.GetPath()), name));
+}
+
+int32_t CFileUtilMove(const CFileRef& destination, const CFileRef& source, CFileRef* moved)
+{
+    if (!source.Exists())
+        return kFileNotFound;
+    const std::string from(source), place(destination);
+    const auto to = destination.IsFolder() ? filesystem::join(place, source.GetFileName()) : place;
+    const auto folder = filesystem::parentPath(to);
+    if (!CFileRef(folder.c_str()).IsFolder())
+        return kFileNoFolder;
+    CFileRef overview;
+    const bool hasOverview = CFileUtilGetOverviewFile(source, &overview) && overview.IsFile();
+    const bool isThereAlready = destination.IsFolder() && CFileRef(filesystem::parentPath(from).c_str()) == destination;
+    if (const auto status = isThereAlready ? int32_t(kFileOk) : moveItem(from, to); status != kFileOk)
+        return status;
+    if (hasOverview)
+        moveItem(std::string(overview), filesystem::join(folder, overview.GetFileName()));
+    if (moved)
+        moved->Set(to.c_str(), isFolderAt(to));
     return kFileOk;
 }
 

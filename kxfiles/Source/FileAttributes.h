@@ -1,10 +1,12 @@
-// What is stored beside a file's contents: the type and creator that older systems marked files with, and the sidecar file
-// "._NAME" that holds a file's resource fork. File systems without such attributes have none: reading answers zeros, and
-// what cannot be written is left out. From any thread that may read files.
+// What is stored beside a file's contents: a comment, and the type and creator that older systems marked files with. File
+// systems without such attributes have none: reading answers zeros, and what cannot be written is left out. From any
+// thread that may read files.
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
+#include <string_view>
 
 // Four-character codes, 0 for none, and flags.
 struct FinderInfo {
@@ -19,8 +21,5 @@ bool writeFinderInfo(const std::string& path, const FinderInfo& info);
 // Copies every attribute that users and programs gave the file: type, creator, comment and others.
 void copyAttributes(const std::string& from, const std::string& to);
 
-std::string sidecarPath(const std::string& path);
-// The length of the resource fork in the file's sidecar; 0 when it has none.
-int64_t resourceForkSize(const std::string& path);
-// Gives the file a sidecar with an empty resource fork. False when it has a sidecar already, or none can be written.
-bool createResourceFork(const std::string& path);
+std::optional<std::string> readComment(const std::string& path);
+bool writeComment(const std::string& path, std::string_view comment);

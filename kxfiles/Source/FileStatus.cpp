@@ -50,3 +50,8 @@ int32_t fileStatusFromErrno(int error)
         return kFileInputOutput;
     }
 }
+
+int32_t PosixErrorToOSErr()
+{
+    return fileStatusFromErrno(errno);
+}

@@ -5,6 +5,7 @@
 
 enum FileStatus : int32_t {
     kFileOk = 0,
+    kFileFailed = -1,  // without a more exact reason
     kFileAborted = -27,
     kFileDiskFull = -34,
     kFileInputOutput = -36,
@@ -36,3 +37,5 @@ enum FileStatus : int32_t {
 
 // The status for an `errno` of the system; 0 for 0.
 int32_t fileStatusFromErrno(int error);
+// The status for the current `errno`.
+int32_t PosixErrorToOSErr();

@@ -6,6 +6,7 @@
 
 #include "kxfiles/Source/CFileUtilNames.h"
 #include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "platform/base/Bytes.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/Source/XStream/Formats/WAVEAudioFile.h"
 #include "kxfiles/Source/XStream/Sources/XStreamAlignedSource.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
@@ -150,7 +151,8 @@ TEST_F(DataSources, aFileIsCreatedWithItsResourceFork)
     FSRef item;
     EXPECT_EQ(XStreamFile::CreateResourceFileAtPath(path("a"), item), kFileExists);
     ASSERT_EQ(XStreamFile::CreateResourceFileAtPath(path("b"), item), 0);
-    EXPECT_EQ(contentsOf(sidecarPath(item.path)), big(0x00051607, 0x00020000, zeros(16), uint16_t(1), 2, 38, 0));
+    EXPECT_EQ(contentsOf(sidecarPath(item.path)),
+        big(0x00051607, 0x00020000, zeros(16), uint16_t(2), 9, 50, 32, 2, 82, 0, zeros(32)));
     XStreamForkSource fork(open(item.path.c_str(), O_RDONLY), kXStreamRead, true);
     int64_t position = 1;
     EXPECT_EQ(fork.GetPhysicalPos(position), -1);

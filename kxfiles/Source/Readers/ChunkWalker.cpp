@@ -1,4 +1,4 @@
-#include "kxfiles/Source/ChunkWalker.h"
+#include "kxfiles/Source/Readers/ChunkWalker.h"
 
 std::vector<uint8_t> HeldChunk::read(CFileIO& file) const
 {

@@ -2,7 +2,7 @@
 #include <limits>
 #include <memory>
 
-#include "kxfiles/Source/AudioFileReading.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/XStream/XStream.h"
 
 using bytes::fourCC;

@@ -2,8 +2,8 @@
 #include <optional>
 #include <vector>
 
-#include "kxfiles/Source/AudioFileReading.h"
-#include "kxfiles/Source/ChunkWalker.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
+#include "kxfiles/Source/Readers/ChunkWalker.h"
 #include "kxfiles/Source/ExtendedRate.h"
 #include "kxfiles/Source/LoopMetadata.h"
 #include "platform/base/Log.h"

@@ -12,6 +12,8 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"
 
+class ResourceFork;
+
 // How a file changed whose header is to be corrected.
 struct AudioFileUpdate {
     int64_t addedBytes = 0;
@@ -63,6 +65,15 @@ constexpr int32_t kNoAudioData = -1;
 constexpr int32_t kCompressedWAVE = -2;
 int32_t ReadAIFFInfo(AudioFileReading& reading);
 int32_t ReadWAVEInfo(AudioFileReading& reading);
+int32_t ReadCAFInfo(AudioFileReading& reading);
+int32_t ReadSoundDesigner1Info(AudioFileReading& reading);
+
+// True when the resources say how wide the samples are.
+bool describesSoundDesigner2(const ResourceFork& fork);
+// What the resources do not say stays as it is.
+void ReadSoundDesigner2Info(AudioFileReading& reading, const ResourceFork& fork);
+// Appends the regions in the resources to those found so far. Needs the number of frames.
+void ReadRegionResource(AudioFileReading& reading, const ResourceFork& fork);
 
 // Describes compressed audio as the 16-bit samples at 44100 Hz that decoding it yields, by opening it as a stream.
 // False when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system
@@ -96,6 +107,18 @@ struct TransientTable {
 };
 void readTransients(AudioFileReading& reading, const TransientTable& table);
 
+// A region as a chunk or a resource has it, in frames.
+struct StoredRegion {
+    int64_t start = 0;
+    int64_t end = 0;
+    int64_t sync = 0;
+    int64_t sourceTimestamp = 0;
+    int64_t timestamp = 0;
+    std::string_view name;
+};
+// Counts the region, cut to the file's frames, and copies it if it is wanted.
+void takeRegion(AudioFileReading& reading, const StoredRegion& stored);
+
 // Reads a 'regn' chunk, which AIFF and WAVE files have in common but for the byte order. Needs the number of frames.
 void ReadRegionChunk(AudioFileReading& reading, int64_t dataPosition, uint32_t size, ByteOrder order);
 
@@ -111,6 +134,16 @@ bool removePrefix(std::string_view& text, std::string_view prefix);
 
 // The number at the start of a text, 0 when there is none.
 double decimalValue(std::string_view text);
+
+// The same when it is a tempo, from 5 to 999; else 0.
+double tempoValue(std::string_view text);
+// The digits at the start of a text as a number; 0 when there are none, or too many.
+int32_t leadingNumber(std::string_view text);
+
+inline std::string_view textOf(std::span<const uint8_t> data)
+{
+    return {reinterpret_cast<const char*>(data.data()), data.size()};
+}
 
 // Copies a text into a field of a record, cut to its length, with a terminating zero.
 template <size_t Size>

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/AudioFileReading.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
 
 #include <array>
 #include <charconv>
@@ -10,15 +10,6 @@ namespace {
 
 constexpr int kNumBitmapBits = 18;
 
-// A region of a 'regn' chunk, in frames.
-struct StoredRegion {
-    int64_t start = 0;
-    int64_t end = 0;
-    int64_t sync = 0;
-    int64_t sourceTimestamp = 0;
-    int64_t timestamp = 0;
-    std::string_view name;
-};
 constexpr size_t kStoredRegionSize = 88;
 constexpr size_t kStoredNameSize = 31;
 
@@ -33,34 +24,8 @@ StoredRegion storedRegion(std::span<const uint8_t> record, ByteOrder order)
     region.sourceTimestamp = reader.read<int64_t>();
     region.timestamp = reader.read<int64_t>();
     const size_t nameLength = std::min<size_t>(reader.read<uint8_t>(), kStoredNameSize);
-    const auto name = reader.readBytes(nameLength);
-    region.name = {reinterpret_cast<const char*>(name.data()), name.size()};
+    region.name = textOf(reader.readBytes(nameLength));
     return region;
-}
-
-void takeRegion(AudioFileReading& reading, const StoredRegion& stored)
-{
-    auto& info = reading.info;
-    const int64_t end = std::min<int64_t>(stored.end, info.numFrames);
-    if (stored.start < 0 || stored.start >= end)
-        return;
-    const int32_t index = reading.regionsFound++;
-    if (!reading.wanted.is(eGetRegions) || index >= reading.wanted.room(sizeof(AudioFileRegion)))
-        return;
-
-    AudioFileRegion region;
-    region.start = int32_t(stored.start);
-    region.length = int32_t(end - stored.start);
-    region.syncOffset = int32_t(std::clamp(stored.sync, stored.start, end) - stored.start);
-    const int64_t sourceTimestamp = std::max<int64_t>(stored.sourceTimestamp, 0);
-    region.sourceTimestamp = sourceTimestamp;
-    region.timestamp = stored.timestamp > 0 ? stored.timestamp : sourceTimestamp;
-    copyText(region.name, stored.name);
-    reading.wanted.put(eGetRegions, index, region);
-    if (info.regionLength == 0) {
-        info.regionStart = region.start;
-        info.regionLength = region.length;
-    }
 }
 
 // Stores the channel IDs one after another and collects them as a set.
@@ -146,6 +111,31 @@ void readTransients(AudioFileReading& reading, const TransientTable& table)
     info.numTransients = stored;
 }
 
+void takeRegion(AudioFileReading& reading, const StoredRegion& stored)
+{
+    auto& info = reading.info;
+    const int64_t end = std::min<int64_t>(stored.end, info.numFrames);
+    if (stored.start < 0 || stored.start >= end)
+        return;
+    const int32_t index = reading.regionsFound++;
+    if (!reading.wanted.is(eGetRegions) || index >= reading.wanted.room(sizeof(AudioFileRegion)))
+        return;
+
+    AudioFileRegion region;
+    region.start = int32_t(stored.start);
+    region.length = int32_t(end - stored.start);
+    region.syncOffset = int32_t(std::clamp(stored.sync, stored.start, end) - stored.start);
+    const int64_t sourceTimestamp = std::max<int64_t>(stored.sourceTimestamp, 0);
+    region.sourceTimestamp = sourceTimestamp;
+    region.timestamp = stored.timestamp > 0 ? stored.timestamp : sourceTimestamp;
+    copyText(region.name, stored.name);
+    reading.wanted.put(eGetRegions, index, region);
+    if (info.regionLength == 0) {
+        info.regionStart = region.start;
+        info.regionLength = region.length;
+    }
+}
+
 void ReadRegionChunk(AudioFileReading& reading, int64_t dataPosition, uint32_t size, ByteOrder order)
 {
     std::array<uint8_t, kStoredRegionSize> record;
@@ -170,8 +160,7 @@ bool takeTempoOrSignature(AudioFileReading& reading, int32_t position, std::stri
         return false;
     AudioFileTempoEvent event;
     event.position = position;
-    const double tempo = decimalValue(text);
-    event.tempo = tempo >= 5 && tempo <= 999 ? tempo : 0;
+    event.tempo = tempoValue(text);
     if (reading.info.tempo == 0)
         reading.info.tempo = event.tempo;
     reading.wanted.put(eGetTempoEvents, reading.tempoEventsFound++, event);
@@ -200,6 +189,19 @@ double decimalValue(std::string_view text)
     double value = 0;
     std::from_chars(text.data(), text.data() + text.size(), value);
     return value;
+}
+
+double tempoValue(std::string_view text)
+{
+    const double tempo = decimalValue(text);
+    return tempo >= 5 && tempo <= 999 ? tempo : 0;
+}
+
+int32_t leadingNumber(std::string_view text)
+{
+    int32_t value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value);
+    return std::max(value, 0);
 }
 
 TAudioBusFormat busFormatFromBitmap(uint32_t bitmap, int32_t channelIDs[8])

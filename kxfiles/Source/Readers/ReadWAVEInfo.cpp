@@ -3,8 +3,8 @@
 #include <unordered_map>
 #include <vector>
 
-#include "kxfiles/Source/AudioFileReading.h"
-#include "kxfiles/Source/ChunkWalker.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
+#include "kxfiles/Source/Readers/ChunkWalker.h"
 
 using bytes::fourCC;
 

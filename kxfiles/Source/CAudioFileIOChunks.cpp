@@ -1,0 +1,262 @@
+// Finding, adding and removing the chunks of an audio file.
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "kxfiles/Source/CAudioFileIO.h"
+
+using bytes::fourCC;
+
+namespace {
+
+constexpr int32_t kHeaderSize = 8;
+constexpr int64_t kFirstChunk = 12;
+constexpr int32_t kCAFHeaderSize = 12;
+constexpr int64_t kFirstCAFChunk = 8;
+
+constexpr std::pair<uint32_t, std::string_view> kSignatures[] = {
+    {fourCC("AIFF"), "FORM????AIF"},
+    {fourCC("WAVE"), "RIFF????WAVE"},
+    {fourCC("REX2"), "CAT?????REX2HEAD"},
+};
+
+bool holdsSound(uint32_t id) { return id == fourCC("data") || id == fourCC("SSND"); }
+
+}  // namespace
+
+// A chunk's place and the size that it claims.
+struct CAudioFileIO::Chunk {
+    uint32_t id = 0;
+    int64_t position = 0;
+    int64_t dataPosition = 0;
+    int64_t size = 0;
+    int64_t nextPosition = 0;  // never beyond the file's end
+};
+
+::ByteOrder CAudioFileIO::ByteOrder() const
+{
+    return m_info.fileType == fourCC("WAVE") ? ::ByteOrder::Little : ::ByteOrder::Big;
+}
+
+bool CAudioFileIO::isCAF() const { return m_info.fileType == fourCC("caff"); }
+
+uint32_t CAudioFileIO::IsChunkBased()
+{
+    std::array<char, 16> start;
+    if (!isOpen() || CFileIO::Read(start.data(), 0, int32_t(start.size())) != kFileOk)
+        return 0;
+    for (const auto& [kind, pattern] : kSignatures)
+        if (std::equal(
+                pattern.begin(), pattern.end(), start.begin(), [](char a, char b) { return a == '?' || a == b; }))
+            return kind;
+    return 0;
+}
+
+int64_t CAudioFileIO::sizeOf(const ChkHeader& header) const
+{
+    return m_info.fileType == fourCC("WAVE") ? int64_t(uint32_t(header.size)) : header.size;
+}
+
+int32_t CAudioFileIO::readHeader(int64_t position, ChkHeader* header)
+{
+    std::array<uint8_t, kHeaderSize> stored {};
+    const auto status = CFileIO::Read(stored.data(), position, kHeaderSize);
+    *header = {bytes::loadBig<uint32_t>(stored.data()), bytes::load<int32_t>(stored.data() + 4, ByteOrder())};
+    return status;
+}
+
+// Writes the size into the header at that position.
+int32_t CAudioFileIO::writeSize(int64_t position, int64_t size)
+{
+    ByteWriter field(ByteOrder());
+    if (isCAF())
+        field.write<int64_t>(size);
+    else
+        field.write<uint32_t>(uint32_t(size));
+    return CFileIO::Write(field.data().data(), position + 4, int32_t(field.size()));
+}
+
+int64_t CAudioFileIO::NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error)
+{
+    if (position == 0) {
+        *error = readHeader(kFirstChunk, next);
+        return kFirstChunk;
+    }
+    const auto size = sizeOf(current);
+    auto candidate = position + kHeaderSize + size;
+    *error = readHeader(candidate, next);
+    if (*error == kFileOk && size % 2 != 0 && next->id >> 24 == 0)  // a pad byte, which some writers leave out
+        *error = readHeader(++candidate, next);
+    return *error == kFileOk && size >= 0 ? candidate : GetEOF();
+}
+
+// Shows `visit` one chunk after another, while it answers true. The result is 0 or a ChunkStatus.
+int32_t CAudioFileIO::walkChunks(const std::function<bool(const Chunk&)>& visit)
+{
+    const auto length = GetEOF();
+    if (isCAF()) {
+        std::array<uint8_t, kCAFHeaderSize> header;
+        for (auto at = kFirstCAFChunk; CFileIO::Read(header.data(), at, kCAFHeaderSize) == kFileOk;) {
+            const auto dataAt = at + kCAFHeaderSize;
+            const auto size = bytes::loadBig<int64_t>(header.data() + 4);
+            const auto next = size < 0 || size > length - dataAt ? length : dataAt + size;
+            if (!visit({bytes::loadBig<uint32_t>(header.data()), at, dataAt, size, next}))
+                break;
+            at = next;
+        }
+        return 0;
+    }
+
+    if (!IsChunkBased())
+        return kChunkNoForm;
+    ChkHeader form, header;
+    int32_t error = readHeader(0, &form);
+    auto at = error == kFileOk ? NextChunkHeader(0, form, &header, &error) : 0;
+    if (error != kFileOk)
+        return kChunkBadHeader;
+    const auto end = std::min(sizeOf(form) + kHeaderSize, length);
+    do {
+        const auto current = header;
+        const auto next = NextChunkHeader(at, current, &header, &error);
+        if (!visit({current.id, at, at + kHeaderSize, sizeOf(current), next}))
+            break;
+        at = next;
+    } while (at < end);
+    return 0;
+}
+
+int32_t CAudioFileIO::FindChunk(
+    uint32_t id, std::vector<uint8_t>* data, int32_t* size, int64_t* position, int64_t* nextPosition)
+{
+    if (data)
+        data->clear();
+    *size = 0;
+    if (!isOpen())
+        return kChunkNoWalk;
+    std::optional<Chunk> found;
+    const auto status = walkChunks([&](const Chunk& chunk) {
+        if (chunk.id == id && (chunk.size > 0 || !isCAF()))
+            found = chunk;
+        return !(found && isCAF());
+    });
+    if (!found)
+        return status;
+    if (data) {
+        if (found->size < 0 || found->size > std::min<int64_t>(GetEOF() - found->dataPosition, INT32_MAX))
+            return kChunkBadData;
+        data->resize(size_t(found->size));
+        if (!data->empty() && CFileIO::Read(data->data(), found->dataPosition, int32_t(found->size)) != kFileOk) {
+            data->clear();
+            return kChunkBadData;
+        }
+    }
+    *size = int32_t(std::clamp<int64_t>(found->size, 0, INT32_MAX));
+    *position = found->position;
+    *nextPosition = found->nextPosition;
+    return kChunkDone;
+}
+
+int32_t CAudioFileIO::FindChunk(uint32_t id, CChunkData& chunk)
+{
+    chunk = {};
+    if (id == 0 && isOpen() && !isCAF()) {
+        return walkChunks([&chunk](const Chunk& last) {
+            chunk.position = last.position;
+            chunk.nextPosition = last.nextPosition;
+            return true;
+        });
+    }
+    int32_t size = 0;
+    const auto result = FindChunk(id, &chunk.data, &size, &chunk.position, &chunk.nextPosition);
+    if (result == kChunkDone)
+        chunk.id = id;
+    return result;
+}
+
+int32_t CAudioFileIO::RemoveChunk(uint32_t id)
+{
+    ChkHeader form;
+    if (UpdateHeader() != kFileOk || readHeader(0, &form) != kFileOk)
+        return kChunkNoForm;
+    auto formSize = sizeOf(form);
+    int32_t size = 0;
+    for (int64_t position = 0, next = 0; FindChunk(id, nullptr, &size, &position, &next) == kChunkDone;) {
+        if (const auto status = BlockMove(next, position); status != kFileOk)
+            return status;
+        closeStream();
+        if (next <= m_info.dataOffset)
+            m_info.dataOffset -= int32_t(next - position);
+        if (isCAF())
+            break;
+        formSize = std::max<int64_t>(formSize - (next - position), kFirstChunk - kHeaderSize);
+        if (const auto status = writeSize(0, formSize); status != kFileOk)
+            return status;
+    }
+    return kFileOk;
+}
+
+int32_t CAudioFileIO::AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace)
+{
+    if (!isWritable())
+        return kChunkNotWritable;
+    if (UpdateHeader() != kFileOk)
+        return kChunkBadHeader;
+    if (!isCAF() && !IsChunkBased())
+        return kChunkNone;
+    if (replace && RemoveChunk(id) != kFileOk)
+        return kChunkNotReplaced;
+    if (ChkHeader form; !isCAF() && readHeader(0, &form) == kFileOk && sizeOf(form) + kHeaderSize < 0)
+        return kFileEnd;
+
+    std::optional<Chunk> last;
+    bool hasSound = false;
+    const auto status = walkChunks([&](const Chunk& chunk) {
+        last = chunk;
+        hasSound = hasSound || holdsSound(chunk.id);
+        return true;
+    });
+    if (status != 0)
+        return status;
+    // With a wrong size the form may end before its sound does.
+    const auto soundEnd = m_info.dataOffset > 0 ? m_info.dataOffset + int64_t(m_info.numFrames) * frameBytes() : 0;
+    if (last && last->nextPosition < GetEOF() && !m_info.isRex && (!hasSound || last->nextPosition < soundEnd))
+        return kChunkNoWalk;
+    return last ? appendChunk(*last, id, data) : kChunkBadHeader;
+}
+
+// What follows the last chunk in the file, such as a tag, moves behind the new one.
+int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<const uint8_t> data)
+{
+    // The last chunk gets the size that it really has. Stray bytes behind it become part of it, but never of the sound.
+    const auto room = last.nextPosition - last.dataPosition;
+    const bool keepsSize = last.size >= 0 && last.size <= room && (isCAF() || holdsSound(last.id));
+    const auto lastSize = keepsSize ? last.size : room;
+    const auto lastEnd = last.dataPosition + lastSize;
+    const bool isPadded = !isCAF() && lastSize % 2 != 0;
+    const auto restAt = std::min(lastEnd + isPadded, last.nextPosition);
+
+    ByteWriter header;
+    header.writeZeros(isPadded);
+    header.write<uint32_t>(id);
+    header.writeZeros(isCAF() ? 8 : 4);
+    const auto dataAt = lastEnd + int64_t(header.size());
+    const auto size = std::ssize(data);
+    const auto end = dataAt + size + (!isCAF() && size % 2 != 0);
+    const int64_t largestForm = m_info.fileType == fourCC("WAVE") ? UINT32_MAX : INT32_MAX;
+    if (size > INT32_MAX || (!isCAF() && end - kHeaderSize > largestForm))
+        return kFileTooLarge;
+
+    if (lastSize != last.size && writeSize(last.position, lastSize) != kFileOk)
+        return kChunkBadData;
+    // Makes room first, so that a disk that is too full leaves the file as it was.
+    if (BlockMove(restAt, end) != kFileOk)
+        return kChunkNotWritten;
+    if (CFileIO::Write(header.data().data(), lastEnd, int32_t(header.size())) != kFileOk
+        || writeSize(lastEnd + isPadded, size) != kFileOk)
+        return kChunkBadHeader;
+    constexpr uint8_t kPad = 0;
+    if ((size > 0 && CFileIO::Write(data.data(), dataAt, int32_t(size)) != kFileOk)
+        || (dataAt + size < end && CFileIO::Write(&kPad, dataAt + size, 1) != kFileOk))
+        return kChunkNotWritten;
+    return isCAF() || writeSize(0, end - kHeaderSize) == kFileOk ? kChunkDone : kChunkBadData;
+}

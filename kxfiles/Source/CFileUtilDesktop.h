@@ -1,0 +1,33 @@
+// Files as the desktop sees them: the trash, comments, the file manager, and what comes with the program. Operations
+// answer a FileStatus, and may wait. From any thread but those that play.
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "kxfiles/Source/CFileRef.h"
+
+// The folder that holds what was thrown away on that volume; it is made when it is missing.
+int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
+
+// Throws the item away so that the desktop can bring it back; kFileNoFolder when that fails. `isInUse` is asked first:
+// any answer but 0 keeps the item, and is the result.
+int32_t CFileUtilMoveToTrash(const CFileRef& item, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr);
+
+// Removes a folder with all that it holds: for good, answering 0 or -1, or into the trash.
+int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);
+
+// The comment that file managers show. kFileNotFound for a missing item, and where no comment can be stored.
+int32_t CFileUtilCopyComment(const CFileRef& item, std::optional<std::string>* comment);
+int32_t CFileUtilSetComment(const CFileRef& item, std::string_view comment);
+
+// Has the file manager show and select the item; -1 when none answers.
+int32_t CFileUtilShowInFinder(const CFileRef& item);
+
+// True for what lies in the folder where programs keep what supports them for all users.
+bool CFileUtilIsInLocalLibraryFolder(const CFileRef& item);
+
+// The contents of the file "name.type" among the program's resources.
+std::optional<std::vector<uint8_t>> CFileUtilLoadResData(const std::string& name, const std::string& type);

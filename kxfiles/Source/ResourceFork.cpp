@@ -1,0 +1,269 @@
+#include "kxfiles/Source/ResourceFork.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "kxfiles/Source/CFileIO.h"
+#include "platform/base/Bytes.h"
+#include "platform/base/ReplaceFile.h"
+
+namespace {
+
+constexpr uint32_t kSidecarMagic = 0x00051607;
+constexpr uint32_t kSidecarVersion = 0x00020000;
+constexpr size_t kEntryCountAt = 24;
+constexpr size_t kSidecarHeaderSize = 26;
+constexpr size_t kSidecarEntrySize = 12;
+constexpr uint32_t kResourceForkEntry = 2;
+constexpr uint32_t kFileInfoEntry = 9;
+constexpr uint32_t kFileInfoSize = 32;
+
+constexpr uint32_t kForkHeaderSize = 256;
+constexpr size_t kMapHeaderSize = 28;
+constexpr size_t kTypeSize = 8;
+constexpr size_t kReferenceSize = 12;
+constexpr uint16_t kNoName = 0xFFFF;
+constexpr uint32_t kLargestOffset = 0xFFFFFF;
+
+// A sidecar's bytes, and where its resource fork lies in them.
+class Sidecar {
+public:
+    // A missing or empty sidecar is one without a resource fork.
+    int32_t read(const std::string& path)
+    {
+        std::error_code error;
+        const auto size = std::filesystem::file_size(path, error);
+        if (error == std::errc::no_such_file_or_directory || error == std::errc::filename_too_long || size == 0)
+            return kFileOk;
+        if (error)
+            return fileStatusFromErrno(error.value());
+        CFileIO file;
+        auto status = file.OpenRead(CFileRef(path.c_str()), 0);
+        if (status == kFileOk)
+            status = file.Read(&m_bytes);
+        if (status != kFileOk)
+            return status;
+        return readEntries() ? kFileOk : kFileBadFormat;
+    }
+
+    std::span<const uint8_t> fork() const
+    {
+        if (m_isBare)
+            return m_bytes;
+        const auto entry = std::ranges::find(m_entries, kResourceForkEntry, &Entry::id);
+        return entry == m_entries.end() ? std::span<const uint8_t>() : contentsOf(*entry);
+    }
+
+    // The sidecar with another resource fork, which comes last.
+    std::vector<uint8_t> with(std::span<const uint8_t> fork) const
+    {
+        if (m_isBare)
+            return {fork.begin(), fork.end()};
+        std::vector<std::pair<uint32_t, std::span<const uint8_t>>> parts;
+        for (const auto& entry : m_entries)
+            if (entry.id != kResourceForkEntry)
+                parts.emplace_back(entry.id, contentsOf(entry));
+        // Other programs expect the fork behind this entry, without looking.
+        static constexpr uint8_t kNoFileInfo[kFileInfoSize] = {};
+        if (parts.empty())
+            parts.emplace_back(kFileInfoEntry, kNoFileInfo);
+        parts.emplace_back(kResourceForkEntry, fork);
+
+        ByteWriter sidecar;
+        sidecar.write<uint32_t>(kSidecarMagic);
+        sidecar.write<uint32_t>(kSidecarVersion);
+        sidecar.writeZeros(kEntryCountAt - sidecar.size());
+        sidecar.write<uint16_t>(uint16_t(parts.size()));
+        auto offset = kSidecarHeaderSize + parts.size() * kSidecarEntrySize;
+        for (const auto& [id, contents] : parts) {
+            for (const auto field : {size_t(id), offset, contents.size()})
+                sidecar.write<uint32_t>(uint32_t(field));
+            offset += contents.size();
+        }
+        for (const auto& part : parts)
+            sidecar.writeBytes(part.second);
+        return sidecar.takeData();
+    }
+
+private:
+    struct Entry {
+        uint32_t id;
+        uint32_t offset;
+        uint32_t size;
+    };
+
+    bool readEntries()
+    {
+        ByteReader reader(m_bytes);
+        m_isBare = reader.read<uint32_t>() != kSidecarMagic;
+        if (m_isBare)
+            return true;
+        reader.seek(kEntryCountAt);
+        size_t total = 0;
+        for (int count = reader.read<uint16_t>(); count > 0; --count) {
+            const Entry entry {reader.read<uint32_t>(), reader.read<uint32_t>(), reader.read<uint32_t>()};
+            total += entry.size;
+            if (reader.failed() || size_t(entry.offset) + entry.size > m_bytes.size() || total > m_bytes.size())
+                return false;
+            m_entries.push_back(entry);
+        }
+        return !reader.failed();
+    }
+
+    std::span<const uint8_t> contentsOf(const Entry& entry) const
+    {
+        return std::span(m_bytes).subspan(entry.offset, entry.size);
+    }
+
+    std::vector<uint8_t> m_bytes;
+    std::vector<Entry> m_entries;
+    bool m_isBare = false;
+};
+
+}  // namespace
+
+ResourceFork::ResourceFork(const std::string& path) : m_sidecar(sidecarPath(path))
+{
+    Sidecar sidecar;
+    m_readStatus = sidecar.read(m_sidecar);
+    if (!sidecar.fork().empty() && !parse(sidecar.fork()))
+        m_readStatus = kFileBadFormat;
+}
+
+const std::vector<uint8_t>* ResourceFork::find(uint32_t type, int16_t id) const
+{
+    const auto found = std::ranges::find_if(m_resources, [&](auto& one) { return one.type == type && one.id == id; });
+    return found == m_resources.end() ? nullptr : &found->data;
+}
+
+void ResourceFork::set(uint32_t type, int16_t id, std::string_view name, std::span<const uint8_t> data)
+{
+    remove(type, id);
+    m_resources.push_back({type, id, 0, std::string(name.substr(0, UINT8_MAX)), {data.begin(), data.end()}});
+}
+
+void ResourceFork::remove(uint32_t type, int16_t id)
+{
+    std::erase_if(m_resources, [&](auto& one) { return one.type == type && one.id == id; });
+}
+
+int32_t ResourceFork::save() const
+{
+    if (m_readStatus != kFileOk)
+        return m_readStatus;
+    Sidecar sidecar;
+    if (const auto status = sidecar.read(m_sidecar); status != kFileOk)
+        return status;
+    const auto fork = storedForm();
+    if (fork.empty())
+        return kFileTooLarge;
+    return fileStatusFromErrno(replaceFile(m_sidecar, sidecar.with(fork)).value());
+}
+
+// A fork has the resources' data, each behind its length, and a map: a list of types, for each a list of references,
+// and the names.
+bool ResourceFork::parse(std::span<const uint8_t> fork)
+{
+    ByteReader reader(fork);
+    const size_t dataAt = reader.read<uint32_t>();
+    const size_t mapAt = reader.read<uint32_t>();
+    reader.seek(mapAt + kMapHeaderSize - 4);
+    const size_t typesAt = mapAt + reader.read<uint16_t>();
+    const size_t namesAt = mapAt + reader.read<uint16_t>();
+    reader.seek(typesAt);
+    const size_t numTypes = uint16_t(reader.read<uint16_t>() + 1);
+
+    size_t taken = 0;  // references that share their bytes must not multiply them
+    for (size_t typeIndex = 0; typeIndex < numTypes && !reader.failed(); ++typeIndex) {
+        reader.seek(typesAt + 2 + typeIndex * kTypeSize);
+        const auto type = reader.read<uint32_t>();
+        const size_t count = size_t(reader.read<uint16_t>()) + 1;
+        const size_t referencesAt = typesAt + reader.read<uint16_t>();
+        for (size_t index = 0; index < count; ++index) {
+            reader.seek(referencesAt + index * kReferenceSize);
+            const auto id = reader.read<int16_t>();
+            const auto nameAt = reader.read<uint16_t>();
+            const auto place = reader.read<uint32_t>();
+            reader.seek(dataAt + (place & kLargestOffset));
+            const auto data = reader.readBytes(reader.read<uint32_t>());
+            taken += kReferenceSize + data.size();
+            if (reader.failed() || taken > fork.size())
+                return false;
+            ByteReader names(fork);
+            names.seek(namesAt + nameAt);
+            const auto name = names.readBytes(nameAt == kNoName ? 0 : names.read<uint8_t>());
+            m_resources.push_back(
+                {type, id, uint8_t(place >> 24), {name.begin(), name.end()}, {data.begin(), data.end()}});
+        }
+    }
+    return !reader.failed();
+}
+
+// Empty when the resources do not fit into a fork.
+std::vector<uint8_t> ResourceFork::storedForm() const
+{
+    std::vector<uint32_t> types;
+    for (const auto& resource : m_resources)
+        if (std::ranges::find(types, resource.type) == types.end())
+            types.push_back(resource.type);
+
+    ByteWriter data, typeList, references, names;
+    typeList.write<uint16_t>(uint16_t(types.size() - 1));
+    for (const auto type : types) {
+        typeList.write<uint32_t>(type);
+        typeList.write<uint16_t>(uint16_t(std::ranges::count(m_resources, type, &Resource::type) - 1));
+        typeList.write<uint16_t>(uint16_t(2 + types.size() * kTypeSize + references.size()));
+        for (const auto& resource : m_resources) {
+            if (resource.type != type)
+                continue;
+            if (data.size() > kLargestOffset || names.size() >= kNoName)
+                return {};
+            references.write<int16_t>(resource.id);
+            references.write<uint16_t>(resource.name.empty() ? kNoName : uint16_t(names.size()));
+            references.write<uint32_t>(uint32_t(resource.attributes) << 24 | uint32_t(data.size()));
+            references.writeZeros(4);
+            data.write<uint32_t>(uint32_t(resource.data.size()));
+            data.writeBytes(resource.data);
+            if (!resource.name.empty()) {
+                names.write<uint8_t>(uint8_t(resource.name.size()));
+                names.writeText(resource.name);
+            }
+        }
+    }
+    const auto namesAt = kMapHeaderSize + typeList.size() + references.size();
+    if (namesAt > UINT16_MAX)
+        return {};
+
+    ByteWriter header;
+    for (const auto field :
+        {size_t(kForkHeaderSize), kForkHeaderSize + data.size(), data.size(), namesAt + names.size()})
+        header.write<uint32_t>(uint32_t(field));
+    ByteWriter fork;
+    fork.writeBytes(header.data());
+    fork.writeZeros(kForkHeaderSize - header.size());
+    fork.writeBytes(data.data());
+    fork.writeBytes(header.data());  // the map begins with a copy
+    fork.writeZeros(8);
+    fork.write<uint16_t>(kMapHeaderSize);
+    fork.write<uint16_t>(uint16_t(namesAt));
+    for (const auto* part : {&typeList, &references, &names})
+        fork.writeBytes(part->data());
+    return fork.takeData();
+}
+
+std::string sidecarPath(const std::string& path)
+{
+    return filesystem::join(filesystem::parentPath(path), "._" + filesystem::lastComponent(path));
+}
+
+int64_t resourceForkSize(const std::string& path)
+{
+    Sidecar sidecar;
+    sidecar.read(sidecarPath(path));
+    return std::ssize(sidecar.fork());
+}
+
+bool createResourceFork(const std::string& path)
+{
+    return !filesystem::itemAt(sidecarPath(path)) && !replaceFile(sidecarPath(path), Sidecar().with({}));
+}

@@ -1,0 +1,53 @@
+// The resources of a file: small blocks of data with a type and a number, which older systems kept beside its contents.
+// Here they lie in the sidecar "._NAME": inside the container of RFC 1740, or bare, as some programs write them.
+//     ResourceFork fork(path);
+//     fork.set(type, 128, {}, data);
+//     if (fork.save() == kFileOk) ...
+// One thread at a time; never a thread that plays.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+class ResourceFork {
+public:
+    // Reads the resources of the file with that path. Without a sidecar there are none; of a damaged one, those before
+    // the damage.
+    explicit ResourceFork(const std::string& path);
+
+    // Null when there is no such resource. It lives until the next change.
+    const std::vector<uint8_t>* find(uint32_t type, int16_t id) const;
+
+    // These change the resources in memory.
+    void set(uint32_t type, int16_t id, std::string_view name, std::span<const uint8_t> data);
+    void remove(uint32_t type, int16_t id);
+
+    // Replaces the sidecar, keeping what else it holds, and answers a FileStatus. A sidecar that could not be read
+    // whole stays as it is.
+    int32_t save() const;
+
+private:
+    struct Resource {
+        uint32_t type = 0;
+        int16_t id = 0;
+        uint8_t attributes = 0;
+        std::string name;
+        std::vector<uint8_t> data;
+    };
+
+    bool parse(std::span<const uint8_t> fork);
+    std::vector<uint8_t> storedForm() const;
+
+    std::string m_sidecar;
+    std::vector<Resource> m_resources;
+    int32_t m_readStatus = 0;
+};
+
+std::string sidecarPath(const std::string& path);
+// The length of the resource fork in the file's sidecar; 0 when it has none.
+int64_t resourceForkSize(const std::string& path);
+// Gives the file a sidecar with an empty resource fork. False when it has a sidecar already, or none can be written.
+bool createResourceFork(const std::string& path);

@@ -1,0 +1,52 @@
+// Describes the input as an audio file, fetches its lists and its overview, and edits its chunks. The input's first
+// bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a Sound Designer II file.
+#include <filesystem>
+#include <fstream>
+
+#include <unistd.h>
+
+#include "kxfiles/Source/CAudioFileIO.h"
+#include "kxfiles/Source/MDOverview.h"
+#include "kxfiles/Source/OverviewStorage.h"
+#include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/Log.h"
+
+namespace {
+
+struct Scratch {
+    Scratch() { std::filesystem::create_directory(folder); }
+    ~Scratch() { std::filesystem::remove_all(folder); }
+    std::filesystem::path folder = "/dev/shm/corvina-fuzz-" + std::to_string(getpid());
+};
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    constexpr int32_t kFrames = 1000;
+    static const Scratch scratch;
+    const LogCapture quiet;
+    XStreamInitialize(0);
+    const std::string path = scratch.folder / "sound";
+    const std::string input(data, data + size);
+    const bool isSidecar = input.starts_with('\0');
+    std::ofstream(path, std::ios::binary) << (isSidecar ? std::string(4 * kFrames, 'x') : input);
+    std::ofstream(sidecarPath(path), std::ios::binary) << (isSidecar ? input : "");
+    const CFileRef file(path.c_str());
+
+    AudioFileInfo info;
+    std::vector<char> list(600);
+    const auto type = eGetDataType(size % (eGetRegions + 1));
+    GetAudioFileInfo(file, &info, list.data(), int32_t(list.size()), type);
+
+    ReadOverviewFromAudioFile(file, kFrames);
+    std::vector<char> overview(overviewSize(kFrames));
+    WriteOverviewToAudioFile(file, overview, kFrames);
+    UpdateAudioFileHeader(file, 2, 0, 48000, &info);
+
+    CAudioFileIO audio(file, CFileIO::kReadWrite);
+    std::vector<float> frame(INT8_MAX);
+    audio.Read(frame.data(), 0, 1);
+    audio.RemoveChunk(bytes::fourCC("free"));
+    return 0;
+}

@@ -1,0 +1,205 @@
+#include <unistd.h>
+
+#include <set>
+
+#include "kxfiles/Source/CFileUtil.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
+#include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/Search/CFileUtilSearch.h"
+#include "kxfiles/Source/Search/SearchEngine.h"
+#include "kxfiles/tests/XStream/Streams.h"
+
+using bytes::fourCC;
+namespace fs = std::filesystem;
+
+using streamtest::contentsOf;
+
+namespace {
+
+using Names = std::set<std::string>;
+
+// The temporary folder is the home folder too.
+class MovingAndFinding : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        setVariable("HOME", folder.path());
+        setVariable("XDG_DATA_HOME", folder.path() / "data");
+    }
+    void TearDown() override
+    {
+        for (const auto& [name, value] : oldVariables)
+            value ? setenv(name, value->c_str(), 1) : unsetenv(name);
+    }
+    void setVariable(const char* name, const std::string& value)
+    {
+        oldVariables.emplace_back(name, getenv(name) ? std::optional<std::string>(getenv(name)) : std::nullopt);
+        setenv(name, value.c_str(), 1);
+    }
+
+    CFileRef at(const std::string& name) const { return CFileRef((folder.path() / name).c_str()); }
+    std::string read(const std::string& name) const { return contentsOf(folder.path() / name); }
+    void make(const Names& names) const
+    {
+        for (const auto& name : names)
+            folder.write(name, name);
+    }
+    Names allFiles() const
+    {
+        Names names;
+        for (const auto& item : fs::recursive_directory_iterator(folder.path()))
+            if (!item.is_directory())
+                names.insert(item.path().lexically_relative(folder.path()));
+        return names;
+    }
+
+    TemporaryFolder folder;
+    std::vector<std::pair<const char*, std::optional<std::string>>> oldVariables;
+};
+
+TEST_F(MovingAndFinding, movingAndRenamingNeverWriteOver)
+{
+    make({"a.aif", "._a.aif", "a.ovw", "b.aif", "in/a.aif"});
+    const auto before = allFiles();
+    EXPECT_EQ(CFileUtilRename(at("a.aif"), "b.aif"), kFileExists);
+    EXPECT_EQ(CFileUtilRename(at("a.aif"), "in/c.aif"), kFileBadName);
+    EXPECT_EQ(CFileUtilMove(at("b.aif"), at("a.aif")), kFileExists);
+    EXPECT_EQ(CFileUtilMove(at("in"), at("a.aif")), kFileExists);
+    EXPECT_EQ(CFileUtilMove(at("gone/c.aif"), at("a.aif")), kFileNoFolder);
+    EXPECT_EQ(CFileUtilMove(at("in"), at("gone")), kFileNotFound);
+    EXPECT_EQ(CFileUtilMove(at(""), at("a.aif")), kFileOk);
+    EXPECT_EQ(allFiles(), before);
+
+    CFileRef moved;
+    EXPECT_EQ(CFileUtilMove(at("in/c.aif"), at("a.aif"), &moved), kFileOk);
+    EXPECT_EQ(CFileUtilRename(moved, "d.aif"), kFileOk);
+    EXPECT_EQ(allFiles(), (Names {"b.aif", "in/a.aif", "in/a.ovw", "in/d.aif", "in/._d.aif"}));
+    uint32_t count = 0;
+    EXPECT_EQ(CFileUtilDirItemCount(at("in/a.aif"), &count), kFileOk);
+    EXPECT_EQ(count, 3U);
+    EXPECT_EQ(CFileUtilDelete(at("in/d.aif")), kFileOk);
+    EXPECT_FALSE(at("in/._d.aif").Exists());
+}
+
+TEST_F(MovingAndFinding, itemsCrossVolumes)
+{
+    make({"a.aif", "._a.aif", "a.ovw", "set/deep/b.aif"});
+    const auto before = allFiles();
+    const auto date = fs::last_write_time(folder.path() / "a.aif");
+    const fs::path other = "/dev/shm" / folder.path().filename();
+    ASSERT_EQ(CFileUtilCreateDir(CFileRef(other.c_str()), 0700), kFileOk);
+    CFileRef file, set;
+    EXPECT_EQ(CFileUtilMove(CFileRef(other.c_str()), at("a.aif"), &file), kFileOk);
+    EXPECT_EQ(CFileUtilMove(CFileRef(other.c_str()), at("set"), &set), kFileOk);
+    EXPECT_EQ(allFiles(), Names());
+    EXPECT_EQ(CFileUtilMove(at(""), file), kFileOk);
+    EXPECT_EQ(CFileUtilCopyFolder(at(""), set), kFileOk);
+    EXPECT_EQ(allFiles(), before);
+    EXPECT_TRUE(fs::last_write_time(folder.path() / "a.aif") == date);
+    EXPECT_TRUE(CFileUtilEquals(at("set/deep/b.aif"), CFileRef((other / "set/deep/b.aif").c_str())));
+    EXPECT_FALSE(CFileUtilEquals(at("a.aif"), at("a.ovw")));
+    EXPECT_EQ(CFileUtilCopyFolder(at(""), set), kFileFailed);
+    EXPECT_EQ(CFileUtilCopyFolder(at("set/deep"), at("set")), kFileFailed);
+    EXPECT_EQ(allFiles(), before);
+    EXPECT_EQ(CFileUtilEmptyAndDeleteDir(CFileRef(other.c_str()), true), kFileOk);
+    EXPECT_FALSE(fs::exists(other));
+}
+
+TEST_F(MovingAndFinding, theTrashKeepsAllAndTheirPlaces)
+{
+    make({"one/a b.aif", "two/a b.aif"});
+    EXPECT_EQ(CFileUtilMoveToTrash(at("one/a b.aif"), [](auto&) { return int16_t(-47); }), -47);
+    EXPECT_EQ(CFileUtilMoveToTrash(at("one/a b.aif")), kFileOk);
+    EXPECT_EQ(CFileUtilMoveToTrash(at("two/a b.aif")), kFileOk);
+    EXPECT_EQ(CFileUtilMoveToTrash(at("two/a b.aif")), kFileNoFolder);
+    EXPECT_EQ(read("data/Trash/files/a b.aif"), "one/a b.aif");
+    EXPECT_EQ(read("data/Trash/files/a b 2.aif"), "two/a b.aif");
+    EXPECT_TRUE(read("data/Trash/info/a b 2.aif.trashinfo")
+                    .starts_with("[Trash Info]\nPath=" + folder.path().string() + "/two/a%20b.aif\nDeletionDate=2"));
+}
+
+TEST_F(MovingAndFinding, theFileManagerGetsTheItemAsOneWord)
+{
+    make({"a, $(b).aif"});
+    fs::permissions(folder.write("bin/dbus-send", "#!/bin/sh\necho \"$7\" >\"$HOME/asked\"\n"), fs::perms::owner_all);
+    setVariable("PATH", folder.path() / "bin");
+    EXPECT_EQ(CFileUtilShowInFinder(at("a, $(b).aif")), kFileOk);
+    EXPECT_EQ(read("asked"), "array:string:file://" + folder.path().string() + "/a%2C%20%24%28b%29.aif\n");
+    fs::remove(folder.path() / "bin/dbus-send");
+    EXPECT_EQ(CFileUtilShowInFinder(at("asked")), kFileFailed);
+}
+
+TEST_F(MovingAndFinding, theEngineFindsWhatAUserSees)
+{
+    make({"take1.aif", "x/y/TAKE1.AIF", "xake1.aif", "a.aiff", ".hidden.aif", "Backups.backupdb/take1.aif",
+        "data/Trash/files/take1.aif", "x/Take1.aif/in"});
+    fs::create_symlink(folder.path() / "a.aiff", folder.path() / "x/take1.aif");
+    const auto root = at("");
+    SearchEngine engine("UTF-8");
+    const auto all = [&](const CFileRef* found) {
+        Names names;
+        for (; found; found = engine.SearchNext())
+            names.insert(fs::path(found->GetPath()).lexically_relative(folder.path()));
+        return names;
+    };
+    EXPECT_EQ(all(engine.SearchFile(0, "take1.aif", &root, 0)), (Names {"take1.aif", "x/y/TAKE1.AIF"}));
+    EXPECT_EQ(all(engine.SearchFileExt(0, "*.aif", &root, 0)), (Names {"take1.aif", "x/y/TAKE1.AIF", "xake1.aif"}));
+    EXPECT_EQ(all(engine.SearchFolder(0, "take1.aif", &root, 0)), Names {"x/Take1.aif"});
+    EXPECT_EQ(all(engine.SearchFile(0, nullptr, &root, 1e-9)), Names());
+    EXPECT_EQ(all(engine.SearchFile(0, nullptr, nullptr, 0)), Names());
+
+    for (const bool firstOnly : {true, false}) {
+        CFileRef result;
+        EXPECT_TRUE(SearchSubfoldersOfFS("xake1.aif", root, &result, 3600, firstOnly));
+        EXPECT_EQ(result, at("xake1.aif"));
+        EXPECT_FALSE(SearchSubfoldersOfFS("none.aif", root, &result, 3600, firstOnly));
+        EXPECT_FALSE(result.IsValid());
+    }
+
+    const auto volume = CallSearchEngine(&engine, kSearchFirstVol, SearchEngine::kLocalVolumes, nullptr);
+    EXPECT_EQ(volume, CFileRef("/").GetVolumeRefNumber());
+    EXPECT_EQ(engine.SearchVol(std::string(engine.VolName()).c_str()), volume);
+    EXPECT_EQ(CallSearchEngine(&engine, 11, 0, nullptr), 0);
+}
+
+TEST_F(MovingAndFinding, typesAreRepairedWhereNameAndContentsAgree)
+{
+    if (!writeFinderInfo(folder.write("a.WAV", "RIFF.."), {.type = fourCC("TEXT")}))
+        GTEST_SKIP() << "This file system keeps no attributes.";
+    writeFinderInfo(folder.write("b.wav", "FORM.."), {.type = fourCC("TEXT")});
+    const auto root = at("");
+    SearchEngine engine("UTF-8");
+    for (auto* found = engine.SearchFile(0, nullptr, &root, 0); found;)
+        found = engine.SearchNext();
+    EXPECT_EQ(readFinderInfo(folder.path() / "b.wav").type, fourCC("TEXT"));
+    const auto* found = engine.SearchFileType(0, fourCC("WAVE"), &root, 0);
+    EXPECT_TRUE(found && *found == at("a.WAV"));
+    EXPECT_EQ(engine.FileLen(), 6);
+
+    std::optional<std::string> comment;
+    CFileRef copy = at("c.wav");
+    EXPECT_EQ(CFileUtilSetComment(at("a.WAV"), "Take 3"), kFileOk);
+    CFileUtilCopyFile(&copy, at("a.WAV"));
+    EXPECT_EQ(CFileUtilCopyComment(copy, &comment), kFileOk);
+    EXPECT_EQ(comment, "Take 3");
+}
+
+TEST_F(MovingAndFinding, missingFilesAreFoundByNameOrPath)
+{
+    make({"a/it's.aif", "b/it's.aif", "c/it's.aif/in", ".cache/it's.aif", "Flöte.aif", "ピアノ.aif"});
+    std::vector<CFileRef> results(5);
+    EXPECT_EQ(CFileUtilSpotlightSearch("it's.aif", results, at("")), 2);
+    const auto one = std::span(results).first(1);
+    EXPECT_EQ(CFileUtilSpotlightSearch("it's.aif", one, nullptr), 1);
+    EXPECT_EQ(CFileUtilSpotlightSearchForHFSFileName("Fl\x9Ate.aif", one), 1);
+    EXPECT_EQ(results[0], at("Flöte.aif"));
+    EXPECT_EQ(CFileUtilSpotlightSearchForHFSFileName("\x83\x73\x83\x41\x83\x6D.aif", one, 2), 1);
+    EXPECT_EQ(results[0], at("ピアノ.aif"));
+
+    const std::string path(at("Flöte.aif"));
+    for (const std::string volume : {"/Volumes/Old", "/mnt/Old", "/media/player/Old", "/run/media/player/Old"})
+        EXPECT_EQ(CFileUtilFindPathOnOtherVolumes(CFileRef((volume + path).c_str())), at("Flöte.aif")) << volume;
+    EXPECT_FALSE(CFileUtilFindPathOnOtherVolumes(CFileRef("/mnt/Old")).IsValid());
+}
+
+}  // namespace
