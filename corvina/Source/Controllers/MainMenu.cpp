@@ -46,6 +46,8 @@ std::vector<Menu> menus()
                 {tr("Cut"), "cut", QKeySequence::Cut},
                 {tr("Copy"), "copy", QKeySequence::Copy},
                 {tr("Paste"), "paste", QKeySequence::Paste},
+                {tr("Paste as Alias"), "pasteAsAlias", QKeySequence("Ctrl+Alt+V")},
+                {tr("Duplicate"), "duplicate", QKeySequence("Ctrl+D")},
                 {tr("Delete"), "delete_"},
                 {tr("Select All"), "selectAll", QKeySequence::SelectAll},
             }},
@@ -53,6 +55,7 @@ std::vector<Menu> menus()
             {
                 {tr("New Patch"), "addPatch", QKeySequence("Ctrl+N")},
                 {tr("New Set"), "addSet", QKeySequence("Ctrl+Alt+N")},
+                {tr("Move Again"), "moveAgain", QKeySequence("Ctrl+Shift+M")},
                 {},
                 {tr("Previous Patch"), "switchPatch", QKeySequence("Ctrl+Up"), 0},
                 {tr("Next Patch"), "switchPatch", QKeySequence("Ctrl+Down"), 1},

@@ -170,6 +170,9 @@ public:
     QString currentPatchPath() const { return m_currentPatchPath; }
     // Takes that of a patch, or of a folder's first patch.
     void updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& node);
+    // True while one of the program's own patch files is read.
+    bool isLoadingPatchFactory() const { return m_isLoadingPatchFactory; }
+    void setLoadingPatchFactory(bool isLoading) { m_isLoadingPatchFactory = isLoading; }
 
     // While the layout is edited, its own node is the current one.
     void switchToLayoutProxyNode();
@@ -342,6 +345,7 @@ private:
     bool m_sequencerShouldStartOnSwitch = false;  // back from the layout
     bool m_isAutosaving = false;
     bool m_isLive = false;
+    bool m_isLoadingPatchFactory = false;
     bool m_patchlistHasMultipleSelection = false;
     bool m_patchlistHadMultipleSelection = false;  // at the last choice
     bool m_isActive = false;

@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -67,6 +68,13 @@ void WsMainWindowController::windowDidLoad()
     mainWindow()->correctWindowFrame(*document);
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
         document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
+    connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this, [this, document] {
+        // TODO(openNewChannelPanel): let the user choose the channel there. Until then it is an instrument.
+        if (WsNewChannelController::createChannelWithTypeDocumentAtIndex(WsChannelType::Instrument, *document, 0))
+            outlineController()->didCreateNewChannel();
+        else
+            outlineController()->didCancelCreateChannel();
+    });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
 }
@@ -140,6 +148,7 @@ void WsMainWindowController::redo(QObject*) { document()->undoManager()->redo();
 void WsMainWindowController::performClose(QObject*) { window()->close(); }
 void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->controller().addPatch(sender); }
 void WsMainWindowController::addSet(QObject* sender) { m_patchListPane->controller().addSet(sender); }
+void WsMainWindowController::moveAgain(QObject* sender) { m_patchListPane->controller().moveAgain(sender); }
 
 bool WsMainWindowController::validate(const QString& command, QAction& item)
 {
@@ -157,6 +166,8 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(tag == (command == "setWindowViewMode" ? int(m_windowMode) : int(m_windowMode) - 1));
     }
+    if (command == "moveAgain")
+        return m_windowMode == Edit && outlineController()->validate(command, item);
     if (command == "toggleChannelStrips") {
         item.setCheckable(true);
         item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());

@@ -63,6 +63,7 @@ public slots:
     // Change the patch list, wherever the keyboard is.
     void addPatch(QObject* sender);
     void addSet(QObject* sender);
+    void moveAgain(QObject* sender);
 
     // ---- While playing: WsMainWindowPerformance.cpp ----
 

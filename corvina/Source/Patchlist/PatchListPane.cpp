@@ -28,14 +28,24 @@ PatchListPane::PatchListPane(WsDocument* document, QWidget* parent)
     auto& add = m_header->segment(1);
     add.setImage(Picture::named("plus"));
     add.toolTip = tr("Add a new patch");
-    add.action = [this](Click) { m_controller->addPatch(this); };
+    add.action = [this](Click) { m_controller->addPatchFromPlusButton(this); };
     auto& actions = m_header->segment(2);
     actions.setImage(Picture::named("action"));
     actions.toolTip = tr("Patch list actions");
     actions.setMenu(Commands::menu(tr("Patch list actions"),
         {
             {tr("New Patch"), "addPatch"},
+            {tr("New Patch with Channel Strip"), "addPatchWithChannelStrip"},
+            {tr("New Patch from Selection"), "newPatchFromSelection"},
             {tr("New Set"), "addSet"},
+            {tr("New Set from Selection"), "addSetFromSelection"},
+            {},
+            {tr("Skip"), "disableSelection"},
+            {tr("Don't Skip"), "enableSelection"},
+            {tr("Expand"), "expand"},
+            {tr("Collapse"), "collapse"},
+            {},
+            {tr("Reset Program Change Numbers"), "renumberProgramChanges"},
             {},
             {tr("Delete"), "delete_"},
         },

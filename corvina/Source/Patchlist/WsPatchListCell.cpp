@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "platform/ui/ObjectModel.h"
@@ -87,22 +88,24 @@ void WsPatchListCell::paint(QPainter* painter, const QStyleOptionViewItem& optio
         painter->restore();
         return;
     }
+    const bool isSelected = option.state & QStyle::State_Selected;
+    const bool showsOnlyName = isSelected && m_outlineView.controller()->creatingNewPatch();
     const auto image = imageOf(*node);
     const auto imageSize = QSizeF(image.size());
     const auto size = imageSize * std::min(1.0, height / std::max({imageSize.width(), imageSize.height(), 1.0}));
     const double inset = node->isPatch() ? 7 : 5;
-    image.draw(*painter, {QPointF(frame.x() + inset + (height - size.width()) / 2,
-                              frame.y() + std::ceil((height - size.height()) / 2)),
-                             size});
+    const QPointF corner(
+        frame.x() + inset + (height - size.width()) / 2, frame.y() + std::ceil((height - size.height()) / 2));
+    if (!showsOnlyName)
+        image.draw(*painter, {corner, size});
 
     const auto text = frame.adjusted(height + 6 + inset, 0, 0, 0);
-    if (const auto* patch = dynamic_cast<const WsPatch*>(node.get())) {
+    if (const auto* patch = dynamic_cast<const WsPatch*>(node.get()); patch && !showsOnlyName) {
         painter->setFont(theme::font(9));
         painter->setPen(WsThemeColor::patchlistLabelColor());
         const QRectF number(text.x() - height - 23, frame.y(), 20, height);
         painter->drawText(number, Qt::AlignVCenter | Qt::TextDontClip, QString::number(patch->patchNumber()));
     }
-    const bool isSelected = option.state & QStyle::State_Selected;
     painter->setFont(option.font);
     painter->setPen(option.palette.color(isSelected ? QPalette::HighlightedText : QPalette::Text));
     const auto name = option.fontMetrics.elidedText(

@@ -1,6 +1,9 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 
 #include <QAction>
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QKeyEvent>
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -8,6 +11,8 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 
@@ -40,14 +45,18 @@ WsPatchListController::WsPatchListController(
     m_model.flagsFor = [](const QVariant& object, int) {
         const auto node = objectIn<WsAbstractNode>(object);
         const bool canBeNamed = !node->isConcert() && !node->disabled();
-        return Qt::ItemIsEnabled | Qt::ItemIsSelectable | (canBeNamed ? Qt::ItemIsEditable : Qt::NoItemFlags);
+        return Qt::ItemIsEnabled | Qt::ItemIsSelectable | (canBeNamed ? Qt::ItemIsEditable : Qt::NoItemFlags)
+            | (node->isConcert() ? Qt::NoItemFlags : Qt::ItemIsDragEnabled);
     };
+    outlineView.setController(this);
     outlineView.setModel(&m_model);
     reload();
     const auto current = document->currentNode();
     selectItemsByExtendingSelection({current ? current : document->concert()}, false);
     observe();
 }
+
+WsPatchListController::~WsPatchListController() = default;
 
 void WsPatchListController::observe()
 {
@@ -78,6 +87,7 @@ void WsPatchListController::documentDidClose()
     m_observations.clear();
     m_nodeObservations.clear();
     m_delayed.cancelAll();
+    m_moveAgainPlace = {};
     m_document = nullptr;
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
     m_model.reload();  // lets go of the nodes
@@ -94,7 +104,7 @@ bool WsPatchListController::isPerforming() const
 void WsPatchListController::reload()
 {
     // While a patch is performed the list does not show; it catches up afterwards.
-    if (isPerforming())
+    if (m_ignoreUpdates || isPerforming())
         return;
     const auto selected = selectedNodes();
     {
@@ -120,6 +130,11 @@ void WsPatchListController::reload()
         nodeChanged();
 }
 
+QModelIndex WsPatchListController::indexOf(const std::shared_ptr<WsAbstractNode>& node) const
+{
+    return m_model.indexOf(variantOf(node));
+}
+
 void WsPatchListController::reloadSoon()
 {
     m_delayed.cancel("reload");
@@ -131,10 +146,10 @@ void WsPatchListController::restoreExpandedChildren()
     const auto& concert = m_document->concert();
     if (!concert)
         return;
-    m_outlineView->expand(m_model.indexOf(variantOf(concert)));
+    m_outlineView->expand(indexOf(concert));
     for (const auto& child : concert->children()) {
         if (child->isSet())
-            m_outlineView->setExpanded(m_model.indexOf(variantOf(child)), child->expanded() && !child->disabled());
+            m_outlineView->setExpanded(indexOf(child), child->expanded() && !child->disabled());
     }
 }
 
@@ -156,6 +171,22 @@ void WsPatchListController::itemDidCollapse(const QModelIndex& index)
         selectItemsByExtendingSelection(selectedNodes() << node, false);
 }
 
+void WsPatchListController::expand(QObject*)
+{
+    for (const auto& node : selectedNodes())
+        if (node->isSet() && !node->disabled())
+            m_outlineView->expand(indexOf(node));
+    selectionDidChange();
+}
+
+void WsPatchListController::collapse(QObject*)
+{
+    for (const auto& node : selectedNodes())
+        if (node->isSet())
+            m_outlineView->collapse(indexOf(node));
+    selectionDidChange();
+}
+
 // ---- Selection -----------------------------------------------------------------------------------------------------
 
 WsNodes WsPatchListController::selectedNodes() const
@@ -166,6 +197,24 @@ WsNodes WsPatchListController::selectedNodes() const
     return nodes;
 }
 
+WsNodes WsPatchListController::minimumSelectedNodeCover() const
+{
+    return WsAbstractNode::minimumNodeCoverFromNodesInArray(selectedNodes());
+}
+
+WsNodes WsPatchListController::selectedItemsIncludingSubItems() const
+{
+    if (isTheConcertSelected())
+        return m_document->concert()->allNodes();
+    WsNodes nodes;
+    for (const auto& node : minimumSelectedNodeCover())
+        nodes += node->allNodes();
+    return nodes;
+}
+
+void WsPatchListController::deselectSelection() { m_outlineView->clearSelection(); }
+void WsPatchListController::takeFocus() { m_outlineView->setFocus(); }
+
 bool WsPatchListController::isTheConcertSelected() const
 {
     return m_outlineView->selectionModel()->isSelected(m_model.index(0, 0));
@@ -173,13 +222,15 @@ bool WsPatchListController::isTheConcertSelected() const
 
 void WsPatchListController::selectItemsByExtendingSelection(const WsNodes& nodes, bool extend)
 {
-    if (!nodes.isEmpty())
-        showItem(nodes.first());
+    if (m_ignoreUpdates)
+        return;
+    for (const auto& node : nodes)
+        showItem(node);
     {
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
         ::selectItemsByExtendingSelection(*m_outlineView, listOf(nodes), extend);
         if (!nodes.isEmpty()) {
-            const auto row = m_model.indexOf(variantOf(nodes.first()));
+            const auto row = indexOf(nodes.first());
             m_outlineView->selectionModel()->setCurrentIndex(row, QItemSelectionModel::NoUpdate);
             m_outlineView->scrollTo(row);
         }
@@ -190,8 +241,8 @@ void WsPatchListController::selectItemsByExtendingSelection(const WsNodes& nodes
 void WsPatchListController::showItem(const std::shared_ptr<WsAbstractNode>& node)
 {
     const auto parent = node ? node->parent() : nullptr;
-    if (parent && parent->isSet())
-        m_outlineView->expand(m_model.indexOf(variantOf(parent)));
+    if (parent && parent->isSet() && !parent->disabled() && !parent->expanded())
+        m_outlineView->expand(indexOf(parent));
 }
 
 void WsPatchListController::selectionDidChange()
@@ -199,6 +250,8 @@ void WsPatchListController::selectionDidChange()
     if (!m_document || !m_document->concert())
         return;
     m_document->concert()->resetCurrentPatchNumbers();
+    // TODO(showInspector): rebuild it here, announce its keys, and reload them after reload(). It must be quick: the
+    // engine hears of the new patch only afterwards.
     const auto selected = selectedNodes();
     m_document->setPatchlistHasMultipleSelection(selected.size() > 1);
     if (!m_isUpdatingSelection && !selected.isEmpty()) {
@@ -212,7 +265,8 @@ void WsPatchListController::selectionDidChange()
 
 void WsPatchListController::nodeChanged()
 {
-    if (m_isUpdatingSelection || isPerforming())
+    const auto* window = m_document->mainWindowController();
+    if (m_isUpdatingSelection || m_ignoreUpdates || (window && window->windowMode() != WsWindowMode::Edit))
         return;
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
     const auto node = m_document->currentNode();
@@ -230,7 +284,80 @@ void WsPatchListController::postSelectionChanged()
 
 void WsPatchListController::selectAll(QObject*) { m_outlineView->selectAll(); }
 
+// ---- Quick search --------------------------------------------------------------------------------------------------
+
+void WsPatchListController::outlineViewKeyDown(const QKeyEvent& event)
+{
+    if (!m_document)
+        return;
+    m_quickSearchString += event.text();
+    m_deferredQuickSearchEvent.reset(event.clone());
+    m_delayed.cancel("quickSearch");
+    m_delayed.perform("quickSearch", 0.5, [this] { processQuickSearchString(); });
+}
+
+void WsPatchListController::processQuickSearchString()
+{
+    const auto text = std::exchange(m_quickSearchString, {});
+    const auto event = std::move(m_deferredQuickSearchEvent);
+    if (!m_outlineView->isVisible()) // the window has gone to another mode meanwhile
+        return;
+    if (text.size() < 2 && !text.front().isDigit())
+        m_outlineView->sendDeferredKeyEvent(*event);
+    else
+        processQuickSearchWithStringRestrictToPatches(text, false);
+}
+
+void WsPatchListController::processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches)
+{
+    const auto plain = [](const QString& string) { return string.normalized(QString::NormalizationForm_KC); };
+    bool isNumber = false;
+    const int number = plain(text).toInt(&isNumber);
+    const auto matches = [&](const WsAbstractNode& node) {
+        // A skipped patch shows no number, and the one that it has kept is another patch's by now.
+        if (isNumber)
+            return node.isPatch() && !node.disabled() && static_cast<const WsPatch&>(node).patchNumber() == number;
+        return (node.isPatch() || !restrictsToPatches)
+            && plain(titleOf(node)).startsWith(plain(text), Qt::CaseInsensitive);
+    };
+    const auto* view = m_outlineView;
+    for (auto row = view->indexBelow(m_model.index(0, 0)); row.isValid(); row = view->indexBelow(row)) {
+        if (const auto node = objectIn<WsAbstractNode>(m_model.object(row)); matches(*node))
+            return selectItemsByExtendingSelection({node}, false);
+    }
+}
+
+// ---- Commands ------------------------------------------------------------------------------------------------------
+
 bool WsPatchListController::validate(const QString& command, QAction&)
 {
-    return command != "delete_" || (!selectedNodes().isEmpty() && !isTheConcertSelected());
+    if (!m_document)
+        return false;
+    const auto selected = selectedNodes();
+    const auto any = [&](auto condition) { return std::ranges::any_of(selected, condition); };
+    const bool areAllPatches = std::ranges::all_of(selected, &WsAbstractNode::isPatch);
+    const bool canBeTaken = !selected.isEmpty() && !isTheConcertSelected();
+    if (Commands::needsSelection(command))
+        return canBeTaken;
+    if (command == "moveAgain")
+        return canBeTaken && m_moveAgainPlace.folder;
+    if (command == "expand" || command == "collapse")
+        return any([&](const auto& node) {
+            return node->isSet() && !node->disabled() && node->expanded() == (command == "collapse");
+        });
+    if (command == "disableSelection")
+        return any([](const auto& node) { return !node->isConcert() && !node->disabled(); });
+    if (command == "enableSelection")
+        return any(&WsAbstractNode::disabled);
+    if (command == "addSetFromSelection")
+        return !selected.isEmpty() && areAllPatches;
+    if (command == "newPatchFromSelection")
+        return selected.size() >= 2 && areAllPatches;
+    if (command == "renumberProgramChanges")
+        return m_document->concert()->patchCount() > 0;
+    if (command == "paste" || command == "pasteAsAlias") {
+        const auto* data = QGuiApplication::clipboard()->mimeData();
+        return data && data->hasFormat(pasteboardType::nodes);
+    }
+    return true;
 }

@@ -2,7 +2,8 @@
 // set its patches. Selecting a row has that node played, and while the concert is edited the selection follows when
 // another node is played. Main thread only.
 //
-// Every operation on the tree is one step of undo, which shows what it has brought back.
+// Every operation on the tree is one step of undo, which shows what it has brought back. Sets lie in the concert only:
+// one that would land in a set lands after it.
 #pragma once
 
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -10,43 +11,127 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/ObjectModel.h"
 
+class Coder;
+class PatchListDragData;
+class QKeyEvent;
+class QMimeData;
 class WsAbstractFolder;
+class WsPatch;
 class WsPatchListOutlineView;
+
+// Where something is dropped: among the children of a node, or onto the node itself. No node: below the last row.
+struct PatchListDropTarget {
+    static constexpr qsizetype onto = -1;
+
+    std::shared_ptr<WsAbstractNode> node = {};
+    qsizetype index = onto;
+    bool operator==(const PatchListDropTarget&) const = default;
+};
 
 class WsPatchListController : public QObject, public CommandValidator {
     Q_OBJECT
 public:
+    // A position among the children of a folder.
+    struct Place {
+        std::shared_ptr<WsAbstractFolder> folder;
+        qsizetype index = 0;
+    };
+
     // The view must live as long as the controller does anything.
     WsPatchListController(WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent = nullptr);
+    ~WsPatchListController() override;
 
     // What a node is called on the screen: a patch that nobody has named goes by its sound. It changes with the node's
     // key "name".
     static QString titleOf(const WsAbstractNode& node);
 
+    bool validate(const QString& command, QAction& item) override;
+
+    // ---- Selection -------------------------------------------------------------------------------------------------
+
     // From top to bottom; patches of a set that is folded up are not selected.
     WsNodes selectedNodes() const;
+    qsizetype numberOfSelectedObjects() const { return selectedNodes().size(); }
+    // Without those that lie in a selected folder; and with all that do.
+    WsNodes minimumSelectedNodeCover() const;
+    WsNodes selectedItemsIncludingSubItems() const;
     bool isTheConcertSelected() const;
     // Selects the rows of these nodes, besides those that are selected already or in their place, and has the first
     // selected one played. Shows the nodes, if need be.
     void selectItemsByExtendingSelection(const WsNodes& nodes, bool extend);
+    void deselectSelection();
+    void takeFocus();
 
-    bool validate(const QString& command, QAction& item) override;
+    // Quick search: collects typed characters, and searches half a second after the last one.
+    void outlineViewKeyDown(const QKeyEvent& event);
+    // Selects the first row that shows the patch with this number, or else a name that begins with this text.
+    void processQuickSearchWithStringRestrictToPatches(const QString& text, bool restrictsToPatches);
+
+    // ---- Patches that come from elsewhere --------------------------------------------------------------------------
+    //
+    // What fails is told to the user and leaves the concert as it was.
+
+    // Replaces the first selected node, which must be a patch, by that of a patch file or by one made from a channel
+    // strip setting. A patch that was not blank keeps its tempo, time signature and the way it is switched to.
+    bool loadPatch(const QString& path);
+    // Insert and select the nodes of a patch file or of archiveNodes(), and advance the place past them.
+    WsNodes addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches);
+    WsNodes insertNodeData(const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName);
+    QByteArray archiveNodes(const WsNodes& nodes) const;
+
+    // After newChannelPanelWanted() the new patch waits for one of these two. Cancelling removes it without a redo.
+    bool creatingNewPatch() const { return m_newPatchJustCreated; }
+    void didCreateNewChannel();
+    void didCancelCreateChannel();
+
+    // ---- Drag and drop ---------------------------------------------------------------------------------------------
+
+    enum class DropOperation { None, Move, Copy, CopyWithAliases };
+    // The selected rows as a drag carries them; null when they cannot be dragged.
+    std::unique_ptr<PatchListDragData> writeSelectedItems();
+    // What a drop would do. Corrects the target to where it would land.
+    DropOperation validateDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget& target) const;
+    // True when anything was moved or added.
+    bool acceptDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget target);
 
 public slots:
     // Adds a patch after the selected ones, or at the end of the selected set, and lets the user name it.
     void addPatch(QObject* sender);
+    void addPatchWithChannelStrip(QObject* sender);
+    // The second while Alt is held, else the first.
+    void addPatchFromPlusButton(QObject* sender);
+    // Adds a patch before the selected ones, with copies of all their channels and their screen controls' settings.
+    void newPatchFromSelection(QObject* sender);
     // Adds a set before the one that is selected or holds the selected patch, else at the end.
     void addSet(QObject* sender);
-    // Deletes the selected nodes with all that is below them. The concert stays.
+    // Moves the selected patches into a new set.
+    void addSetFromSelection(QObject* sender);
+    // Moves the selection to just behind what was last dropped or pasted, or to where something was last deleted.
+    void moveAgain(QObject* sender);
+    // Asks first.
+    void renumberProgramChanges(QObject* sender);
+
+    // "Skip" and "Don't Skip".
+    void disableSelection(QObject* sender);
+    void enableSelection(QObject* sender);
+    void expand(QObject* sender);
+    void collapse(QObject* sender);
+
+    // These act on the selected nodes with all that is below them, and never on the concert.
+    void cut(QObject* sender);
+    void copy(QObject* sender);
+    void duplicate(QObject* sender);
     void delete_(QObject* sender);
-    // All but the concert.
     void selectAll(QObject* sender);
+    // After the last selected node. With aliases the new patches play through the channels of the copied ones.
+    void paste(QObject* sender);
+    void pasteAsAlias(QObject* sender);
+
+signals:
+    // The current node is a new patch, whose first channel the user wants to choose.
+    void newChannelPanelWanted();
 
 private:
-    struct Place {
-        std::shared_ptr<WsAbstractFolder> folder;
-        qsizetype index = 0;
-    };
     using Places = QList<Place>;
 
     // ---- Rows and selection ----
@@ -62,15 +147,48 @@ private:
     void itemDidExpand(const QModelIndex& index);
     void itemDidCollapse(const QModelIndex& index);
     void showItem(const std::shared_ptr<WsAbstractNode>& node);
+    QModelIndex indexOf(const std::shared_ptr<WsAbstractNode>& node) const;
     void selectRow(int row);
+    void processQuickSearchString();
 
     // ---- Changes of the tree: WsPatchListEditing.cpp ----
+    static Place placeOf(const WsAbstractNode& node);
+    // The place itself, or that after its set when one of the nodes is a set.
+    static Place placeThatTakes(const WsNodes& nodes, const Place& place);
     Place placeOfNewPatch() const;
     qsizetype concertInsertIndex() const;
+    std::shared_ptr<WsPatch> insertNewPatch();
+    std::shared_ptr<WsAbstractFolder> insertNewSet(qsizetype index);
+    void setSelectionDisabled(bool disabled);
+    // Runs `work`, and takes back all that it has done when it returns false.
+    bool allOrNothing(const std::function<bool()>& work);
+    void selectWhenUndone(const WsNodes& nodes);
+    // Nodes are given from top to bottom.
     void addNodes(const WsNodes& nodes, const Places& places, const QString& undoName);
     void removeNodes(const WsNodes& nodes, const QString& undoName);
     void removeNodesDeleteChannels(WsNodes nodes, bool deleteChannels, const QString& undoName);
-    void deleteNodes(const WsNodes& nodes, const QString& undoName);
+    void deleteSelectedItems(const QString& undoName);
+    // One after the other: a place counts as the tree is when its node's turn comes, without that node.
+    void moveNodes(const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace);
+    // Advances the place past the nodes.
+    void performMoveOperationForNodes(const WsNodes& nodes, Place& place);
+
+    // ---- Archives and files: WsPatchListImporting.cpp ----
+    // Throws ArchiveError; whoever calls it takes back the channels that were made when it returns nothing.
+    WsNodes decodePatchSetWithDecoder(Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple);
+    WsNodes importNodes(const QString& failure, const std::function<WsNodes()>& decode);
+    WsNodes pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName);
+    bool copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node);
+    std::shared_ptr<WsPatch> addPatchForCSTPath(const QString& path, Place& place);
+    void willUnloadPatch(const std::shared_ptr<WsPatch>& patch);
+    void didLoadPatch(const std::shared_ptr<WsPatch>& patch);
+
+    // ---- WsPatchListDragging.cpp ----
+    // Null for a drag that began elsewhere.
+    const PatchListDragData* ownDrag(const QMimeData& data) const;
+    Place placeOf(const PatchListDropTarget& target) const;
+    DropOperation validateFileDrop(const QStringList& paths, PatchListDropTarget& target) const;
+    bool acceptFileDrop(const QStringList& paths, const PatchListDropTarget& target);
 
     WsDocument* m_document;
     WsPatchListOutlineView* m_outlineView;
@@ -78,6 +196,12 @@ private:
     std::vector<Observation> m_observations;
     std::vector<Observation> m_nodeObservations;
     DelayedCalls m_delayed;
+    QString m_quickSearchString;
+    std::unique_ptr<QKeyEvent> m_deferredQuickSearchEvent;
+    Place m_moveAgainPlace;
     // While the selection is made the current node, or the current node selected.
     bool m_isUpdatingSelection = false;
+    // While one patch replaces another, the rows and the selection stay as they are.
+    bool m_ignoreUpdates = false;
+    bool m_newPatchJustCreated = false;
 };

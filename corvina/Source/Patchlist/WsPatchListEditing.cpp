@@ -1,46 +1,55 @@
-// Adding and deleting patches and sets.
+// Adding, skipping, moving and deleting patches and sets.
+#include <QGuiApplication>
 #include <QScopedValueRollback>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
 constexpr int programChanges = 128;
+constexpr int manyPatches = 4;
+
+// For each screen control: the settings of the first node that has any, and those that the later ones add.
+Dictionary mergedControlSettings(const WsNodes& nodes)
+{
+    Dictionary merged;
+    for (const auto& node : nodes) {
+        const auto ofNode = node->engineNode()->uiPluginDataDictionary();
+        for (auto entry = ofNode.begin(); entry != ofNode.end(); ++entry) {
+            const auto settings = objectIn<WsPluginHierarchicalDictionary>(entry.value());
+            if (!settings)
+                continue;
+            if (const auto first = objectIn<WsPluginHierarchicalDictionary>(merged.value(entry.key())))
+                first->addMaskedDictionary(*settings);
+            else
+                merged.insert(entry.key(), variantOf(settings->copy()));
+        }
+    }
+    return merged;
+}
 
 }  // namespace
 
-// ---- Adding --------------------------------------------------------------------------------------------------------
+// ---- Places --------------------------------------------------------------------------------------------------------
 
-void WsPatchListController::addPatch(QObject*)
+WsPatchListController::Place WsPatchListController::placeOf(const WsAbstractNode& node)
 {
-    const auto patch = WsPatch::patchWithNameAndDocument({}, m_document);
-    {
-        const UndoRegistrationDisabled disabled(m_document->undoManager());
-        const int number = m_document->concert()->patchCount();
-        patch->setPatchChangeNumber(std::min(number, programChanges - 1));
-        patch->setHasProgramChange(number < programChanges);
-    }
-    addNodes({patch}, {placeOfNewPatch()}, tr("Create New Patch"));
-    m_outlineView->setFocus();
-    m_outlineView->edit(m_model.indexOf(variantOf(patch)));
+    return {node.parent(), node.parent()->indexOfChild(node)};
 }
 
-void WsPatchListController::addSet(QObject*)
+WsPatchListController::Place WsPatchListController::placeThatTakes(const WsNodes& nodes, const Place& place)
 {
-    const auto& concert = m_document->concert();
-    const auto set = make<WsSet>(m_document);
-    {
-        const UndoRegistrationDisabled disabled(m_document->undoManager());
-        set->setUniqueUntitledNameInFolder(*concert, tr("Untitled Set"), tr("Untitled Set %1"));
-    }
-    set->setExpanded(true);
-    addNodes({set}, {{concert, concertInsertIndex()}}, tr("Create New Set"));
+    if (place.folder->isSet() && std::ranges::any_of(nodes, &WsAbstractNode::isSet))
+        return {place.folder->parent(), placeOf(*place.folder).index + 1};
+    return {place.folder, std::min(place.index, place.folder->numberOfChildren())};
 }
 
 WsPatchListController::Place WsPatchListController::placeOfNewPatch() const
@@ -67,6 +76,148 @@ qsizetype WsPatchListController::concertInsertIndex() const
     return node && node->isSet() ? concert->indexOfChild(*node) : concert->numberOfChildren();
 }
 
+// ---- Undo ----------------------------------------------------------------------------------------------------------
+
+bool WsPatchListController::allOrNothing(const std::function<bool()>& work)
+{
+    auto& undo = *m_document->undoManager();
+    undo.beginUndoGrouping();
+    const bool hasSucceeded = work();
+    undo.endUndoGrouping();
+    if (!hasSucceeded)
+        undo.undoNestedGroup();
+    return hasSucceeded;
+}
+
+// The first step of an action is the last that undo runs.
+void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
+{
+    auto* undo = m_document->undoManager();
+    undo->registerUndo(this, [=](auto& list) {
+        list.selectItemsByExtendingSelection(nodes, false);
+        undo->registerUndo(&list, [=](auto& again) { again.selectWhenUndone(nodes); });
+    });
+}
+
+// ---- Adding patches ------------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
+{
+    const auto patch = WsPatch::patchWithNameAndDocument({}, m_document);
+    {
+        const UndoRegistrationDisabled disabled(m_document->undoManager());
+        const int number = m_document->concert()->patchCount();
+        patch->setPatchChangeNumber(std::min(number, programChanges - 1));
+        patch->setHasProgramChange(number < programChanges);
+    }
+    addNodes({patch}, {placeOfNewPatch()}, tr("Create New Patch"));
+    return patch;
+}
+
+void WsPatchListController::addPatch(QObject*)
+{
+    const auto patch = insertNewPatch();
+    // TODO(WsBrowserController): its browser gets the keyboard instead, so that a sound can be chosen at once.
+    takeFocus();
+    m_outlineView->edit(indexOf(patch));
+}
+
+void WsPatchListController::addPatchWithChannelStrip(QObject*)
+{
+    if (std::exchange(m_newPatchJustCreated, true))
+        return;
+    m_document->undoManager()->beginUndoGrouping();
+    insertNewPatch();
+    emit newChannelPanelWanted();
+}
+
+void WsPatchListController::addPatchFromPlusButton(QObject* sender)
+{
+    if (QGuiApplication::keyboardModifiers() & Qt::AltModifier)
+        addPatchWithChannelStrip(sender);
+    else
+        addPatch(sender);
+}
+
+void WsPatchListController::didCreateNewChannel()
+{
+    if (!std::exchange(m_newPatchJustCreated, false))
+        return;
+    m_document->undoManager()->setActionName(tr("Create New Patch"));
+    m_document->undoManager()->endUndoGrouping();
+    m_outlineView->viewport()->update();
+}
+
+void WsPatchListController::didCancelCreateChannel()
+{
+    if (!std::exchange(m_newPatchJustCreated, false))
+        return;
+    m_document->undoManager()->endUndoGrouping();
+    m_document->undoManager()->undoNestedGroup();
+}
+
+void WsPatchListController::newPatchFromSelection(QObject*)
+{
+    const auto selected = selectedNodes();
+    if (selected.isEmpty() || isTheConcertSelected())
+        return;
+    if (selected.size() >= manyPatches) {
+        Alert alert(Alert::Warning, tr("Creating a patch from multiple patches"),
+            tr("A patch created from multiple patches may exceed available CPU resources. Be sure to test the new "
+               "patch thoroughly before using it in performance. Do you want to continue?"));
+        alert.setButtons(tr("Create"), tr("Cancel"));
+        alert.setDontWarnDefaultsKey("dontWarnAgain_combineManyPatches", Alert::Default);
+        if (alert.runModal() != Alert::Default)
+            return;
+    }
+    WsChannels channels;
+    for (const auto& node : selected)
+        channels += node->channels();
+    const auto patch = WsPatch::patchWithNameAndDocument(tr("Untitled Patch"), m_document);
+    patch->engineNode()->setUIPluginDataDictionary(mergedControlSettings(selected));
+    const auto undoName = tr("Create New Patch from Selection");
+    allOrNothing([&] {
+        selectWhenUndone(selected);
+        addNodes({patch}, {placeOf(*selected.first())}, undoName);
+        const bool isCopied = copyChannelsToNode(channels, *patch);
+        m_document->undoManager()->setActionName(undoName);
+        return isCopied;
+    });
+}
+
+// ---- Adding sets ---------------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsAbstractFolder> WsPatchListController::insertNewSet(qsizetype index)
+{
+    const auto& concert = m_document->concert();
+    const auto set = make<WsSet>(m_document);
+    {
+        const UndoRegistrationDisabled disabled(m_document->undoManager());
+        set->setUniqueUntitledNameInFolder(*concert, tr("Untitled Set"), tr("Untitled Set %1"));
+    }
+    set->setExpanded(true);
+    addNodes({set}, {{concert, index}}, tr("Create New Set"));
+    return set;
+}
+
+void WsPatchListController::addSet(QObject*) { insertNewSet(concertInsertIndex()); }
+
+void WsPatchListController::addSetFromSelection(QObject*)
+{
+    const auto patches = selectedNodes();
+    if (patches.isEmpty() || !std::ranges::all_of(patches, &WsAbstractNode::isPatch))
+        return;
+    const auto& first = *patches.first();
+    selectWhenUndone(patches);
+    {
+        const QScopedValueRollback keepsPlaying(m_isUpdatingSelection, true);
+        Place place {insertNewSet(placeOf(first.parent()->isSet() ? *first.parent() : first).index), 0};
+        performMoveOperationForNodes(patches, place);
+    }
+    selectionDidChange();
+    m_document->undoManager()->setActionName(tr("New Set from Selection"));
+}
+
 void WsPatchListController::addNodes(const WsNodes& nodes, const Places& places, const QString& undoName)
 {
     for (qsizetype i = 0; i < nodes.size(); ++i)
@@ -78,48 +229,127 @@ void WsPatchListController::addNodes(const WsNodes& nodes, const Places& places,
     undo.setActionName(undoName);
 }
 
-// ---- Deleting ------------------------------------------------------------------------------------------------------
+// ---- Skipping and numbering ----------------------------------------------------------------------------------------
 
-void WsPatchListController::delete_(QObject*)
-{
-    if (!isTheConcertSelected())
-        deleteNodes(WsAbstractNode::minimumNodeCoverFromNodesInArray(selectedNodes()), tr("Delete"));
-}
+void WsPatchListController::disableSelection(QObject*) { setSelectionDisabled(true); }
+void WsPatchListController::enableSelection(QObject*) { setSelectionDisabled(false); }
 
-void WsPatchListController::deleteNodes(const WsNodes& nodes, const QString& undoName)
+// Each node registers its own undo, so that one that was skipped before stays so.
+void WsPatchListController::setSelectionDisabled(bool disabled)
 {
+    auto nodes = selectedNodes();
+    nodes.removeOne(m_document->concert());
     if (nodes.isEmpty())
         return;
-    const int row = m_outlineView->shownRowOf(m_model.indexOf(variantOf(nodes.first())));
+    for (const auto& node : std::as_const(nodes))
+        node->setDisabled(disabled);
+    m_document->undoManager()->setActionName(disabled ? tr("Skip") : tr("Don't Skip"));
+    reload();
+    selectionDidChange();
+}
+
+void WsPatchListController::renumberProgramChanges(QObject*)
+{
+    const auto title = tr("Reset Program Change Numbers");
+    Alert alert(Alert::Warning, title,
+        tr("This will delete any program change numbers you have added manually, and assign program change numbers "
+           "according to the order in the patch list."));
+    alert.setButtons(tr("Reset"), tr("Cancel"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_renumberProgramChanges", Alert::Default);
+    if (alert.runModal() != Alert::Default)
+        return;
+    m_document->concert()->reorderPatchChangeNumbers();
+    m_document->undoManager()->setActionName(title);
+    reload();
+}
+
+// ---- Moving --------------------------------------------------------------------------------------------------------
+
+// Undo walks back the same way: the last node first, each to where it was just before its own move.
+void WsPatchListController::moveNodes(
+    const WsNodes& nodes, const std::function<Place(const WsAbstractNode&)>& nextPlace)
+{
+    QHash<const WsAbstractNode*, Place> oldPlaces;
+    for (const auto& node : nodes) {
+        const auto from = oldPlaces[node.get()] = placeOf(*node);
+        const auto to = nextPlace(*node);
+        from.folder->moveChildToFolderAtIndex(node, *to.folder, to.index);
+    }
+    auto& undo = *m_document->undoManager();
+    undo.registerUndo(this, [reversed = WsNodes(nodes.rbegin(), nodes.rend()), oldPlaces](auto& list) {
+        list.moveNodes(reversed, [&](const WsAbstractNode& node) { return oldPlaces[&node]; });
+    });
+    undo.setActionName(tr("Move"));
     {
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
-        removeNodesDeleteChannels(nodes, true, undoName);
+        reload();
     }
-    reload();
+    selectItemsByExtendingSelection(nodes, false);
+}
+
+void WsPatchListController::performMoveOperationForNodes(const WsNodes& nodes, Place& place)
+{
+    place = placeThatTakes(nodes, place);
+    moveNodes(WsAbstractNode::minimumNodeCoverFromNodesInArray(nodes), [&](const WsAbstractNode& node) {
+        if (node.parent() == place.folder && placeOf(node).index < place.index)
+            --place.index;
+        return Place {place.folder, place.index++};
+    });
+}
+
+void WsPatchListController::moveAgain(QObject*)
+{
+    const auto selected = selectedNodes();
+    const auto& [folder, index] = m_moveAgainPlace;
+    if (!folder || !folder->document() || selected.isEmpty() || isTheConcertSelected())
+        return;
+    if (folder->childAtIndex(index - 1) != selected.last())
+        performMoveOperationForNodes(selected, m_moveAgainPlace);
+}
+
+// ---- Deleting ------------------------------------------------------------------------------------------------------
+
+void WsPatchListController::delete_(QObject*) { deleteSelectedItems(tr("Delete")); }
+
+void WsPatchListController::deleteSelectedItems(const QString& undoName)
+{
+    const auto nodes = minimumSelectedNodeCover();
+    if (nodes.isEmpty() || isTheConcertSelected())
+        return;
+    m_moveAgainPlace = placeOf(*nodes.first());
+    const int row = m_outlineView->shownRowOf(indexOf(nodes.first()));
+    {
+        const QScopedValueRollback guard(m_isUpdatingSelection, true);
+        m_document->setCurrentNode(m_document->concert());
+        removeNodesDeleteChannels(nodes, true, undoName);
+        reload();
+    }
     selectRow(row);
 }
 
 // Takes back what was added.
 void WsPatchListController::removeNodes(const WsNodes& nodes, const QString& undoName)
 {
-    const int row = m_outlineView->shownRowOf(m_model.indexOf(variantOf(nodes.first())));
-    selectRow(row - 1);
+    selectRow(m_outlineView->shownRowOf(indexOf(nodes.first())) - 1);
     removeNodesDeleteChannels(nodes, false, undoName);
     reload();
 }
 
-void WsPatchListController::removeNodesDeleteChannels(
-    WsNodes nodes, bool deleteChannels, const QString& undoName)
+void WsPatchListController::removeNodesDeleteChannels(WsNodes nodes, bool deleteChannels, const QString& undoName)
 {
     Places places;
     for (const auto& node : nodes)
-        places.append({node->parent(), node->parent()->indexOfChild(*node)});
+        places.append(placeOf(*node));
     for (const auto& node : nodes) {
         const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node);
-        if (folder && folder->numberOfChildren())
+        if (folder && folder->numberOfChildren() && deleteChannels)
             removeNodesDeleteChannels(folder->children(), deleteChannels, undoName);
-        node->parent()->removeChildDeleteChannels(node, deleteChannels);
+        // While all are still in the concert: a channel takes its aliases along, which other nodes may hold.
+        if (deleteChannels)
+            node->deleteAllChannelsInteractively(false);
     }
+    for (const auto& node : nodes)
+        node->removeFromParent();
     auto& undo = *m_document->undoManager();
     undo.registerUndo(this, [=](auto& list) { list.addNodes(nodes, places, undoName); });
     undo.setActionName(undoName);

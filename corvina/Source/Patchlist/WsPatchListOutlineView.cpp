@@ -1,15 +1,20 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 
 #include <QApplication>
+#include <QDrag>
 #include <QKeyEvent>
 #include <QPainter>
 #include <algorithm>
 
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListCell.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/ObjectModel.h"
+#include "platform/ui/Picture.h"
 
 namespace {
 
@@ -25,6 +30,14 @@ int countShownRows(const QTreeView& outline, const QModelIndex& parent)
     return count;
 }
 
+bool isForQuickSearch(const QKeyEvent& event)
+{
+    const auto text = event.text();
+    return !text.isEmpty() && text.front().isPrint()
+        && !(event.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))
+        && !UserSettings::standard().boolForKey("DisableQuickSearch");
+}
+
 }  // namespace
 
 WsPatchListOutlineView::WsPatchListOutlineView(QWidget* parent) : QTreeView(parent)
@@ -36,12 +49,20 @@ WsPatchListOutlineView::WsPatchListOutlineView(QWidget* parent) : QTreeView(pare
     setIndentation(14);
     setSelectionMode(ExtendedSelection);
     setEditTriggers(DoubleClicked | EditKeyPressed);
+    setDragEnabled(true);
+    setAcceptDrops(true);
+    setDropIndicatorShown(false);
     setExpandsOnDoubleClick(false);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollMode(ScrollPerPixel);
     connect(this, &QTreeView::expanded, this, [this] { scheduleDelayedItemsLayout(); });
     connect(this, &QTreeView::collapsed, this, [this] { scheduleDelayedItemsLayout(); });
 }
+
+WsPatchListOutlineView::~WsPatchListOutlineView() = default;
+
+WsPatchListController* WsPatchListOutlineView::controller() const { return m_controller; }
+void WsPatchListOutlineView::setController(WsPatchListController* controller) { m_controller = controller; }
 
 bool WsPatchListOutlineView::hasKeyboard() const
 {
@@ -94,6 +115,16 @@ void WsPatchListOutlineView::resizeEvent(QResizeEvent* event)
 
 // ---- Drawing ----
 
+void WsPatchListOutlineView::paintEvent(QPaintEvent* event)
+{
+    QTreeView::paintEvent(event);
+    if (!m_dropGuide)
+        return;
+    QPainter painter(viewport());
+    painter.setPen(QPen(theme::color("paneFocusColor"), 2));
+    painter.drawRect(*m_dropGuide);
+}
+
 void WsPatchListOutlineView::drawRow(
     QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
@@ -127,6 +158,8 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
         Commands::send("delete_", this);
     else if ((key == Qt::Key_Return || key == Qt::Key_Enter) && state() != EditingState)
         edit(currentIndex());
+    else if (m_controller && isForQuickSearch(*event))
+        m_controller->outlineViewKeyDown(*event);
     else
         QTreeView::keyPressEvent(event);
 }
@@ -137,4 +170,141 @@ void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
         Commands::send("addPatch", this);
     else
         QTreeView::mouseDoubleClickEvent(event);
+}
+
+// ---- Drag and drop ----
+
+QPixmap WsPatchListOutlineView::dragImage(qsizetype count, double pixelRatio)
+{
+    QPixmap image(QSize(72, 53) * pixelRatio);
+    image.setDevicePixelRatio(pixelRatio);
+    image.fill(Qt::transparent);
+    QPainter painter(&image);
+    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.setOpacity(0.9);
+    Picture::named("Patch").draw(painter, QRectF(5, 0, 48, 48));
+    painter.setOpacity(1);
+    painter.setFont(theme::font(9, true));
+    const auto text = QString::number(count);
+    const QRectF badge(3, 34, painter.fontMetrics().horizontalAdvance(text) + 12, 16);
+    painter.setPen(Qt::NoPen);
+    painter.setBrush(QColor::fromRgbF(0, 0, 0, 0.33f));
+    painter.drawRoundedRect(badge.translated(0, 1), 8, 8);
+    painter.setBrush(QColor::fromRgbF(0.843f, 0.102f, 0.118f));
+    painter.drawRoundedRect(badge, 8, 8);
+    painter.setPen(QColor::fromRgbF(0, 0, 0, 0.67f));
+    painter.drawText(badge.translated(0, 1), Qt::AlignCenter, text);
+    painter.setPen(Qt::white);
+    painter.drawText(badge, Qt::AlignCenter, text);
+    return image;
+}
+
+// Other programs only ever get copies: whatever they answer, nothing leaves the concert. No link is offered, which
+// would lead to a temporary file.
+void WsPatchListOutlineView::startDrag(Qt::DropActions)
+{
+    auto dragged = m_controller ? m_controller->writeSelectedItems() : nullptr;
+    if (!dragged)
+        return;
+    auto* drag = new QDrag(this);
+    drag->setPixmap(dragImage(dragged->draggedCount(), devicePixelRatio()));
+    drag->setHotSpot({43, 43});
+    drag->setMimeData(dragged.release());
+    drag->exec(Qt::CopyAction | Qt::MoveAction, Qt::CopyAction);
+}
+
+PatchListDropTarget WsPatchListOutlineView::proposedTarget(const QDropEvent& event) const
+{
+    const auto point = event.position().toPoint();
+    const auto row = indexAt(point);
+    const auto node = objectIn<WsAbstractNode>(row.data(rowObjectRole));
+    if (!node)
+        return {};
+    const auto frame = visualRect(row);
+    const double height = double(point.y() - frame.top()) / frame.height();
+    // Nodes cannot be dropped onto a patch, so all of its row means before or after it.
+    const double edge = node->isPatch() && event.mimeData()->hasFormat(pasteboardType::nodes) ? 0.5 : 0.25;
+    const bool isBefore = height < edge;
+    const bool isAfter = height >= 1 - edge;
+    if (isAfter && isExpanded(row) && model()->rowCount(row) > 0)
+        return {node, 0};
+    const auto parent = node->parent();
+    if (!parent || !(isBefore || isAfter))
+        return {node};
+    // Below the last patch of a set, further left is outside the set.
+    if (isAfter && parent->isSet() && node == parent->children().last() && point.x() < frame.left())
+        return {parent->parent(), row.parent().row() + 1};
+    return {parent, row.row() + isAfter};
+}
+
+QRect WsPatchListOutlineView::dropGuideFor(const PatchListDropTarget& target) const
+{
+    const auto folder = static_cast<ObjectModel*>(model())->indexOf(variantOf(target.node));
+    const auto frame = visualRect(folder);
+    if (target.index == PatchListDropTarget::onto)
+        return {1, frame.top() + 1, viewport()->width() - 2, frame.height() - 2};
+    auto above = target.index > 0 ? model()->index(int(target.index) - 1, 0, folder) : folder;
+    if (const int rows = model()->rowCount(above); above != folder && rows > 0 && isExpanded(above))
+        above = model()->index(rows - 1, 0, above);
+    return {frame.left() + indentation(), visualRect(above).bottom() + 1, viewport()->width(), 0};
+}
+
+void WsPatchListOutlineView::dragEnterEvent(QDragEnterEvent* event)
+{
+    const auto* dragged = event->mimeData();
+    event->setAccepted(m_controller && (dragged->hasFormat(pasteboardType::nodes) || dragged->hasUrls()));
+}
+
+void WsPatchListOutlineView::dragMoveEvent(QDragMoveEvent* event)
+{
+    using enum WsPatchListController::DropOperation;
+    auto target = proposedTarget(*event);
+    const auto operation = m_controller->validateDrop(*event->mimeData(), event->modifiers(), target);
+    m_dropGuide = operation == None ? std::nullopt : std::optional(dropGuideFor(target));
+    viewport()->update();
+    event->setDropAction(operation == Move ? Qt::MoveAction : Qt::CopyAction);
+    event->setAccepted(operation != None);
+
+    const auto point = event->position().toPoint();
+    springOpenSoon(PatchListDragData::holdsSet(*event->mimeData()) ? QModelIndex() : indexAt(point));
+    if (point.y() < autoScrollMargin() || point.y() > viewport()->height() - autoScrollMargin())
+        startAutoScroll();
+}
+
+void WsPatchListOutlineView::springOpenSoon(const QModelIndex& row)
+{
+    if (row == m_rowToSpringOpen)
+        return;
+    m_rowToSpringOpen = row;
+    m_delayed.cancelAll();
+    if (!row.isValid() || isExpanded(row) || !model()->hasChildren(row))
+        return;
+    m_delayed.perform("springOpen", 0.8, [this] {
+        m_autoExpandedRows.append(m_rowToSpringOpen);
+        expand(m_rowToSpringOpen);
+    });
+}
+
+void WsPatchListOutlineView::dragLeaveEvent(QDragLeaveEvent*) { draggingEnded(); }
+
+void WsPatchListOutlineView::dropEvent(QDropEvent* event)
+{
+    const auto target = proposedTarget(*event);
+    draggingEnded();
+    // A file manager that hears of a move deletes its files.
+    event->setDropAction(Qt::CopyAction);
+    event->setAccepted(m_controller->acceptDrop(*event->mimeData(), event->modifiers(), target));
+}
+
+void WsPatchListOutlineView::draggingEnded()
+{
+    stopAutoScroll();
+    springOpenSoon({});
+    m_dropGuide.reset();
+    viewport()->update();
+    const auto opened = std::exchange(m_autoExpandedRows, {});
+    if (UserSettings::standard().boolForKey("CollapseAutoExpandedItems")) {
+        for (const auto& row : opened)
+            collapse(row);
+    }
 }

@@ -1,12 +1,24 @@
-// The patch list's tree. Its rows share the height of the pane, within limits. Main thread only.
+// The patch list's tree. Its rows share the height of the pane, within limits. It turns keys, drags and drops into
+// calls of its controller. Main thread only.
 #pragma once
 
+#include <QPointer>
 #include <QTreeView>
+#include <optional>
+
+#include "platform/model/DelayedCalls.h"
+
+class WsPatchListController;
+struct PatchListDropTarget;
 
 class WsPatchListOutlineView : public QTreeView {
     Q_OBJECT
 public:
     explicit WsPatchListOutlineView(QWidget* parent = nullptr);
+    ~WsPatchListOutlineView() override;
+
+    WsPatchListController* controller() const;
+    void setController(WsPatchListController* controller);
 
     // Of a row that can be played, without the gap to the next one.
     int cellHeight() const { return m_cellHeight; }
@@ -17,8 +29,13 @@ public:
     QModelIndex indexOfShownRow(int row) const;
     // All but the concert.
     void selectAll() override;
-    // Typing does nothing: a letter must not change the patch.
-    void keyboardSearch(const QString& /*text*/) override {}
+    // The controller has its own search. A single letter must not change the patch.
+    void keyboardSearch(const QString& /*text*/) override { }
+    // Handles a key that quick search has had no use for.
+    void sendDeferredKeyEvent(QKeyEvent& event) { QTreeView::keyPressEvent(&event); }
+
+    // A patch with a badge that counts the dragged rows.
+    static QPixmap dragImage(qsizetype count, double pixelRatio);
 
 signals:
     void becameFirstResponder();
@@ -26,12 +43,29 @@ signals:
 protected:
     void doItemsLayout() override;
     void resizeEvent(QResizeEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
     void drawRow(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
     void drawBranches(QPainter* painter, const QRect& rect, const QModelIndex& index) const override;
     void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void startDrag(Qt::DropActions actions) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
 private:
+    PatchListDropTarget proposedTarget(const QDropEvent& event) const;
+    // A line between two rows, or the frame of one.
+    QRect dropGuideFor(const PatchListDropTarget& target) const;
+    void springOpenSoon(const QModelIndex& row);
+    void draggingEnded();
+
+    QPointer<WsPatchListController> m_controller;
     int m_cellHeight = 22;
+    std::optional<QRect> m_dropGuide;
+    QPersistentModelIndex m_rowToSpringOpen;
+    QList<QPersistentModelIndex> m_autoExpandedRows;
+    DelayedCalls m_delayed;
 };

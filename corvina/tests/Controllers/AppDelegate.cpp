@@ -147,9 +147,7 @@ TEST_F(AppDelegate, hasAReceiverForEveryCommand)
     commands.removeIf([](const QString& command) {  // the tests' application is a plain one
         return WsApplication::staticMetaObject.indexOfSlot(qPrintable(command + "(QObject*)")) >= 0;
     });
-    // Text fields take the first three while there is one. TODO(WsPreferencesController): it takes the last.
-    for (const char* command : {"cut", "copy", "paste", "showPreferences"})
-        commands.removeOne(command);
+    commands.removeOne("showPreferences");  // TODO(WsPreferencesController): it takes it.
     EXPECT_EQ(commands.join(' ').toStdString(), "");
 }
 

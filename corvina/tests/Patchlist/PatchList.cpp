@@ -1,12 +1,14 @@
 // The patch list on the screen, worked with mouse and keys.
 #include <QAbstractItemModelTester>
 #include <QLineEdit>
+#include <QScrollBar>
 
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -176,6 +178,52 @@ TEST_F(PatchList, deletesWithAllThatIsBelow)
     click(concert);
     QTest::keyClick(&list, Qt::Key_Delete);
     EXPECT_EQ(shown(), "Piano") << "the concert stays, and so does what is in it";
+}
+
+TEST_F(PatchList, quickSearchFindsNumbersAndNamesOfRowsThatShow)
+{
+    const auto search = [&](const QString& text) {
+        QTest::keyClicks(&list, text);
+        QTest::qWait(600);  // it searches half a second after the last key
+        settle();
+        return selected();
+    };
+    click(piano);
+    EXPECT_EQ(search("or"), "Piano") << "the set is closed";
+    list.expand(rowOf(set));
+    EXPECT_EQ(search("o"), "Piano") << "one letter is no search";
+    EXPECT_EQ(search("sT"), "Strings");
+    EXPECT_EQ(search("2"), "Organ");
+    EXPECT_EQ(playing(), "Organ");
+    UserSettings::standard().setValue(true, "DisableQuickSearch");
+    EXPECT_EQ(search("pi"), "Organ");
+    UserSettings::standard().setValue(false, "DisableQuickSearch");
+}
+
+using LongPatchList = ConcertForTests;
+
+TEST_F(LongPatchList, selectsQuicklyAmongAThousandPatches)
+{
+    WsNodes patches;
+    for (int i = 0; i < 1000; ++i)
+        patches.append(WsPatch::patchWithNameAndDocument("Patch", &document));
+    WsPatchListOutlineView view;
+    concert->insertChildrenAtIndex(patches, 0);
+    WsPatchListController controller(&document, view);
+    showOnScreen(view);
+    const auto selecting = timeOf([&] {
+        for (int i = 0; i < 20; ++i)
+            controller.selectItemsByExtendingSelection({patches[i * 50]}, false);
+    });
+    EXPECT_EQ(document.currentNode(), patches[950]);
+    reportTime("Selecting one of 1,000 patches", selecting / 20, Milliseconds(10));
+    const auto scrolling = timeOf([&] {
+        for (int i = 0; i < 20; ++i) {
+            view.verticalScrollBar()->setValue(i * 1000);
+            view.viewport()->repaint();
+        }
+    });
+    reportTime("Drawing a scrolled list of 1,000 patches", scrolling / 20, Milliseconds(16));
 }
 
 TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)

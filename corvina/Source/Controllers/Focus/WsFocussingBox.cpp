@@ -30,6 +30,8 @@ void WsFocussingBox::takeFocus()
 {
     if (auto* last = m_pane->focusWidget())
         return last->setFocus();
+    if (m_pane->focusProxy())
+        return m_pane->setFocus();
     for (auto* part : m_pane->findChildren<QWidget*>()) {
         if ((part->focusPolicy() & Qt::TabFocus) && part->isEnabled() && part->isVisibleTo(this))
             return part->setFocus();

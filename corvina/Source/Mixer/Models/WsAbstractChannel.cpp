@@ -48,6 +48,8 @@ void WsAbstractChannel::setShared(const std::shared_ptr<Shared>& shared)
 
 void WsAbstractChannel::shareWith(const WsAbstractChannel& original)
 {
+    if (type() != original.type() || index() != original.index())
+        m_channelID = original.newAliasID();
     m_uuid = original.m_uuid;
     m_channelEngine = original.m_channelEngine;
     setShared(original.m_shared);

@@ -35,12 +35,17 @@ void WsChannelAlias::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsChannelAlias::initWithCoder(Coder& coder)
 {
-    const auto* delegate = delegateOfCoder(coder);
+    auto* delegate = delegateOfCoder(coder);
     const auto mixer = delegate && delegate->document() ? delegate->document()->mixerModel() : nullptr;
     const bool isNew = delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert;
     const auto original = isNew && mixer ? mixer->channelForUUID(coder.decodeObjectForKey("UUID").toString()) : nullptr;
     decode(coder, original ? original->newAliasID() : coder.decodeObjectForKey<WsChannelID>("channelID"));
     if (original)
         setOriginalChannel(original);
+    // An alias that is copied together with its channel stands for the copy.
+    if (isNew) {
+        delegate->whenChannelIsCreated(UUID(),
+            [alias = self(this)](WsAbstractChannel& copy) { alias->setOriginalChannel(copy.originalChannel()); });
+    }
     return shared_from_this();
 }

@@ -2,6 +2,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
@@ -92,6 +93,9 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
 {
     auto* delegate = delegateOfCoder(coder);
     if (delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert) {
+        const auto mixer = delegate->wantsAliases() ? delegate->document()->mixerModel() : nullptr;
+        if (const auto original = mixer ? mixer->channelForUUID(coder.decodeObjectForKey("UUID").toString()) : nullptr)
+            return WsChannelAlias::aliasOfChannel(original);
         decodeNewChannel(coder, *delegate);
         return shared_from_this();
     }

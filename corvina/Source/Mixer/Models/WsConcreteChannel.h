@@ -22,9 +22,12 @@ public:
     // away, with all its settings. False when there can be no further strip.
     bool createStrip();
     void deleteStrip();
+    // The setting that the next createStrip() gives the strip.
+    void setStripData(std::vector<uint8_t> data) { m_stripData = std::move(data); }
 
     // Channels of a concert take the strips that the concert's project holds for them. Copied and imported ones get new
     // strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
+    // Where aliases are asked for, reading returns an alias of the archived channel, if the mixer still has that.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 

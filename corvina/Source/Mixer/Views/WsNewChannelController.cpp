@@ -1,8 +1,13 @@
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 
+#include <QFile>
+#include <QFileInfo>
+#include <algorithm>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/ui/Alert.h"
@@ -42,6 +47,51 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
     configureChannelForNode(*channel, *node);
     node->insertChannelAtIndexInteractively(channel, index, true);
     return channel;
+}
+
+bool WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(
+    const QStringList& paths, qsizetype index, const WsAbstractNode& node)
+{
+    return index <= node.countOfNormalChannels()
+        && std::ranges::all_of(paths, [](const QString& path) { return path.endsWith(".cst", Qt::CaseInsensitive); });
+}
+
+bool WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
+    const QStringList& paths, qsizetype index, WsAbstractNode& node)
+{
+    for (const auto& path : paths) {
+        QString error;
+        const auto channel = createChannelWithCSTPath(path, node, error);
+        if (!channel) {
+            Alert(Alert::Warning, tr("Can't create Channel"), error).runModal();
+            return false;
+        }
+        node.insertChannelAtIndexInteractively(channel, index++, true);
+    }
+    return true;
+}
+
+// TODO(loadChannelStripWithContentsOfFile): load through it, so that the channel remembers its setting's path.
+std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTPath(
+    const QString& path, const WsAbstractNode& node, QString& error)
+{
+    const QFileInfo info(path);
+    QFile file(path);
+    const auto bytes = info.isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    std::vector<uint8_t> data(bytes.begin(), bytes.end());
+    const auto setting = PnGetStripDataInfo(data);
+    error = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
+    if (!setting || !node.canAddChannelsOfTypeInteractively(WsChannelType(setting->type), true))
+        return nullptr;
+    const auto mixer = node.mixerModel();
+    const auto id = mixer->newChannelID(WsChannelType(setting->type), &error);
+    if (!id)
+        return nullptr;
+    const auto channel = make<WsConcreteChannel>(id);
+    channel->setNameIsCustom(info.completeBaseName(), false);
+    channel->setStripData(std::move(data));
+    configureChannelForNode(*channel, node);
+    return mixer->addChannel(channel) ? channel : nullptr;
 }
 
 void WsNewChannelController::configureChannelForNode(WsAbstractChannel& channel, const WsAbstractNode& node)

@@ -15,6 +15,15 @@ public:
     static std::shared_ptr<WsAbstractChannel> createChannelWithTypeDocumentAtIndex(
         WsChannelType type, WsDocument& document, qsizetype index);
 
+    // Whether the paths name channel strip settings, and the node has that place among its normal channels.
+    static bool canCreateChannelsWithCSTPathsAtIndexInNode(
+        const QStringList& paths, qsizetype index, const WsAbstractNode& node);
+    // Adds a channel for each file. False at the first that fails, which the user is told; the caller takes back the
+    // others with its undo group.
+    static bool createChannelsWithCSTPathsAtIndexInNode(const QStringList& paths, qsizetype index, WsAbstractNode& node);
+
 private:
+    static std::shared_ptr<WsAbstractChannel> createChannelWithCSTPath(
+        const QString& path, const WsAbstractNode& node, QString& error);
     static void configureChannelForNode(WsAbstractChannel& channel, const WsAbstractNode& node);
 };

@@ -34,6 +34,7 @@ public:
     WsDocument* document() const;
     Type delegateType() const { return m_delegateType; }
     bool isCopying() const;
+    bool wantsAliases() const { return m_delegateType == AliasChannels || m_delegateType == AliasNodes; }
     // Nodes that come from elsewhere do not find the channels that their mappings name.
     bool isCopyingOrImportingNodes() const;
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;

@@ -1,0 +1,97 @@
+#include "corvina/Source/Patchlist/PatchFile.h"
+
+#include <QDir>
+
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+struct PatchFileVersion {
+    Q_DECLARE_TR_FUNCTIONS(PatchFile)
+
+public:
+    // Throws when the file cannot be read, and warns when that is doubtful.
+    static void check(int version)
+    {
+        constexpr int lastOfFormerProgram = 20006;
+        constexpr int firstFinished = 25012;
+        if (version >= patchFile::version + 5000)
+            throw ArchiveError(tr("The patches or sets you are trying to import were created with a newer version of "
+                                  "Corvina and cannot be imported."));
+        if (version > lastOfFormerProgram && version < firstFinished)
+            throw ArchiveError(tr("The patches or sets you are trying to import were created with an intermediate "
+                                  "debug version of Corvina and should no longer be used. They will need to be "
+                                  "recreated."));
+        if (version >= patchFile::version + 1000)
+            Alert(Alert::Warning, tr("These patches or sets were created with a newer version of Corvina."),
+                tr("They may not behave as intended."))
+                .runModal();
+    }
+};
+
+void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder)
+{
+    KeySet concrete;
+    KeySet aliased;
+    for (const auto& top : nodes)
+        for (const auto& node : top->allNodes())
+            for (const auto& channel : node->channels())
+                (channel->isAlias() ? aliased : concrete).insert(channel->UUID());
+    coder.encodeObjectForKey(QVariant::fromValue(concrete), "channelUUIDs");
+    coder.encodeObjectForKey(QVariant::fromValue(aliased), "aliasedChannelUUIDs");
+}
+
+}  // namespace
+
+bool patchFile::hasExtension(const QString& path) { return path.endsWith(".patch", Qt::CaseInsensitive); }
+
+QStringList patchFile::findIn(const QString& folder)
+{
+    QStringList paths;
+    for (const auto& entry : QDir(folder).entryInfoList(QDir::AllEntries | QDir::NoDotAndDotDot, QDir::Name)) {
+        if (hasExtension(entry.fileName()))
+            paths += entry.filePath();
+        else if (entry.isDir() && !entry.isSymLink())  // a link can lead in a circle
+            paths += findIn(entry.filePath());
+    }
+    return paths;
+}
+
+std::shared_ptr<FileWrapper> patchFile::packageOf(const WsNodes& nodes, WsDocument& document)
+{
+    const auto package = std::make_shared<FileWrapper>();
+    WsArchiverDelegate delegate(&document, WsArchiverDelegate::PatchFile);
+    WsSplitKeyedArchiver archiver(*package);
+    archiver.setDelegate(&delegate);
+    archiver.setShouldCompressFiles(UserSettings::standard().boolForKey("compressConcert"));
+    archiver.openArchiveNamed("nodes");
+    archiver.encodeIntForKey(version, "VersionPatches");
+    encodeChannelUUIDs(nodes, archiver);
+    WsAbstractNode::encodeNodesWithCoder(nodes, archiver);
+    archiver.closeArchive();
+    archiver.finishEncoding();
+    return package;
+}
+
+WsNodes patchFile::read(const QString& path, WsDocument& document, const std::function<WsNodes(Coder&)>& decode)
+{
+    std::error_code error;
+    const auto package = FileWrapper::read(path, error);
+    if (!package)
+        throw ArchiveError(QString::fromStdString(error.message()));
+    WsUnarchiverDelegate delegate(&document, WsUnarchiverDelegate::PatchFile);
+    WsSplitKeyedUnarchiver unarchiver(*package);
+    unarchiver.setDelegate(&delegate);
+    const auto settings = package->member("Channel Strip Settings");
+    if (!package->member("nodes.plistZ") && !package->member("nodes.plist")
+        && !unarchiver.useCombinedArchiveNamedCompressedSuffixAuxiliaryDirectory("patches", "Z", settings.get()))
+        throw ArchiveError(QCoreApplication::translate("PatchFile", "It is no patch file of Corvina."));
+    unarchiver.openArchiveNamed("nodes");
+    unarchiver.setVersion(unarchiver.decodeIntForKey("VersionPatches"));
+    PatchFileVersion::check(unarchiver.version());
+    return decode(unarchiver);
+}

@@ -1,0 +1,29 @@
+// Patches and sets in a file of their own: a folder like those inside a concert. Main thread only.
+//
+//     Lead.patch/
+//         nodes.plist   the version, the channels that the nodes have and those that their aliases stand for
+//         Lead/         one package for each node
+#pragma once
+
+#include <functional>
+
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+
+class FileWrapper;
+
+namespace patchFile {
+
+constexpr int version = 25014;
+
+bool hasExtension(const QString& path);
+// The patch files in a folder and in all folders below it, by name.
+QStringList findIn(const QString& folder);
+
+// Throws ArchiveError.
+std::shared_ptr<FileWrapper> packageOf(const WsNodes& nodes, WsDocument& document);
+
+// Opens the file for the document, and returns what `decode` makes of it. Throws ArchiveError, with a text for the
+// user, when the file is damaged or its version cannot be read.
+WsNodes read(const QString& path, WsDocument& document, const std::function<WsNodes(Coder&)>& decode);
+
+}  // namespace patchFile

@@ -1,0 +1,94 @@
+#include "corvina/Source/Patchlist/PatchListDragData.h"
+
+#include <QFileInfo>
+#include <QTemporaryDir>
+#include <QTimer>
+#include <QUrl>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+constexpr QLatin1StringView fileListType {"text/uri-list"};
+
+// Empty when none can be made.
+QString newFolderForPromisedFiles()
+{
+    static const QTemporaryDir all;
+    if (!all.isValid())
+        return {};
+    QTemporaryDir folder(all.filePath("XXXXXX"));
+    folder.setAutoRemove(false);
+    return folder.path();
+}
+
+}  // namespace
+
+PatchListDragData::PatchListDragData(const WsNodes& nodes, const QByteArray& archive, WsDocument& document)
+    : m_document(&document), m_nodes(nodes.begin(), nodes.end())
+{
+    const auto cover = WsAbstractNode::minimumNodeCoverFromNodesInArray(nodes);
+    for (const auto& node : cover)
+        m_draggedCount += node->allNodes().size();
+    setData(pasteboardType::patchList, {});
+    setData(pasteboardType::nodes, archive);
+    setData(pasteboardType::dragKind, std::ranges::any_of(nodes, &WsAbstractNode::isSet) ? "Set" : "Patch");
+
+    const bool isNumbered = nodes.size() > 1 && UserSettings::standard().boolForKey("exportPatchWithNumber");
+    const int digits = isNumbered ? int(QString::number(m_draggedCount).size()) : 0;
+    for (const auto& node : nodes) {
+        auto name = node->exportNameWithNumDigits(digits);
+        if (node->name().isEmpty())
+            name += WsPatchListController::titleOf(*node);
+        m_promisedFiles.append({FileWrapper::fileName(name), patchFile::packageOf({node}, document)});
+    }
+}
+
+WsDocument* PatchListDragData::document() const { return m_document; }
+
+WsNodes PatchListDragData::draggedNodes() const
+{
+    WsNodes nodes;
+    for (const auto& dragged : m_nodes)
+        if (const auto node = dragged.lock(); node && node->parent())
+            nodes.append(node);
+    return nodes;
+}
+
+QStringList PatchListDragData::formats() const { return QMimeData::formats() << fileListType; }
+
+QVariant PatchListDragData::retrieveData(const QString& type, QMetaType preferredType) const
+{
+    if (type != fileListType)
+        return QMimeData::retrieveData(type, preferredType);
+    if (!m_urls)
+        m_urls = writePromisedFiles();
+    return *m_urls;
+}
+
+QVariantList PatchListDragData::writePromisedFiles() const
+{
+    const auto folder = newFolderForPromisedFiles();
+    QVariantList urls;
+    for (const auto& [name, package] : m_promisedFiles) {
+        auto path = folder + '/' + name + ".patch";
+        for (int number = 1; QFileInfo::exists(path); ++number)
+            path = folder + '/' + name + '-' + QString::number(number) + ".patch";
+        const auto error = folder.isEmpty() ? std::make_error_code(std::errc::io_error) : package->write(path);
+        if (error) {
+            // The other program waits for the answer just now.
+            QTimer::singleShot(0, qApp, [text = tr("\"%1\" could not be exported.").arg(name), error] {
+                Alert(Alert::Warning, text, QString::fromStdString(error.message())).runModal();
+            });
+            return {};
+        }
+        urls.append(QUrl::fromLocalFile(path));
+    }
+    return urls;
+}

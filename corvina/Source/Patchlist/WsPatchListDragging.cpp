@@ -1,0 +1,160 @@
+// What is dragged out of the patch list, and what is dropped on it.
+#include <QDir>
+#include <QFileInfo>
+#include <QUrl>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/Source/Patchlist/PatchListDragData.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "platform/model/Coder.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+enum class DroppedFile { Setting, PatchFile, Folder, Other };
+
+DroppedFile kindOfDroppedFile(const QString& path, const WsAbstractNode& node)
+{
+    if (WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode({path}, node.countOfNormalChannels(), node))
+        return DroppedFile::Setting;
+    if (patchFile::hasExtension(path))
+        return DroppedFile::PatchFile;
+    const QFileInfo info(path);
+    return info.isDir() && info.suffix().isEmpty() ? DroppedFile::Folder : DroppedFile::Other;
+}
+
+// An address that is no local file gives an empty path.
+QStringList droppedPaths(const QMimeData& data)
+{
+    QStringList paths;
+    for (const auto& url : data.urls())
+        paths.append(QDir::cleanPath(url.toLocalFile()));
+    return paths;
+}
+
+}  // namespace
+
+std::unique_ptr<PatchListDragData> WsPatchListController::writeSelectedItems()
+{
+    const auto nodes = selectedNodes();
+    if (nodes.isEmpty() || isTheConcertSelected())
+        return nullptr;
+    try {
+        return std::make_unique<PatchListDragData>(nodes, archiveNodes(minimumSelectedNodeCover()), *m_document);
+    } catch (const ArchiveError& error) {
+        Alert(Alert::Warning, tr("The selection cannot be dragged."), QString::fromUtf8(error.what())).runModal();
+        return nullptr;
+    }
+}
+
+const PatchListDragData* WsPatchListController::ownDrag(const QMimeData& data) const
+{
+    const auto* drag = qobject_cast<const PatchListDragData*>(&data);
+    return drag && drag->document() == m_document ? drag : nullptr;
+}
+
+// Onto a folder is at its end, onto a patch before it.
+WsPatchListController::Place WsPatchListController::placeOf(const PatchListDropTarget& target) const
+{
+    const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(target.node);
+    if (!folder)
+        return placeOf(*target.node);
+    return {folder, target.index == PatchListDropTarget::onto ? folder->numberOfChildren() : target.index};
+}
+
+// ---- What a drop would do ------------------------------------------------------------------------------------------
+
+WsPatchListController::DropOperation WsPatchListController::validateDrop(
+    const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget& target) const
+{
+    if (!m_document)
+        return DropOperation::None;
+    const auto& concert = m_document->concert();
+    if (!target.node)
+        target = {concert, concert->numberOfChildren()};
+    // Nodes come first: asking a drag of nodes for its files would write them.
+    if (!data.hasFormat(pasteboardType::nodes))
+        return validateFileDrop(droppedPaths(data), target);
+
+    const auto* drag = ownDrag(data);
+    const auto dragged = drag ? drag->draggedNodes() : WsNodes();
+    if (target.node->isPatch() || dragged.contains(target.node) || (drag && dragged.isEmpty()))
+        return DropOperation::None;
+    if (target.node->isSet() && PatchListDragData::holdsSet(data))
+        target = {concert, concert->indexOfChild(*target.node) + 1};
+    if (!drag)
+        return DropOperation::Copy;
+    if (keys & Qt::ControlModifier)
+        return keys & Qt::ShiftModifier ? DropOperation::CopyWithAliases : DropOperation::Copy;
+    const auto from = placeOf(*dragged.first());
+    const auto to = placeOf(target);
+    const bool stays =
+        dragged.size() == 1 && to.folder == from.folder && (to.index == from.index || to.index == from.index + 1);
+    return stays ? DropOperation::None : DropOperation::Move;
+}
+
+WsPatchListController::DropOperation WsPatchListController::validateFileDrop(
+    const QStringList& paths, PatchListDropTarget& target) const
+{
+    bool hasPatches = false;
+    for (const auto& path : paths) {
+        const auto kind = kindOfDroppedFile(path, *target.node);
+        if (kind == DroppedFile::Other)
+            return DropOperation::None;
+        hasPatches |= kind != DroppedFile::Setting;
+    }
+    if (hasPatches && target.node->isPatch())
+        target = {target.node->parent(), placeOf(*target.node).index};
+    return paths.isEmpty() ? DropOperation::None : DropOperation::Copy;
+}
+
+// ---- Dropping ------------------------------------------------------------------------------------------------------
+
+bool WsPatchListController::acceptDrop(const QMimeData& data, Qt::KeyboardModifiers keys, PatchListDropTarget target)
+{
+    const auto operation = validateDrop(data, keys, target);
+    if (operation == DropOperation::None)
+        return false;
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (documents && documents->currentDocument() != m_document)
+        m_outlineView->activateWindow();
+    if (!data.hasFormat(pasteboardType::nodes))
+        return acceptFileDrop(droppedPaths(data), target);
+    auto place = placeOf(target);
+    if (operation != DropOperation::Move) {
+        const bool asAliases = operation == DropOperation::CopyWithAliases;
+        return !insertNodeData(data.data(pasteboardType::nodes), place, asAliases, tr("Copy")).isEmpty();
+    }
+    performMoveOperationForNodes(ownDrag(data)->draggedNodes(), place);
+    m_moveAgainPlace = place;
+    return true;
+}
+
+bool WsPatchListController::acceptFileDrop(const QStringList& paths, const PatchListDropTarget& target)
+{
+    auto& node = *target.node;
+    auto place = placeOf(target);
+    bool hasAdded = false;
+    for (const auto& path : paths) {
+        const auto kind = kindOfDroppedFile(path, node);
+        if (kind != DroppedFile::Setting) {
+            for (const auto& file : kind == DroppedFile::Folder ? patchFile::findIn(path) : QStringList(path))
+                hasAdded |= !addPatchSetWithURL(file, place, false).isEmpty();
+        } else if (target.index != PatchListDropTarget::onto) {
+            hasAdded |= addPatchForCSTPath(path, place) != nullptr;
+        } else {
+            hasAdded |= allOrNothing([&] {
+                return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
+                    {path}, node.countOfNormalChannels(), node);
+            });
+        }
+    }
+    m_moveAgainPlace = place;
+    return hasAdded;
+}

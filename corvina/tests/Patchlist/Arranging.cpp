@@ -1,0 +1,417 @@
+// Arranging a concert with real channels: the patch list's commands, drops and files.
+#include <QAbstractItemModelTester>
+#include <QAction>
+#include <QDir>
+#include <QUrl>
+#include <random>
+
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/Source/Patchlist/PatchListDragData.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+constexpr auto onto = PatchListDropTarget::onto;
+
+// Begins as "A B C D S[x y]". A, B and x have a channel each.
+struct ArrangedConcert : OpenConcert {
+    ArrangedConcert()
+    {
+        patch->setName("A");
+        for (const char* name : {"B", "C", "D"})
+            addPatch(name);
+        const auto set = make<WsSet>(&document);
+        set->setName("S");
+        set->setExpanded(true);
+        document.concert()->addSet(set);
+        for (const char* name : {"x", "y"})
+            set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
+        for (const char* name : {"A", "B", "x"})
+            add(WsChannelType::Instrument, node(name))->setName(QString("of") + name);
+        turn();
+        undo.removeAllActions();
+    }
+
+    // Ends the user's action.
+    void turn()
+    {
+        document.corvinaEngine()->mainThreadDeliverInDocument(&document);
+        deliverEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+    // The first of that name; the concert for "".
+    std::shared_ptr<WsAbstractNode> node(const QString& name) const
+    {
+        for (const auto& node : document.concert()->allNodes())
+            if (node->name() == name || name.isEmpty())
+                return node;
+        return nullptr;
+    }
+    void choose(const QString& names)
+    {
+        WsNodes nodes;
+        for (const auto& name : names.split(' '))
+            nodes.append(node(name));
+        list.selectItemsByExtendingSelection(nodes, false);
+    }
+    void run(const char* command)
+    {
+        QAction item;
+        if (list.validate(command, item))
+            QMetaObject::invokeMethod(&list, command, Q_ARG(QObject*, nullptr));
+        turn();
+    }
+    // Skipped nodes begin with "-".
+    static std::string describe(const WsAbstractFolder& folder, bool inFull)
+    {
+        QStringList texts;
+        for (const auto& child : folder.children()) {
+            auto text = (child->disabled() ? "-" : "") + child->name();
+            if (inFull) {
+                text += QString("@%1#%2").arg(quintptr(child.get())).arg(child->engineNode()->programChangeNumber());
+                for (const auto& channel : child->channels())
+                    text += QString("<%1 %2>").arg(channel->UUID()).arg(channel->instID());
+            }
+            if (const auto set = std::dynamic_pointer_cast<WsAbstractFolder>(child))
+                text += '[' + QString::fromStdString(describe(*set, inFull)) + ']';
+            texts.append(text);
+        }
+        return texts.join(' ').toStdString();
+    }
+    std::string tree() const { return describe(*document.concert(), false); }
+    std::string everything() const
+    {
+        return describe(*document.concert(), true) + " channels: " + std::to_string(mixer()->channels().size());
+    }
+    bool drop(const QMimeData& data, const PatchListDropTarget& target, Qt::KeyboardModifiers keys = {})
+    {
+        const bool isAccepted = list.acceptDrop(data, keys, target);
+        turn();
+        return isAccepted;
+    }
+    bool dropFiles(const QStringList& paths, const PatchListDropTarget& target)
+    {
+        QList<QUrl> urls;
+        for (const auto& path : paths)
+            urls.append(QUrl::fromLocalFile(path));
+        QMimeData data;
+        data.setUrls(urls);
+        return drop(data, target);
+    }
+    QStringList exported(const QString& names)
+    {
+        choose(names);
+        QStringList paths;
+        for (const auto& url : list.writeSelectedItems()->urls())
+            paths.append(url.toLocalFile());
+        return paths;
+    }
+    QString settingFile(const std::string& name)
+    {
+        const auto data = PnStripGetData(document.pelionDocument(), node("A")->channels().first()->instID());
+        return QString::fromStdString(folder.write(name, std::string(data.begin(), data.end())));
+    }
+
+    TemporaryFolder folder;
+    WsPatchListOutlineView view;
+    WsPatchListController list {&document, view};
+    QAbstractItemModelTester tester {view.model(), QAbstractItemModelTester::FailureReportingMode::Fatal};
+};
+
+struct Arranging : testing::Test, ArrangedConcert {};
+
+TEST(PatchListCommands, eachIsOneStepOfUndo)
+{
+    const struct {
+        const char* selection;
+        const char* command;
+        const char* tree;
+        const char* undoName;
+    } cases[] = {
+        {"B D", "addSetFromSelection", "A Untitled Set[B D] C S[x y]", "New Set from Selection"},
+        {"y", "addSetFromSelection", "A B C D Untitled Set[y] S[x]", "New Set from Selection"},
+        {"B x", "newPatchFromSelection", "A Untitled Patch B C D S[x y]", "Create New Patch from Selection"},
+        {"A S", "disableSelection", "-A B C D -S[-x -y]", "Skip"},
+        {"A x", "duplicate", "A B C D S[x A x y]", "Duplicate"},
+        {"S x", "duplicate", "A B C D S[x y] S[x y]", "Duplicate"},
+        {"A C x", "cut", "B D S[y]", "Cut"},
+        {"B S y", "delete_", "A C D", "Delete"},
+    };
+    for (const auto& [selection, command, tree, undoName] : cases) {
+        SCOPED_TRACE(std::string(command) + " of " + selection);
+        ArrangedConcert concert;
+        const auto before = concert.everything();
+        concert.choose(selection);
+        concert.run(command);
+        EXPECT_EQ(concert.tree(), tree);
+        EXPECT_EQ(concert.undo.undoActionName(), undoName);
+        const auto after = concert.everything();
+        concert.undo.undo();
+        EXPECT_EQ(concert.everything(), before);
+        EXPECT_FALSE(concert.undo.canUndo());
+        concert.undo.redo();
+        EXPECT_EQ(concert.everything(), after);
+    }
+}
+
+TEST(PatchListDrops, landWhereTheyMay)
+{
+    const struct {
+        const char* dragged;
+        const char* target;
+        qsizetype index;
+        Qt::KeyboardModifiers keys;
+        const char* tree;  // null: refused
+    } cases[] = {
+        {"C D", "", 0, {}, "C D A B S[x y]"},
+        {"A C", "", 4, {}, "B D A C S[x y]"},
+        {"B", "", 1, {}, nullptr},
+        {"B", "", 2, {}, nullptr},
+        {"B", "", 2, Qt::ControlModifier, "A B B C D S[x y]"},
+        {"B", "C", onto, {}, nullptr},
+        {"A B", "S", onto, {}, "C D S[x y A B]"},
+        {"x", "none", onto, {}, "A B C D S[y] x"},
+        {"S", "S", 1, {}, nullptr},
+        {"D S x", "", 0, {}, "D S[x y] A B C"},
+    };
+    for (const auto& [dragged, target, index, keys, tree] : cases) {
+        SCOPED_TRACE(std::string(dragged) + " to " + target + std::to_string(index));
+        ArrangedConcert concert;
+        const auto before = concert.everything();
+        concert.choose(dragged);
+        EXPECT_EQ(concert.drop(*concert.list.writeSelectedItems(), {concert.node(target), index}, keys), !!tree);
+        EXPECT_EQ(concert.tree(), tree ? tree : "A B C D S[x y]");
+        concert.undo.undo();
+        EXPECT_EQ(concert.everything(), before);
+    }
+}
+
+TEST_F(Arranging, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
+{
+    const AlertAnswer answer("Add Without It");
+    UserSettings::standard().setValue(true, "dontWarnAgain_combineManyPatches");
+    UserSettings::standard().setValue(true, "dontWarnAgain_renumberProgramChanges");
+    const char* commands[] = {"addPatch", "addSet", "addSetFromSelection", "newPatchFromSelection", "duplicate", "cut",
+        "copy", "paste", "pasteAsAlias", "delete_", "disableSelection", "enableSelection", "moveAgain", "collapse",
+        "expand", "renumberProgramChanges", "drag", "drag", "drag"};
+    std::mt19937 random(7);
+    const auto anyNode = [&] {
+        const auto all = document.concert()->allNodes();
+        return all[qsizetype(random() % size_t(all.size()))];
+    };
+    std::map<qint64, std::string> trees {{undo.state(), everything()}};
+    for (int step = 0; step < 400; ++step) {
+        WsNodes selection {anyNode()};
+        while (random() % 2)
+            selection.append(anyNode());
+        list.selectItemsByExtendingSelection(selection, false);
+        const bool isCrowded = mixer()->channels().size() > 15 || document.concert()->patchCount() > 25;
+        const std::string command = isCrowded ? "delete_" : commands[random() % std::size(commands)];
+        if (command != "drag") {
+            run(command.c_str());
+        } else if (const auto data = list.writeSelectedItems()) {
+            const auto target = anyNode();
+            const auto parent = target->parent();
+            drop(*data,
+                parent && random() % 3 ? PatchListDropTarget {parent, parent->indexOfChild(*target)}
+                                       : PatchListDropTarget {target},
+                random() % 4 ? Qt::NoModifier : Qt::ControlModifier);
+        }
+        for (const auto& node : document.concert()->allNodes())
+            ASSERT_LE(node->depth(), node->isPatch() ? 2 : 1) << command;
+        trees[undo.state()] = everything();
+    }
+    ASSERT_GT(trees.size(), 200u);
+    while (undo.canUndo()) {
+        const auto name = undo.undoActionName().toStdString();
+        undo.undo();
+        ASSERT_EQ(everything(), trees[undo.state()]) << "undo of " << name;
+    }
+    EXPECT_EQ(everything(), trees.begin()->second);
+    while (undo.canRedo()) {
+        const auto name = undo.redoActionName().toStdString();
+        undo.redo();
+        ASSERT_EQ(everything(), trees[undo.state()]) << "redo of " << name;
+    }
+    EXPECT_EQ(everything(), trees.rbegin()->second);
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+    UserSettings::standard().setValue(false, "dontWarnAgain_combineManyPatches");
+    UserSettings::standard().setValue(false, "dontWarnAgain_renumberProgramChanges");
+}
+
+TEST_F(Arranging, copiesHaveChannelsOfTheirOwnOrAliases)
+{
+    const auto original = node("A")->channels().first();
+    original->setLongVolume(0x30000000);
+    choose("A");
+    run("copy");
+    choose("");
+    run("paste");
+    EXPECT_EQ(tree(), "A A B C D S[x y]");
+    const auto copy = document.currentNode()->channels().first();
+    EXPECT_NE(copy->instID(), original->instID());
+    EXPECT_EQ(copy->longVolume(), 0x30000000);
+    choose("y");
+    run("pasteAsAlias");
+    EXPECT_EQ(document.currentNode()->channels().first()->originalChannel(), original);
+    EXPECT_TRUE(original->isActive());
+
+    choose("B x");
+    run("newPatchFromSelection");
+    const auto combined = document.currentNode()->channels();
+    ASSERT_EQ(combined.size(), 2);
+    EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
+}
+
+TEST_F(Arranging, anAliasThatIsCutWithItsChannelFollowsIt)
+{
+    // The alias is read first.
+    node("x")->addChannelInteractively(
+        WsChannelAlias::aliasOfChannel(add(WsChannelType::Instrument, node("y"))), false);
+    choose("S");
+    run("cut");
+    run("paste");
+    ASSERT_EQ(tree(), "A B C D S[x y]");
+    EXPECT_EQ(node("x")->channels().last()->originalChannel(), node("y")->channels().first());
+}
+
+TEST_F(Arranging, moveAgainCollectsPatchesBehindTheLastDrop)
+{
+    choose("D");
+    drop(*list.writeSelectedItems(), {node("S"), 1});
+    for (const char* name : {"A", "C"}) {
+        choose(name);
+        run("moveAgain");
+    }
+    EXPECT_EQ(tree(), "B S[x D A C y]");
+}
+
+TEST_F(Arranging, cancellingTheFirstChannelLeavesNoTrace)
+{
+    choose("B");
+    run("addPatchWithChannelStrip");
+    EXPECT_TRUE(list.creatingNewPatch());
+    EXPECT_EQ(document.concert()->patchCount(), 7);
+    list.didCancelCreateChannel();
+    turn();
+    EXPECT_EQ(tree(), "A B C D S[x y]");
+    EXPECT_EQ(document.currentNode(), node("B"));
+    EXPECT_FALSE(undo.canUndo() || undo.canRedo() || undo.groupingLevel());
+}
+
+TEST_F(Arranging, draggedOutFilesAreNamedAfterTheirNodes)
+{
+    const auto names = [&](const QString& selection) {
+        return exported(selection).replaceInStrings(QRegularExpression(".*/"), "").join('|').toStdString();
+    };
+    node("B")->setName("AC/DC");
+    choose("A");
+    run("duplicate");
+    node("A")->setName("Z");
+    list.selectItemsByExtendingSelection({node("Z"), node("A")}, false);
+    node("Z")->setName("A");
+    const auto twins = list.writeSelectedItems()->urls();
+    EXPECT_EQ(twins.value(1).fileName(), "A-1.patch");
+    EXPECT_EQ(names("AC/DC S"), "AC:DC.patch|S.patch");
+
+    UserSettings::standard().setValue(true, "exportPatchWithNumber");
+    EXPECT_EQ(names("C"), "C.patch");
+    EXPECT_EQ(names("C D"), "4 C.patch|5 D.patch");
+    for (int i = 0; i < 6; ++i)
+        std::static_pointer_cast<WsSet>(node("S"))->addPatch(WsPatch::patchWithNameAndDocument("z", &document));
+    turn();
+    EXPECT_EQ(exported("C S").first().section('/', -1), "04 C.patch") << "the set's patches count";
+    UserSettings::standard().setValue(false, "exportPatchWithNumber");
+}
+
+TEST_F(Arranging, droppedFilesComeInOneAfterTheOther)
+{
+    const auto files = exported("A B S");
+    EXPECT_TRUE(dropFiles({files[1], settingFile("Lead.cst"), files[0]}, {node("S"), 1}));
+    EXPECT_EQ(tree(), "A B C D S[x B Lead A y]");
+    EXPECT_EQ(node("Lead")->channels().value(0)->name(), "Lead");
+    undo.undo();
+
+    EXPECT_TRUE(dropFiles({files[2]}, {node("y")}));
+    EXPECT_EQ(tree(), "A B C D S[x y] S[x y]") << "no set in a set";
+    undo.undo();
+
+    const auto library = QString::fromStdString(folder.path()) + "/Library";
+    QDir().mkpath(library + "/Deep/Deeper");
+    QDir().rename(files[0], library + "/Deep/Deeper/A.patch");
+    QDir().rename(files[1], library + "/Deep/Deeper/A.patch/Inside.patch");
+    EXPECT_TRUE(dropFiles({library}, {node("C")}));
+    EXPECT_EQ(tree(), "A B A C D S[x y]");
+
+    EXPECT_TRUE(dropFiles({settingFile("Lead.cst")}, {node("C")}));
+    EXPECT_EQ(node("C")->countOfChannels(), 1);
+    EXPECT_FALSE(dropFiles({files[2], settingFile("Notes.txt")}, {}));
+}
+
+TEST_F(Arranging, aDamagedFileLeavesTheConcertAsItWas)
+{
+    const auto before = everything();
+    const auto set = exported("S").first();
+    // The first patch and its channel are read by then.
+    QDir(set + "/S/" + QDir(set + "/S").entryList({"*y"}, QDir::Dirs).value(0, "missing")).removeRecursively();
+    const auto setting = QString::fromStdString(folder.write("Broken.cst", "no setting"));
+    const auto plain = QString::fromStdString(folder.write("Diff.patch", "--- a"));
+    for (const auto& path : {set, setting, plain}) {
+        SCOPED_TRACE(path.toStdString());
+        const AlertAnswer answer("OK");
+        EXPECT_FALSE(dropFiles({path}, {}));
+        choose("B");
+        EXPECT_FALSE(list.loadPatch(path));
+        turn();
+        EXPECT_EQ(answer.messages().size(), 2);
+        EXPECT_EQ(everything(), before);
+        EXPECT_EQ(document.currentNode(), node("B"));
+        EXPECT_FALSE(undo.canUndo() || undo.canRedo() || undo.groupingLevel());
+    }
+}
+
+TEST_F(Arranging, aLoadedFileReplacesThePatch)
+{
+    for (const auto& [name, number] : {std::pair {"A", 10}, {"B", 20}, {"C", 30}})
+        std::static_pointer_cast<WsPatch>(node(name))->setPatchChangeNumber(number);
+    const auto file = exported("A").first();
+    turn();
+    const auto before = everything();
+    const auto load = [&](const QString& name, const QString& path) {
+        choose(name);
+        EXPECT_TRUE(list.loadPatch(path));
+        turn();
+        return std::dynamic_pointer_cast<WsPatch>(document.currentNode());
+    };
+    EXPECT_EQ(load("B", file)->patchChangeNumber(), 20);
+    EXPECT_EQ(load("C", file)->patchChangeNumber(), 10) << "a blank patch has nothing to keep";
+    EXPECT_EQ(document.currentPatchPath(), file);
+    EXPECT_EQ(load("x", settingFile("Lead.cst"))->name(), "Lead");
+    EXPECT_EQ(undo.undoActionName(), "Load Patch");
+    EXPECT_EQ(tree(), "A A A D S[Lead y]");
+    const auto after = everything();
+    for (int round = 0; round < 2; ++round) {
+        for (int i = 0; i < 3; ++i)
+            undo.undo();
+        EXPECT_EQ(everything(), before);
+        EXPECT_EQ(list.selectedNodes(), WsNodes {node("B")});
+        for (int i = 0; i < 3; ++i)
+            undo.redo();
+        EXPECT_EQ(everything(), after);
+        EXPECT_EQ(list.selectedNodes(), WsNodes {node("Lead")});
+    }
+    for (const char* name : {"S", ""}) {
+        choose(name);
+        EXPECT_FALSE(list.loadPatch(file));
+    }
+    EXPECT_EQ(everything(), after);
+}
+
+}  // namespace
