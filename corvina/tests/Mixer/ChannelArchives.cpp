@@ -85,8 +85,8 @@ TEST_F(ChannelArchives, copiesGetStripsOfTheirOwn)
     EXPECT_EQ(copies[0]->name(), "Grand");
     EXPECT_EQ(copies[0]->longVolume(), 0x22000000);
     EXPECT_TRUE(PnStripGetParam(document.pelionDocument(), copies[0]->instID(), -1, kPnMute));
-    EXPECT_EQ(copies[1]->originalChannel(), piano);
-    EXPECT_EQ(copies[1]->channelID()->aliasIndex(), 2);
+    EXPECT_EQ(copies[1]->originalChannel(), copies[0]) << "the alias was copied with its channel";
+    EXPECT_EQ(copies[1]->channelID()->aliasIndex(), 1);
     EXPECT_EQ(reading.externalObjectForIdentityClassName(variantOf(copies[0]->channelID()), "WsConcreteChannel"),
         variantOf(copies[0]));
 
