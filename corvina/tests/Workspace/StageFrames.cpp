@@ -59,6 +59,14 @@ struct FadingNode : WsRenderNode {
 
 }  // namespace
 
+TEST_F(StageFrames, appearInASnapshotOfTheirWidget)
+{
+    show();
+    setMode(WsWindowMode::Edit);
+    EXPECT_TRUE(isBackground(snapshotOf(view).toImage()));
+    EXPECT_FALSE(isBackground(view.grab().toImage())) << "Qt alone does not see the stage";
+}
+
 TEST_F(StageFrames, backgroundIsThePictureExceptInLayoutMode)
 {
     show();

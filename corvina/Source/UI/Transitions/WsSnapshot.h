@@ -7,7 +7,6 @@
 class QWidget;
 
 // For a widget that Qt does not paint, as the stage with its own thread.
-// TODO(WsStandardWorkspaceController): the widget that holds the stage is one of these.
 class WsSnapshotSource {
 public:
     virtual ~WsSnapshotSource() = default;

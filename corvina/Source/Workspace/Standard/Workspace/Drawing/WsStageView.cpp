@@ -76,6 +76,12 @@ void WsStageView::reshape()
     workspace->calculateAndReshapeWithSize(pixelSize());
 }
 
+QImage WsStageView::snapshot()
+{
+    const auto workspace = m_shown.lock();
+    return workspace ? workspace->snapshot() : QImage();
+}
+
 void WsStageView::releaseWindow()
 {
     if (const auto workspace = std::exchange(m_shown, {}).lock())

@@ -6,13 +6,14 @@
 #include <QPointer>
 #include <memory>
 
+#include "corvina/Source/UI/Transitions/WsSnapshot.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/GLView.h"
 
 class WsDocument;
 class WsStandardWorkspace;
 
-class WsStageView : public GLView {
+class WsStageView : public GLView, public WsSnapshotSource {
     Q_OBJECT
 public:
     explicit WsStageView(WsDocument* document, QWidget* parent = nullptr);
@@ -24,6 +25,8 @@ public:
     bool prepareOpenGL();
     // Has the stage follow the view's size, and draws a frame.
     void reshape() override;
+    // Without what helps to edit the stage.
+    QImage snapshot() override;
 
 protected:
     void releaseWindow() override;
