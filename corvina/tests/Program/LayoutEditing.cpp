@@ -2,16 +2,32 @@
 #include <QRegularExpression>
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/base/Folders.h"
 #include "platform/testing/Command.h"
 
 namespace {
+
+// A keyboard at (18, 1) on a shelf at row 14.
+std::string layoutWithKeyboard()
+{
+    ConcertWithLayout concert;
+    auto& stage = concert.stage();
+    stage.addViewItems({WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>(
+        {18, 1, 86, 18}, stage.shelfManager()->createShelfAtRowWithRotation(14, 0.6F), stage)});
+    return concert.manager.saveData().toStdString();
+}
 
 class LayoutEditing : public testing::Test {
 protected:
     LayoutEditing()
     {
         program.setPreferences({{"compressConcert", false}});
-        program.openConcert();
+        const auto concert = program.pathOf("Stage.concert");
+        const auto original = resourceFolder() / "Corvina Concerts/Keyboard.concert";
+        std::filesystem::copy(original, concert.toStdString(), std::filesystem::copy_options::recursive);
+        program.home().write("Stage.concert/workspace.layout/setup.layout", m_layout);
+        program.openConcert(concert);
         program.press("ctrl+1");
         m_view = program.find("Stage").frame.size();
         m_pixelsPerBlock = std::min(m_view.width() / 140, m_view.height() / 87.5);
@@ -49,6 +65,7 @@ protected:
         });
     }
 
+    const std::string m_layout = layoutWithKeyboard();
     stage::RunningProgram program;
 
 private:
@@ -59,23 +76,22 @@ private:
 
 }  // namespace
 
-// A new concert has a keyboard on a shelf at row 20 of 87.5.
 TEST_F(LayoutEditing, aKeyboardAndItsShelfAreMovedAndPutBack)
 {
     const auto before = savedLayout();
-    ASSERT_EQ(shelfRowsIn(before), (QList<double> {0, 20}));
-    ASSERT_TRUE(before.contains("{20, 1}"));
+    ASSERT_EQ(shelfRowsIn(before), (QList<double> {0, 14}));
+    ASSERT_TRUE(before.contains("{18, 1}"));
 
-    program.mouseDown(block(60, 17));
+    program.mouseDown(block(60, 6));
     program.moveMouseBy(blocks(-10, 0));
     program.moveMouseBy(blocks(-30, 10));
     program.mouseUp();
     ASSERT_TRUE(canUndo("Move Screen Controls"));
-    program.drag(block(120, 20), blocks(0, 35));
+    program.drag(block(130, 14), blocks(0, 41));
     ASSERT_TRUE(canUndo("Move Shelf"));
     const auto moved = savedLayout();
     EXPECT_TRUE(moved.contains("{0, 0}"));
-    EXPECT_FALSE(moved.contains("{20, 1}"));
+    EXPECT_FALSE(moved.contains("{18, 1}"));
     EXPECT_NEAR(shelfRowsIn(moved).value(1), 55, 0.5);
 
     program.click(block(120, 80));
@@ -85,4 +101,20 @@ TEST_F(LayoutEditing, aKeyboardAndItsShelfAreMovedAndPutBack)
     EXPECT_TRUE(savedLayout() == moved);
     program.press("ctrl+z ctrl+z");
     EXPECT_TRUE(savedLayout() == before);
+}
+
+TEST_F(LayoutEditing, aKeyboardIsSelectedNudgedAndResized)
+{
+    program.drag(block(135, 40), blocks(-40, -32));  // a rubber band
+    program.press("Left Left Up");
+    ASSERT_TRUE(canUndo("Nudge Object"));
+    EXPECT_TRUE(savedLayout().contains("{16, 0}"));
+
+    program.drag(block(16, 14), blocks(30, 0));  // a corner's handle
+    ASSERT_TRUE(canUndo("Resize Screen Controls"));
+    EXPECT_FALSE(savedLayout().contains("{16, 0}"));
+
+    program.click(block(80, 8), "shift");  // deselects it
+    program.press("Left");
+    EXPECT_TRUE(canUndo("Resize Screen Controls"));
 }

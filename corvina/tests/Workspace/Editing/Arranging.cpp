@@ -76,3 +76,32 @@ TEST_F(Arranging, onlyControlsOfOneShelfOverlap)
     stage().selectOverlappingObjects();
     EXPECT_TRUE(selectionIs({left, right}));
 }
+
+TEST_F(Arranging, groupingPutsANewPlateUnderLooseControls)
+{
+    const std::pair<Controls, QRectF> cases[] = {
+        {{place({4, 2, 3, 1}), place({10, 10, 5, 5})}, {3, 1, 13, 15}},
+        {{placeOnShelf(40), placeOnShelf(40, 60)}, {19, 0, 72, 11}},
+    };
+    for (const auto& [controls, rect] : cases) {
+        selectOnly(controls);
+        const auto saved = manager.saveData();
+        stage().setGrouped(true);
+        settle();
+        EXPECT_EQ(undo.undoActionName(), "Group");
+        undoStep();
+        EXPECT_TRUE(manager.saveData() == saved);
+        redoStep();
+        const auto plate = stage().backgroundObjectForPlugin(*controls[0]);
+        ASSERT_TRUE(plate && plate->constrainedResize());
+        EXPECT_EQ(plate->unitRect(), rect);
+        EXPECT_EQ(plate->holdingPlugins(), controls);
+
+        stage().setGrouped(false);
+        settle();
+        EXPECT_EQ(undo.undoActionName(), "Ungroup");
+        EXPECT_FALSE(plate->constrainedResize());
+        undoStep();
+        EXPECT_TRUE(plate->constrainedResize());
+    }
+}

@@ -1,3 +1,5 @@
+#include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSVeskFader.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
 
 namespace {
@@ -201,4 +203,23 @@ TEST_F(Dragging, survivesWhatHappensMeanwhile)
     setMode(WsWindowMode::Layout);
     undoStep();
     EXPECT_TRUE(isAt(control, {10, 10, 10, 10}));
+}
+
+TEST_F(Dragging, undoRestoresAFaderAndItsLabel)
+{
+    const auto fader = WsPMixerItem::pluginWithRectInShelfStandardWorkspace<WsPMSVeskFader>(
+        {20, 20, 10, 30}, shelves().backingShelf(), stage());
+    stage().addViewItems({fader});
+    settle();
+    const auto saved = manager.saveData();
+    const double label = 20 + fader->labelLocation().value() / 16;
+    const std::pair<QPointF, QPointF> drags[] = {{{25, label}, {25, label + 4}}, {{30, 50}, {22, 24}}};
+    for (const auto& [from, to] : drags) {
+        dragBlocks({from, to});
+        EXPECT_EQ(undo.undoActionName(), "Resize Screen Controls");
+        EXPECT_FALSE(manager.saveData() == saved);
+        undoStep();
+        EXPECT_TRUE(manager.saveData() == saved) << to.x();
+        EXPECT_TRUE(fader->isLabelShowing());
+    }
 }
