@@ -62,10 +62,11 @@ bool WsGLSegmentIntersectsBox(const glPoint3f& midpoint, const glPoint3f& half, 
 std::optional<float> WsGLRayIntersectsTriangle(
     const glPoint3f& vertex, const glPoint3f& edge1, const glPoint3f& edge2, const baryIntersectRay& ray)
 {
-    constexpr float parallel = 1e-6F;
+    // In proportion to the triangle: those of a bevel have sides of less than a thousandth of a unit.
+    const float parallel = 1e-6F * edge1.length() * edge2.length();
     const auto p = cross(ray.direction, edge2);
     const float det = dot(edge1, p);
-    if (std::abs(det) < parallel)
+    if (std::abs(det) <= parallel)
         return std::nullopt;
     const float inverse = 1 / det;
     const auto s = ray.origin - vertex;
