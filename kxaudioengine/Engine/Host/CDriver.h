@@ -20,7 +20,7 @@
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxaudioengine/Engine/Host/HostTypes.h"
 
-class CChunkData;
+struct CChunkData;
 class CDriverTrack;
 class CFileRef;
 
