@@ -1,8 +1,8 @@
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
 
-using Arranging = EditedStage;
+using ArrangingControls = EditedStage;
 
-TEST_F(Arranging, alignsAndDistributesInOneStep)
+TEST_F(ArrangingControls, alignsAndDistributesInOneStep)
 {
     using Stage = WsStandardWorkspace;
     const Controls controls {place({0, 10, 2, 2}), place({3, 13, 4, 4}), place({20, 24, 2, 6})};
@@ -31,7 +31,7 @@ TEST_F(Arranging, alignsAndDistributesInOneStep)
     }
 }
 
-TEST_F(Arranging, aGroupCountsAsItsPlate)
+TEST_F(ArrangingControls, aGroupCountsAsItsPlate)
 {
     const auto first = place({12, 12, 2, 2}), second = place({16, 12, 2, 2}), loose = place({2, 40, 2, 2});
     const auto plate = place<PlainPlate>({10, 10, 10, 10});
@@ -49,7 +49,7 @@ TEST_F(Arranging, aGroupCountsAsItsPlate)
     EXPECT_EQ(stage().arrangingElements(), (Controls {first, loose}));
 }
 
-TEST_F(Arranging, groupingAddsToTheFirstPlateAndDissolvesTheOthers)
+TEST_F(ArrangingControls, groupingAddsToTheFirstPlateAndDissolvesTheOthers)
 {
     const auto first = place({12, 12, 2, 2}), second = place({32, 12, 2, 2}), loose = place({20, 30, 2, 2});
     const auto kept = place<PlainPlate>({10, 10, 10, 10}), dissolved = place<PlainPlate>({30, 10, 10, 10});
@@ -67,7 +67,7 @@ TEST_F(Arranging, groupingAddsToTheFirstPlateAndDissolvesTheOthers)
     EXPECT_TRUE(stage().backgroundObjectForPlugin(*second));
 }
 
-TEST_F(Arranging, onlyControlsOfOneShelfOverlap)
+TEST_F(ArrangingControls, onlyControlsOfOneShelfOverlap)
 {
     const auto left = place({20, 1, 10, 10}), right = place({30, 1, 10, 10});
     placeOnShelf(40);
@@ -77,7 +77,7 @@ TEST_F(Arranging, onlyControlsOfOneShelfOverlap)
     EXPECT_TRUE(selectionIs({left, right}));
 }
 
-TEST_F(Arranging, groupingPutsANewPlateUnderLooseControls)
+TEST_F(ArrangingControls, groupingPutsANewPlateUnderLooseControls)
 {
     const std::pair<Controls, QRectF> cases[] = {
         {{place({4, 2, 3, 1}), place({10, 10, 5, 5})}, {3, 1, 13, 15}},
