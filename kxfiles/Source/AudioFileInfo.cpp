@@ -4,9 +4,9 @@
 
 #include "frameworks/KxCore/core/ChannelLayout.h"
 #include "kxfiles/Source/AudioFileHeader.h"
-#include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/CFileUtilNames.h"
+#include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/ResourceFork.h"
 
 using bytes::fourCC;
@@ -103,7 +103,8 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
     const ResourceFork fork {std::string(reading.file)};
     const bool isSoundDesigner2 = describesSoundDesigner2(fork);
     AudioFileInfo streamed = reading.info;
-    if (!isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed) && streamed.dataFormat == fourCC("COMP")) {
+    if (!isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed)
+        && streamed.dataFormat == fourCC("COMP")) {
         reading.info = streamed;
         return true;
     }
@@ -133,14 +134,11 @@ bool describeByType(AudioFileReading& reading, uint32_t openFlags)
     case fourCC("REX2"):
         reading.info.isRex = true;
         return true;
-    case fourCC("AIFF"):
-        return describeAIFF(reading, openFlags);
-    case fourCC("caff"):
-        return ReadCAFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
+    case fourCC("AIFF"): return describeAIFF(reading, openFlags);
+    case fourCC("caff"): return ReadCAFInfo(reading) >= 0 || ReadStreamInfo(reading.file, openFlags, reading.info);
     case fourCC("WAVE"):
         return describeWAVE(reading);
-    case fourCC("SFIL"):
-        return ReadSoundDesigner1Info(reading) >= 0;
+    case fourCC("SFIL"): return ReadSoundDesigner1Info(reading) >= 0;
     default:
         return describeHeaderless(reading, openFlags);
     }

@@ -52,7 +52,8 @@ public:
 
     // Makes a new file for samples of 8, 16 or 24 bits, or floats for 32, and opens it for writing. Its header counts
     // `frames` already, and the disk must have room for them; after a failure there is no file. The types are 'AIFF',
-    // 'WAVE', 'caff' and 'Sd2f' (whose 32 bits are whole numbers); any other, and a bus format without channels, gives kFileBadParameter.
+    // 'WAVE', 'caff' and 'Sd2f' (whose 32 bits are whole numbers); any other, and a bus format without channels, gives
+    // kFileBadParameter.
     int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits, int32_t sampleRate,
                           uint32_t fileType);
 
@@ -66,7 +67,8 @@ public:
     // Reads frames from `start` on. After an error, as past the end (kFileEnd), the buffer holds silence.
     int32_t Read(float* samples, int32_t start, int32_t frames);
 
-    // The same as whole numbers of that width (single bytes are unsigned when little-endian). An error leaves the buffer.
+    // The same as whole numbers of that width (single bytes are unsigned when little-endian). An error leaves the
+    // buffer.
     int32_t ReadInt(void* samples, int32_t start, int32_t frames, int32_t bits, bool bigEndian);
 
     // Writes frames from `start` on. Only new files grow; others answer kFileWritePermission past their end, and so do

@@ -216,15 +216,9 @@ bool CFileUtilExists(const CFileRef& file)
     return file.Exists();
 }
 
-bool CFileUtilFileExists(const CFileRef& file)
-{
-    return file.IsFile();
-}
+bool CFileUtilFileExists(const CFileRef& file) { return file.IsFile(); }
 
-bool CFileUtilPathExists(const CFileRef& folder)
-{
-    return folder.IsFolder();
-}
+bool CFileUtilPathExists(const CFileRef& folder) { return folder.IsFolder(); }
 
 bool CFileUtilCompareCFileRef(const CFileRef& a, const CFileRef& b)
 {
@@ -265,10 +259,7 @@ uint32_t CFileUtilFileCreator(const CFileRef& file)
     return file.IsFile() ? readFinderInfo(std::string(file)).creator : 0;
 }
 
-uint16_t CFileUtilFileFlags(const CFileRef& item)
-{
-    return readFinderInfo(std::string(item)).flags;
-}
+uint16_t CFileUtilFileFlags(const CFileRef& item) { return readFinderInfo(std::string(item)).flags; }
 
 uint32_t CFileUtilModDate(const CFileRef& item)
 {
@@ -324,6 +315,7 @@ int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, u
     Descriptor created(open(path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode_t(permissions)));
     if (!created.isOpen())
         return fileStatusFromErrno(errno);
+    unlink(sidecarPath(path).c_str());  // what an earlier file of that name left behind
     if (creator != 0 || type != 0)
         writeFinderInfo(path, { type, creator, 0 });
     return kFileOk;

@@ -30,7 +30,8 @@ int32_t CFileUtilBumpDate(const CFileRef& item);
 bool CFileUtilIsNetworkDrive(int16_t volume);
 bool CFileUtilIsReadOnlyVolume(int16_t volume);
 
-// The number of items directly in the folder, or in a file's folder; sidecars do not count. All bits are set after an error.
+// The number of items directly in the folder, or in a file's folder; sidecars do not count. All bits are set after an
+// error.
 int32_t CFileUtilDirItemCount(const CFileRef& folder, uint32_t* count);
 
 // Success also when the folder is there already.
@@ -39,8 +40,8 @@ int32_t CFileUtilCreateDir(const CFileRef& folder, uint16_t permissions);
 // Makes an empty file; kFileExists when something is there. Creator and type are four-character codes, 0 for none.
 int32_t CFileUtilCreate(const CFileRef& file, uint32_t creator, uint32_t type, uint16_t permissions);
 
-// Removes a file, with its resources, or an empty folder; success when nothing is there. `isInUse` is asked first: any answer but 0 keeps the
-// item, and is the result. `wasDeleted` is told afterwards. Either may be null.
+// Removes a file, with its resources, or an empty folder; success when nothing is there. `isInUse` is asked first: any
+// answer but 0 keeps the item, and is the result. `wasDeleted` is told afterwards. Either may be null.
 int32_t CFileUtilDelete(const CFileRef& file, const std::function<int16_t(const CFileRef&)>& isInUse = nullptr,
     const std::function<void(const CFileRef&)>& wasDeleted = nullptr);
 
@@ -54,15 +55,16 @@ int32_t CFileUtilDeleteDirIfEmpty(const CFileRef& folder, bool withEmptyFolders)
 int32_t CFileUtilCopyFile(
     CFileRef* destination, const CFileRef& source, const std::function<void(int percent)>& progress = nullptr);
 
-// Copies a folder with all that it holds into another. kFileNoFolder unless both are folders; else 0, or -1 and no copy.
+// Copies a folder with all that it holds into another. kFileNoFolder unless both are folders; else 0, or -1 and no
+// copy.
 int32_t CFileUtilCopyFolder(const CFileRef& destination, const CFileRef& source);
 
 // Gives the item another name in its folder, unless that is taken (kFileExists). The reference keeps the old name.
 int32_t CFileUtilRename(const CFileRef& item, const std::string& name);
 
 // Moves an item into a folder or to a new path, also on another volume; `moved` then names it. Its waveform overview
-// goes along, and keeps its name. Nothing is written over (kFileExists). When the item was copied and cannot be removed,
-// both stay, and the answer is that error.
+// goes along, and keeps its name. Nothing is written over (kFileExists). When the item was copied and cannot be
+// removed, both stay, and the answer is that error.
 int32_t CFileUtilMove(const CFileRef& destination, const CFileRef& source, CFileRef* moved = nullptr);
 // The same from path to path, without the overview.
 int32_t moveItem(const std::string& from, const std::string& to);

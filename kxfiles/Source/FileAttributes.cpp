@@ -18,7 +18,8 @@ constexpr size_t kFinderInfoSize = 10;
 std::optional<std::string> readAttribute(const std::string& path, const char* name)
 {
     std::string value(size_t(std::max<ssize_t>(0, getxattr(path.c_str(), name, nullptr, 0))), '\0');
-    return getxattr(path.c_str(), name, value.data(), value.size()) == std::ssize(value) ? std::optional(value) : std::nullopt;
+    return getxattr(path.c_str(), name, value.data(), value.size()) == std::ssize(value) ? std::optional(value)
+                                                                                         : std::nullopt;
 }
 
 }  // namespace
@@ -59,10 +60,7 @@ void copyAttributes(const std::string& from, const std::string& to)
     }
 }
 
-std::optional<std::string> readComment(const std::string& path)
-{
-    return readAttribute(path, kCommentAttribute);
-}
+std::optional<std::string> readComment(const std::string& path) { return readAttribute(path, kCommentAttribute); }
 
 bool writeComment(const std::string& path, std::string_view comment)
 {

@@ -1,6 +1,6 @@
-// What is stored beside a file's contents: a comment, and the type and creator that older systems marked files with. File
-// systems without such attributes have none: reading answers zeros, and what cannot be written is left out. From any
-// thread that may read files.
+// What is stored beside a file's contents: a comment, and the type and creator that older systems marked files with.
+// File systems without such attributes have none: reading answers zeros, and what cannot be written is left out. From
+// any thread that may read files.
 #pragma once
 
 #include <cstdint>

@@ -51,7 +51,4 @@ int32_t fileStatusFromErrno(int error)
     }
 }
 
-int32_t PosixErrorToOSErr()
-{
-    return fileStatusFromErrno(errno);
-}
+int32_t PosixErrorToOSErr() { return fileStatusFromErrno(errno); }

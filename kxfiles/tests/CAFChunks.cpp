@@ -49,6 +49,28 @@ TEST(CAFChunks, filesOfFfmpegGiveItsSamples)
     }
 }
 
+TEST(CAFChunks, compressedSoundIsDescribedAsDecodedAndSurvivesAChunk)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder.path() / "a.caf";
+    XStreamInitialize(0);
+    Stream stream(path, "caff", {.sampleRate = 44100, .formatID = kFormatAAC, .channelsPerFrame = 2});
+    XStreamSetProperty(stream.ref, kXStreamClientFormat, floats(44100, 2));
+    stream.write(chirps(5000, 2), 2);
+    ASSERT_EQ(stream.close(), 0);
+
+    CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadWrite);
+    EXPECT_EQ(
+        std::tuple(file.info().isCompressed, file.info().bitDepth, file.info().numFrames), std::tuple(true, 16, 5000));
+    std::vector<float> before(10000), after(10000);
+    EXPECT_EQ(file.Read(before.data(), 0, 5000), kFileOk);
+    EXPECT_GT(std::ranges::max(before), 0.1);
+    EXPECT_EQ(file.AddChunk(bytes::fourCC("abcd"), std::vector<uint8_t>(3), true), kChunkDone);
+    file.Open(file, CFileIO::kReadOnly);
+    EXPECT_EQ(file.Read(after.data(), 0, 5000), kFileOk);
+    EXPECT_TRUE(after == before);
+}
+
 TEST(CAFChunks, framesAreThoseThatTheFileHolds)
 {
     const struct {

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/MDOverview.h"
@@ -24,7 +25,7 @@ double bestTime(const auto& run)
 bool makeOverview(const char* path)
 {
     constexpr int32_t kBlock = 8192;
-    CAudioFileIO file(CFileRef(path), CFileIO::kReadOnly);
+    CAudioFileIO file(CFileRef(std::filesystem::absolute(path).c_str()), CFileIO::kReadOnly);
     const auto& info = file.info();
     std::vector<char> overview(overviewSize(info.numFrames));
     MDOverview builder(&overview);

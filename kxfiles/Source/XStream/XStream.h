@@ -20,7 +20,7 @@ class XStreamFile;
 // An open stream.
 using XStreamRef = struct XStreamNumber*;
 
-// ---- The thread that serves all reads. Streams may stay open while it is stopped and started.
+// ---- The thread that serves queued reads. Streams may stay open while it is stopped and started.
 
 // Frees the converters of streams that are idle. Once on, it stays on.
 constexpr uint32_t kXStreamUseConverterPool = 1;

@@ -133,6 +133,16 @@ TEST_F(Feeding, readsOfAClosedStreamAreCompletedWithoutTouchingTheirBuffers)
     EXPECT_EQ(XStreamClose(stale), kXStreamClosing);
 }
 
+TEST_F(Feeding, aCallerWhoWaitsComesAfterTheReadsThatWereQueuedBefore)
+{
+    Stream stream(file, client);
+    blockFeeder(stream);
+    auto reading = std::async(std::launch::async, [&] { return stream.read(3, 1, 1); });
+    EXPECT_EQ(reading.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+    release.post();
+    EXPECT_EQ(reading.get(), std::vector {frameAt(3)});
+}
+
 TEST_F(Feeding, closingWaitsForTheReadThatIsRunning)
 {
     Stream stream(file, client);

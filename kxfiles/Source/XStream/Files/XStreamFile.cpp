@@ -8,8 +8,8 @@
 #include <utility>
 
 #include "kxfiles/Source/FileAttributes.h"
-#include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/Source/FileSystem.h"
+#include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/Source/XStream/Sources/XStreamAlignedSource.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/Source/XStream/Utility/XStreamPreferences.h"

@@ -28,7 +28,7 @@ OSStatus XStreamFeederQueue::Enqueue(std::shared_ptr<XStreamConverter> converter
 
 OSStatus XStreamFeederQueue::Read(std::shared_ptr<XStreamConverter> converter, XStreamFrameRequest& request)
 {
-    if (isFeederThread) {
+    if (isFeederThread || isIdle()) {
         converter->ReadFrames(request);
         return request.status;
     }
@@ -51,6 +51,12 @@ void XStreamFeederQueue::Stop()
     m_thread.join();
 }
 
+bool XStreamFeederQueue::isIdle()
+{
+    const std::lock_guard lock(m_mutex);
+    return m_pendingCount == 0 && !m_isServing && !m_stopping;
+}
+
 OSStatus XStreamFeederQueue::put(Slot slot)
 {
     {
@@ -69,12 +75,14 @@ bool XStreamFeederQueue::take(Slot& slot)
 {
     {
         std::unique_lock lock(m_mutex);
+        m_isServing = false;
         m_workCondition.wait(lock, [this] { return m_pendingCount > 0 || m_stopping; });
         if (m_pendingCount == 0)
             return false;
         slot = std::move(m_slots[m_readIndex]);
         m_readIndex = (m_readIndex + 1) % kCapacity;
         --m_pendingCount;
+        m_isServing = true;
     }
     m_spaceCondition.notify_one();
     return true;

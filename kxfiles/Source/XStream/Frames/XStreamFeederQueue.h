@@ -23,7 +23,9 @@ public:
     // queue is full, unless it is called from such a routine. Returns kXStreamNotRunning when nothing was queued.
     OSStatus Enqueue(std::shared_ptr<XStreamConverter> converter, const XStreamFrameRequest& request);
 
-    // Waits until the request has been served, and returns its status. From a completion routine it is served at once.
+    // Waits until the request has been served, and returns its status. When no other request is before it, and from a
+    // completion routine, it is served at once on the caller's thread: handing it over costs more than most reads, and
+    // a long one would hold up the streams that play.
     OSStatus Read(std::shared_ptr<XStreamConverter> converter, XStreamFrameRequest& request);
 
     // Refuses new requests, serves those that are queued, and ends the thread. Not from a completion routine.
@@ -38,6 +40,7 @@ private:
         Waiter* waiter = nullptr;
     };
 
+    bool isIdle();
     OSStatus put(Slot slot);
     bool take(Slot& slot);
     void run(int priority);
@@ -48,6 +51,7 @@ private:
     std::array<Slot, kCapacity> m_slots;
     size_t m_readIndex = 0;
     size_t m_pendingCount = 0;
+    bool m_isServing = false;
     bool m_stopping = false;
     std::thread m_thread;
 };

@@ -53,6 +53,15 @@ void unpack(const uint8_t* __restrict from, uint8_t* __restrict to, size_t count
             put(i, Order == ByteOrder::Big ? four & ~T(0xFF) : four << 8);
         }
     }
+    // Many of these are turned at once.
+    if constexpr (Bytes == 2) {
+        for (; i < count; ++i) {
+            T sample;
+            std::memcpy(&sample, from + i * Bytes, sizeof sample);
+            put(i,
+                (Order == ByteOrder::Big) != (std::endian::native == std::endian::big) ? std::rotl(sample, 8) : sample);
+        }
+    }
     for (; i < count; ++i) {
         T sample = 0;
         for (size_t byte = 0; byte < Bytes; ++byte)
