@@ -124,6 +124,15 @@ TEST_F(ComputerKeyboard, letsGoTheLowestNoteAndTheWheelWhenItCloses)
     EXPECT_EQ(heard(), "+0/100 c64=0 -0 b8192");
 }
 
+TEST_F(ComputerKeyboard, letsGoWhenAnotherProgramGetsTheKeyboard)
+{
+    down(A);
+    emit qGuiApp->applicationStateChanged(Qt::ApplicationInactive);
+    EXPECT_EQ(heard(), "+48/100 c64=0 -48 b8192");
+    up(A);
+    EXPECT_EQ(heard(), "") << "the note has ended already";
+}
+
 TEST_F(ComputerKeyboard, leavesKeysToTextFieldsAndShortcuts)
 {
     EXPECT_TRUE(down(Q));
