@@ -125,7 +125,7 @@ struct ArrangedConcert : OpenConcert {
     QAbstractItemModelTester tester {view.model(), QAbstractItemModelTester::FailureReportingMode::Fatal};
 };
 
-struct Arranging : testing::Test, ArrangedConcert {};
+struct ArrangingPatches : testing::Test, ArrangedConcert {};
 
 TEST(PatchListCommands, eachIsOneStepOfUndo)
 {
@@ -193,7 +193,7 @@ TEST(PatchListDrops, landWhereTheyMay)
     }
 }
 
-TEST_F(Arranging, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
+TEST_F(ArrangingPatches, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
 {
     const AlertAnswer answer("Add Without It");
     UserSettings::standard().setValue(true, "dontWarnAgain_combineManyPatches");
@@ -246,7 +246,7 @@ TEST_F(Arranging, undoAndRedoOfALongRandomSequenceGiveTheSameTrees)
     UserSettings::standard().setValue(false, "dontWarnAgain_renumberProgramChanges");
 }
 
-TEST_F(Arranging, copiesHaveChannelsOfTheirOwnOrAliases)
+TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
 {
     const auto original = node("A")->channels().first();
     original->setLongVolume(0x30000000);
@@ -270,7 +270,7 @@ TEST_F(Arranging, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
-TEST_F(Arranging, anAliasThatIsCutWithItsChannelFollowsIt)
+TEST_F(ArrangingPatches, anAliasThatIsCutWithItsChannelFollowsIt)
 {
     // The alias is read first.
     node("x")->addChannelInteractively(
@@ -282,7 +282,7 @@ TEST_F(Arranging, anAliasThatIsCutWithItsChannelFollowsIt)
     EXPECT_EQ(node("x")->channels().last()->originalChannel(), node("y")->channels().first());
 }
 
-TEST_F(Arranging, moveAgainCollectsPatchesBehindTheLastDrop)
+TEST_F(ArrangingPatches, moveAgainCollectsPatchesBehindTheLastDrop)
 {
     choose("D");
     drop(*list.writeSelectedItems(), {node("S"), 1});
@@ -293,7 +293,7 @@ TEST_F(Arranging, moveAgainCollectsPatchesBehindTheLastDrop)
     EXPECT_EQ(tree(), "B S[x D A C y]");
 }
 
-TEST_F(Arranging, cancellingTheFirstChannelLeavesNoTrace)
+TEST_F(ArrangingPatches, cancellingTheFirstChannelLeavesNoTrace)
 {
     choose("B");
     run("addPatchWithChannelStrip");
@@ -306,7 +306,7 @@ TEST_F(Arranging, cancellingTheFirstChannelLeavesNoTrace)
     EXPECT_FALSE(undo.canUndo() || undo.canRedo() || undo.groupingLevel());
 }
 
-TEST_F(Arranging, draggedOutFilesAreNamedAfterTheirNodes)
+TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)
 {
     const auto names = [&](const QString& selection) {
         return exported(selection).replaceInStrings(QRegularExpression(".*/"), "").join('|').toStdString();
@@ -331,7 +331,7 @@ TEST_F(Arranging, draggedOutFilesAreNamedAfterTheirNodes)
     UserSettings::standard().setValue(false, "exportPatchWithNumber");
 }
 
-TEST_F(Arranging, droppedFilesComeInOneAfterTheOther)
+TEST_F(ArrangingPatches, droppedFilesComeInOneAfterTheOther)
 {
     const auto files = exported("A B S");
     EXPECT_TRUE(dropFiles({files[1], settingFile("Lead.cst"), files[0]}, {node("S"), 1}));
@@ -355,7 +355,7 @@ TEST_F(Arranging, droppedFilesComeInOneAfterTheOther)
     EXPECT_FALSE(dropFiles({files[2], settingFile("Notes.txt")}, {}));
 }
 
-TEST_F(Arranging, aDamagedFileLeavesTheConcertAsItWas)
+TEST_F(ArrangingPatches, aDamagedFileLeavesTheConcertAsItWas)
 {
     const auto before = everything();
     const auto set = exported("S").first();
@@ -377,7 +377,7 @@ TEST_F(Arranging, aDamagedFileLeavesTheConcertAsItWas)
     }
 }
 
-TEST_F(Arranging, aLoadedFileReplacesThePatch)
+TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)
 {
     for (const auto& [name, number] : {std::pair {"A", 10}, {"B", 20}, {"C", 30}})
         std::static_pointer_cast<WsPatch>(node(name))->setPatchChangeNumber(number);
