@@ -79,6 +79,13 @@ public:
     WsNodes insertNodeData(const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName);
     QByteArray archiveNodes(const WsNodes& nodes) const;
 
+    // Positions in the order of the whole tree, where the concert is 0 and a set comes before its patches. Null and -1
+    // for none. Inserting registers no undo, and the second throws ArchiveError.
+    std::shared_ptr<WsAbstractNode> nodeAtIndex(qsizetype index) const;
+    qsizetype indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const;
+    void insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index);
+    void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
+
     // After newChannelPanelWanted() the new patch waits for one of these two. Cancelling removes it without a redo.
     bool creatingNewPatch() const { return m_newPatchJustCreated; }
     void didCreateNewChannel();

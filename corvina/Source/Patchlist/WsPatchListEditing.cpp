@@ -76,6 +76,26 @@ qsizetype WsPatchListController::concertInsertIndex() const
     return node && node->isSet() ? concert->indexOfChild(*node) : concert->numberOfChildren();
 }
 
+std::shared_ptr<WsAbstractNode> WsPatchListController::nodeAtIndex(qsizetype index) const
+{
+    return m_document->concert()->allNodes().value(index);
+}
+
+qsizetype WsPatchListController::indexInHierarchy(const std::shared_ptr<WsAbstractNode>& node) const
+{
+    return m_document->concert()->allNodes().indexOf(node);
+}
+
+void WsPatchListController::insertNodeAtHierarchyIndex(const std::shared_ptr<WsAbstractNode>& node, qsizetype index)
+{
+    const auto all = m_document->concert()->allNodes();
+    const auto& before = all[std::clamp<qsizetype>(index - 1, 0, all.size() - 1)];
+    const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(before);
+    const auto place =
+        placeThatTakes({node}, folder ? Place {folder, 0} : Place {before->parent(), placeOf(*before).index + 1});
+    place.folder->insertChildAtIndex(node, place.index);
+}
+
 // ---- Undo ----------------------------------------------------------------------------------------------------------
 
 bool WsPatchListController::allOrNothing(const std::function<bool()>& work)

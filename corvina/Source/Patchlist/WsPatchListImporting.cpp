@@ -173,6 +173,17 @@ WsNodes WsPatchListController::insertNodeData(
     return nodes;
 }
 
+void WsPatchListController::addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes)
+{
+    WsUnarchiverDelegate delegate(m_document, WsUnarchiverDelegate::CopyNodes);
+    WsKeyedUnarchiver unarchiver(data);
+    unarchiver.setDelegate(&delegate);
+    const auto nodes = WsAbstractNode::decodeNodesWithCoder(unarchiver);
+    ReadNodes::checkShape(nodes);
+    for (qsizetype i = 0; i < std::min(nodes.size(), indexes.size()); ++i)
+        insertNodeAtHierarchyIndex(nodes[i], indexes[i]);
+}
+
 WsNodes WsPatchListController::pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName)
 {
     // TODO(pasteChannelsAsAliases): without nodes on the clipboard, the mixer pastes channels. See validate(), too.

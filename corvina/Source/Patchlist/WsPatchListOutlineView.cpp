@@ -166,9 +166,13 @@ void WsPatchListOutlineView::keyPressEvent(QKeyEvent* event)
 
 void WsPatchListOutlineView::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    if (event->button() == Qt::LeftButton && !indexAt(event->position().toPoint()).isValid())
+    const auto point = event->position().toPoint();
+    const auto row = indexAt(point);
+    const int fromLeft = point.x() - visualRect(row).left();
+    const bool isOnIcon = fromLeft >= 0 && fromLeft < m_cellHeight + 11;
+    if (event->button() == Qt::LeftButton && !row.isValid())
         Commands::send("addPatch", this);
-    else
+    else if (!isOnIcon)  // only the name is edited
         QTreeView::mouseDoubleClickEvent(event);
 }
 

@@ -293,6 +293,14 @@ TEST_F(ArrangingPatches, moveAgainCollectsPatchesBehindTheLastDrop)
     EXPECT_EQ(tree(), "B S[x D A C y]");
 }
 
+TEST_F(ArrangingPatches, nodesAreInsertedByTheirPositionInTheWholeTree)
+{
+    EXPECT_EQ(list.nodeAtIndex(6), node("x"));
+    EXPECT_EQ(list.indexInHierarchy(node("S")), 5);
+    list.addNodesFromArchiverAtIndexes(list.archiveNodes({ node("C"), node("D"), node("S") }), { 1, 7, 8 });
+    EXPECT_EQ(tree(), "C A B C D S[D x y] S[x y]");
+}
+
 TEST_F(ArrangingPatches, cancellingTheFirstChannelLeavesNoTrace)
 {
     choose("B");
