@@ -165,7 +165,7 @@ void WsDocument::plugInPresetChanged(qint32 instID, int slot, bool isInstrument)
     if (const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr) {
         isInstrument ? plugIn->OVTInstrumentChanged() : plugIn->settingChanged();
         if (!channel->shouldInhibitExternalUpdates())
-            presetMapping(channel, plugIn); // TODO(parameterTouchedAndUpdated): hand it to the controller
+            m_corvinaController->parameterTouchedAndUpdated(presetMapping(channel, plugIn));
     }
     setDirty(true);
 }

@@ -37,7 +37,11 @@ void WsPlugInPresetNumberMapping::loadPlugInSettingFromControllerWithIndex(
     const std::optional<WsController>& from, int32_t index)
 {
     m_plugInSettingIndex = index;
-    (void)from;  // TODO(performMWCActionWithSelectorControllerAndMapping): ask for "loadPresetThruMapping"
+    const auto strip = channel();
+    if (const auto* document = strip ? strip->document() : nullptr) {
+        document->corvinaEngine()->performMWCActionWithSelectorControllerAndMapping(
+            "loadPresetThruMapping", from, self(this), index);
+    }
 }
 
 void WsPlugInPresetNumberMapping::loadPreset()
