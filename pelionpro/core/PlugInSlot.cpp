@@ -9,13 +9,33 @@
 
 namespace pelion {
 
+namespace {
+
+// The chosen configuration of an effect if it fits, else the first that keeps the number of channels, else the first that
+// widens it; -1 when there is none.
+int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t inputs, bool mayWiden)
+{
+    const auto& all = record.configurations;
+    const auto fits = [&](const auto& one) {
+        return one.inputs == inputs && (one.outputs == inputs || (mayWiden && one.outputs > inputs && one.outputs <= 2));
+    };
+    if (size_t(chosen) < all.size() && fits(all[size_t(chosen)]))
+        return chosen;
+    auto found = std::ranges::find_if(all, [&](const auto& one) { return fits(one) && one.outputs == inputs; });
+    if (found == all.end())
+        found = std::ranges::find_if(all, fits);
+    return found == all.end() ? -1 : int32_t(found - all.begin());
+}
+
+}  // namespace
+
 PlugInSlot::~PlugInSlot()
 {
     if (m_live)
         m_engine->DisposePlug(&m_live->node);
 }
 
-bool PlugInSlot::load(CDriver& engine, int32_t channels)
+bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
 {
     auto& runtime = PnRuntime::shared();
     const int32_t place = runtime.catalogue.find(m_data);
@@ -23,8 +43,14 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels)
         return false;
     const auto& record = *runtime.catalogue.at(place);
     const Long inputs = record.isInstrument ? 0 : channels;
+    const int32_t configuration = record.isInstrument
+        ? m_data.configuration
+        : configurationFor(record, m_data.configuration, channels, mayWiden);
+    m_inputChannels = channels;
+    m_outputChannels
+        = record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
     CPlugIn* plugIn = nullptr;
-    if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, channels, m_data.configuration) != 0)
+    if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration) != 0)
         return false;
     m_engine = &engine;
     m_live = std::make_unique<LivePlugIn>(*plugIn);

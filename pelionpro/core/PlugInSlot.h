@@ -20,8 +20,11 @@ public:
     PlugInSlot& operator=(const PlugInSlot&) = delete;
 
     // Makes the plug-in for a signal of so many channels, with its settings. False for an unknown one, and when it
-    // fails: the data stays.
-    bool load(CDriver& engine, int32_t channels);
+    // fails: the data stays. With `mayWiden` an effect can have more outputs than inputs.
+    bool load(CDriver& engine, int32_t channels, bool mayWiden);
+    // The channels that it was loaded for, and those that it passes on.
+    int32_t inputChannels() const { return m_inputChannels; }
+    int32_t outputChannels() const { return m_outputChannels; }
     // Keeps the settings and ends the plug-in, which plays no longer.
     void unload();
 
@@ -53,6 +56,8 @@ private:
     PlugInData m_data;  // settings: those of the last time when it was not loaded
     std::string m_chosenInstrument;  // a file that is on its way, or has failed while nothing else plays
     std::string m_failedInstrument;  // the user knows
+    int32_t m_inputChannels = 0;
+    int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;
     std::unique_ptr<LivePlugIn> m_live;
 };

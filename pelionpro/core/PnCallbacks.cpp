@@ -47,6 +47,12 @@ void PnApplicationRegisterAudioDeviceRemovedCallback(PNDOCUMENT document, std::f
         document->callbacks.audioDeviceRemoved = std::move(removed);
 }
 
+void PnApplicationRegisterPlugInsReloadedCallback(PNDOCUMENT document, std::function<void()> reloaded)
+{
+    if (document)
+        document->callbacks.plugInsReloaded = std::move(reloaded);
+}
+
 void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(double bpm)> changed)
 {
     if (document)

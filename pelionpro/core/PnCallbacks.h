@@ -35,6 +35,9 @@ void PnApplicationRegisterAudioDeviceAddedCallback(PNDOCUMENT document, std::fun
 // No device is left to play on. As there is always one on a clock, this does not happen.
 void PnApplicationRegisterAudioDeviceRemovedCallback(PNDOCUMENT document, std::function<void()> removed);
 
+// The engine has started again, and has made all plug-ins anew.
+void PnApplicationRegisterPlugInsReloadedCallback(PNDOCUMENT document, std::function<void()> reloaded);
+
 void PnApplicationRegisterTempoCallback(PNDOCUMENT document, std::function<void(double bpm)> changed);
 
 // The transport has started or stopped.
@@ -66,5 +69,7 @@ struct PnStripChange {
     int32_t index = 0;
     friend auto operator<=>(const PnStripChange&, const PnStripChange&) = default;
 };
+// The index of a change that says: the plug-ins of the strip have another delay now.
+constexpr int32_t kPnDelayChanged = -1;
 void PnApplicationRegisterStripChangeCallback(
     PNDOCUMENT document, std::function<void(std::span<const PnStripChange> changes)> changed);

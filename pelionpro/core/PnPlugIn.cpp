@@ -13,6 +13,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
 #include "platform/base/Folders.h"
+#include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 #include "platform/base/ReplaceFile.h"
 
@@ -107,62 +108,83 @@ bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::s
     return true;
 }
 
-namespace {
-
-// Puts a plug-in into a slot, where it replaces what is there, or pushes it on, with what follows up to a free slot.
-bool place(PnProject& project, Strip& strip, size_t slot, PlugInData plugIn, bool isBypassed, bool replaces)
+int32_t PnInsertInputChannels(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
-    const auto isTaken = [&](size_t at) { return strip.slots[at] != nullptr; };
-    if (!replaces && isTaken(slot)) {
-        size_t free = slot;
-        while (free < strip.slots.size() && isTaken(free))
-            ++free;
-        if (free == strip.slots.size())
-            return false;
-        for (; free > slot; --free) {
-            const bool wasBypassed = strip.live.values().bypassed >> (free - 1) & 1;
-            strip.live.set(int32_t(kPnBypass + free), wasBypassed, nullptr);
-            project.setPlugIn(strip, free, strip.slots[free - 1]->data());
-        }
-    }
-    strip.live.set(int32_t(kPnBypass + slot), isBypassed, nullptr);
-    project.setPlugIn(strip, slot, std::move(plugIn));
-    return true;
+    const Strip* strip = document ? document->find(instance) : nullptr;
+    return strip ? strip->channelsAt(size_t(std::clamp(slot, 0, int32_t(kPnNumSlots)))) : 0;
 }
 
-bool copyOrMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces, bool moves)
+std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
+    PNDOCUMENT document, std::optional<PnSlot> from, PnSlot to, int32_t slotCount)
 {
-    const PlugInSlot* source = find(document, from.instance, from.slot);
-    Strip* target = document ? document->find(to.instance) : nullptr;
-    if (!source || !target || to.slot < 0 || to.slot >= kPnNumSlots)
+    const Strip* target = document ? document->find(to.instance) : nullptr;
+    if (!target || to.slot < 0)
+        return std::nullopt;
+    std::vector<PnSlotMove> moves;
+    if (from)
+        moves.push_back({ *from, to });
+    for (PnSlot at = to; at.slot < std::min<int32_t>(slotCount, kPnNumSlots); ++at.slot) {
+        if (at == from || !find(document, at.instance, at.slot))
+            return moves;
+        if (target->isInstrument() && at.slot == 0)
+            break;
+        moves.push_back({ at, { at.instance, at.slot + 1 } });
+    }
+    return std::nullopt;
+}
+
+void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves)
+{
+    const auto isPossible = [&](const PnSlotMove& move) {
+        const bool isVacated = std::ranges::find(moves, move.to, &PnSlotMove::from) != moves.end();
+        return find(document, move.from.instance, move.from.slot) && document->find(move.to.instance)
+            && move.to.slot >= 0 && move.to.slot < kPnNumSlots
+            && (isVacated || !find(document, move.to.instance, move.to.slot));
+    };
+    if (!moves.empty() && satisfied(std::ranges::all_of(moves, isPossible), "each move is possible"))
+        document->rearrange(moves);
+}
+
+namespace {
+
+bool mayGo(PNDOCUMENT document, PnSlot from, PnSlot to)
+{
+    if (!find(document, from.instance, from.slot) || !document->find(to.instance) || to.slot < 0
+        || to.slot >= kPnNumSlots)
         return false;
     const auto isForInstrument = [&](PnSlot at) { return document->find(at.instance)->isInstrument() && at.slot == 0; };
-    if (isForInstrument(from) != isForInstrument(to))
-        return false;
-    if (from.instance == to.instance && from.slot == to.slot)
-        return true;
-    Strip& origin = *document->find(from.instance);
-    PlugInData data = source->data();
-    const bool isBypassed = origin.live.values().bypassed >> from.slot & 1;
+    return isForInstrument(from) == isForInstrument(to);
+}
+
+bool makeRoom(PNDOCUMENT document, std::optional<PnSlot> from, PnSlot to, bool replaces)
+{
+    if (replaces)
+        PnInsertSet(document, to.instance, to.slot, -1);
+    const auto moves = PnInsertPlanMove(document, from, to, kPnNumSlots);
     if (moves)
-        document->setPlugIn(origin, size_t(from.slot), std::nullopt);
-    if (place(*document, *target, size_t(to.slot), data, isBypassed, replaces))
-        return true;
-    if (moves)
-        document->setPlugIn(origin, size_t(from.slot), std::move(data));
-    return false;
+        PnInsertRearrange(document, *moves);
+    return moves.has_value();
 }
 
 }  // namespace
 
 bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces)
 {
-    return copyOrMove(document, from, to, replaces, true);
+    return mayGo(document, from, to) && (from == to || makeRoom(document, from, to, replaces));
 }
 
 bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces)
 {
-    return copyOrMove(document, from, to, replaces, false);
+    if (!mayGo(document, from, to))
+        return false;
+    auto data = find(document, from.instance, from.slot)->data();
+    const bool isBypassed = document->find(from.instance)->isBypassed(size_t(from.slot));
+    if (!makeRoom(document, std::nullopt, to, replaces))
+        return false;
+    Strip& target = *document->find(to.instance);
+    target.live.set(kPnBypass + to.slot, isBypassed, nullptr);
+    document->setPlugIn(target, size_t(to.slot), std::move(data));
+    return true;
 }
 
 // ---- Parameters ----------------------------------------------------------------------------------------------------
@@ -221,10 +243,17 @@ constexpr const char* kSettingExtension = ".pst";
 
 std::optional<std::vector<uint8_t>> contentsOf(const std::string& path)
 {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error))
+        return std::nullopt;
     std::ifstream file(path, std::ios::binary);
     if (!file)
         return std::nullopt;
-    return std::vector<uint8_t>(std::istreambuf_iterator<char>(file), {});
+    std::vector<uint8_t> contents;
+    std::array<char, 16384> piece {};
+    while (file.read(piece.data(), piece.size()).gcount() > 0)
+        contents.insert(contents.end(), piece.begin(), piece.begin() + file.gcount());
+    return file.bad() ? std::nullopt : std::optional(std::move(contents));
 }
 
 void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
@@ -240,7 +269,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (!found || !found->plugIn())
         return kNoPlugIn;
     if (!path.ends_with(kSettingExtension) && found->takesInstruments()) {
-        if (!std::filesystem::is_regular_file(path))
+        if (std::error_code error; !std::filesystem::is_regular_file(path, error))
             return kNoFile;
         found->playInstrument(path);
         return 0;
@@ -266,6 +295,17 @@ int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     return 0;
 }
 
+bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data)
+{
+    PlugInSlot* found = find(document, instance, slot);
+    const auto setting = readPlugInSetting(data);
+    if (!found || !setting)
+        return false;
+    // A sampler finds its instrument again only when it is made.
+    return found->takesInstruments() ? PnInsertSetData(document, instance, slot, data)
+                                     : found->takeSetting(*setting, setting->settingPath);
+}
+
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot)
 {
     const PlugInSlot* found = find(document, instance, slot);
@@ -282,9 +322,11 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         const auto folder
             = applicationSupportFolder(domain) / "Pelion" / "Plug-In Settings" / found->identity().name;
         std::error_code error;
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder, error)) {
-            if (entry.path().extension() == kSettingExtension)
-                paths.push_back(entry.path().string());
+        std::filesystem::recursive_directory_iterator entry(
+            folder, std::filesystem::directory_options::skip_permission_denied, error);
+        for (; !error && entry != end(entry); entry.increment(error)) {
+            if (std::error_code ignored; entry->path().extension() == kSettingExtension && entry->is_regular_file(ignored))
+                paths.push_back(entry->path().string());
         }
     }
     std::ranges::sort(paths, {}, [](const auto& path) { return std::filesystem::path(path).filename().string(); });
@@ -311,6 +353,9 @@ bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, 
     const bool exists = plugIn && index >= 0 && index < PnPlugInFactoryCount(document, instance, slot);
     if (!exists || plugIn->SetProgram(index) != 0)
         return false;
+    auto name = PnPlugInFactoryName(document, instance, slot, index);
+    std::ranges::replace(name, '/', ':');
+    find(document, instance, slot)->setSettingPath(name + kSettingExtension);
     tellOfSetting(document, instance, slot);
     return true;
 }

@@ -28,6 +28,11 @@ inline constexpr NotificationName<PnPlugInChange> OVTInstrumentChangedNotificati
 
 // ---- The catalogue
 
+// The ids of plug-ins that the program knows.
+constexpr int32_t kPnChannelEQ = 270;
+constexpr int32_t kPnLoopback = 275;
+constexpr int32_t kPnPlayback = 276;
+
 struct PnPlugInRecord {
     int32_t id = 0;         // of the kind of plug-in, see kPnPlayback
     int32_t productID = 0;
@@ -63,8 +68,11 @@ struct PnInsert {
 // None for an empty slot.
 std::optional<PnInsert> PnInsertGet(PNDOCUMENT document, int32_t instance, int32_t slot);
 // Puts a new plug-in of the catalogue into the slot, in place of what was there; -1 empties it. Without a configuration
-// it gets the first one that fits the strip's channels.
+// it gets the first one that fits the channels that reach the slot; so does an effect whose own does not fit them.
 bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t plugIn, int32_t configuration = -1);
+
+// How many channels reach the slot: the strip's, or more behind an effect from mono to stereo.
+int32_t PnInsertInputChannels(PNDOCUMENT document, int32_t instance, int32_t slot);
 
 // What a slot holds, with its settings, as bytes; none for an empty slot. Putting them back is heard as before.
 std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot);
@@ -73,7 +81,19 @@ bool PnInsertSetData(PNDOCUMENT document, int32_t instance, int32_t slot, std::s
 struct PnSlot {
     int32_t instance = 0;
     int32_t slot = 0;
+    friend bool operator==(const PnSlot&, const PnSlot&) = default;
 };
+struct PnSlotMove {
+    PnSlot from;
+    PnSlot to;
+};
+// What has to move for the plug-in at `from` to come to `to`, where others move on up to the next free slot below
+// `slotCount`. It is the first of the list. Without `from`, for a new plug-in, only the others. None when there is no room.
+std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
+    PNDOCUMENT document, std::optional<PnSlot> from, PnSlot to, int32_t slotCount);
+// Carries out such a list, or the same with each move turned round. No plug-in is made anew unless it meets another number
+// of channels, and those that only move on are not heard to.
+void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves);
 // With its settings. What stands at the target is replaced, or moves on with all that follow.
 bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
 bool PnInsertCopy(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);
@@ -109,6 +129,8 @@ std::optional<int32_t> PnPlugInParamFromText(
 // 0, or an error that leaves the plug-in as it was.
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
+// Gives the plug-in the settings that PnInsertGetData returned for it earlier.
+bool PnPlugInRestoreSetting(PNDOCUMENT document, int32_t instance, int32_t slot, std::span<const uint8_t> data);
 // The file of the current setting or, when that was chosen last, of a sampler's instrument; or "".
 std::string PnPlugInSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot);
 // All files with settings for the plug-in, in the order of their names.
@@ -116,6 +138,7 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
 
 int32_t PnPlugInFactoryCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::string PnPlugInFactoryName(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
+// The setting is then named after it, as a file without a folder.
 bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 
 // The files that the plug-in plays.

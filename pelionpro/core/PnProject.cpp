@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -160,11 +161,7 @@ void PnProject::setNumChannels(Strip& strip, int32_t count)
     strip.settings.numChannels = count;
     strip.live.numChannels = count;
     const MidiLock lock;
-    // Plug-ins are made for a number of channels.
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
-        if (strip.slots[slot])
-            setPlugIn(strip, slot, strip.slots[slot]->data());
-    }
+    fitPlugIns(strip);
     if (m_sound) {
         m_sound->updateChannels(strip);
         m_sound->updateInput(strip);
@@ -315,7 +312,7 @@ void PnProject::applySolo(CDriver* engine) const
 void PnProject::load(Strip& strip, size_t slot)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
-    if (!strip.slots[slot] || !engine || !strip.slots[slot]->load(*engine, std::min(strip.settings.numChannels, 2)))
+    if (!strip.slots[slot] || !engine || !strip.slots[slot]->load(*engine, strip.channelsAt(slot), strip.mayWiden()))
         return;
     strip.live.plugIns[slot] = strip.slots[slot]->live();
     if (m_sound)
@@ -339,7 +336,71 @@ bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> p
     unload(strip, slot);
     strip.slots[slot] = plugIn ? std::make_unique<PlugInSlot>(std::move(*plugIn)) : nullptr;
     load(strip, slot);
+    fitPlugIns(strip);
     return !strip.slots[slot] || strip.plugIn(slot);
+}
+
+// Plug-ins are made for a number of channels.
+void PnProject::fitPlugIns(Strip& strip)
+{
+    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        const PlugInSlot* held = strip.plugIn(slot) ? strip.slots[slot].get() : nullptr;
+        const int32_t channels = strip.channelsAt(slot);
+        if (held && (held->inputChannels() != channels || (held->outputChannels() != channels && !strip.mayWiden()))) {
+            unload(strip, slot);
+            load(strip, slot);
+        }
+    }
+}
+
+// Only the first move can: the others make room for it.
+bool PnProject::changesOrder(std::span<const PnSlotMove> moves) const
+{
+    const auto& [from, to] = moves.front();
+    if (from.instance != to.instance)
+        return true;
+    for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
+        const auto move = std::ranges::find(moves, PnSlot { from.instance, slot }, &PnSlotMove::from);
+        const int32_t after = move == moves.end() ? slot : move->to.slot;
+        if (find(from.instance)->plugIn(size_t(slot)) && (slot < from.slot) != (after < to.slot))
+            return true;
+    }
+    return false;
+}
+
+void PnProject::rearrange(std::span<const PnSlotMove> moves)
+{
+    const MidiLock lock;
+    const auto& [from, to] = moves.front();
+    Strip& origin = *find(from.instance);
+    Strip& target = *find(to.instance);
+    const bool travels = m_sound && changesOrder(moves);
+    if (travels)
+        m_sound->take(origin, size_t(from.slot));
+
+    std::vector<std::pair<std::unique_ptr<PlugInSlot>, bool>> lifted;
+    for (const auto& move : moves) {
+        Strip& strip = *find(move.from.instance);
+        const auto slot = size_t(move.from.slot);
+        lifted.emplace_back(std::move(strip.slots[slot]), strip.isBypassed(slot));
+        strip.live.plugIns[slot] = nullptr;
+        strip.live.set(kPnBypass + move.from.slot, 0, nullptr);
+    }
+    for (size_t i = 0; i < moves.size(); ++i) {
+        Strip& strip = *find(moves[i].to.instance);
+        const auto slot = size_t(moves[i].to.slot);
+        strip.slots[slot] = std::move(lifted[i].first);
+        strip.live.set(kPnBypass + moves[i].to.slot, lifted[i].second, nullptr);
+        strip.live.plugIns[slot] = strip.slots[slot]->live();
+    }
+
+    if (travels) {
+        m_sound->insert(target, size_t(to.slot));
+        if (origin.isInstrument() && from.slot == 0)
+            m_sound->updateFedStrips(origin);
+    }
+    fitPlugIns(origin);
+    fitPlugIns(target);
 }
 
 // ---- The engine ----------------------------------------------------------------------------------------------------
@@ -372,6 +433,8 @@ void PnProject::engineDidStart()
             load(*strip, slot);
     }
     updateSound();
+    if (callbacks.plugInsReloaded)
+        callbacks.plugInsReloaded();
 }
 
 void PnProject::engineWillStop()
@@ -430,6 +493,8 @@ void PnProject::reportChanges()
 {
     std::vector<PnStripChange> changes;
     for (const auto& [instance, strip] : m_strips) {
+        if (const int32_t delay = PnStripGetDelay(this, instance); std::exchange(strip->reportedDelay, delay) != delay)
+            changes.push_back({ instance, -1, kPnDelayChanged });
         strip->live.takeChanges([&](int32_t slot, int32_t index) {
             changes.push_back({ instance, slot, index });
             if (slot < 0)

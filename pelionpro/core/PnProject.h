@@ -37,6 +37,7 @@ public:
         std::function<void(const PnProgress&)> startupText;
         std::function<void()> audioDeviceAdded;
         std::function<void()> audioDeviceRemoved;
+        std::function<void()> plugInsReloaded;
         std::function<void(double)> tempo;
         std::function<void(bool)> playStop;
         std::function<void(const PnParameterChange&)> parameterChange;
@@ -90,6 +91,9 @@ public:
     // Puts a plug-in into the slot, in place of what was there. False when it cannot be loaded; an unknown one is kept.
     bool setPlugIn(pelion::Strip& strip, size_t slot, std::optional<pelion::PlugInData> plugIn);
 
+    // See PnInsertRearrange. The moves are possible.
+    void rearrange(std::span<const PnSlotMove> moves);
+
     // ---- The engine
 
     void engineDidStart();
@@ -103,6 +107,8 @@ public:
 private:
     void load(pelion::Strip& strip, size_t slot);
     void unload(pelion::Strip& strip, size_t slot);
+    void fitPlugIns(pelion::Strip& strip);
+    bool changesOrder(std::span<const PnSlotMove> moves) const;
     void updateSound();
     void updateSolo();
     void applyTempo();

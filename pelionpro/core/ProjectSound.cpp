@@ -245,6 +245,11 @@ void ProjectSound::insert(Strip& strip, size_t slot)
     if (slot != 0 || !strip.isInstrument())
         return;
     strip.mustResume = true;
+    updateFedStrips(strip);
+}
+
+void ProjectSound::updateFedStrips(const Strip& strip)
+{
     for (const auto& [instance, other] : m_strips) {
         const auto& input = other->settings.input;
         if (input.kind == PnStripInput::Instrument && input.index == strip.instance)

@@ -34,6 +34,8 @@ public:
     // Puts the plug-in of a slot to work. Before it is unloaded it has to be taken out.
     void insert(Strip& strip, size_t slot);
     void take(Strip& strip, size_t slot);
+    // The strip has another instrument, or none: for the strips that hear its further outputs.
+    void updateFedStrips(const Strip& strip);
 
     void wake(Strip& strip);
     // Has the engine play what has changed, ahead of the next idle call.

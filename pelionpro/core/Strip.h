@@ -1,6 +1,7 @@
 // A strip as the main thread knows it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <vector>
@@ -27,11 +28,25 @@ struct Strip {
     }
     bool isInput() const { return type() == kPnInputStrip || type() == kPnOtherInputStrip; }
 
+    // The device's own streams keep their number of channels.
+    bool mayWiden() const { return !isInput() && type() != kPnOutputStrip; }
+
     StripSettings settings;
     LiveStrip& live;
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
     // Null for an empty slot, and one whose plug-in is not loaded.
     CPlugIn* plugIn(size_t slot) const { return slots[slot] ? slots[slot]->plugIn() : nullptr; }
+    bool isBypassed(size_t slot) const { return live.values().bypassed >> slot & 1; }
+    // How many channels reach the slot.
+    int32_t channelsAt(size_t slot) const
+    {
+        while (slot-- > 0) {
+            if (plugIn(slot))
+                return slots[slot]->outputChannels();
+        }
+        return std::min(settings.numChannels, 2);
+    }
+    int32_t reportedDelay = 0;  // frames
     std::vector<UnknownChunk> unknown;
 
     // Patches.

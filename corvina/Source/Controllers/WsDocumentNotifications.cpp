@@ -50,6 +50,10 @@ void WsDocument::registerPelionCallbacks()
     PnApplicationRegisterAudioDeviceAddedCallback(project, [this] { audioDeviceAdded(); });
     PnApplicationRegisterPlayStopCallback(
         project, [this](bool isPlaying) { transportStateChangedIsPlaying(isPlaying); });
+    PnApplicationRegisterPlugInsReloadedCallback(project, [this] {
+        if (m_mixerModel)
+            m_mixerModel->plugInsDidReload();
+    });
     PnApplicationRegisterStripChangeCallback(project, [this](auto changes) {
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
@@ -65,6 +69,7 @@ void WsDocument::clearPelionCallbacks()
     PnApplicationRegisterAudioDeviceRemovedCallback(project, nullptr);
     PnApplicationRegisterAudioDeviceAddedCallback(project, nullptr);
     PnApplicationRegisterPlayStopCallback(project, nullptr);
+    PnApplicationRegisterPlugInsReloadedCallback(project, nullptr);
     PnApplicationRegisterStripChangeCallback(project, nullptr);
 }
 

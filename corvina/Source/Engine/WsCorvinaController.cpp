@@ -69,6 +69,7 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
                    m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr) {
         if (channel->shouldInhibitExternalUpdates() || !channel->currentPlugInForSlot(change.slot))
             return;
+        channel->plugInParameterDidChange(change.slot);
         const auto mapping =
             WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(channel, change.slot, change.index);
         // Only an awake mapping knows its parameter's name and flags.

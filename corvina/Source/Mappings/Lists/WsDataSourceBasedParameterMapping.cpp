@@ -31,10 +31,16 @@ void WsDataSourceBasedParameterMapping::awakeInChannel(const std::shared_ptr<WsA
 {
     m_channel = std::weak_ptr(channel);
     reconnectDataSource();
+    m_insertObservation = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractChannel::insertChangedNotification, channel, [this, connected = std::weak_ptr(plugIn())]() mutable {
+            if (const auto now = plugIn(); std::exchange(connected, now).lock() != now)
+                reconnectDataSource();
+        });
 }
 
 void WsDataSourceBasedParameterMapping::sleepInChannel()
 {
+    m_insertObservation = {};
     disconnectDataSource();
     m_channel = std::weak_ptr<WsAbstractChannel>();
 }

@@ -8,6 +8,7 @@
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "platform/model/Guarded.h"
 #include "platform/model/Object.h"
+#include "platform/model/Observation.h"
 
 class Coder;
 class DfPlugIn;
@@ -23,7 +24,7 @@ public:
     int plugInSlot() const override { return m_slot; }
     bool isChannelParameter() const override { return false; }
 
-    // Each call makes new sources.
+    // Each call makes new sources, and so does another plug-in that comes into the slot.
     void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
     void sleepInChannel() override;
     virtual void reconnectDataSource() = 0;
@@ -59,6 +60,7 @@ private:
     Guarded<std::shared_ptr<WsChannelID>> m_channelID;
     Guarded<std::weak_ptr<WsAbstractChannel>> m_channel;
     std::atomic<int> m_slot = 0;
+    Observation m_insertObservation;
 };
 
 // A copy of class Copy that has sources of its own.

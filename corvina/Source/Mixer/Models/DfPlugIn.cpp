@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
@@ -38,6 +39,12 @@ DfPlugIn::State DfPlugIn::state() const
             .settingPath = QString::fromStdString(PnPlugInSettingPath(pelionDocument(), instID(), m_slot))};
     }
     return m_state;
+}
+
+void DfPlugIn::didMove(const std::shared_ptr<WsAbstractChannel>& channel, int slot)
+{
+    m_channel = std::weak_ptr(channel);
+    m_slot = slot;
 }
 
 // Parameters are replaced one by one, so that other threads never miss one.
@@ -78,18 +85,20 @@ QString DfPlugIn::menuName() const
     if (const auto* known = record()) {
         const auto name = QString::fromStdString(known->menuName);
         const auto form = size_t(configuration());
-        const bool isMultiOutput = form < known->configurations.size() && known->configurations[form].outputBuses > 1;
-        return isMultiOutput ? tr("%1 (Multi Output)").arg(name) : name;
+        if (form >= known->configurations.size())
+            return name;
+        const auto& chosen = known->configurations[form];
+        if (chosen.outputBuses > 1)
+            return tr("%1 (Multi Output)").arg(name);
+        return !known->isInstrument && chosen.outputs > chosen.inputs ? tr("%1 (Mono to Stereo)").arg(name) : name;
     }
     const auto insert = PnInsertGet(pelionDocument(), instID(), m_slot);
     return insert ? QString::fromStdString(insert->name) : QString();
 }
 
-bool DfPlugIn::fitsChannels(int count) const
+QStringList DfPlugIn::category() const
 {
-    return record() && (record()->isInstrument || std::ranges::any_of(record()->configurations, [=](const auto& one) {
-        return one.inputs == count && one.outputs == count;
-    }));
+    return record() ? QString::fromStdString(record()->category).split(':', Qt::SkipEmptyParts) : QStringList();
 }
 
 bool DfPlugIn::isLoaded() const { return state().isLoaded; }
@@ -152,7 +161,12 @@ DfPlugIn::Param DfPlugIn::param(int index) const
 }
 
 void DfPlugIn::shareParam(int index) const { readParam(index); }
-int DfPlugIn::numberOfParams() const { return PnPlugInParamCount(pelionDocument(), instID(), m_slot); }
+
+int DfPlugIn::numberOfParams() const
+{
+    return isLoaded() ? PnPlugInParamCount(pelionDocument(), instID(), m_slot) + 1 : 0;
+}
+
 QString DfPlugIn::paramName(int index) const { return param(index).name; }
 QString DfPlugIn::paramPath(int index) const { return param(index).path; }
 qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index).limit; }
@@ -202,7 +216,63 @@ QStringList DfPlugIn::settingPaths() const
     QStringList paths;
     for (const auto& path : PnPlugInSettingPaths(pelionDocument(), instID(), m_slot))
         paths.append(QString::fromStdString(path));
+    if (isSampler()) {
+        auto instruments = WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true);
+        instruments.removeIf([&](const QString& path) { return !requiredFileExtension().contains(QFileInfo(path).suffix()); });
+        paths += instruments;
+    }
     return paths;
+}
+
+QString DfPlugIn::settingFolderIn(const QString& supportFolder, const QString& plugInFolder) const
+{
+    if (isSampler())
+        return supportFolder + '/' + WsPreferences::samplerInstrumentFolderName;
+    return record() ? plugInFolder + '/' + QString::fromStdString(record()->menuName) : QString();
+}
+
+QString DfPlugIn::factorySettingPath() const
+{
+    return settingFolderIn(WsPreferences::localApplicationSupportFolder(), WsPreferences::factoryPlugInFolder());
+}
+
+QString DfPlugIn::userSettingPath() const
+{
+    return settingFolderIn(WsPreferences::userApplicationSupportFolder(), WsPreferences::userPlugInFolder());
+}
+
+QStringList DfPlugIn::requiredFileExtension() const { return {isSampler() ? "ovt" : "pst"}; }
+
+bool DfPlugIn::loadAdjacentSetting(int step)
+{
+    const auto owner = channel();
+    const auto paths = settingPaths();
+    auto index = paths.indexOf(fullSettingPath());
+    if (index < 0 && step < 0)
+        index = 0;
+    for (qsizetype tried = 0; owner && tried < paths.size(); ++tried) {
+        index = (index + step + paths.size()) % paths.size();
+        if (owner->loadSettingFromFileForSlot(paths[index], m_slot))
+            return true;
+    }
+    return false;
+}
+
+int DfPlugIn::numFactoryPresets() const { return PnPlugInFactoryCount(pelionDocument(), instID(), m_slot); }
+
+QString DfPlugIn::factoryPresetName(int index) const
+{
+    return QString::fromStdString(PnPlugInFactoryName(pelionDocument(), instID(), m_slot, index));
+}
+
+int DfPlugIn::setFactoryPreset(int index)
+{
+    const auto owner = channel();
+    const auto select = [&] { return PnPlugInFactorySelect(pelionDocument(), instID(), m_slot, index); };
+    if (!owner || !owner->changeSettingForSlot(m_slot, select))
+        return -1;
+    settingChanged();
+    return 0;
 }
 
 int DfPlugIn::loadSettingFromFile(const QString& path)
@@ -228,3 +298,5 @@ std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourc
 {
     return PnPlugInDataSource(pelionDocument(), instID(), m_slot, type);
 }
+
+QStringList DfPlugIn::supportedPlaybackFileExtensions() { return {"aif", "aifc", "aiff", "caf", "wav", "wave"}; }

@@ -1,5 +1,5 @@
 // A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. One object stands for it for as long as
-// the slot holds it, so its identity can be compared. Main thread only, except for what says "any thread":
+// it is there, also when it moves, so it can be compared. Main thread only, except for what says "any thread":
 // there, other threads that do not play get what the main thread has read last.
 //
 // One of the catalogue has no channel, slot -1, and no parameters or settings.
@@ -27,7 +27,7 @@ public:
 
     // ---- What it is ------------------------------------------------------------------------------------------------
 
-    std::shared_ptr<WsAbstractChannel> channel() const { return m_channel.lock(); }
+    std::shared_ptr<WsAbstractChannel> channel() const { return m_channel.get().lock(); }
     WsDocument* document() const;
     int slot() const { return m_slot; }
     // -1 for a plug-in that was stored with the concert and is not known here. Its settings are kept.
@@ -45,8 +45,11 @@ public:
     QString menuName() const;
     QString shortName() const;  // null when it is not known; any thread
     bool isLoaded() const;      // any thread
-    // Whether a strip with so many channels can have it.
-    bool fitsChannels(int count) const;
+    // The menus that lead to it; empty for the top.
+    virtual QStringList category() const;
+    // Of instruments: whether it does without notes, and whether it follows the concert's tuning.
+    bool ignoresMIDIInput() const { return plugInID() == kPnPlayback; }
+    bool hasTuning() const { return isInstrument() && isPelionPlugIn() && !ignoresMIDIInput(); }
     // Below 0, 0 or above 0: by the places of their channels.
     int compare(const DfPlugIn& other) const;
 
@@ -63,6 +66,7 @@ public:
     // Lets any thread ask for the parameter's name, limit, default, flags, value and texts.
     void shareParam(int index) const;
 
+    // Indexes run from 0, the plug-in's own bypass, to one less than this. 0 while it is not loaded.
     int numberOfParams() const;
     // Null when there is no such parameter.
     QString paramName(int index) const;
@@ -89,9 +93,23 @@ public:
     QString fullSettingPath() const;
     // The name of that file.
     QString settingName() const;
+    // All files that it can load, by name: its settings and, for a sampler, then the instruments.
     QStringList settingPaths() const;
+    // The folders for those, whether they exist or not, and their extensions in lower case.
+    QString factorySettingPath() const;
+    QString userSettingPath() const;
+    QStringList requiredFileExtension() const;
     // 0, or an error that leaves the plug-in as it was. A sampler plays an instrument as soon as its sounds are read.
     int loadSettingFromFile(const QString& path);
+    // Load the neighbour in settingPaths(), where the first follows the last, passing over files that are refused. One
+    // step of undo. False when there is none.
+    bool loadNextSetting() { return loadAdjacentSetting(1); }
+    bool loadPreviousSetting() { return loadAdjacentSetting(-1); }
+    // The settings that are built into it. Choosing one names the setting after it, can be undone, and returns 0 on
+    // success.
+    int numFactoryPresets() const;
+    QString factoryPresetName(int index) const;
+    int setFactoryPreset(int index);
     // The engine framework has told that the plug-in has another setting, or the sampler another instrument.
     void settingChanged();
     void OVTInstrumentChanged() { settingChanged(); }
@@ -100,6 +118,15 @@ public:
 
     // A new source, which is switched off; null when the plug-in has none of that type.
     virtual std::shared_ptr<KxDSPDataSource> createDataSourceOfType(KxDSPDataSourceType type) const;
+
+    // The types of audio file that the Playback plug-in plays, in lower case.
+    static QStringList supportedPlaybackFileExtensions();
+
+    // ---- For its channel -------------------------------------------------------------------------------------------
+
+    void didMove(const std::shared_ptr<WsAbstractChannel>& channel, int slot);
+    // Brings up to date what other threads get.
+    void readAgain();
 
 private:
     struct State {
@@ -120,7 +147,8 @@ private:
 
     bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
     State state() const;
-    void readAgain();
+    bool loadAdjacentSetting(int step);
+    QString settingFolderIn(const QString& supportFolder, const QString& plugInFolder) const;
     PNDOCUMENT pelionDocument() const;
     qint32 instID() const;
     const PnPlugInRecord* record() const;
@@ -128,8 +156,8 @@ private:
     Param param(int index) const;
     Param readParam(int index) const;
 
-    std::weak_ptr<WsAbstractChannel> m_channel;
-    int m_slot = -1;
+    Guarded<std::weak_ptr<WsAbstractChannel>> m_channel;
+    std::atomic<int> m_slot = -1;
     qint32 m_catalogueIndex = -1;
     qint32 m_configuration = -1;
     const std::thread::id m_mainThread = std::this_thread::get_id();

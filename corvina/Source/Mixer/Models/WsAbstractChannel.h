@@ -26,12 +26,16 @@
 #include "platform/model/UndoableObject.h"
 
 class DfPlugIn;
+class QPoint;
+class QPointF;
+class QWidget;
 class WsAbstractChannel;
 class WsAbstractNode;
 class WsDocument;
 class WsMixerModel;
 enum class WsChannelStateReason;
 struct PnSend;
+struct PnSlotMove;
 struct PnStripInput;
 struct PnStripOutput;
 
@@ -90,6 +94,9 @@ public:
     static constexpr NotificationName<> sourceChangedNotification {"Channel Source Changed Notification"};
     static constexpr NotificationName<> numLevelsChangedNotification {"Channel Num Levels Changed Notification"};
     static constexpr NotificationName<> latencyChangedNotification {"Channel Latency Changed Notification"};
+    // The channel EQ has come, gone or moved, and it has another curve.
+    static constexpr NotificationName<> EQChangedNotification {"Channel EQ Changed Notification"};
+    static constexpr NotificationName<> EQParamChangedNotification {"Channel EQ Param Changed Notification"};
     static constexpr NotificationName<> keyboardLayerChangedNotification {
         "Channel Keyboard Layer Changed Notification"};
     static constexpr NotificationName<> didUpdateMIDIOutputNotification {"Channel Did Update MIDI Output Notification"};
@@ -157,8 +164,8 @@ public:
     bool hasControllerTransform() const { return ::hasControllerTransform(type()); }
     bool hasChannelStripSetting() const { return ::hasChannelStripSetting(type()); }
     // Whether the instrument in the first slot does without MIDI, or follows the concert's tuning.
-    bool ignoresMIDIInput() const { return false; }
-    bool hasTuning() const { return isSoftware() && currentPlugInForSlot(0); }
+    bool ignoresMIDIInput() const;
+    bool hasTuning() const;
 
     // ---- Where it is -----------------------------------------------------------------------------------------------
     //
@@ -320,20 +327,50 @@ public:
     int numUsedPlugInSlots() const;
     // The first slot for effects, behind that of the instrument.
     int plugInSlotBase() const { return isSoftware() ? 1 : 0; }
-    // Null for an empty slot. The same object until the slot gets another plug-in.
+    // Null for an empty slot. The same object for as long as the plug-in is there, wherever it moves.
     virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const;
-    // What the slot can hold, by name. An instrument is listed again for its form with several outputs.
+    // What the slot can hold, by name. A plug-in is listed again for its form with several outputs, or from mono to stereo.
     QList<std::shared_ptr<DfPlugIn>> sortedPlugInsFromSlot(int slot) const;
     // A plug-in of that list, or its index in the engine framework's catalogue; none and -1 empty the slot. False when
-    // the slot refuses it.
+    // the slot refuses it. The mappings to the plug-in that was there go, in the same step of undo.
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
     bool setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration = -1);
+    // Lets the user choose from that list, and changes nothing. The point is the view's.
+    struct PlugInChoice {
+        static constexpr qint32 cancelled = -2;
+        qint32 plugIn = cancelled;  // in the catalogue; -1 for none
+        qint32 configuration = -1;
+    };
+    PlugInChoice showPlugInMenuForSlotAtPointInView(int slot, const QPoint& point, QWidget* view) const;
+
+    // Bring a plug-in of this channel, with its settings, into a slot of this or another one. What stands there is
+    // replaced, or moves on by one with those behind it. Mappings follow the plug-ins that move; a copy has none. False,
+    // with nothing changed, when there is no room, and when an instrument would meet an effect's slot or the reverse.
+    bool movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing);
+    bool copyPlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+        const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing);
+
     // Gives the plug-in in the slot another setting or instrument. False when it cannot take the file.
     bool loadSettingFromFileForSlot(const QString& path, int slot);
+    // Makes one step of undo of whatever `load` does to the settings of that plug-in, if it returns true.
+    bool changeSettingForSlot(int slot, const std::function<bool()>& load);
+
+    // The slot of the channel EQ. A missing one is made in the first free slot on request; noSlot when there is none.
+    static constexpr int noSlot = INT32_MAX;
+    int slotForEQCreateIfMissing(bool createIfMissing);
+    // The curve of the plug-in by rising frequency, from 0 to 1 on both axes, with 0 dB at 0.5. Empty when it has none.
+    QList<QPointF> EQPathPointsForSlot(int slot) const;
+    // For a channel with the Playback plug-in, and a file of a type that it plays.
+    bool canLoadAudioFileAtPath(const QString& path) const;
+    bool loadAudioFileAtPath(const QString& path);
+
     // True while the channel itself changes its plug-ins: what they tell meanwhile is nothing that the user did.
     bool shouldInhibitExternalUpdates() const { return m_shared->isChangingPlugIns; }
     // A plug-in has got another setting or instrument.
     void plugInDidChange(int slot);
+    // One of its parameters has another value.
+    void plugInParameterDidChange(int slot);
 
     // Whether the setting as it was saved sounds, in place of the edited one.
     bool compareActive() const { return false; }
@@ -421,6 +458,8 @@ private:
         TransformGraph transformGraph;
         QMap<int, std::shared_ptr<DfPlugIn>> plugIns;  // by slot
         bool isChangingPlugIns = false;
+        std::weak_ptr<DfPlugIn> announcedEQ;
+        int announcedEQSlot = noSlot;
         std::shared_ptr<DfPlugIn> multiOutputInstrument;
         QString sourceName;
         qint32 storedReWireSourceIndex = -1;
@@ -472,7 +511,15 @@ private:
     void updateMultiOutputInstrument();
     ObjectRef multiOutputInstrumentValue() const;
     void setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed);
+    void restoreSetting(int slot, const std::vector<uint8_t>& data);
     void plugInReplaced(int slot);
+    void slotDidChange(int slot);
+    void plugInsDidReload();
+    int slotOfPlugInWithID(qint32 plugInID) const;
+    bool accepts(const std::shared_ptr<DfPlugIn>& plugIn, const WsAbstractChannel& origin, int slot) const;
+    // Moves plug-ins between slots of this channel and the other one, with their mappings; the second without.
+    void movePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
+    void rearrangePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
     void followPlugInWithName();
     void stripReplaced();
 

@@ -1,6 +1,4 @@
 // What a channel asks and tells its strip in the engine framework.
-#include <QFileInfo>
-#include <QScopedValueRollback>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -10,7 +8,6 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
@@ -153,6 +150,7 @@ void WsAbstractChannel::setNumChannels(int count)
     if (!hasChanged)
         return;
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
+    plugInsDidReload();
     makeConnectedChannels();
     updateSignalFlowEverywhere();
     postStateChange(WsChannelStateReason::NumChaChanged);
@@ -233,148 +231,6 @@ float WsAbstractChannel::msecProcessingDelay() const
 {
     const double rate = PnAudioGetSampleRate();
     return rate > 0 ? float(1000 * PnStripGetDelay(pelionDocument(), instID()) / rate) : 0;
-}
-
-// ---- Plug-ins ----
-
-int WsAbstractChannel::numberOfSlots() const
-{
-    return instID() < 0 || isMaster() ? 0 : plugInSlotCount - 1 + plugInSlotBase();
-}
-
-int WsAbstractChannel::numUsedPlugInSlots() const
-{
-    return m_shared->plugIns.isEmpty() ? 0 : m_shared->plugIns.lastKey() + 1;
-}
-
-std::shared_ptr<DfPlugIn> WsAbstractChannel::currentPlugInForSlot(int slot) const
-{
-    return m_shared->plugIns.value(slot);
-}
-
-QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int slot) const
-{
-    QList<std::shared_ptr<DfPlugIn>> plugIns;
-    for (qint32 i = 0; i < PnPlugInCount(); ++i) {
-        if (!PnPlugInIsOffered(i))
-            continue;
-        const auto plugIn = std::make_shared<DfPlugIn>(i);
-        if (plugIn->isInstrument() != (slot < plugInSlotBase()) || !plugIn->fitsChannels(numChannels()))
-            continue;
-        plugIns.append(plugIn);
-        const auto& forms = PnPlugInRecordAt(i)->configurations;
-        const auto multiOutput = std::ranges::find_if(forms, [](const auto& form) { return form.outputBuses > 1; });
-        if (plugIn->isInstrument() && multiOutput != forms.end() && multiOutput != forms.begin())
-            plugIns.append(std::make_shared<DfPlugIn>(i, qint32(multiOutput - forms.begin())));
-    }
-    std::ranges::sort(plugIns, [](const auto& a, const auto& b) {
-        return a->menuName().compare(b->menuName(), Qt::CaseInsensitive) < 0;
-    });
-    return plugIns;
-}
-
-bool WsAbstractChannel::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
-{
-    return plugIn ? setCurrentPlugInIndexForSlot(plugIn->catalogueIndex(), slot, plugIn->configuration())
-                  : setCurrentPlugInIndexForSlot(-1, slot);
-}
-
-bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration)
-{
-    const bool isForInstrument = slot < plugInSlotBase();
-    if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
-        return false;
-    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    if (plugIn < 0 && old.empty())
-        return true;
-    const bool wasBypassed = parameter(kPnBypass + slot);
-    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration)) {
-        PnInsertSetData(pelionDocument(), instID(), slot, old);
-        PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
-        return false;
-    }
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
-        tr("Change Plug-in"));
-    plugInReplaced(slot);
-    return true;
-}
-
-bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot)
-{
-    const auto plugIn = currentPlugInForSlot(slot);
-    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    const bool wasBypassed = parameter(kPnBypass + slot);
-    if (!plugIn || plugIn->loadSettingFromFile(path) != 0)
-        return false;
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
-        tr("Load Setting"));
-    return true;
-}
-
-void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed)
-{
-    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    const bool wasBypassed = parameter(kPnBypass + slot);
-    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
-        tr("Change Plug-in"));
-    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
-    PnInsertSetData(pelionDocument(), instID(), slot, data);
-    PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, isBypassed);
-    plugInReplaced(slot);
-}
-
-void WsAbstractChannel::plugInReplaced(int slot)
-{
-    m_shared->plugIns.remove(slot);
-    updatePlugIns();
-    post(insertChangedNotification, {slot});
-    post(latencyChangedNotification);
-    followPlugInWithName();
-}
-
-// Finds the plug-ins that the strip holds. Those that are known keep their objects.
-void WsAbstractChannel::updatePlugIns()
-{
-    announceWillChange("numUsedPlugInSlots");
-    for (int slot = 0; slot < numberOfSlots(); ++slot) {
-        if (!PnInsertGet(pelionDocument(), instID(), slot))
-            m_shared->plugIns.remove(slot);
-        else if (!m_shared->plugIns.contains(slot))
-            m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
-    }
-    announceDidChange("numUsedPlugInSlots");
-    updateMultiOutputInstrument();
-}
-
-void WsAbstractChannel::updateMultiOutputInstrument()
-{
-    auto instrument = isSoftware() ? currentPlugInForSlot(0) : nullptr;
-    if (instrument && instrument->numOutputBusses() < 2)
-        instrument = nullptr;
-    if (change("multiOutputInstrument", m_shared->multiOutputInstrument, instrument))
-        updateFedAuxes();
-}
-
-ObjectRef WsAbstractChannel::multiOutputInstrumentValue() const { return multiOutputInstrument(); }
-
-void WsAbstractChannel::plugInDidChange(int slot)
-{
-    updateMultiOutputInstrument();
-    post(insertChangedNotification, {slot});
-    if (slot < plugInSlotBase())
-        followPlugInWithName();
-}
-
-void WsAbstractChannel::followPlugInWithName()
-{
-    if (!isSoftware() || isNameCustom())
-        return;
-    const auto instrument = currentPlugInForSlot(0);
-    const auto setting = instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
-    // It follows from the instrument, whose undo brings the old name back.
-    const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-    setNameIsCustom(setting.isEmpty() ? labelAbbreviated(false) : setting, false);
 }
 
 // ---- All at once ----

@@ -280,9 +280,23 @@ void WsMixerModel::announce(NotificationName<ChannelChange> name, const std::sha
 void WsMixerModel::stripsDidChange(std::span<const PnStripChange> changes)
 {
     for (const auto& [instance, slot, index] : changes) {
-        if (const auto channel = slot < 0 ? channelForInstID(instance) : nullptr)
+        const auto channel = channelForInstID(instance);
+        if (!channel)
+            continue;
+        if (slot >= 0)
+            channel->plugInParameterDidChange(slot);
+        else if (index == kPnDelayChanged)
+            channel->post(WsAbstractChannel::latencyChangedNotification);
+        else
             channel->parameterDidChange(index);
     }
+}
+
+void WsMixerModel::plugInsDidReload()
+{
+    for (const auto& channel : WsChannels(m_channels))
+        channel->plugInsDidReload();
+    NotificationCenter::defaultCenter().post(plugInsReloadedNotification, this);
 }
 
 // ---- Names ----

@@ -27,6 +27,7 @@ public:
         "Mixer Model Channel Removed Notification"};
     // Follows them for an output or a bus, and is posted when the audio device has changed.
     static constexpr NotificationName<> outputsChangedNotification {"Outputs Changed Notification"};
+    static constexpr NotificationName<> plugInsReloadedNotification {"Mixer Model Plug-ins Reloaded Notification"};
 
     const QMetaObject& keys() const override { return staticMetaObject; }
 
@@ -67,6 +68,8 @@ public:
 
     // Values of strips that events have changed.
     void stripsDidChange(std::span<const PnStripChange> changes);
+    // The engine has made its plug-ins anew: their mappings sleep and wake, and plugInsReloadedNotification is posted.
+    void plugInsDidReload();
 
     // ---- Names -----------------------------------------------------------------------------------------------------
     //

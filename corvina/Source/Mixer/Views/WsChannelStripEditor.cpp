@@ -3,12 +3,10 @@
 #include <QApplication>
 #include <QFileDialog>
 #include <QFileInfo>
-#include <QRegularExpression>
-#include <utility>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Views/PlugInMenu.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
@@ -27,21 +25,8 @@ void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)
 
 std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot) const
 {
-    auto menu = std::make_unique<WsRadioMenu>();
-    const auto current = m_channel->currentPlugInForSlot(slot);
-    const auto add = [&](const QString& title, const std::shared_ptr<DfPlugIn>& plugIn) {
-        return addMenuItem(*menu, title, plugIn ? plugIn->catalogueIndex() : -1,
-            [channel = m_channel, slot, plugIn](QAction*) { channel->setCurrentPlugInForSlot(plugIn, slot); });
-    };
-    menu->setSelectedItem(add(tr("No Plug-in"), nullptr));
-    menu->addSeparator();
-    for (const auto& plugIn : m_channel->sortedPlugInsFromSlot(slot)) {
-        auto* item = add(plugIn->menuName(), plugIn);
-        if (current && current->catalogueIndex() == plugIn->catalogueIndex()
-            && current->menuName() == plugIn->menuName())
-            menu->setSelectedItem(item);
-    }
-    return menu;
+    return newPlugInMenu(m_channel->sortedPlugInsFromSlot(slot), m_channel->currentPlugInForSlot(slot),
+        [channel = m_channel, slot](const auto& plugIn) { channel->setCurrentPlugInForSlot(plugIn, slot); });
 }
 
 std::unique_ptr<QMenu> WsChannelStripEditor::settingMenuForSlot(int slot) const
@@ -55,11 +40,7 @@ std::unique_ptr<QMenu> WsChannelStripEditor::settingMenuForSlot(int slot) const
         if (!channel->loadSettingFromFileForSlot(path, slot))
             Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(name)).runModal();
     };
-    auto paths = plugIn->settingPaths();
-    if (plugIn->isSampler())
-        paths += WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true)
-                     .filter(QRegularExpression("\\.ovt$"));
-    for (const auto& path : std::as_const(paths)) {
+    for (const auto& path : plugIn->settingPaths()) {
         auto* item = addMenuItem(
             *menu, QFileInfo(path).completeBaseName(), 0, [load, path](QAction*) { load(path); });
         if (path == plugIn->fullSettingPath())

@@ -1,0 +1,116 @@
+#include "corvina/Source/Mixer/Models/PlugInMappings.h"
+
+#include <algorithm>
+#include <map>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
+#include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PnPlugIn.h"
+
+namespace plugInMappings {
+
+namespace {
+
+struct Place {
+    Channel channel;  // of the node, so perhaps an alias
+    Key identity;
+    qsizetype index = 0;
+    std::shared_ptr<WsMapping> mapping;
+    const WsPlugInBasedParameterMapping* ofPlugIn = nullptr;  // the same object
+};
+
+WsChannels withAliases(const Channel& channel)
+{
+    const auto original = channel->originalChannel();
+    return WsChannels {original} + original->aliases();
+}
+
+std::vector<Place> mappingsOf(const Channel& channel)
+{
+    std::vector<Place> places;
+    for (const auto& held : withAliases(channel)) {
+        const auto found = held->parent() ? held->parent()->parameterMappingsByIndexForChannel(*held) : WsMappingsByIndex();
+        for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
+            for (const auto& [index, mapping] : byIndex.asKeyValueRange()) {
+                if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(mapping.get()))
+                    places.push_back({held, identity, index, mapping, ofPlugIn});
+            }
+        }
+    }
+    return places;
+}
+
+// The channel, or an alias of it, that the node holds; null when there is none.
+Channel standInFor(const Channel& channel, const std::shared_ptr<WsAbstractNode>& node)
+{
+    const auto candidates = WsChannels {channel} + withAliases(channel);
+    const auto found = std::ranges::find(candidates, node, &WsAbstractChannel::parent);
+    return found == candidates.end() ? nullptr : *found;
+}
+
+// Undo must not bring mappings back to a plug-in that it leaves where it is.
+UndoRegistrationDisabled undoOnlyWith(const Channel& channel)
+{
+    const bool isOff = channel->document() && channel->undoScope().rule == UndoRule::MarkOnly;
+    return UndoRegistrationDisabled(isOff ? channel->document()->undoManager() : nullptr);
+}
+
+}  // namespace
+
+void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, const Channel& to)
+{
+    auto places = mappingsOf(from);
+    if (to->instID() != from->instID())
+        std::ranges::move(mappingsOf(to), std::back_inserter(places));
+
+    std::map<std::shared_ptr<WsAbstractNode>, WsMappingsByIndex> replaced;
+    WsMappingsByIndex arriving;
+    for (const auto& place : places) {
+        const PnSlot slot {place.channel->instID(), place.ofPlugIn->plugInSlot()};
+        const auto move = std::ranges::find(moves, slot, &PnSlotMove::from);
+        if (move == moves.end())
+            continue;
+        const auto node = place.channel->parent();
+        const auto channel = move->to.instance == slot.instance ? place.channel : standInFor(to, node);
+        replaced[node][place.identity][place.index]
+            = channel ? place.ofPlugIn->copyForChannelAndSlot(channel, move->to.slot) : nullptr;
+        if (!channel && node == from->parent())
+            arriving[place.identity][place.index] = place.ofPlugIn->copyForChannelAndSlot(to, move->to.slot);
+    }
+
+    const auto undoRule = undoOnlyWith(from);
+    for (const auto& [node, mappings] : replaced)
+        node->setParameterMappingsByIndexForPluginIdentities(mappings);
+    if (const auto node = to->parent(); node && !arriving.isEmpty())
+        node->addParameterMappingsByIndexForPluginIdentities(arriving);
+}
+
+void remove(const Channel& channel, int slot)
+{
+    const auto undoRule = undoOnlyWith(channel);
+    for (const auto& place : mappingsOf(channel)) {
+        if (place.ofPlugIn->plugInSlot() == slot)
+            place.channel->parent()->removeParameterMapping(place.mapping);
+    }
+}
+
+void awakenAgain(const Channel& channel)
+{
+    const auto places = mappingsOf(channel);
+    const auto engine = channel->document() ? channel->document()->corvinaEngine() : nullptr;
+    if (places.empty() || !engine)
+        return;
+    for (const auto& place : places) {
+        auto& mapping = dynamic_cast<WsChannelBasedParameterMapping&>(*place.mapping);
+        mapping.sleepInChannel();
+        mapping.awakeInChannel(place.channel);
+        engine->calculateThreadUpdateParameterWithIdentityReloading(place.mapping, place.identity, true);
+    }
+    engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+}
+
+}  // namespace plugInMappings

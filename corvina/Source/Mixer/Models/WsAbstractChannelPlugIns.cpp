@@ -1,0 +1,352 @@
+// The plug-ins in the slots of a channel.
+#include <QFileInfo>
+#include <QPointF>
+#include <QScopedValueRollback>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/PlugInMappings.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnStrip.h"
+
+// ---- Slots ----
+
+int WsAbstractChannel::numberOfSlots() const
+{
+    return instID() < 0 || isMaster() ? 0 : plugInSlotCount - 1 + plugInSlotBase();
+}
+
+int WsAbstractChannel::numUsedPlugInSlots() const
+{
+    return m_shared->plugIns.isEmpty() ? 0 : m_shared->plugIns.lastKey() + 1;
+}
+
+std::shared_ptr<DfPlugIn> WsAbstractChannel::currentPlugInForSlot(int slot) const
+{
+    return m_shared->plugIns.value(slot);
+}
+
+QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int slot) const
+{
+    const int inputs = PnInsertInputChannels(pelionDocument(), instID(), slot);
+    const bool mayWiden = !isInput() && !isOutput();
+    std::vector<std::pair<QString, std::shared_ptr<DfPlugIn>>> named;
+    const auto offer = [&](qint32 index, qint32 configuration) {
+        const auto plugIn = std::make_shared<DfPlugIn>(index, configuration);
+        named.emplace_back(plugIn->menuName().toCaseFolded(), plugIn);
+    };
+    for (qint32 index = 0; index < PnPlugInCount(); ++index) {
+        const auto& record = *PnPlugInRecordAt(index);
+        if (!PnPlugInIsOffered(index) || record.isInstrument != (slot < plugInSlotBase()))
+            continue;
+        const auto& forms = record.configurations;
+        const auto keepsChannels = [&](const auto& form) { return form.inputs == inputs && form.outputs == inputs; };
+        if (record.isInstrument || std::ranges::any_of(forms, keepsChannels))
+            offer(index, -1);
+        const auto special = std::ranges::find_if(forms, [&](const auto& form) {
+            return record.isInstrument ? form.outputBuses > 1
+                                       : mayWiden && inputs == 1 && form.inputs == 1 && form.outputs == 2;
+        });
+        if (special != forms.end() && (!record.isInstrument || special != forms.begin()))
+            offer(index, qint32(special - forms.begin()));
+    }
+    std::ranges::stable_sort(named, {}, [](const auto& entry) -> const QString& { return entry.first; });
+    QList<std::shared_ptr<DfPlugIn>> plugIns;
+    for (const auto& entry : named)
+        plugIns.append(entry.second);
+    return plugIns;
+}
+
+bool WsAbstractChannel::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
+{
+    return plugIn ? setCurrentPlugInIndexForSlot(plugIn->catalogueIndex(), slot, plugIn->configuration())
+                  : setCurrentPlugInIndexForSlot(-1, slot);
+}
+
+bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qint32 configuration)
+{
+    const bool isForInstrument = slot < plugInSlotBase();
+    if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
+        return false;
+    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    if (plugIn < 0 && old.empty())
+        return true;
+    const bool wasBypassed = parameter(kPnBypass + slot);
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    if (!PnInsertSet(pelionDocument(), instID(), slot, plugIn, configuration)) {
+        PnInsertSetData(pelionDocument(), instID(), slot, old);
+        PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, wasBypassed);
+        return false;
+    }
+    plugInMappings::remove(self(this), slot);
+    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+        tr("Change Plug-in"));
+    plugInReplaced(slot);
+    return true;
+}
+
+bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot)
+{
+    return changeSettingForSlot(slot, [&] { return currentPlugInForSlot(slot)->loadSettingFromFile(path) == 0; });
+}
+
+bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool()>& load)
+{
+    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    if (!currentPlugInForSlot(slot) || !load())
+        return false;
+    registerUndo([channel = self(this), slot, old] { channel->restoreSetting(slot, old); }, tr("Load Setting"));
+    return true;
+}
+
+void WsAbstractChannel::restoreSetting(int slot, const std::vector<uint8_t>& data)
+{
+    changeSettingForSlot(slot, [&] {
+        const bool isRestored = PnPlugInRestoreSetting(pelionDocument(), instID(), slot, data);
+        currentPlugInForSlot(slot)->settingChanged();
+        return isRestored;
+    });
+}
+
+void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed)
+{
+    const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
+    const bool wasBypassed = parameter(kPnBypass + slot);
+    registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
+        tr("Change Plug-in"));
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    PnInsertSetData(pelionDocument(), instID(), slot, data);
+    PnStripSetParam(pelionDocument(), instID(), -1, kPnBypass + slot, isBypassed);
+    plugInReplaced(slot);
+}
+
+void WsAbstractChannel::plugInReplaced(int slot)
+{
+    m_shared->plugIns.remove(slot);
+    updatePlugIns();
+    slotDidChange(slot);
+}
+
+void WsAbstractChannel::slotDidChange(int slot)
+{
+    post(insertChangedNotification, {slot});
+    post(latencyChangedNotification);
+    followPlugInWithName();
+}
+
+void WsAbstractChannel::plugInsDidReload()
+{
+    updatePlugIns();
+    plugInMappings::awakenAgain(self(this));
+}
+
+// Finds the plug-ins that the strip holds. Those that are known keep their objects.
+void WsAbstractChannel::updatePlugIns()
+{
+    announceWillChange("numUsedPlugInSlots");
+    for (int slot = 0; slot < numberOfSlots(); ++slot) {
+        if (!PnInsertGet(pelionDocument(), instID(), slot))
+            m_shared->plugIns.remove(slot);
+        else if (!m_shared->plugIns.contains(slot))
+            m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
+        else
+            m_shared->plugIns[slot]->readAgain(); // it may have been made for other channels
+    }
+    announceDidChange("numUsedPlugInSlots");
+    updateMultiOutputInstrument();
+
+    const int slotOfEQ = slotOfPlugInWithID(kPnChannelEQ);
+    const auto EQ = currentPlugInForSlot(slotOfEQ);
+    if (slotOfEQ != m_shared->announcedEQSlot || EQ != m_shared->announcedEQ.lock()) {
+        m_shared->announcedEQSlot = slotOfEQ;
+        m_shared->announcedEQ = EQ;
+        post(EQChangedNotification);
+    }
+}
+
+void WsAbstractChannel::updateMultiOutputInstrument()
+{
+    auto instrument = isSoftware() ? currentPlugInForSlot(0) : nullptr;
+    if (instrument && instrument->numOutputBusses() < 2)
+        instrument = nullptr;
+    if (change("multiOutputInstrument", m_shared->multiOutputInstrument, instrument))
+        updateFedAuxes();
+}
+
+ObjectRef WsAbstractChannel::multiOutputInstrumentValue() const { return multiOutputInstrument(); }
+
+void WsAbstractChannel::plugInDidChange(int slot)
+{
+    updateMultiOutputInstrument();
+    post(insertChangedNotification, {slot});
+    plugInParameterDidChange(slot);
+    if (slot < plugInSlotBase())
+        followPlugInWithName();
+}
+
+void WsAbstractChannel::plugInParameterDidChange(int slot)
+{
+    if (slot == m_shared->announcedEQSlot)
+        post(EQParamChangedNotification);
+}
+
+void WsAbstractChannel::followPlugInWithName()
+{
+    if (!isSoftware() || isNameCustom())
+        return;
+    const auto instrument = currentPlugInForSlot(0);
+    const auto setting = instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
+    // It follows from the instrument, whose undo brings the old name back.
+    const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
+    setNameIsCustom(setting.isEmpty() ? labelAbbreviated(false) : setting, false);
+}
+
+// ---- Moving and copying ----
+
+bool WsAbstractChannel::accepts(
+    const std::shared_ptr<DfPlugIn>& plugIn, const WsAbstractChannel& origin, int slot) const
+{
+    return plugIn && origin.currentPlugInForSlot(plugIn->slot()) == plugIn && slot >= 0 && slot < numberOfSlots()
+        && (plugIn->slot() < origin.plugInSlotBase()) == (slot < plugInSlotBase());
+}
+
+bool WsAbstractChannel::movePlugInToChannelSlotReplacing(
+    const std::shared_ptr<DfPlugIn>& plugIn, const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
+{
+    if (!channel || channel->document() != document() || !channel->accepts(plugIn, *this, slot))
+        return false;
+    const PnSlot from {instID(), plugIn->slot()}, to {channel->instID(), slot};
+    if (from == to)
+        return true;
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    const QScopedValueRollback changingTarget(channel->m_shared->isChangingPlugIns, true);
+    if (replacing)
+        channel->setCurrentPlugInIndexForSlot(-1, slot);
+    const auto moves = PnInsertPlanMove(pelionDocument(), from, to, channel->numberOfSlots());
+    if (moves)
+        movePlugIns(*moves, channel);
+    return moves.has_value();
+}
+
+bool WsAbstractChannel::copyPlugInToChannelSlotReplacing(
+    const std::shared_ptr<DfPlugIn>& plugIn, const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
+{
+    if (!channel || !channel->accepts(plugIn, *this, slot))
+        return false;
+    if (replacing && channel->currentPlugInForSlot(slot) == plugIn)
+        return true;
+    const auto data = PnInsertGetData(pelionDocument(), instID(), plugIn->slot());
+    const bool isBypassed = parameter(kPnBypass + plugIn->slot());
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    const QScopedValueRollback changingTarget(channel->m_shared->isChangingPlugIns, true);
+    if (replacing)
+        channel->setCurrentPlugInIndexForSlot(-1, slot);
+    const auto moves = PnInsertPlanMove(
+        channel->pelionDocument(), std::nullopt, {channel->instID(), slot}, channel->numberOfSlots());
+    if (!moves)
+        return false;
+    if (!moves->empty())
+        channel->movePlugIns(*moves, channel);
+    channel->setPlugInData(slot, data, isBypassed);
+    channel->setActionName(tr("Copy Plug-in"));
+    return true;
+}
+
+void WsAbstractChannel::movePlugIns(
+    const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other)
+{
+    rearrangePlugIns(moves, other);
+    plugInMappings::applyTransform(moves, self(this), other);
+    setActionName(tr("Move Plug-in"));
+}
+
+void WsAbstractChannel::rearrangePlugIns(
+    const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other)
+{
+    auto back = moves;
+    for (auto& move : back)
+        std::swap(move.from, move.to);
+    registerUndo([channel = self(this), back, other] { channel->rearrangePlugIns(back, other); }, tr("Move Plug-in"));
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    const QScopedValueRollback changingOther(other->m_shared->isChangingPlugIns, true);
+    PnInsertRearrange(pelionDocument(), moves);
+
+    const auto channelAt = [&](PnSlot at) { return at.instance == instID() ? this : other.get(); };
+    std::vector<std::shared_ptr<DfPlugIn>> plugIns;
+    for (const auto& move : moves)
+        plugIns.push_back(channelAt(move.from)->m_shared->plugIns.take(move.from.slot));
+    for (size_t i = 0; i < moves.size(); ++i) {
+        const auto& shared = channelAt(moves[i].to)->m_shared;
+        plugIns[i]->didMove(self(shared->channels.front()), moves[i].to.slot);
+        shared->plugIns.insert(moves[i].to.slot, plugIns[i]);
+    }
+    updatePlugIns();
+    if (other->instID() != instID())
+        other->updatePlugIns();
+    for (const auto& [from, to] : moves) {
+        if (std::ranges::find(moves, from, &PnSlotMove::to) == moves.end())
+            channelAt(from)->slotDidChange(from.slot);
+        channelAt(to)->slotDidChange(to.slot);
+    }
+}
+
+// ---- Certain plug-ins ----
+
+bool WsAbstractChannel::ignoresMIDIInput() const
+{
+    const auto plugIn = currentPlugInForSlot(0);
+    return plugIn && plugIn->ignoresMIDIInput();
+}
+
+bool WsAbstractChannel::hasTuning() const
+{
+    const auto plugIn = currentPlugInForSlot(0);
+    return plugIn && plugIn->hasTuning();
+}
+
+int WsAbstractChannel::slotOfPlugInWithID(qint32 plugInID) const
+{
+    for (int slot = 0; slot < numUsedPlugInSlots(); ++slot) {
+        if (const auto plugIn = currentPlugInForSlot(slot); plugIn && plugIn->plugInID() == plugInID)
+            return slot;
+    }
+    return noSlot;
+}
+
+int WsAbstractChannel::slotForEQCreateIfMissing(bool createIfMissing)
+{
+    const int existing = slotOfPlugInWithID(kPnChannelEQ);
+    if (existing != noSlot || !createIfMissing)
+        return existing;
+    int slot = plugInSlotBase();
+    while (currentPlugInForSlot(slot))
+        ++slot;
+    for (qint32 index = 0; index < PnPlugInCount(); ++index) {
+        if (DfPlugIn(index).plugInID() == kPnChannelEQ)
+            return setCurrentPlugInIndexForSlot(index, slot) ? slot : noSlot;
+    }
+    return noSlot;
+}
+
+QList<QPointF> WsAbstractChannel::EQPathPointsForSlot(int slot) const
+{
+    QList<QPointF> points;
+    for (const auto& point : PnPlugInCurve(pelionDocument(), instID(), slot, 0))
+        points.append({point.x, point.y});
+    return points;
+}
+
+bool WsAbstractChannel::canLoadAudioFileAtPath(const QString& path) const
+{
+    const QFileInfo file(path);
+    return slotOfPlugInWithID(kPnPlayback) != noSlot && file.isFile()
+        && DfPlugIn::supportedPlaybackFileExtensions().contains(file.suffix(), Qt::CaseInsensitive);
+}
+
+// TODO(Playback): PnPlugInLoadFile refuses audio files until that plug-in takes them.
+bool WsAbstractChannel::loadAudioFileAtPath(const QString& path)
+{
+    return canLoadAudioFileAtPath(path) && loadSettingFromFileForSlot(path, slotOfPlugInWithID(kPnPlayback));
+}
