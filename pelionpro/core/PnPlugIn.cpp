@@ -198,7 +198,7 @@ int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot)
 std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index)
 {
     CPlugIn* plugIn = findLoaded(document, instance, slot);
-    if (!plugIn || index < 0 || index > plugIn->PlugInfo(kInfoControlCount))
+    if (!plugIn || index < 0 || index >= plugIn->PlugInfo(kInfoControlCount))
         return std::nullopt;
     const auto control = short(index);
     PnParamRecord record;

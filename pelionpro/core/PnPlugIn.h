@@ -116,6 +116,7 @@ enum PnParamFlag : int32_t {
     kPnParamMomentary = 0x100,
     kPnParamCentred = 0x4000
 };
+// With number 0, which is the bypass.
 int32_t PnPlugInParamCount(PNDOCUMENT document, int32_t instance, int32_t slot);
 std::optional<PnParamRecord> PnPlugInParamRecord(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index);
 // From any thread but those that play, except for a parameter that is not automatable.

@@ -9,9 +9,14 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
+#include "platform/testing/Benchmark.h"
+
+// The engine framework's own headers use Qt's keyword as a name.
+#pragma push_macro("slots")
+#undef slots
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/ProjectFile.h"
-#include "platform/testing/Benchmark.h"
+#pragma pop_macro("slots")
 
 namespace {
 
@@ -36,7 +41,8 @@ protected:
                 WsBypassParameterMapping::mappingWithChannelSlot(channel, slot)},
             QString::number(dB));
     }
-    // "2:-6" for a Gainer of -6 dB in slot 2, with "m" if its knob drives it and nothing else, and "b" if it is bypassed.
+    // "2:-6" for a Gainer of -6 dB in slot 2, with "m" if its knob drives it and nothing else, and "b" if it is
+    // bypassed.
     static std::string effectsOf(const Channel& channel)
     {
         QStringList effects;
@@ -48,7 +54,8 @@ protected:
             const auto mappings = channel->parent()->parameterMappingsForPluginIdentity(dB);
             const auto drives = [&](int at, int index) {
                 const auto& mapping = dynamic_cast<WsPlugInParameterMapping&>(*mappings[at]);
-                return mapping.plugIn() == gainer && mapping.index() == index && mapping.destination() == channel->instID();
+                return mapping.plugIn() == gainer && mapping.index() == index
+                    && mapping.destination() == channel->instID();
             };
             const bool isMapped = mappings.size() == 2 && drives(0, gain) && drives(1, 56 + slot);
             effects << QString("%1:%2%3%4").arg(slot).arg(dB, isMapped ? "m" : "", gainer->isBypass() ? "b" : "");
@@ -94,7 +101,8 @@ TEST_F(PlugInSlots, mappingsFollowEveryMoveAndOneUndoBringsAllBack)
         SCOPED_TRACE(one.result);
         const auto operation = one.copies ? &WsAbstractChannel::copyPlugInToChannelSlotReplacing
                                           : &WsAbstractChannel::movePlugInToChannelSlotReplacing;
-        EXPECT_TRUE((*piano.*operation)(piano->currentPlugInForSlot(int(one.which) + 1), one.channel, one.slot, one.replacing));
+        EXPECT_TRUE(
+            (*piano.*operation)(piano->currentPlugInForSlot(int(one.which) + 1), one.channel, one.slot, one.replacing));
         endAction();
         EXPECT_EQ(both(), one.result);
         EXPECT_EQ(undo.undoActionName(), one.copies ? "Copy Plug-in" : "Move Plug-in");
@@ -118,8 +126,9 @@ TEST_F(PlugInSlots, theGainLeavesOneStripAndArrivesInTheOther)
     const auto gainer = addMapped(piano, 1, -12);
     EXPECT_NEAR(peakAfter([] {}) / plain, 0.251, 0.01);
 
-    const auto observation = NotificationCenter::defaultCenter().addObserver(WsAbstractChannel::insertChangedNotification,
-        [&] { EXPECT_TRUE(piano->shouldInhibitExternalUpdates() && organ->shouldInhibitExternalUpdates()); });
+    const auto observation =
+        NotificationCenter::defaultCenter().addObserver(WsAbstractChannel::insertChangedNotification,
+            [&] { EXPECT_TRUE(piano->shouldInhibitExternalUpdates() && organ->shouldInhibitExternalUpdates()); });
     const auto move = [&] { piano->movePlugInToChannelSlotReplacing(gainer, organ, 3, false); };
     play(1, [&] { reportTime("Moving a plug-in", timeOf(move), std::chrono::milliseconds(20)); });
     EXPECT_LT(click(), 0.005);

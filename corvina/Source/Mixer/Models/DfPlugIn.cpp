@@ -161,12 +161,7 @@ DfPlugIn::Param DfPlugIn::param(int index) const
 }
 
 void DfPlugIn::shareParam(int index) const { readParam(index); }
-
-int DfPlugIn::numberOfParams() const
-{
-    return isLoaded() ? PnPlugInParamCount(pelionDocument(), instID(), m_slot) + 1 : 0;
-}
-
+int DfPlugIn::numberOfParams() const { return PnPlugInParamCount(pelionDocument(), instID(), m_slot); }
 QString DfPlugIn::paramName(int index) const { return param(index).name; }
 QString DfPlugIn::paramPath(int index) const { return param(index).path; }
 qint32 DfPlugIn::valueLimitOfParam(int index) const { return param(index).limit; }

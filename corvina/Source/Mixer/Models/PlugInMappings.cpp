@@ -33,7 +33,8 @@ std::vector<Place> mappingsOf(const Channel& channel)
 {
     std::vector<Place> places;
     for (const auto& held : withAliases(channel)) {
-        const auto found = held->parent() ? held->parent()->parameterMappingsByIndexForChannel(*held) : WsMappingsByIndex();
+        const auto found =
+            held->parent() ? held->parent()->parameterMappingsByIndexForChannel(*held) : WsMappingsByIndex();
         for (const auto& [identity, byIndex] : found.asKeyValueRange()) {
             for (const auto& [index, mapping] : byIndex.asKeyValueRange()) {
                 if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(mapping.get()))
@@ -76,8 +77,8 @@ void applyTransform(std::span<const PnSlotMove> moves, const Channel& from, cons
             continue;
         const auto node = place.channel->parent();
         const auto channel = move->to.instance == slot.instance ? place.channel : standInFor(to, node);
-        replaced[node][place.identity][place.index]
-            = channel ? place.ofPlugIn->copyForChannelAndSlot(channel, move->to.slot) : nullptr;
+        replaced[node][place.identity][place.index] =
+            channel ? place.ofPlugIn->copyForChannelAndSlot(channel, move->to.slot) : nullptr;
         if (!channel && node == from->parent())
             arriving[place.identity][place.index] = place.ofPlugIn->copyForChannelAndSlot(to, move->to.slot);
     }

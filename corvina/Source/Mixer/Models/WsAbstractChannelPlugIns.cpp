@@ -152,7 +152,7 @@ void WsAbstractChannel::updatePlugIns()
         else if (!m_shared->plugIns.contains(slot))
             m_shared->plugIns[slot] = std::make_shared<DfPlugIn>(self(m_shared->channels.front()), slot);
         else
-            m_shared->plugIns[slot]->readAgain(); // it may have been made for other channels
+            m_shared->plugIns[slot]->readAgain();  // it may have been made for other channels
     }
     announceDidChange("numUsedPlugInSlots");
     updateMultiOutputInstrument();
@@ -212,8 +212,8 @@ bool WsAbstractChannel::accepts(
         && (plugIn->slot() < origin.plugInSlotBase()) == (slot < plugInSlotBase());
 }
 
-bool WsAbstractChannel::movePlugInToChannelSlotReplacing(
-    const std::shared_ptr<DfPlugIn>& plugIn, const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
+bool WsAbstractChannel::movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+    const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
 {
     if (!channel || channel->document() != document() || !channel->accepts(plugIn, *this, slot))
         return false;
@@ -230,8 +230,8 @@ bool WsAbstractChannel::movePlugInToChannelSlotReplacing(
     return moves.has_value();
 }
 
-bool WsAbstractChannel::copyPlugInToChannelSlotReplacing(
-    const std::shared_ptr<DfPlugIn>& plugIn, const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
+bool WsAbstractChannel::copyPlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+    const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing)
 {
     if (!channel || !channel->accepts(plugIn, *this, slot))
         return false;
@@ -243,8 +243,8 @@ bool WsAbstractChannel::copyPlugInToChannelSlotReplacing(
     const QScopedValueRollback changingTarget(channel->m_shared->isChangingPlugIns, true);
     if (replacing)
         channel->setCurrentPlugInIndexForSlot(-1, slot);
-    const auto moves = PnInsertPlanMove(
-        channel->pelionDocument(), std::nullopt, {channel->instID(), slot}, channel->numberOfSlots());
+    const auto moves =
+        PnInsertPlanMove(channel->pelionDocument(), std::nullopt, {channel->instID(), slot}, channel->numberOfSlots());
     if (!moves)
         return false;
     if (!moves->empty())

@@ -9,7 +9,7 @@
 class DfPlugIn;
 class WsRadioMenu;
 
-// The plug-ins are those of sortedPlugInsFromSlot(), and `current`, which may be null, is marked. `choose` gets null for
-// none.
+// The plug-ins are those of sortedPlugInsFromSlot(), and `current`, which may be null, is marked. `choose` gets null
+// for none.
 std::unique_ptr<WsRadioMenu> newPlugInMenu(const QList<std::shared_ptr<DfPlugIn>>& plugIns,
     const std::shared_ptr<DfPlugIn>& current, const std::function<void(const std::shared_ptr<DfPlugIn>&)>& choose);

@@ -4,6 +4,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
@@ -13,6 +14,7 @@
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
@@ -106,7 +108,13 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
     m_document->setHardwareSetup(layout.hardwareSetup);
     m_standardWorkspace->didBecomeCurrent();
 
-    // TODO(WsConcertListMapping): a "Selector" without a mapping in the layout gets one
+    // A selector without a mapping lists the concert.
+    const auto mappings = parameterMappingMap();
+    for (const auto& control : m_standardWorkspace->viewObjects()) {
+        const bool isSelector = control->objectType().value(WsPluginObjectNameKey) == QStringLiteral("Selector");
+        if (isSelector && mappings->effectiveObjectsForKey(control->identity()).isEmpty())
+            mappings->addObjectForKey(WsConcertListMapping::mappingWithEngine(m_corvinaEngine), control->identity());
+    }
     if (!formerControls.isEmpty())
         transformIdentitiesWithDictionary(
             transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(formerControls, objectsTypesAndPositions()));

@@ -1,0 +1,110 @@
+// Controllers drive a plug-in in the running program, before and after its concert is saved and opened again.
+#include <QDir>
+
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
+#include "platform/model/EngineServices.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/JackServer.h"
+
+namespace {
+
+enum Control : uint8_t { Fader = 20, Knob, Button, PresetKnob };
+
+struct MappedPlugIns : testing::Test {
+    MappedPlugIns()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+        delegate.launch({});
+        concert = documents.currentDocument();
+    }
+    ~MappedPlugIns() override
+    {
+        qunsetenv("JACK_DEFAULT_SERVER");
+        qputenv("XDG_DATA_HOME", dataHome);
+    }
+
+    std::shared_ptr<WsAbstractChannel> piano() const { return concert->currentNode()->channels().first(); }
+    std::shared_ptr<DfPlugIn> gainer() const { return piano()->currentPlugInForSlot(1); }
+    void map(Control control, int32_t type, const std::shared_ptr<WsMapping>& mapping) const
+    {
+        // Any screen control will do: mappings of controls that the layout lacks are dropped when it is read.
+        auto& stage = *concert->workspaceManager()->standardWorkspace();
+        const auto lamp = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPActivityPlugin>(
+            QRectF(10 * (control - Fader), 60, 5, 5), stage.shelfManager()->backingShelf(), stage);
+        stage.addViewItems({lamp});
+        const Key identity = lamp->identity();
+        concert->hardwareSetup()->setPluginIdentityForController(
+            identity, WsController(WsMIDIPortReference::all(), 0, control, type));
+        concert->currentNode()->setMappingAtIndexForPluginIdentity(mapping, 0, identity);
+    }
+    // Sends until the mappings are in force and the value has arrived.
+    static bool sendUntil(Control control, uint8_t value, const std::function<bool()>& hasArrived)
+    {
+        return eventually([&] {
+            WsMIDIInjectEvent(WsMIDIPortReference::all(), midi::ControlChange, control, value);
+            return hasArrived();
+        });
+    }
+    void playAllControls(bool isUp) const
+    {
+        const uint8_t value = isUp ? 127 : 0;
+        ASSERT_TRUE(sendUntil(Fader, value, [&] { return piano()->longVolume() == value << 24; }));
+        EXPECT_TRUE(sendUntil(Knob, value, [&] { return gainer()->longValueOfParam(1) == (isUp ? 120 : 0); }));
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), midi::ControlChange, Button, 127);
+        WsMIDIInjectEvent(WsMIDIPortReference::all(), midi::ControlChange, Button, 0);
+        EXPECT_TRUE(eventually([&] { return gainer()->isBypass() == isUp; }));
+        EXPECT_TRUE(
+            sendUntil(PresetKnob, value, [&] { return gainer()->settingName() == (isUp ? "B.pst" : "A.pst"); }));
+    }
+
+    const QByteArray dataHome = qgetenv("XDG_DATA_HOME");
+    JackServer server;
+    TemporaryFolder folder;
+    WsDocumentController documents;
+    WsAppDelegate delegate {documents};
+    WsDocument* concert = nullptr;
+};
+
+TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
+{
+    ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(Stage::plugIn("GAIN"), 3));
+    const auto inserted = piano()->currentPlugInForSlot(3);
+    ASSERT_TRUE(QDir().mkpath(inserted->userSettingPath()));
+    for (const char* name : {"/A.pst", "/B.pst"})
+        PnPlugInSaveFile(
+            concert->pelionDocument(), piano()->instID(), 3, inserted->userSettingPath().toStdString() + name);
+    map(Fader, WsController::Absolute, WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano(), 7));
+    map(Knob, WsController::Absolute,
+        WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(piano(), 3, 1));
+    map(Button, WsController::ButtonMomentary, WsBypassParameterMapping::mappingWithChannelSlot(piano(), 3));
+    map(PresetKnob, WsController::Absolute, WsPlugInPresetNumberMapping::mappingWithChannelSlot(piano(), 3));
+    ASSERT_TRUE(sendUntil(Knob, 0, [&] { return inserted->longValueOfParam(1) == 0; }));
+    ASSERT_TRUE(piano()->movePlugInToChannelSlotReplacing(inserted, piano(), 1, false));
+    ASSERT_TRUE(sendUntil(PresetKnob, 0, [&] { return gainer()->settingName() == "A.pst"; }));
+    playAllControls(true);
+
+    const auto path = QString::fromStdString(folder.path() / "Mapped.concert");
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveAs));
+    concert->close();
+    concert = documents.openDocumentWithContentsOfURLDisplay(path, true);
+    ASSERT_TRUE(concert);
+    ASSERT_EQ(concert->currentNode()->activeParameterMappingsForChannel(*piano()).size(), 4);
+    EXPECT_TRUE(gainer()->isBypass());
+    playAllControls(false);
+}
+
+}  // namespace
