@@ -11,13 +11,14 @@ namespace pelion {
 
 namespace {
 
-// The chosen configuration of an effect if it fits, else the first that keeps the number of channels, else the first that
-// widens it; -1 when there is none.
+// The chosen configuration of an effect if it fits, else the first that keeps the number of channels, else the first
+// that widens it; -1 when there is none.
 int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t inputs, bool mayWiden)
 {
     const auto& all = record.configurations;
     const auto fits = [&](const auto& one) {
-        return one.inputs == inputs && (one.outputs == inputs || (mayWiden && one.outputs > inputs && one.outputs <= 2));
+        return one.inputs == inputs
+            && (one.outputs == inputs || (mayWiden && one.outputs > inputs && one.outputs <= 2));
     };
     if (size_t(chosen) < all.size() && fits(all[size_t(chosen)]))
         return chosen;
@@ -43,12 +44,11 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         return false;
     const auto& record = *runtime.catalogue.at(place);
     const Long inputs = record.isInstrument ? 0 : channels;
-    const int32_t configuration = record.isInstrument
-        ? m_data.configuration
-        : configurationFor(record, m_data.configuration, channels, mayWiden);
+    const int32_t configuration =
+        record.isInstrument ? m_data.configuration : configurationFor(record, m_data.configuration, channels, mayWiden);
     m_inputChannels = channels;
-    m_outputChannels
-        = record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
+    m_outputChannels =
+        record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
     CPlugIn* plugIn = nullptr;
     if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration) != 0)
         return false;

@@ -122,13 +122,13 @@ std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
         return std::nullopt;
     std::vector<PnSlotMove> moves;
     if (from)
-        moves.push_back({ *from, to });
+        moves.push_back({*from, to});
     for (PnSlot at = to; at.slot < std::min<int32_t>(slotCount, kPnNumSlots); ++at.slot) {
         if (at == from || !find(document, at.instance, at.slot))
             return moves;
         if (target->isInstrument() && at.slot == 0)
             break;
-        moves.push_back({ at, { at.instance, at.slot + 1 } });
+        moves.push_back({at, {at.instance, at.slot + 1}});
     }
     return std::nullopt;
 }
@@ -325,7 +325,8 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
         std::filesystem::recursive_directory_iterator entry(
             folder, std::filesystem::directory_options::skip_permission_denied, error);
         for (; !error && entry != end(entry); entry.increment(error)) {
-            if (std::error_code ignored; entry->path().extension() == kSettingExtension && entry->is_regular_file(ignored))
+            if (std::error_code ignored;
+                entry->path().extension() == kSettingExtension && entry->is_regular_file(ignored))
                 paths.push_back(entry->path().string());
         }
     }

@@ -88,11 +88,12 @@ struct PnSlotMove {
     PnSlot to;
 };
 // What has to move for the plug-in at `from` to come to `to`, where others move on up to the next free slot below
-// `slotCount`. It is the first of the list. Without `from`, for a new plug-in, only the others. None when there is no room.
+// `slotCount`. It is the first of the list. Without `from`, for a new plug-in, only the others. None when there is no
+// room.
 std::optional<std::vector<PnSlotMove>> PnInsertPlanMove(
     PNDOCUMENT document, std::optional<PnSlot> from, PnSlot to, int32_t slotCount);
-// Carries out such a list, or the same with each move turned round. No plug-in is made anew unless it meets another number
-// of channels, and those that only move on are not heard to.
+// Carries out such a list, or the same with each move turned round. No plug-in is made anew unless it meets another
+// number of channels, and those that only move on are not heard to.
 void PnInsertRearrange(PNDOCUMENT document, std::span<const PnSlotMove> moves);
 // With its settings. What stands at the target is replaced, or moves on with all that follow.
 bool PnInsertMove(PNDOCUMENT document, PnSlot from, PnSlot to, bool replaces);

@@ -360,7 +360,7 @@ bool PnProject::changesOrder(std::span<const PnSlotMove> moves) const
     if (from.instance != to.instance)
         return true;
     for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
-        const auto move = std::ranges::find(moves, PnSlot { from.instance, slot }, &PnSlotMove::from);
+        const auto move = std::ranges::find(moves, PnSlot {from.instance, slot}, &PnSlotMove::from);
         const int32_t after = move == moves.end() ? slot : move->to.slot;
         if (find(from.instance)->plugIn(size_t(slot)) && (slot < from.slot) != (after < to.slot))
             return true;
@@ -494,7 +494,7 @@ void PnProject::reportChanges()
     std::vector<PnStripChange> changes;
     for (const auto& [instance, strip] : m_strips) {
         if (const int32_t delay = PnStripGetDelay(this, instance); std::exchange(strip->reportedDelay, delay) != delay)
-            changes.push_back({ instance, -1, kPnDelayChanged });
+            changes.push_back({instance, -1, kPnDelayChanged});
         strip->live.takeChanges([&](int32_t slot, int32_t index) {
             changes.push_back({ instance, slot, index });
             if (slot < 0)

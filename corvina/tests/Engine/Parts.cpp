@@ -13,8 +13,8 @@
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/tests/Engine/Allocations.h"
 #include "platform/base/Clock.h"
-#include "platform/midi/MidiMessage.h"
 #include "platform/base/Sanitizers.h"
+#include "platform/midi/MidiMessage.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 

@@ -212,8 +212,10 @@ QStringList DfPlugIn::settingPaths() const
     for (const auto& path : PnPlugInSettingPaths(pelionDocument(), instID(), m_slot))
         paths.append(QString::fromStdString(path));
     if (isSampler()) {
-        auto instruments = WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true);
-        instruments.removeIf([&](const QString& path) { return !requiredFileExtension().contains(QFileInfo(path).suffix()); });
+        auto instruments =
+            WsPreferences::buildSupportFileListWithDocument(WsPreferences::samplerInstrumentFolderName, true);
+        instruments.removeIf(
+            [&](const QString& path) { return !requiredFileExtension().contains(QFileInfo(path).suffix()); });
         paths += instruments;
     }
     return paths;

@@ -1,5 +1,5 @@
-// A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. One object stands for it for as long as
-// it is there, also when it moves, so it can be compared. Main thread only, except for what says "any thread":
+// A plug-in in a slot of a channel, or one of the catalogue that a slot can hold. One object stands for it for as long
+// as it is there, also when it moves, so it can be compared. Main thread only, except for what says "any thread":
 // there, other threads that do not play get what the main thread has read last.
 //
 // One of the catalogue has no channel, slot -1, and no parameters or settings.

@@ -329,7 +329,8 @@ public:
     int plugInSlotBase() const { return isSoftware() ? 1 : 0; }
     // Null for an empty slot. The same object for as long as the plug-in is there, wherever it moves.
     virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const;
-    // What the slot can hold, by name. A plug-in is listed again for its form with several outputs, or from mono to stereo.
+    // What the slot can hold, by name. A plug-in is listed again for its form with several outputs, or from mono to
+    // stereo.
     QList<std::shared_ptr<DfPlugIn>> sortedPlugInsFromSlot(int slot) const;
     // A plug-in of that list, or its index in the engine framework's catalogue; none and -1 empty the slot. False when
     // the slot refuses it. The mappings to the plug-in that was there go, in the same step of undo.
@@ -344,8 +345,9 @@ public:
     PlugInChoice showPlugInMenuForSlotAtPointInView(int slot, const QPoint& point, QWidget* view) const;
 
     // Bring a plug-in of this channel, with its settings, into a slot of this or another one. What stands there is
-    // replaced, or moves on by one with those behind it. Mappings follow the plug-ins that move; a copy has none. False,
-    // with nothing changed, when there is no room, and when an instrument would meet an effect's slot or the reverse.
+    // replaced, or moves on by one with those behind it. Mappings follow the plug-ins that move; a copy has none.
+    // False, with nothing changed, when there is no room, and when an instrument would meet an effect's slot or the
+    // reverse.
     bool movePlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
         const std::shared_ptr<WsAbstractChannel>& channel, int slot, bool replacing);
     bool copyPlugInToChannelSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
