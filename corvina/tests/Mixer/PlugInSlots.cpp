@@ -198,7 +198,7 @@ TEST_F(PlugInSlots, aMoveThatCannotBeMadeChangesNothingAndAnUnknownPlugInKeepsIt
     unknown.settings = {1, 2, 3};
     const auto bytes = pelion::writePlugInSetting(unknown);
     PnInsertSetData(document.pelionDocument(), piano->instID(), 2, bytes);
-    mixer()->plugInsDidReload();
+    piano->configureFromChannel(*piano); // finds what the strip holds
     EXPECT_TRUE(piano->movePlugInToChannelSlotReplacing(piano->currentPlugInForSlot(2), organ, 5, false));
     EXPECT_EQ(PnInsertGetData(document.pelionDocument(), organ->instID(), 5), bytes);
 }

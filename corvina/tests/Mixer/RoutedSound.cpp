@@ -152,6 +152,59 @@ TEST_F(RoutedSound, aSamplerFeedsThreeAuxesThatAreOneGroup)
     EXPECT_EQ(used.last(), 2);
 }
 
+TEST_F(RoutedSound, eachAuxHearsOnlyItsOwnBusAndFallsSilentWhileTheInstrumentIsElsewhere)
+{
+    const auto drums = add(Instrument, patch);
+    chooseMultiOutputSampler(drums);
+    const WsChannels auxes {addFedAux(drums, 1), addFedAux(drums, 2), addFedAux(drums, 3)};
+    const auto heardThrough = [&] {
+        std::string heard;
+        for (const auto& aux : auxes) {
+            for (const auto& other : auxes)
+                other->setMuted(other != aux);
+            heard += peakAfter([&] { press(drums); }) > 0.01 ? 'x' : '-';
+            release(drums);
+        }
+        return heard;
+    };
+    for (const auto& [bus, expected] : {std::pair(1, "x--"), {2, "-x-"}, {3, "--x"}}) {
+        const auto path = writeSquareInstrument(folder.path() / std::to_string(bus), uint8_t(bus));
+        drums->loadSettingFromFileForSlot(QString::fromStdString(path), 0);
+        waitForInstruments();
+        EXPECT_EQ(heardThrough(), expected);
+    }
+
+    const auto other = add(Instrument, patch);
+    endAction();
+    ASSERT_TRUE(drums->movePlugInToChannelSlotReplacing(drums->multiOutputInstrument(), other, 0, false));
+    endAction();
+    EXPECT_FALSE(auxes[2]->isSourceValid());
+    EXPECT_LT(peakAfter([&] { press(other); }), 0.0001);
+    release(other);
+    undo.undo();
+    EXPECT_EQ(auxes[2]->groupingPart(), WsGroupingPart::Last);
+    EXPECT_EQ(heardThrough(), "--x");
+}
+
+TEST_F(RoutedSound, aRouteToNowhereIsSilentAndKeptAndARingOfBusesCanBeLeftAgain)
+{
+    const auto piano = addSampler(patch);
+    const auto first = addAux(patch, 0), second = addAux(patch, 1);
+    piano->setOutputIndexIsBus(0, true);
+    const auto direct = peakAfter([&] { press(piano); });
+    EXPECT_GT(direct, 0.01);
+
+    const int missing = mixer()->numOutputs();
+    EXPECT_LT(peakAfter([&] { EXPECT_TRUE(first->setOutputIndexIsBus(missing, false)); }), 0.0001);
+    EXPECT_EQ(first->getOutputIndex()->index, missing);
+
+    first->setOutputIndexIsBus(1, true);
+    EXPECT_LT(peakAfter([&] { second->setOutputIndexIsBus(0, true); }), 0.0001);
+    EXPECT_FALSE(piano->isSignalFlowAudible());
+    EXPECT_NEAR(peakAfter([&] { second->setOutputIndexIsBus(0, false); }), direct, 0.01);
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+}
+
 TEST_F(RoutedSound, anAuxKeepsItsSourceUntilThatIsBack)
 {
     const auto drums = add(Instrument, patch);

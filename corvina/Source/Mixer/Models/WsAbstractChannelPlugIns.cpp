@@ -138,7 +138,9 @@ void WsAbstractChannel::slotDidChange(int slot)
 
 void WsAbstractChannel::plugInsDidReload()
 {
-    updatePlugIns();
+    for (const auto& plugIn : std::as_const(m_shared->plugIns))
+        plugIn->readAgain();
+    updateMultiOutputInstrument();
     plugInMappings::awakenAgain(self(this));
 }
 
