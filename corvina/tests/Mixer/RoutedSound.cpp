@@ -175,6 +175,7 @@ TEST_F(RoutedSound, eachAuxHearsOnlyItsOwnBusAndFallsSilentWhileTheInstrumentIsE
     }
 
     const auto other = add(Instrument, patch);
+    other->setLongVolume(0); // only the auxes are to be heard
     endAction();
     ASSERT_TRUE(drums->movePlugInToChannelSlotReplacing(drums->multiOutputInstrument(), other, 0, false));
     endAction();
