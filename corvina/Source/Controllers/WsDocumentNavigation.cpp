@@ -151,7 +151,7 @@ void WsDocument::updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& n
 void WsDocument::currentNodeDidChange()
 {
     updateCurrentPatchPath(currentNode());
-    // TODO(WsStandardWorkspaceController): below the perform mode, have its pluginController reload its values.
+    // TODO(WsPaneTabView): below the perform mode, have the workspace's pluginController reload its values.
     // TODO(triggerScript): run "changePatch.scpt" for a patch.
     auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
     NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {.sender = patchList});

@@ -69,6 +69,37 @@ TEST_F(Regions, areDraggedWithinTheirLimitsAndKeptInTheConcert)
     EXPECT_EQ(left().width(), 500);
 }
 
+TEST_F(Regions, showByThePointerWhichWayADividerCanGo)
+{
+    const auto wayAt = [&](int x) {
+        Mouse{*view}.move({x, 100});
+        const QImage arrow = view->cursor().pixmap().toImage();
+        if (arrow.isNull())
+            return view->cursor().shape() == Qt::SizeHorCursor ? "both" : "none";
+        return arrow.pixelColor(arrow.width() * 3 / 4, arrow.height() / 2).alpha() > 0 ? "right" : "left";
+    };
+    EXPECT_STREQ(wayAt(285), "right");
+    EXPECT_STREQ(wayAt(right().left() - 3), "left");
+    drag(285, 325);
+    EXPECT_STREQ(wayAt(326), "both");
+    drag(325, 900);
+    EXPECT_STREQ(wayAt(center().left() - 3), "left") << "the workspace is at its smallest";
+}
+
+TEST_F(Regions, leaveAnExpandedBottomWhereItIs)
+{
+    view->showRegion(WsLayoutRegionBottomCenter, true, false);
+    const QRect bottom = view->bottomCenterView()->geometry();
+    view->setBottomViewIsExpanded(true);
+    for (const bool isShown : {false, true}) {
+        view->showRegion(WsLayoutRegionLeft, isShown, false);
+        EXPECT_EQ(view->bottomCenterView()->geometry(), bottom);
+    }
+    view->setBottomViewIsExpanded(false);
+    view->showRegion(WsLayoutRegionLeft, false, false);
+    EXPECT_EQ(view->bottomCenterView()->x(), 6);
+}
+
 TEST_F(Regions, giveWayInASmallerWindowTheWiderFirst)
 {
     resizeTo(1600, 800);

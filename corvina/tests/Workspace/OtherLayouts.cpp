@@ -1,11 +1,14 @@
 // Layouts of older forms, damaged ones, and those that replace another.
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/PropertyList.h"
@@ -138,6 +141,55 @@ TEST_F(OtherLayouts, newControlsTakeOverTheIdentitiesOfThoseBefore)
         EXPECT_TRUE(opened.manager.hardwareSetup()->pluginIdentityExists(now));
     }
     EXPECT_TRUE(opened.document.isDirty());
+}
+
+TEST_F(OtherLayouts, controlsALittleOutOfLineArePairedAsOneRow)
+{
+    const auto left = addLamp(10)->identity();
+    const auto right = addLamp(30)->identity();
+    ConcertWithLayout other;
+    other.addControl<WsPActivityPlugin>({10, 40, 8, 8});
+    other.addControl<WsPActivityPlugin>({30, 42, 8, 8});
+    other.addControl<WsPActivityPlugin>({0, 36, 8, 8});
+    ASSERT_TRUE(manager.loadData(other.manager.saveData()));
+    EXPECT_EQ(stage().pluginForIdentity(left)->renderLocation(), QPointF(10, 40));
+    EXPECT_EQ(stage().pluginForIdentity(right)->renderLocation(), QPointF(30, 42));
+}
+
+TEST_F(OtherLayouts, aSelectorWithoutAMappingListsThePatches)
+{
+    struct Selector : RecordingControl {
+        QVariantMap objectType() const override { return {{WsPluginObjectNameKey, "Selector"}}; }
+    };
+    const RecordingControl itsBaseIsRegistered;
+    registerClass<Selector, RecordingControl>("SelectorOfTests");
+    const auto lamp = addLamp(10)->identity();
+    const auto bare = addControl<Selector>({30, 40, 8, 8})->identity();
+    const auto mapped = addControl<Selector>({50, 40, 8, 8})->identity();
+    manager.parameterMappingMap()->addObjectForKey(newMapping(1), mapped);
+
+    ConcertWithLayout opened;
+    ASSERT_TRUE(opened.manager.loadData(manager.saveData()));
+    const auto& mappings = *opened.manager.parameterMappingMap();
+    const auto lists = objectsIn<WsConcertListMapping>(mappings.objectsForKey(bare));
+    ASSERT_EQ(lists.size(), 1);
+    EXPECT_EQ(lists[0]->corvinaEngine(), opened.document.corvinaEngine());
+    EXPECT_EQ(mappings.objectsForKey(mapped).size(), 1);
+    EXPECT_TRUE(mappings.objectsForKey(lamp).isEmpty());
+}
+
+TEST_F(OtherLayouts, anUnreadOneGivesWayToTheFirstPlate)
+{
+    OpenConcert opening;
+    auto& unread = *opening.document.workspaceManager();
+    EXPECT_FALSE(unread.loadData("damaged"));
+    ASSERT_TRUE(unread.loadData());
+    EXPECT_EQ(unread.saveData(), "damaged");
+    auto& empty = *unread.standardWorkspace();
+    empty.addViewItems({WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
+        {10, 10, 20, 20}, empty.shelfManager()->backingShelf(), empty)});
+    ASSERT_TRUE(manager.loadData(unread.saveData()));
+    EXPECT_EQ(stage().backgroundObjects().size(), 1);
 }
 
 TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)

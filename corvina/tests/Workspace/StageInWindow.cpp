@@ -1,11 +1,15 @@
 #include <QAbstractButton>
 #include <QAction>
+#include <QMenu>
 #include <QScrollBar>
 
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
@@ -151,6 +155,63 @@ TEST_F(StageInWindow, undoingAChangeOfTheLayoutShowsIt)
     undo.undo();
     EXPECT_EQ(window().windowMode(), Layout);
     EXPECT_EQ(stage().activePluginIdentity(), keyboard->identity());
+}
+
+TEST_F(StageInWindow, undoingAMappingOfTheLayoutShowsItsControl)
+{
+    setMode(Layout);
+    endAction();
+    manager.createAssignmentForPluginIdentityAndControllerOutputController(
+        control->identity(), WsController(Port::all(), 0, 7, WsController::Absolute, 0, 7), std::nullopt);
+    endAction();
+    ASSERT_EQ(manager.parameterMappingMap()->objectsForKey(control->identity()).size(), 1);
+    setMode(Edit);
+    stage().removeAllKeyPluginElements();
+    undo.undo();
+    EXPECT_TRUE(manager.parameterMappingMap()->objectsForKey(control->identity()).isEmpty());
+    EXPECT_EQ(window().windowMode(), Layout);
+    EXPECT_TRUE(control->isSelectedPlugin());
+}
+
+TEST_F(StageInWindow, theCommandKeyDoesNotStickWhenTheFocusLeaves)
+{
+    setMode(Layout);
+    view().setFocus();
+    QTest::keyPress(&view(), Qt::Key_Control);
+    EXPECT_TRUE(stage().invertPanelLocking());
+    view().clearFocus();
+    EXPECT_FALSE(stage().invertPanelLocking());
+}
+
+TEST_F(StageInWindow, aPictureOfTheWindowHasThePartOfTheStageThatIsInView)
+{
+    setMode(Edit);
+    stage().pauseCalculate();
+    const auto lamp = addControl<WsPActivityPlugin>({60, 55, 10, 10});
+    lamp->setOverrideObjectColor(true);
+    lamp->setObjectColor(Qt::green);
+    for (const bool isZoomed : {false, true}) {
+        lamp->midiModel().controllerEvent(WsController::controllerWithNote(Port::all(), 1, 60, 100));
+        const auto at = view().mapTo(window().window(), centreOf(*lamp));
+        const auto color = snapshotOf(*window().window()).toImage().pixelColor(at);
+        EXPECT_GT(color.green(), color.red() + 60) << isZoomed;
+        insertView().toggleMaxInMaxOut();
+        insertView().scrollByXAndY(0.5, 1);
+    }
+    stage().unpauseCalculate();
+}
+
+TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
+{
+    const auto other = addControl<RecordingControl>({60, 10, 10, 10});
+    auto& header = window().window()->findChild<WorkspacePane*>()->header();
+    EXPECT_EQ(header.segmentCount(), 1);
+    setMode(Layout);
+    ASSERT_EQ(header.segmentCount(), 2);
+    view().selectAll();
+    const auto menus = header.segment(1).menu()->actions();
+    (*std::ranges::find(menus, "Align", &QAction::text))->menu()->actions().first()->trigger();
+    EXPECT_EQ(other->renderLocation(), QPointF(20, 10));
 }
 
 TEST_F(StageInWindow, theInspectorAndThePaletteGoWhereTheModeHasThem)

@@ -4,15 +4,28 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "platform/model/UserSettings.h"
+
+namespace {
+
+QMenu* newWorkspaceLayoutMenu(QWidget* parent)
+{
+    auto items = LayoutCommands::menuItems();
+    for (auto& item : items)
+        item.keys = {};  // they are the main menu's, and keys that two items have reach neither
+    return Commands::menu({}, items, parent);
+}
+
+}  // namespace
 
 WsLayoutController::WsLayoutController(
     WsMainWindowController* windowController, QWidget* patchList, WorkspacePane* workspace, QWidget* channelStrips)
     : m_windowController(windowController)
     , m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document())))
     , m_workspace(workspace)
-    , m_workspaceLayoutMenu(new QMenu(workspace))
+    , m_workspaceLayoutMenu(newWorkspaceLayoutMenu(workspace))
     , m_patchlistBox(newBox(patchList))
     , m_workspaceBox(newBox(workspace))
     , m_channelStripBox(newBox(channelStrips))
@@ -52,7 +65,7 @@ void WsLayoutController::setWindowMode(WsWindowMode mode)
     // TODO(WsGraphPanelController): close its panel, and the font panel
     m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
     if (mode == WsWindowMode::Layout) {
-        m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu->isEmpty() ? nullptr : m_workspaceLayoutMenu);
+        m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu);
         place(WsLayoutRegionRight, nullptr, {224, 0});
         place(WsLayoutRegionBottomCenter, m_paletteBox, {250, 164});
         place(WsLayoutRegionLeft, m_inspectorBox, {277, m_inspectorBox ? 642 : 0}, "Hide Layout Inspector");

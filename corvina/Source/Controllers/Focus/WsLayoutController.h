@@ -26,7 +26,7 @@ public:
     // mode. Both are taken. A region whose pane is absent stays hidden.
     void setInspectorView(QWidget* inspector);
     void setPaletteView(QWidget* palette);
-    // What the workspace's header offers in layout mode. While it is empty, it is not offered.
+    // What the workspace's header offers in layout mode.
     QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
 
     // Called when the main window has changed its mode.

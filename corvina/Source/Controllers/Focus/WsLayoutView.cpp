@@ -21,6 +21,25 @@ QString sizeKey(const char* name, WsWindowMode mode)
     return QString(name) + (mode == WsWindowMode::Layout ? " layout" : "");
 }
 
+// For a divider that can be moved in one direction only: a bar with an arrow. Qt has no such shapes.
+QCursor oneWayCursor(QPoint direction)
+{
+    constexpr int side = 24;
+    QPixmap picture(side, side);
+    picture.fill(Qt::transparent);
+    QPainter painter(&picture);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setTransform({qreal(direction.x()), qreal(direction.y()), qreal(-direction.y()), qreal(direction.x()),
+        side / 2.0, side / 2.0});
+    painter.setPen(Qt::white);
+    painter.setBrush(Qt::black);
+    const QPointF pointingRight[] = {{-1.5, -8.5}, {1.5, -8.5}, {1.5, -1.5}, {5.5, -1.5}, {5.5, -5.5}, {11.5, 0},
+        {5.5, 5.5}, {5.5, 1.5}, {1.5, 1.5}, {1.5, 8.5}, {-1.5, 8.5}};
+    painter.drawPolygon(pointingRight, std::size(pointingRight));
+    painter.end();
+    return QCursor(picture);
+}
+
 }  // namespace
 
 // ---- WsLayoutSubview -----------------------------------------------------------------------------------------------
@@ -83,6 +102,9 @@ void WsLayoutView::showRegion(WsLayoutRegion region, bool isShown, bool locked)
         if (view->isHidden() != isShown)
             return;
         view->setVisible(isShown);
+        if (view == m_leftView)
+            m_bottomViewIndent =
+                m_bottomViewIsExpanded ? m_bottomViewIndent + (isShown ? -1 : 1) * (sizeOf(view) + gap) : 0;
     }
     m_currentResizingView = nullptr;
     unsetCursor();
@@ -153,7 +175,8 @@ void WsLayoutView::correctViewFrames()
     if (hasBottom) {
         const int bottom = std::max(m_bottomCenterView->minHeight(),
             std::min(sizeOf(m_bottomCenterView), center.height() - gap - m_topCenterView->minHeight()));
-        m_bottomCenterView->setGeometry(center.x(), center.bottom() + 1 - bottom, center.width(), bottom);
+        m_bottomCenterView->setGeometry(
+            center.x() + m_bottomViewIndent, center.bottom() + 1 - bottom, center.width() - m_bottomViewIndent, bottom);
         center.setBottom(center.bottom() - bottom - gap);
     }
     m_topCenterView->setGeometry(center);
@@ -243,10 +266,16 @@ WsLayoutSubview* WsLayoutView::dividerAt(QPoint point) const
 void WsLayoutView::updateCursor(QPoint point)
 {
     const auto* region = m_currentResizingView ? m_currentResizingView : dividerAt(point);
-    if (region)
-        setCursor(region == m_bottomCenterView ? Qt::SizeVerCursor : Qt::SizeHorCursor);
+    if (!region)
+        return unsetCursor();
+    const bool isBottom = region == m_bottomCenterView;
+    const QPoint growing = isBottom ? QPoint(0, -1) : QPoint(region == m_leftView ? 1 : -1, 0);
+    if (region->isHidden() || sizeOf(region) <= (isBottom ? region->minHeight() : region->minWidth()))
+        setCursor(oneWayCursor(growing));
+    else if (sizeOf(region) >= largestSizeOf(region))
+        setCursor(oneWayCursor(-growing));
     else
-        unsetCursor();
+        setCursor(isBottom ? Qt::SizeVerCursor : Qt::SizeHorCursor);
 }
 
 void WsLayoutView::mousePressEvent(QMouseEvent* event)
@@ -269,10 +298,9 @@ void WsLayoutView::mouseDoubleClickEvent(QMouseEvent* event)
 void WsLayoutView::mouseMoveEvent(QMouseEvent* event)
 {
     const QPoint point = event->position().toPoint();
-    updateCursor(point);
     auto* region = m_currentResizingView;
     if (!region)
-        return;
+        return updateCursor(point);
     const int smallest = region == m_bottomCenterView ? region->minHeight() : region->minWidth();
     const int wanted = distanceFromBorder(region, point) - m_mouseDownOffset;
     const int size = std::max(smallest, std::min(wanted, largestSizeOf(region)));
@@ -280,6 +308,7 @@ void WsLayoutView::mouseMoveEvent(QMouseEvent* event)
         return;
     setSizeOf(region, size);
     correctViewFrames();
+    updateCursor(point);
     emit dividerMoved();
 }
 

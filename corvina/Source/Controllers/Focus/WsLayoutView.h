@@ -59,6 +59,9 @@ public:
     void setContentForView(WsLayoutSubview* region, QWidget* content, QSize minSize);
     // The top centre is always shown.
     void showRegion(WsLayoutRegion region, bool isShown, bool locked);
+    // While this is set, the bottom centre stays where it is when the left region is shown or hidden.
+    bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
+    void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
     // Fits the regions into the window; a window that is too small for them grows.
     void correctViewFrames();
 
@@ -95,6 +98,8 @@ private:
     WsLayoutSubview* m_rightView;
     WsLayoutSubview* m_currentResizingView = nullptr;
     int m_mouseDownOffset = 0;
+    bool m_bottomViewIsExpanded = false;
+    int m_bottomViewIndent = 0;  // from the left edge of the top centre
     bool m_isInWindow = false;
     bool m_drawsFocusRing;
 };

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "corvina/Source/UI/Views/WsSlider.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBBoardModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/CEv.h"
 #include "platform/ui/Form.h"
@@ -16,6 +18,17 @@ constexpr int highestStartKey = noteLimit - fewestKeys;
 constexpr int mostLayerRows = 16;
 
 constexpr auto isBlackKey = WsPKBBoardModel::isBlackKey;
+
+void addVelocitySlider(Form& form)
+{
+    auto* slider = new WsSlider;
+    slider->setRange(0, 127);
+    slider->setDefaultValue(WsPMIDIChannelModel::defaultSensitivity);
+    QObject::connect(
+        slider, &QSlider::valueChanged, &form, [&form](int value) { form.write("keyboardSensitivity", value); });
+    form.field(WsPKBController::tr("Velocity Sensitivity:"), "keyboardSensitivity", slider,
+        [slider](const QVariant& value) { slider->setValue(value.toInt()); });
+}
 
 }  // namespace
 
@@ -91,7 +104,7 @@ void WsPKBController::notificationCallback(WsMIDIPortReference port, const CEv& 
 std::unique_ptr<QWidget> WsPKBController::newLayoutView()
 {
     auto form = newAssignmentForm();
-    form->slider(tr("Velocity Sensitivity:"), "keyboardSensitivity", 0, 127);
+    addVelocitySlider(*form);
     form->title(tr("Keys"));
     form->number(tr("Number of Keys:"), "keyboardSize", {.minimum = fewestKeys, .maximum = noteLimit});
     form->number(tr("Lowest Key:"), "startKey",

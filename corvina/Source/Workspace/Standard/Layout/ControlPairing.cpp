@@ -13,9 +13,25 @@ Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(contr
 
 }  // namespace
 
-QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
-    QList<WsTypeAndPosition> oldControls, const QList<WsTypeAndPosition>& newControls)
+void sortInReadingOrder(QList<WsTypeAndPosition>& controls)
 {
+    constexpr double rowHeight = 3;  // in blocks
+    const auto x = [](const WsTypeAndPosition& control) { return control.position.x(); };
+    const auto y = [](const WsTypeAndPosition& control) { return control.position.y(); };
+    std::ranges::stable_sort(controls, std::greater(), y);
+    for (auto row = controls.begin(); row != controls.end();) {
+        const auto next =
+            std::find_if(row, controls.end(), [&](const auto& control) { return y(*row) - y(control) >= rowHeight; });
+        std::ranges::stable_sort(row, next, {}, x);
+        row = next;
+    }
+}
+
+QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
+    QList<WsTypeAndPosition> oldControls, QList<WsTypeAndPosition> newControls)
+{
+    sortInReadingOrder(oldControls);
+    sortInReadingOrder(newControls);
     QHash<Key, Key> identities;
     for (const auto& control : newControls) {
         const auto old = std::ranges::find(oldControls, kindOf(control), kindOf);

@@ -6,7 +6,10 @@
 
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 
-// The identity that each new control is to get, by the one that it has. Controls of a kind are paired in reading order,
-// in which both lists are. One that is left over keeps its identity, unless another takes that.
+// The highest row first, and each from left to right. Controls that are only a little out of line share a row.
+void sortInReadingOrder(QList<WsTypeAndPosition>& controls);
+
+// The identity that each new control is to get, by the one that it has. Controls of a kind are paired in reading order.
+// One that is left over keeps its identity, unless another takes that.
 QHash<Key, Key> transformDictionaryForTypesAndPositionsWithNewTypesAndPositions(
-    QList<WsTypeAndPosition> oldControls, const QList<WsTypeAndPosition>& newControls);
+    QList<WsTypeAndPosition> oldControls, QList<WsTypeAndPosition> newControls);

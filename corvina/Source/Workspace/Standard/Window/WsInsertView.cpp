@@ -5,6 +5,7 @@
 #include <QScrollBar>
 #include <QWheelEvent>
 
+#include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/UI/Views/WsInstantZoomificationButton.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -17,6 +18,21 @@ namespace {
 constexpr int scrollerSteps = 10'000;
 constexpr double sliderStep = 0.1;
 constexpr int sliderLength = 80;
+
+// Frames the lower left corner, where the horizontal scroll bar begins.
+class ScrollerCorner : public QWidget {
+public:
+    ScrollerCorner() { setFixedWidth(16); }
+
+protected:
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter painter(this);
+        painter.setPen(WsThemeColor::browserCornerBorderColor());
+        painter.drawLine(rect().topLeft(), rect().topRight());
+        painter.drawLine(rect().topRight(), rect().bottomRight());
+    }
+};
 
 }  // namespace
 
@@ -46,13 +62,20 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
     grid->addWidget(m_performanceView, 0, 0, 2, 1);
     grid->addWidget(m_vertScroller, 0, 1, Qt::AlignHCenter);
     grid->addWidget(m_vertSlider, 1, 1, Qt::AlignHCenter);
-    grid->addWidget(m_horizScroller, 2, 0);
+    auto* corner = new ScrollerCorner;
+    auto* bottom = new QHBoxLayout;
+    bottom->addWidget(corner);
+    bottom->addWidget(m_horizScroller);
+    grid->addLayout(bottom, 2, 0);
     grid->addWidget(m_zoomButton, 2, 1);
     grid->setRowStretch(0, 1);
     grid->setColumnStretch(0, 1);
     setFocusProxy(m_performanceView);
 
     m_performanceView->installEventFilter(this);
+    // In layout mode the tool bar fills the corner.
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, corner,
+        [corner](WsWindowMode mode) { corner->setHidden(mode == WsWindowMode::Layout); });
     connect(m_performanceView, &WsPerformanceView::wantsScrolling, this, &WsInsertView::scrollByXAndY);
     connect(m_vertSlider, &CPnZoomSlider::used, this, &WsInsertView::hitZoomSlider);
     connect(m_zoomButton, &QToolButton::clicked, this, &WsInsertView::toggleMaxInMaxOut);
@@ -165,7 +188,7 @@ bool WsInsertView::cacheContextShot()
 {
     if (m_showingShot)
         return false;
-    m_contentImage = m_controller.snapshot();
+    m_contentImage = m_performanceView->snapshot();
     return true;
 }
 

@@ -2,10 +2,12 @@
 
 #include <QMenu>
 #include <QMouseEvent>
+#include <QPainter>
 #include <algorithm>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -83,6 +85,23 @@ WsStandardWorkspace* WsPerformanceView::workspace() const { return m_controller.
 
 bool WsPerformanceView::isInLayoutState() const { return workspace() && workspace()->viewState()->isInLayoutState(); }
 
+QImage WsPerformanceView::snapshot()
+{
+    const QImage whole = WsStageView::snapshot();
+    if (whole.isNull())
+        return {};
+    QImage shown(pixelSize(), QImage::Format_RGB32);
+    shown.fill(Qt::black);
+    // It is measured from the bottom, and pictures from the top.
+    const QRectF part = m_controller.insertView()->zoom().percentRect();
+    const QSizeF size(shown.width() / part.width(), shown.height() / part.height());
+    QPainter painter(&shown);
+    painter.setRenderHint(QPainter::SmoothPixmapTransform);
+    painter.drawImage(QRectF({-part.left() * size.width(), (part.bottom() - 1) * size.height()}, size), whole);
+    painter.end();
+    return shown;
+}
+
 // ---- The mouse ----
 
 WsPerformanceView::Event WsPerformanceView::mouseEvent(const WsInputEvent& input, const QPointF& position) const
@@ -101,6 +120,7 @@ void WsPerformanceView::mousePressEvent(QMouseEvent* press)
     if (press->button() != Qt::LeftButton || !workspace())
         return;
     endPress({.type = WsEventType::LeftMouseUp});
+    workspace()->setInvertPanelLocking(press->modifiers() & command);  // the key may have gone to another pane
     m_press = Press {.modifierFlags = press->modifiers(), .position = press->position()};
     const auto event = mouseEvent(WsInputEvent::from(*press), press->position());
     if (isInLayoutState() && press->modifiers() & (Qt::ShiftModifier | option | command))
@@ -195,6 +215,9 @@ bool WsPerformanceView::event(QEvent* event)
     // After these no release would come, and a note would hang.
     if (m_press && (event->type() == QEvent::WindowBlocked || event->type() == QEvent::Hide))
         endPress({.type = WsEventType::LeftMouseUp});
+    // Nor would that of the Command key, which is down in every shortcut that opens a window.
+    if (event->type() == QEvent::FocusOut && workspace())
+        workspace()->setInvertPanelLocking(false);
     return WsStageView::event(event);
 }
 

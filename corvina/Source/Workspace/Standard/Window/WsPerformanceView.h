@@ -23,6 +23,9 @@ public:
     // Replaces all of them; the pointer follows at once.
     void setTrackingRects(const WsTrackingRects& rects);
 
+    // The part of the stage that is in view, without what helps to edit it.
+    QImage snapshot() override;
+
     bool validate(const QString& command, QAction& item) override;
 
 public slots:

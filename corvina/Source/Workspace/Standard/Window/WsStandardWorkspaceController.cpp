@@ -5,7 +5,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -24,6 +24,7 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
     connect(undoManager(), &UndoManager::stateChanged, this, &WsStandardWorkspaceController::didChangeSelection,
         Qt::QueuedConnection);
     workspaceManager()->setStandardWorkspaceController(this);
+    connect(document(), &WsDocument::layoutWillChange, this, &WsStandardWorkspaceController::setToLayoutMode);
     // Undoing a change of a mapping shows the control that it belongs to.
     m_mappingObservation = NotificationCenter::defaultCenter().addObserver(
         WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change, const auto& sender) {
@@ -32,8 +33,6 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
                 return;
             if (!undoManager()->isUndoing() && !undoManager()->isRedoing())
                 return;
-            if (node == document()->layoutProxyNode().get())
-                setToLayoutMode();
             standardWorkspace()->setActivePluginIdentity(change.identity);
         });
     // TODO(WsLearnController): learnModeStateUpdated() on the stage when the document's learn mode changes
@@ -186,6 +185,18 @@ void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariant
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
+}
+
+void WsStandardWorkspaceController::selectNextObject()
+{
+    if (auto* workspace = standardWorkspace())
+        workspace->setSelectionToNextObject(true);
+}
+
+void WsStandardWorkspaceController::setLearnModeEnabledInPluginIdentity(bool isEnabled, const Key& identity)
+{
+    if (auto* workspace = standardWorkspace())
+        workspace->setLearnModeEnabledInPlugin(isEnabled, workspace->pluginForIdentity(identity));
 }
 
 void WsStandardWorkspaceController::dumpViewItems() const

@@ -76,6 +76,8 @@ public:
     // For the stage, when the selection has changed.
     void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
     void postSelectionChangedNotification();
+    void selectNextObject();
+    void setLearnModeEnabledInPluginIdentity(bool isEnabled, const Key& identity);
     // Logs the selected controls with their assignments.
     void dumpViewItems() const;
 

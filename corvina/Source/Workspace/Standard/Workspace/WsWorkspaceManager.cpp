@@ -144,7 +144,7 @@ bool WsWorkspaceManager::openLayoutWithFileWrapper(const FileWrapper& layout, QS
 
 QByteArray WsWorkspaceManager::saveData() const
 {
-    if (m_unreadLayout && (!m_standardWorkspace || m_standardWorkspace->viewObjects().empty()))
+    if (m_unreadLayout && (!m_standardWorkspace || m_standardWorkspace->selectableViewItems().empty()))
         return *m_unreadLayout;
     return writeLayoutArchive({hardwareSetup(), proxyEngineNode(), viewState(), m_standardWorkspace});
 }
