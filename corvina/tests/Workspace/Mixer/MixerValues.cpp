@@ -175,6 +175,21 @@ TEST_F(MixerValues, stepsOfTheWheelAddUpBeforeTheEngineHasAnswered)
     EXPECT_NEAR(mapping->inputFloatValue(), 0.7, 0.002);
 }
 
+TEST_F(MixerValues, theWheelForgetsStepsThatAreNoLongerInEffect)
+{
+    const auto fader = add("Vertical Fader");
+    send(fader, {ScrollWheel, {}, {0, 250}});
+    piano->setLongVolume(0);
+    const auto mapping = mapToStrip(fader, BaseplateParameter::Volume);
+    send(fader, {ScrollWheel, {}, {0, 25}});
+    EXPECT_NEAR(mapping->inputFloatValue(), 0.1, 0.004) << "those from before it had this mapping";
+
+    show(fader, 0.1F);
+    show(fader, 0);
+    send(fader, {ScrollWheel, {}, {0, 5}});
+    EXPECT_NEAR(mapping->inputFloatValue(), 0.02, 0.004) << "one that the hardware has taken back";
+}
+
 TEST_F(MixerValues, aClickWithCtrlReturnsToTheDefault)
 {
     const auto knob = add("Round Knob");

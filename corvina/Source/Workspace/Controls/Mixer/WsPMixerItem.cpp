@@ -174,6 +174,10 @@ void WsPMixerItem::setStringAndValueIsValueChanging(const QString& string, float
     const bool isInLayout = control().viewState()->isInLayoutState();
     const bool valueChanged = setValue(m_isMappedToParameter || isInLayout ? value : 0);
     const bool stringChanged = m_displayString.exchange(string) != string;
+    // The wheel's steps no longer count when the mapping is read anew, or the value is back where the last one began.
+    const bool isReloaded = !isValueChanging && !m_fastUpdate;
+    if (m_lastWheelStep && (isReloaded || (valueChanged && m_value == m_lastWheelStep->shownValue)))
+        m_lastWheelStep.reset();
     if (!valueChanged && !stringChanged)
         return;
     if (isValueChanging && !isInLayout && !m_fastUpdate) {
