@@ -184,6 +184,7 @@ Long MD::insertPlug(const std::shared_ptr<MDPlug>& plug, MDStream& stream, short
     if (slot != kPanSlot)
         settlePlug(*plug, stream, slot);
     plug->stream = &stream;
+    plug->SetTempo(m_tempo);  // later changes reach only those in streams
     plug->Prime();
     plug->isPrimed = 1;
     plug->wet.startAt(0);

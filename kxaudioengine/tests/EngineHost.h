@@ -44,6 +44,7 @@ public:
         ++primed;
         return 0;
     }
+    void SetTempo(float newTempo) override { tempo = newTempo; }
     Long UnLoad() override
     {
         if (working)
@@ -80,6 +81,7 @@ public:
     std::atomic<int> working = 0;
     std::atomic<int> processed = 0;
     std::atomic<int> primed = 0;
+    float tempo = 0;
     static inline std::atomic<int> alive = 0;
     static inline std::atomic<int> disturbed = 0;
 

@@ -51,6 +51,20 @@ TEST(PlugIns, standWhereTheHostPutsThem)
     EXPECT_EQ(none, nullptr);
 }
 
+TEST(PlugIns, getTheTempoThatWasSetBeforeTheyCame)
+{
+    EngineHost host;
+    auto engine = host.makeEngine();
+    ASSERT_EQ(engine->Init(1, false), 0);
+    engine->SetTempo(84);
+    CPlugIn* plugIn = nullptr;
+    ASSERT_EQ(engine->NewPlug(&plugIn, host.kTestPlug, 1, 1, -1), 0);
+    engine->InsertPlug(plugIn, kInstStream, 0, 0);
+    EXPECT_EQ(static_cast<TestPlug*>(plugIn)->tempo, 84);
+    engine->SetTempo(140);
+    EXPECT_EQ(static_cast<TestPlug*>(plugIn)->tempo, 140);
+}
+
 TEST(PlugIns, changeTheirControlsAtOnceOrInTime)
 {
     EngineHost host;
