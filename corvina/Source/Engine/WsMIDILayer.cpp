@@ -97,7 +97,7 @@ private:
 class MidiLayer final : public JackPart, public std::enable_shared_from_this<MidiLayer> {
 public:
     explicit MidiLayer(JackClient& jack)
-        : m_jack(jack), m_clockSender(jack, [this](const auto& cycle) { sendClockOf(cycle); }), m_ports(jack)
+        : m_jack(jack), m_turnOfClock(jack, [this](const auto& cycle) { sendClockOf(cycle); }), m_ports(jack)
     {
         serverIsGone();
         m_jack.add(*this);
@@ -191,10 +191,11 @@ private:
         if (!std::exchange(m_hasHeard, false))
             return;
         const Pass pass(*m_reader);
-        if (auto* engine = playedEngine()) {
-            engine->partPlayer().attend();
-            sendClock(engine->partPlayer().performance(), engine->corvinaConfiguration().pelionDocument(), cycle);
-        }
+        auto* engine = playedEngine();
+        if (!engine)
+            return m_clockSender.send(nullptr, nullptr, cycle);
+        engine->partPlayer().attend();
+        m_clockSender.send(engine->partPlayer().performance(), engine->corvinaConfiguration().pelionDocument(), cycle);
     }
 
     WsCorvinaEngine* playedEngine() const
@@ -356,7 +357,8 @@ private:
 
     JackClient& m_jack;
     bool m_hasHeard = false;  // in this cycle: the layer is whole, and takes its turns
-    EarlySender m_clockSender;
+    ClockSender m_clockSender;
+    EarlySender m_turnOfClock;
     MidiPorts m_ports;
     ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;

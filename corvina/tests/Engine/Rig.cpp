@@ -224,6 +224,39 @@ TEST_F(Rig, outsideInstrumentsGetTheClockOfTheClick)
         EXPECT_NEAR(double(clicks[beat]), double(clocks.at(24 * beat)), 4) << "beat " << beat;
 }
 
+TEST_F(Rig, anOutsideInstrumentStopsAndGoesOnWithTheTransportWhileNodesChange)
+{
+    Synth synth(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Synth:in"); }));
+    const auto gets = [&](uint8_t status, size_t count) {
+        return eventually([&] { return synth.framesOf(status).size() == count; });
+    };
+    const auto clockEnds = [&] {
+        return eventually([&] {
+            const size_t clocks = synth.framesOf(midi::Clock).size();
+            return !within(600ms, [&] { return synth.framesOf(midi::Clock).size() > clocks; });
+        });
+    };
+    configuration().setTempo(10);
+    concert->sequencerStartWithRewind(true);
+    ASSERT_TRUE(gets(midi::Start, 1));
+    concert->switchToLayoutProxyNode();
+    ASSERT_TRUE(gets(midi::Stop, 1));
+    concert->restoreNode();
+    ASSERT_TRUE(gets(midi::Continue, 1));
+
+    concert->setCurrentNode(concert->concert());
+    ASSERT_TRUE(clockEnds());
+    concert->sequencerStop();
+    ASSERT_TRUE(gets(midi::Stop, 2)) << "its patch has been left";
+
+    concert->sequencerStartWithRewind(true);
+    ASSERT_TRUE(eventually([&] { return PnSong_SPL(concert->pelionDocument()) > 0; }));
+    concert->setCurrentNode(patch);
+    ASSERT_TRUE(gets(midi::Start, 2)) << "its patch comes just after the start";
+}
+
 TEST_F(Rig, anOutsideClockSetsTheTempoAndRunsTheTransport)
 {
     concert->corvinaEngine()->concertNode()->setFollowMIDITempo(true);

@@ -2,12 +2,24 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
+#include <utility>
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "pelionpro/core/PnTransport.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
+
+namespace {
+
+void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
+{
+    if (auto* ports = WsMIDIPorts())
+        ports->send(port.index - 1, {&status, 1}, time);
+}
+
+}  // namespace
 
 bool ClockFollower::follow(
     const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, uint64_t time)
@@ -40,21 +52,52 @@ bool ClockFollower::follow(
         && PnTransportSetTempo(project, *tempo);
 }
 
-void sendClock(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)
+void ClockSender::send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle)
 {
-    auto* ports = WsMIDIPorts();
+    if (std::exchange(m_project, project) != project) {
+        stopStarted(cycle.timeOf(0));
+        m_clocksSinceStart = clocksPerBeat;
+    }
     while (const auto pulse = PnTransportTakePulse(project)) {
         // Clocks that were played while no server ran would come as a burst.
-        const bool isStale = pulse->status == midi::Clock && pulse->framesAgo > cycle.rate / 4;
-        if (!performance || !ports || isStale)
+        if (pulse->status == midi::Clock && pulse->framesAgo > cycle.rate / 4)
             continue;
-        const auto frame = uint32_t(std::clamp<int64_t>(cycle.frames - pulse->framesAgo, 0, cycle.frames - 1));
-        const auto& channels = performance->clockedChannels;
-        for (auto channel = channels.begin(); channel != channels.end(); ++channel) {
-            const WsMIDIPortReference port = (*channel)->MIDIOutputPort;
-            const auto isThere = [port](const auto& other) { return other->MIDIOutputPort.load() == port; };
-            if (port.type == WsMIDIPortReference::Hardware && std::none_of(channels.begin(), channel, isThere))
-                ports->send(port.index - 1, {&pulse->status, 1}, cycle.timeOf(frame));
+        const auto time =
+            cycle.timeOf(uint32_t(std::clamp<int64_t>(cycle.frames - pulse->framesAgo, 0, cycle.frames - 1)));
+        if (pulse->status == midi::Clock) {
+            m_clocksSinceStart = std::min(m_clocksSinceStart + 1, clocksPerBeat);
+        } else if (pulse->status != midi::Stop) {
+            m_lastStart = pulse->status;
+            m_clocksSinceStart = 0;
         }
+        for (size_t i = 0; performance && i < performance->clockedChannels.size(); ++i) {
+            const auto before = std::span(performance->clockedChannels).first(i);
+            const WsMIDIPortReference port = performance->clockedChannels[i]->MIDIOutputPort;
+            const auto isThere = [port](const auto& other) { return other->MIDIOutputPort.load() == port; };
+            if (port.type == WsMIDIPortReference::Hardware && std::ranges::none_of(before, isThere))
+                sendPulse(port, pulse->status, time);
+        }
+        if (pulse->status == midi::Stop)
+            stopStarted(time);
     }
+}
+
+void ClockSender::sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time)
+{
+    const bool isStarted = std::ranges::count(m_started, port) > 0;
+    if (status == midi::Stop) {
+        std::erase(m_started, port);
+    } else if (!isStarted && m_clocksSinceStart < clocksPerBeat && m_started.size() < mostPorts) {
+        m_started.push_back(port);
+        if (status == midi::Clock)
+            sendStatus(port, m_lastStart, time);
+    }
+    sendStatus(port, status, time);
+}
+
+void ClockSender::stopStarted(uint64_t time)
+{
+    for (const auto port : m_started)
+        sendStatus(port, midi::Stop, time);
+    m_started.clear();
 }

@@ -22,6 +22,26 @@ private:
     uint64_t m_lastStart = 0;
 };
 
-// Sends the pulses of what has been played in this cycle to the external instruments of the current node, each port
-// once, and each pulse at its frame.
-void sendClock(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
+// Sends the pulses of what has been played to the external instruments of the current node, each port once, and each
+// pulse at its frame.
+//
+// Nodes change apart from the transport. So an instrument that has been started is stopped with the transport whatever
+// node is current by then, and one that comes within a beat of the start is started, too.
+class ClockSender {
+public:
+    ClockSender() { m_started.reserve(mostPorts); }
+    // Once in each cycle. Both may be null; another project, or none, stops what the one before has started.
+    void send(const Performance* performance, PNDOCUMENT project, const JackCycle& cycle);
+
+private:
+    static constexpr size_t mostPorts = 256;
+    static constexpr int clocksPerBeat = 24;
+
+    void sendPulse(WsMIDIPortReference port, uint8_t status, uint64_t time);
+    void stopStarted(uint64_t time);
+
+    PNDOCUMENT m_project = nullptr;              // only compared
+    std::vector<WsMIDIPortReference> m_started;  // never grows
+    uint8_t m_lastStart = 0;                     // or continue
+    int m_clocksSinceStart = clocksPerBeat;      // counted no further
+};
