@@ -272,6 +272,39 @@ TEST_F(MappedControllers, aMappingWhoseChannelIsGoneSendsNothing)
     asleep->awakeInChannel(strings);
 }
 
+TEST_F(MappedControllers, aPresetKnobStartsAtTheBottomAndReachesPresetsThatCome)
+{
+    struct Presets : WsParameterMapping {
+        Kind kind() const override { return Kind::PlugInPresetNumber; }
+        int32_t midiStatus() const override { return 0; }
+        int32_t index() const override { return 0; }
+        int32_t destination() const override { return 0; }
+        int32_t longValue() const override { return loaded; }
+        int32_t maxLongValue() const override { return last; }
+        void loadPlugInSettingFromControllerWithIndex(const std::optional<WsController>&, int32_t index) override
+        {
+            loaded = index;
+        }
+        std::atomic<int32_t> loaded = INT32_MAX;  // none of them
+        std::atomic<int32_t> last = 1;
+    };
+    const auto presets = make<Presets>();
+    addMapping(*document.concert(), addControl(20), presets);
+    rebuild();
+    EXPECT_EQ(presets->inputController()->value(), 0);
+
+    const auto hasRange = [&](int32_t high) {
+        const auto table = engine->mappingEngine().table();
+        return table->placesOf(*presets).at(0).record->rangeHigh == high;
+    };
+    engine->beginProcessing();
+    for (const int32_t last : {2, 3, 4}) {
+        presets->last = last;
+        const auto tick = [&] { engine->mainThreadDeliverInDocument(&document); };
+        ASSERT_TRUE(eventually([&] { return hasRange(last); }, tick));
+    }
+}
+
 TEST_F(MappedControllers, eachPressRunsAnActionOnce)
 {
     const auto step = make<NotedAction>(nextPatch, 0);

@@ -31,6 +31,9 @@ int32_t actionValue(const Record& record, Position position)
 
 Position positionOfValue(const Record& record, int32_t value)
 {
+    // The plug-in's setting is none of the list.
+    if (record.target.kind == Target::Kind::Preset && value > record.maxLongValue)
+        return 0;
     if (record.rangeHigh == record.rangeLow)
         return value == record.rangeHigh ? top : 0;
     const double part = (double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow);
@@ -79,8 +82,8 @@ bool isOutOfDate(const Record& record)
 {
     using enum WsMapping::Kind;
     const auto& mapping = *record.parameter;
-    const auto kind = mapping.kind();
-    if (kind != Baseplate && kind != Bypass && kind != PlugInParameter && kind != DirectToChannelMIDI && kind != Action)
+    constexpr std::array canChange {Baseplate, Bypass, PlugInParameter, PlugInPresetNumber, DirectToChannelMIDI, Action};
+    if (std::ranges::count(canChange, mapping.kind()) == 0)
         return false;
     const auto target = Target::of(mapping);
     if (target != record.target || target.kind == Target::Kind::None)
