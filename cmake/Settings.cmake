@@ -12,8 +12,10 @@ set(CMAKE_CXX_FLAGS_RELWITHDEBINFO "-O2 -g1")
 
 # Programs are compiled like libraries, so that both can use the same precompiled headers.
 add_compile_options(-fPIC -fvisibility-inlines-hidden -fno-semantic-interposition -fno-math-errno)
-add_compile_options(-Wall -Wextra -Werror)
+add_compile_options(-Wall -Wextra)
 if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
+    # Only with the compiler that the code is checked with: another one's warnings shall not keep a user from playing.
+    add_compile_options(-Werror)
     # No fused multiply-add of the compiler's own choice: sound and geometry come out the same with both compilers.
     add_compile_options(-ffp-contract=off)
     # typeid(*pointer) of a smart pointer is meant to be evaluated.
