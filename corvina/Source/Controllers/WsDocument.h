@@ -277,7 +277,6 @@ signals:
     // Nodes come into the concert or leave it: time to show it for editing.
     void treeWillChange();
     // Undo or redo is about to change a mapping of the layout: time to show the layout for editing.
-    // TODO(WsStandardWorkspaceController): connect it to setToLayoutMode().
     void layoutWillChange();
 
 protected:

@@ -371,3 +371,24 @@ TEST_F(StageInWindow, anAspectRatioIsRefusedWhenControlsWouldNotFit)
     undo.undo();
     EXPECT_EQ(stage().trueViewSize(), QSizeF(1680, 1050));
 }
+
+TEST_F(StageInWindow, undoOfALayoutMappingShowsTheLayoutBeforeItChanges)
+{
+    auto& layout = *document.layoutProxyNode();
+    const auto identity = control->identity();
+    setMode(Layout);
+    endAction();
+    layout.setPassThroughObjectForPluginIdentity(1, identity);
+    const auto assigned = layout.mappingForPluginIdentityAtIndex(identity, 0);
+    ASSERT_TRUE(assigned);
+    endAction();
+    setMode(Edit);
+
+    std::vector<WsWindowMode> modes;
+    const QObject observer;
+    QObject::connect(
+        &document, &WsDocument::layoutWillChange, &observer, [&] { modes.push_back(window().windowMode()); });
+    document.undoManager()->undo();
+    EXPECT_EQ(modes, std::vector {Layout});
+    EXPECT_NE(layout.mappingForPluginIdentityAtIndex(identity, 0), assigned);
+}
