@@ -139,7 +139,7 @@ WsController WsController::controllerFromStatusData(int status, int data)
     case midi::ProgramChange: return controller(ProgramChange, Absolute);
     default: break;
     }
-    switch (status & 0xF0) {
+    switch (midi::kindOf(uint8_t(status))) {
     case midi::NoteOn: return controller(data - 256, Note);
     case midi::SetParameter: return controller(data, Baseplate);
     default: return controller(data, Absolute);

@@ -245,7 +245,7 @@ size_t WsBaseplateParameterMapping::hash() const
 void WsBaseplateParameterMapping::convertToV2MappingWithChannel(const WsAbstractChannel& channel)
 {
     if (isVolumeAt(index())) {
-        const auto widened = [](int32_t bound) { return std::clamp(bound, 0, 127) << 24; };
+        const auto widened = [](int32_t bound) { return CEv::fromValue7(std::clamp(bound, 0, 127)); };
         const auto low = rangeLow();
         if (isRangeHighSet())
             setRangeHigh(widened(rangeHigh()));
