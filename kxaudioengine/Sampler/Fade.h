@@ -3,6 +3,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 class Fade {
 public:
     enum Direction { In, Out };
@@ -31,6 +33,8 @@ private:
     Long m_curve = 0;
     Direction m_direction = In;
 };
+
+}  // namespace kxaudioengine
 
 // A gain of about equal power for `part` of `whole`.
 double CalcEqPowerGain(Long part, Long whole);

@@ -7,6 +7,8 @@
 #include "kxaudioengine/Sampler/ModulationMatrix.h"
 #include "kxaudioengine/Sampler/SamplerLFO.h"
 
+inline namespace kxaudioengine {
+
 struct PlayedControls {
     void take(const SamplerValues& values, const ModulationMatrix& modulation, double sampleRate);
 
@@ -41,3 +43,5 @@ struct PlayedControls {
 private:
     std::array<Long, 5> m_tableControls { INT32_MIN };  // what the tables were made of
 };
+
+}  // namespace kxaudioengine

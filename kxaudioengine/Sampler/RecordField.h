@@ -5,6 +5,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 class RecordField {
 public:
     RecordField() = default;  // none
@@ -36,3 +38,5 @@ private:
     Long m_lowest = 0;
     Long m_highest = 0;
 };
+
+}  // namespace kxaudioengine

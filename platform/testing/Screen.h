@@ -77,6 +77,8 @@ inline testing::AssertionResult isUpToDate(QWidget& widget)
                                        << differing.bottom();
 }
 
+inline namespace platform_testing {
+
 // The mouse on the screen, so that it meets what lies in front: menus, covers, dialogs. `at` is a point of the
 // widget.
 struct Mouse {
@@ -99,3 +101,5 @@ private:
     QWindow* window() const { return widget.window()->windowHandle(); }
     QPoint inWindow(QPoint at) const { return widget.mapTo(widget.window(), at); }
 };
+
+}  // namespace platform_testing

@@ -10,11 +10,15 @@
 
 #include "platform/testing/Command.h"
 
+inline namespace platform_testing {
+
 struct Sound {
     int frames = 0;
     double frequency = 0;
     double peak = 0;
 };
+
+}  // namespace platform_testing
 
 // All values stay 0 when sox cannot read the file. Channels count from 1. `effects` are sox's own, such as "trim 1 2"
 // for two seconds from 1 on.

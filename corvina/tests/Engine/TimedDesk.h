@@ -14,6 +14,8 @@
 #include "platform/base/HandoffQueue.h"
 #include "platform/jack/JackClient.h"
 
+inline namespace corvina_tests {
+
 class TimedDesk : public JackPart {
 public:
     struct Message {
@@ -79,3 +81,5 @@ private:
     HandoffQueue<std::vector<Message>> m_periods {64};
     Ear m_ear;
 };
+
+}  // namespace corvina_tests

@@ -9,6 +9,8 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 
+inline namespace corvina_tests {
+
 class ShownStage : public testing::Test {
 protected:
     ShownStage()
@@ -48,3 +50,5 @@ protected:
     WsDocument document;
     WsStageView view {&document};
 };
+
+}  // namespace corvina_tests

@@ -8,8 +8,10 @@
 #include "kxaudioengine/Engine/Devices/SRConvert.h"
 #include "kxaudioengine/Engine/Playing/LevelScheduler.h"
 
+inline namespace kxaudioengine {
 class ProcessThreads;
 class StreamProcessor;
+}  // namespace kxaudioengine
 
 // One side of a period.
 template <typename Sample>

@@ -7,6 +7,8 @@
 
 class AudioDevice;
 
+inline namespace kxaudioengine {
+
 struct InputGain {
     AudioDevice& device;
     uint32_t channel;
@@ -19,3 +21,5 @@ struct InputGain {
     // 0, or an error.
     Long set(Long value) const;
 };
+
+}  // namespace kxaudioengine

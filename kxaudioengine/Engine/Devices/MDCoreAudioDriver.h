@@ -16,7 +16,10 @@
 #include "platform/base/HandoffQueue.h"
 
 struct CoreAudioDriverInfo;
+
+inline namespace kxaudioengine {
 struct InputGain;
+}  // namespace kxaudioengine
 
 // What the devices add to the engine's errors.
 enum DeviceError : Long {

@@ -6,6 +6,8 @@
 
 #include <atomic>
 
+inline namespace kxaudioengine {
+
 template <typename T>
 class Claim {
 public:
@@ -23,3 +25,5 @@ private:
     std::atomic<T>& m_word;
     const bool m_isMine;
 };
+
+}  // namespace kxaudioengine

@@ -8,6 +8,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 class ErrorRing {
 public:
     // Reports a code and answers it; 0 is no error. From any thread, playing ones too.
@@ -24,3 +26,5 @@ private:
     std::atomic<uint32_t> m_write = 0;
     std::atomic<uint32_t> m_read = 0;
 };
+
+}  // namespace kxaudioengine

@@ -8,6 +8,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 struct EventCell {
     EventCell* next = nullptr;
     Long time = 0;
@@ -55,3 +57,5 @@ private:
     EventCell* m_first = nullptr;                  // the playing thread's, oldest first
     EventCell* m_last = nullptr;
 };
+
+}  // namespace kxaudioengine

@@ -6,6 +6,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 // The playing thread collects in the entry at `write` until its end position is reached, and then moves on unless the
 // next entry is still to be read. The host reads entries from `read` up to, not including, `write`.
 struct MeterRing {
@@ -17,3 +19,5 @@ struct MeterRing {
     std::atomic<uint32_t> read = 0;
     std::atomic<uint32_t> write = 0;
 };
+
+}  // namespace kxaudioengine

@@ -9,6 +9,8 @@
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 
+inline namespace kxaudioengine {
+
 class MidiEventQueue {
 public:
     enum Kind { Timed, Live };
@@ -40,3 +42,5 @@ private:
     struct Events;
     std::unique_ptr<Events> m_events;
 };
+
+}  // namespace kxaudioengine

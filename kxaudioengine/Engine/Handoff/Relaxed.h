@@ -4,6 +4,8 @@
 
 #include <atomic>
 
+inline namespace kxaudioengine {
+
 template <typename T>
 class Relaxed {
 public:
@@ -38,3 +40,5 @@ private:
     std::atomic<T> m_value;
     static_assert(std::atomic<T>::is_always_lock_free);
 };
+
+}  // namespace kxaudioengine

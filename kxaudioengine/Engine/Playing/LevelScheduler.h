@@ -7,6 +7,8 @@
 
 #include "kxaudioengine/Engine/EngineParts.h"
 
+inline namespace kxaudioengine {
+
 class LevelScheduler {
 public:
     struct Levels {
@@ -28,3 +30,5 @@ private:
     Levels m_levels;
     bool m_isLosing = false;  // one report for blocks that are lost in a row
 };
+
+}  // namespace kxaudioengine

@@ -5,7 +5,9 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
 struct PlannedStream;
+}  // namespace kxaudioengine
 
 // A buffer for each channel slot; null where there is none.
 using Channels = std::array<float*, kNumChannelSlots>;

@@ -4,6 +4,8 @@
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
 
+inline namespace kxaudioengine {
+
 struct PlugCall {
     MDProcInfo input;          // in the format of the plug-in's input
     bool isConverted = false;  // from another one
@@ -12,6 +14,8 @@ struct PlugCall {
     Long latencyAhead = 0;     // of the plug-ins after it
     const float* tuning = nullptr;
 };
+
+}  // namespace kxaudioengine
 
 // Lets the plug-in process the block, and carries out the control changes that fall into it at their frame.
 void processPlug(const ProcessBlock& block, const PlannedPlug& node, const PlugCall& call);

@@ -5,6 +5,8 @@
 #include "kxaudioengine/Engine/EngineParts.h"
 #include "kxaudioengine/Engine/Playing/MDProcInfo.h"
 
+inline namespace kxaudioengine {
+
 // Room for a signal that a level makes up, in all channel slots.
 class ScratchSignal {
 public:
@@ -41,6 +43,8 @@ struct ProcessBlock {
     bool hasInput = false;          // if they have got that far
     const float* tuning = nullptr;  // for each key, in cents; null: as before
 };
+
+}  // namespace kxaudioengine
 
 // For the frames of a block.
 void copy(const ProcessBlock& block, const Channels& from, const Channels& to, TAudioBusFormat format);

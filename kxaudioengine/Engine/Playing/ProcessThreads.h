@@ -8,6 +8,8 @@
 
 #include "kxaudioengine/Engine/EngineParts.h"
 
+inline namespace kxaudioengine {
+
 class ProcessThreads {
 public:
     // Processes one block of a level; raises EngineState::levelPos.
@@ -43,3 +45,5 @@ private:
     std::array<std::unique_ptr<Worker>, kNumLevels> m_workers;
     std::vector<std::unique_ptr<Worker>> m_replaced;
 };
+
+}  // namespace kxaudioengine

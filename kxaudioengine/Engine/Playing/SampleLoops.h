@@ -4,6 +4,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 // A gain, or one on its way: frame i gets from + (i + 1) * step.
 struct GainRamp {
     float from = 1.0F;
@@ -12,6 +14,8 @@ struct GainRamp {
     bool isUnity() const { return from == 1 && step == 0; }
     bool isSilence() const { return from == 0 && step == 0; }
 };
+
+}  // namespace kxaudioengine
 
 // The largest absolute value. One that is no number counts as the largest of all.
 float peakOf(const float* samples, Long frames);

@@ -7,6 +7,8 @@
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
 
+inline namespace kxaudioengine {
+
 class SmoothGain {
 public:
     // The next `frames` frames on the way to `target`. Calls apply(first, frames, ramp) for each stretch of them,
@@ -45,3 +47,5 @@ private:
     float m_target = kNone;
     Long m_left = 0;  // frames still to go
 };
+
+}  // namespace kxaudioengine

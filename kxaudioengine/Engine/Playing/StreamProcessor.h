@@ -4,6 +4,8 @@
 
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
 
+inline namespace kxaudioengine {
+
 class StreamProcessor {
 public:
     explicit StreamProcessor(EngineParts& parts) : m_parts(parts) {}
@@ -29,3 +31,5 @@ private:
     std::array<LevelScratch, kNumLevels> m_scratch;
     std::array<Long, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
 };
+
+}  // namespace kxaudioengine

@@ -65,6 +65,8 @@ private:
     uint32_t m_keptValues = 0;  // a bit for each control that has one
 };
 
+inline namespace kxaudioengine {
+
 // Turns a volume in dB into a factor, and remembers it. Playing thread.
 class DecibelGain {
 public:
@@ -74,3 +76,5 @@ private:
     Long m_decibels = 0;
     float m_gain = 1;
 };
+
+}  // namespace kxaudioengine

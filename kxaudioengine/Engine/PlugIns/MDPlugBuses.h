@@ -6,8 +6,10 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
 struct PlannedStream;
 struct ProcessBlock;
+}  // namespace kxaudioengine
 
 struct MDPlugBus {
     TAudioBusFormat format = kBusUnknown;

@@ -5,10 +5,14 @@
 
 #include "kxaudioengine/Engine/Routing/PlanWriter.h"
 
+inline namespace kxaudioengine {
+
 struct LowLatencyChanges {
     bool ofOffsets = false;  // some streams play sooner or later than before
     bool ofPlugIns = false;  // and so do plug-ins within a stream
 };
+
+}  // namespace kxaudioengine
 
 // Changes the ways in the graph, once its levels and latencies are known. `totalDelay` is the delay by plug-ins.
 LowLatencyChanges shortenLiveWays(EngineParts& parts, RoutingGraph& graph, const RoutingLevels& levels,

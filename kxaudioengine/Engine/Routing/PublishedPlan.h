@@ -14,6 +14,8 @@
 #include "kxaudioengine/Engine/Routing/RoutingPlan.h"
 #include "platform/base/GracePeriod.h"
 
+inline namespace kxaudioengine {
+
 class PublishedPlan {
 public:
     PublishedPlan() = default;
@@ -74,3 +76,5 @@ private:
     Pass m_pass;
     const RoutingPlan& m_plan;
 };
+
+}  // namespace kxaudioengine

@@ -9,6 +9,8 @@
 
 class MD;
 
+inline namespace kxaudioengine {
+
 class RoutingCompiler {
 public:
     explicit RoutingCompiler(MD& engine) : m_engine(engine) {}
@@ -35,6 +37,8 @@ private:
     bool m_isLowLatency = false;
     uint32_t m_lastLoadCheck = 0;
 };
+
+}  // namespace kxaudioengine
 
 // Gives a stream memory for the channels of surround signals that it lacks: 0 or kMemFullErr. Nothing for stereo ones.
 Long CheckForChannelMemory(MDStream& stream, uint32_t channels);

@@ -9,6 +9,8 @@
 
 #include "kxaudioengine/Engine/EngineParts.h"
 
+inline namespace kxaudioengine {
+
 struct RoutingNode;
 
 // A way of the signal. Those without a send only say that one stream must come before the other.
@@ -93,6 +95,8 @@ private:
     std::array<MDStream*, kNumChannelSlots> m_surroundOutputs {};
     std::array<MDStream*, kNumChannelSlots> m_surroundInputs {};
 };
+
+}  // namespace kxaudioengine
 
 // True when a plug-in of the stream needs to run without a pause.
 bool alwaysRuns(const MDStream& stream);

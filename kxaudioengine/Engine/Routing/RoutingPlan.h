@@ -16,6 +16,9 @@ class MDDelayLine;
 class MDPlug;
 class MDStream;
 struct MDVolume;
+
+inline namespace kxaudioengine {
+
 struct PlannedStream;
 
 struct PlannedPlug {
@@ -91,3 +94,5 @@ struct RoutingPlan {
     // Keeps alive what the pointers above name.
     std::vector<std::shared_ptr<const void>> owned;
 };
+
+}  // namespace kxaudioengine

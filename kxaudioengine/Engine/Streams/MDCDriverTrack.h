@@ -30,10 +30,14 @@ private:
     char m_panLaw = 0;
 };
 
+inline namespace kxaudioengine {
+
 // The parts of a signal that go left and right, by which the levels are multiplied. Pan 0 to 127, 64 the centre. Law 0
 // is a balance; 1 keeps the power; 2 does too, and leaves the centre as it is.
 struct PanGains {
     float left = 1;
     float right = 1;
 };
+
+}  // namespace kxaudioengine
 PanGains panGains(Long pan, char law);

@@ -22,11 +22,15 @@ class MD;
 class MDDelayLine;
 class MDPlug;
 
+inline namespace kxaudioengine {
+
 // Whether a stream is awake, and the frames until it is silent (-1: it is). The tail of an awake stream is -1.
 struct Activity {
     ActivityState state = kAwake;
     Long tail = -1;
 };
+
+}  // namespace kxaudioengine
 static_assert(std::atomic<Activity>::is_always_lock_free);
 
 class MDStream : public std::enable_shared_from_this<MDStream> {

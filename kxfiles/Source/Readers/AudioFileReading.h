@@ -82,12 +82,16 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
 
 // The rest is for these readers.
 
+inline namespace kxfiles {
+
 // What a chunk means for the walk over the chunks.
 enum class Walk {
     Continue,
     Stop,   // with what was read so far
     Refuse  // the file cannot be described
 };
+
+}  // namespace kxfiles
 
 // How many frames so many bytes hold in the described format; 0 when that has no channels or no bits.
 int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);

@@ -14,6 +14,8 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"
 
+inline namespace kxfiles {
+
 // A chunk's data that are to be read later.
 struct HeldChunk {
     int64_t dataPosition = 0;
@@ -84,3 +86,5 @@ private:
     size_t m_held = kHeaderSize;
     std::array<uint8_t, kBlockSize> m_block {};
 };
+
+}  // namespace kxfiles

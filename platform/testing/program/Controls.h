@@ -10,6 +10,8 @@
 #include <string>
 #include <vector>
 
+inline namespace platform_testing {
+
 // Names a control as a screen reader does: by its accessible name or, failing that, its description or tool tip. Rows
 // of lists and items of menus go by their text. Names before the last are those of any controls or windows around it.
 //
@@ -56,3 +58,5 @@ struct ShownControl {
     // The tree of names and values, for the message of a test that fails.
     std::string outline(int depth = 0) const;
 };
+
+}  // namespace platform_testing

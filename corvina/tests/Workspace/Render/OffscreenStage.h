@@ -40,6 +40,8 @@ inline std::vector<std::string> namesInContext(GLContext& gl)
     return names;
 }
 
+inline namespace corvina_tests {
+
 class OffscreenStage : public WsRenderHost {
 public:
     static constexpr float unitsPerBlock = 16;
@@ -150,3 +152,5 @@ private:
     std::shared_ptr<WsGLDeallocHelper> m_helper = std::make_shared<WsGLDeallocHelper>();
     std::unique_ptr<WsGLRenderer> m_renderer;
 };
+
+}  // namespace corvina_tests
