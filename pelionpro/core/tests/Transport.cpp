@@ -1,5 +1,6 @@
 #include "pelionpro/core/Transport.h"
 
+#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
 
@@ -61,6 +62,21 @@ TEST(Transport, thePositionMovesOnlyWithTheSound)
     EXPECT_EQ(takeStatuses(transport), std::vector<int>({midi::Stop, midi::Continue}));
     transport.start(true);
     EXPECT_EQ(transport.position(), 0);
+}
+
+TEST(Transport, goesOnFromWhereItWasAtAnotherRate)
+{
+    Stage stage;
+    PnTransportStart(stage.document, true);
+    stage.play(1);
+    const int64_t before = PnSong_SPL(stage.document);
+    ASSERT_GT(before, kPnTicksPerQuarter);
+    const auto rate = PnAudioGetSampleRate() == 48000 ? 44100 : 48000;
+    ASSERT_EQ(PnAudioSetSampleRate(rate), rate);
+    const int64_t after = PnSong_SPL(stage.document);
+    EXPECT_GE(after, before);
+    stage.play(0.5);
+    EXPECT_GT(PnSong_SPL(stage.document), after);
 }
 
 TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)

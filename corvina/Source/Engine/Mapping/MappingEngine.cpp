@@ -82,7 +82,8 @@ bool isOutOfDate(const Record& record)
 {
     using enum WsMapping::Kind;
     const auto& mapping = *record.parameter;
-    constexpr std::array canChange {Baseplate, Bypass, PlugInParameter, PlugInPresetNumber, DirectToChannelMIDI, Action};
+    constexpr std::array canChange {
+        Baseplate, Bypass, PlugInParameter, PlugInPresetNumber, DirectToChannelMIDI, Action};
     if (std::ranges::count(canChange, mapping.kind()) == 0)
         return false;
     const auto target = Target::of(mapping);
