@@ -97,7 +97,10 @@ int32_t CAudioFileIO::Read(float* samples, int32_t start, int32_t frames)
         return kNoAudioFile;
     if (frames < 0)
         return kFileBadParameter;
-    const auto status = m_info.isCompressed ? readStream(samples, start, frames) : readPacked(samples, start, frames);
+    // The bytes of a file that cannot be described would be noise, and its samples may be wider than the floats.
+    auto status = kNoAudioFile;
+    if (m_info.readError == 0)
+        status = m_info.isCompressed ? readStream(samples, start, frames) : readPacked(samples, start, frames);
     if (status != kFileOk)
         std::fill_n(samples, int64_t(frames) * m_info.numChannels, 0.0F);
     return status;
@@ -190,6 +193,8 @@ int32_t CAudioFileIO::writeFrames(int32_t start, int32_t frames, const void* sam
         return kNoAudioFile;
     if (start < 0 || frames < 0)
         return kFileBadParameter;
+    if (m_info.readError != 0)
+        return kNoAudioFile;
     const auto end = int64_t(start) + frames;
     if (m_info.isCompressed || (end > m_info.numFrames && !m_headerPending))
         return kFileWritePermission;

@@ -31,6 +31,8 @@ struct CAudioFileIO::Chunk {
     int64_t dataPosition = 0;
     int64_t size = 0;
     int64_t nextPosition = 0;  // never beyond the file's end
+
+    bool fits() const { return size >= 0 && size <= nextPosition - dataPosition; }
 };
 
 ::ByteOrder CAudioFileIO::ByteOrder() const
@@ -178,6 +180,15 @@ int32_t CAudioFileIO::RemoveChunk(uint32_t id)
     ChkHeader form;
     if (UpdateHeader() != kFileOk || readHeader(0, &form) != kFileOk)
         return kChunkNoForm;
+    // Ahead of the sound, a chunk with a wrong size would take the sound with it.
+    bool hidesSound = false;
+    walkChunks([&](const Chunk& chunk) {
+        hidesSound = chunk.id == id && !holdsSound(id) && !chunk.fits();
+        return !hidesSound && !holdsSound(chunk.id);
+    });
+    if (hidesSound)
+        return kChunkBadData;
+
     auto formSize = sizeOf(form);
     int32_t size = 0;
     for (int64_t position = 0, next = 0; FindChunk(id, nullptr, &size, &position, &next) == kChunkDone;) {
@@ -221,6 +232,9 @@ int32_t CAudioFileIO::AddChunk(uint32_t id, std::span<const uint8_t> data, bool 
     const auto soundEnd = m_info.dataOffset > 0 ? m_info.dataOffset + int64_t(m_info.numFrames) * frameBytes() : 0;
     if (last && last->nextPosition < GetEOF() && !m_info.isRex && (!hasSound || last->nextPosition < soundEnd))
         return kChunkNoWalk;
+    // What seems a last chunk may be sound that an unfinished recording has not counted: no size is written into that.
+    if (last && isCAF() && !holdsSound(last->id) && !last->fits())
+        return kChunkNoWalk;
     return last ? appendChunk(*last, id, data) : kChunkBadHeader;
 }
 
@@ -229,7 +243,7 @@ int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<cons
 {
     // The last chunk gets the size that it really has. Stray bytes behind it become part of it, but never of the sound.
     const auto room = last.nextPosition - last.dataPosition;
-    const bool keepsSize = last.size >= 0 && last.size <= room && (isCAF() || holdsSound(last.id));
+    const bool keepsSize = last.fits() && (isCAF() || holdsSound(last.id));
     const auto lastSize = keepsSize ? last.size : room;
     const auto lastEnd = last.dataPosition + lastSize;
     const bool isPadded = !isCAF() && lastSize % 2 != 0;

@@ -99,6 +99,20 @@ TEST(CAFChunks, framesAreThoseThatTheFileHolds)
     EXPECT_EQ(info.numFrames, INT32_MAX);
 }
 
+TEST(CAFChunks, samplesWiderThanFloatsAreNeitherReadNorWritten)
+{
+    const TemporaryFolder folder;
+    const auto contents = description(8, 64) + chunk("data", zeros(4) + std::string(32, '\x40'));
+    const auto path = folder.write("wide.caf", contents);
+    CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadWrite);
+    std::vector<float> samples(8, 1);
+    EXPECT_EQ(file.Read(samples.data(), 0, 4), -1);
+    EXPECT_EQ(samples, (std::vector<float> {0, 0, 0, 0, 1, 1, 1, 1}));
+    EXPECT_EQ(file.Write(samples.data(), 0, 4), -1);
+    file.Close();
+    EXPECT_TRUE(contentsOf(path) == contents);
+}
+
 TEST(CAFChunks, anUpdateDescribesAllFrames)
 {
     const TemporaryFolder folder;

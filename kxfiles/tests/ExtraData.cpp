@@ -129,6 +129,28 @@ TEST_F(ExtraData, addingAChunkLosesNothing)
     EXPECT_EQ(claiming.AddChunk(kID, kData, false), kChunkNotWritable);
 }
 
+TEST_F(ExtraData, aWrongChunkSizeCostsNoSound)
+{
+    // The chunk claims the rest of the file, with the sound in it.
+    for (const auto& damaged : {wave("abcd" + little(5000)), caf(big("abcd", int64_t(5000)))}) {
+        CAudioFileIO file(make("a", damaged), CFileIO::kReadWrite);
+        EXPECT_EQ(file.RemoveChunk(kID), kChunkBadData);
+        EXPECT_EQ(file.AddChunk(kID, kData, true), kChunkNotReplaced);
+        EXPECT_TRUE(contentsOf(file.GetPath()) == damaged);
+    }
+
+    // A recording that was cut off has more sound than its header says.
+    const auto unfinished = caf() + std::string(100, '\x90');
+    CAudioFileIO file(make("b", unfinished), CFileIO::kReadWrite);
+    EXPECT_EQ(file.AddChunk(kID, kData, true), kChunkNoWalk);
+    EXPECT_TRUE(contentsOf(file.GetPath()) == unfinished);
+
+    // A chunk behind the sound that was cut off is replaced.
+    file.Open(make("c", wave({}, "abcd" + little(5000) + "xx")), CFileIO::kReadWrite);
+    EXPECT_EQ(file.AddChunk(kID, kData, true), kChunkDone);
+    EXPECT_TRUE(contentsOf(file.GetPath()) == wave({}, waveChunk("abcd", "\1\2\3")));
+}
+
 TEST_F(ExtraData, dataGoIntoAChunkOrASideFile)
 {
     const auto reverse = [](void* data, int32_t size, int8_t) {
