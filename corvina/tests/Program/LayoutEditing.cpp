@@ -2,7 +2,7 @@
 #include <QRegularExpression>
 
 #include "corvina/tests/Program/RunningProgram.h"
-#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "platform/base/Folders.h"
 #include "platform/testing/Command.h"
 
@@ -18,9 +18,17 @@ std::string layoutWithKeyboard()
     return concert.manager.saveData().toStdString();
 }
 
+std::string layoutWithKnobs()
+{
+    ConcertWithLayout concert;
+    for (const auto& place : {QPointF(10, 50), {30, 56}, {70, 44}})
+        addMixerControl(concert.stage(), "Round Knob", {place, QSizeF(12, 20)});
+    return concert.manager.saveData().toStdString();
+}
+
 class LayoutEditing : public testing::Test {
 protected:
-    LayoutEditing()
+    explicit LayoutEditing(std::string layout = layoutWithKeyboard()) : m_layout(std::move(layout))
     {
         program.setPreferences({{"compressConcert", false}});
         const auto concert = program.pathOf("Stage.concert");
@@ -65,13 +73,28 @@ protected:
         });
     }
 
-    const std::string m_layout = layoutWithKeyboard();
+    const std::string m_layout;
     stage::RunningProgram program;
 
 private:
     QSizeF m_view;
     double m_pixelsPerBlock = 0;
     int m_saves = 0;
+};
+
+struct KnobArranging : LayoutEditing {
+    KnobArranging() : LayoutEditing(layoutWithKnobs()) {}
+
+    testing::AssertionResult savedLayoutHas(const QStringList& places)
+    {
+        const auto layout = savedLayout();
+        if (std::ranges::all_of(places, [&](const QString& place) { return layout.contains(place); }))
+            return testing::AssertionSuccess();
+        auto failure = testing::AssertionFailure() << "it has";
+        for (const auto& match : QRegularExpression(R"(>(\{[^<]+))").globalMatch(layout))
+            failure << ' ' << match.captured(1).toStdString();
+        return failure;
+    }
 };
 
 }  // namespace
@@ -81,6 +104,12 @@ TEST_F(LayoutEditing, aKeyboardAndItsShelfAreMovedAndPutBack)
     const auto before = savedLayout();
     ASSERT_EQ(shelfRowsIn(before), (QList<double> {0, 14}));
     ASSERT_TRUE(before.contains("{18, 1}"));
+
+    program.click(block(60, 6));
+    program.drag(block(130, 2.05), blocks(0, 4));  // the nearer edge tilts it
+    ASSERT_TRUE(canUndo("Rotate Shelf"));
+    EXPECT_FALSE(savedLayout() == before);
+    program.press("ctrl+z");
 
     program.mouseDown(block(60, 6));
     program.moveMouseBy(blocks(-10, 0));
@@ -117,4 +146,25 @@ TEST_F(LayoutEditing, aKeyboardIsSelectedNudgedAndResized)
     program.click(block(80, 8), "shift");  // deselects it
     program.press("Left");
     EXPECT_TRUE(canUndo("Resize Screen Controls"));
+}
+
+TEST_F(KnobArranging, knobsAreAlignedDistributedAndGroupedAndMoveWithTheirPlate)
+{
+    EXPECT_TRUE(savedLayoutHas({"{10, 50}", "{30, 56}"}));
+    program.drag(block(100, 82), blocks(-95, -45));
+    program.click({"Layout Toolbar", "Align Bottom"});
+    program.click({"Layout Toolbar", "Distribute Horizontally"});
+    program.click({"Layout Toolbar", "Group"});
+    ASSERT_TRUE(canUndo("Group"));
+    EXPECT_TRUE(savedLayoutHas({"{10, 44}", "{40, 44}", "{70, 44}", "{9, 43}", "{74, 22}"}));
+
+    program.drag(block(46, 56), blocks(-20, -50));  // a knob takes its group into the corner
+    ASSERT_TRUE(canUndo("Move Screen Controls"));
+    EXPECT_TRUE(savedLayoutHas({"{1, 1}", "{31, 1}", "{61, 1}"}));
+    program.drag(block(74, 22), blocks(37, 11));  // the plate's corner
+    ASSERT_TRUE(canUndo("Resize Screen Controls"));
+    EXPECT_FALSE(savedLayout().contains("{12, 20}"));
+
+    program.press("ctrl+z ctrl+z ctrl+z ctrl+z ctrl+z");
+    EXPECT_TRUE(savedLayoutHas({"{10, 50}", "{30, 56}", "{70, 44}", "{12, 20}"}));
 }

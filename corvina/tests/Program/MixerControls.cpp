@@ -14,6 +14,7 @@ constexpr uint8_t faderController = 20;
 constexpr uint8_t padNote = 81;  // 880 Hz
 constexpr QSizeF stageBlocks(140, 87.5);
 constexpr QRectF faderPlace(10, 30, 10, 56), meterPlace(25, 30, 10, 56), padPlace(40, 66, 16, 20);
+constexpr QRectF knobPlace(70, 60, 16, 24);
 const QColor firstColor(0xF2, 0xB5, 0x44), secondColor(0xB9, 0x8A, 0xF0);
 
 // Writes a concert of two patches that play a sine, with a fader for its volume and a meter for its level.
@@ -49,6 +50,9 @@ struct ConcertAuthor : Stage, ConcertWithLayout {
             WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, BaseplateParameter::Volume), 0,
             fader->identity());
         node->setMappingAtIndexForPluginIdentity(
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, BaseplateParameter::Volume), 0,
+            knob->identity());
+        node->setMappingAtIndexForPluginIdentity(
             WsLevelParameterMapping::levelMappingWithChannelParameterIndex(channel, WsLevelParameterMapping::Output), 0,
             meter->identity());
         fader->reloadAttributeDictionary();
@@ -61,6 +65,7 @@ struct ConcertAuthor : Stage, ConcertWithLayout {
     MixerControl fader = addMixerControl(stage(), "Vertical Fader", faderPlace);
     MixerControl meter = addMixerControl(stage(), "Vertical Level Meter", meterPlace);
     MixerControl pad = addMixerControl(stage(), "Drum Pad", padPlace);
+    MixerControl knob = addMixerControl(stage(), "Round Knob", knobPlace);
 };
 
 struct MixerControlsOnStage : testing::Test {
@@ -152,6 +157,22 @@ TEST_F(MixerControlsOnStage, hardwareAndMouseMoveTheFaderAndTheVolume)
     program.press("ctrl+2");  // to edit
     program.drag(Control {"mixer", "Volume"}.at(0.5, 0.25), {0, 400});
     EXPECT_TRUE(showsFader(0, secondColor)) << "it follows the mixer";
+}
+
+TEST_F(MixerControlsOnStage, aDragTurnsAKnobButInEditModeTheFirstOnlySelectsIt)
+{
+    program.keyboard.play({0x90, 69, 60});
+    ASSERT_TRUE(program.sounds());
+    program.sound.record(0.3);
+    const double unity = program.sound.left();
+    program.drag(centreOf(knobPlace), {0, 300});
+    ASSERT_TRUE(program.isSilent());
+
+    program.press("ctrl+2");  // to edit
+    program.drag(centreOf(knobPlace), {0, -100});
+    EXPECT_LT(program.sound.record(0.5).peak(), silence);
+    program.drag(centreOf(knobPlace), {0, -100});
+    EXPECT_TRUE(eventually([&] { return program.sound.left() > unity / 10; }));
 }
 
 TEST_F(MixerControlsOnStage, aPadPlaysItsNoteAndTheMeterFollowsTheSound)

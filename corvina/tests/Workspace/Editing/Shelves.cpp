@@ -249,3 +249,23 @@ TEST_F(Shelves, controlsAreMadeFromListsWhereTheyFit)
     EXPECT_FALSE(shelves().shelfExistsForDragLocationAndSizeIgnoring(over, {4, 2}, existing));
     EXPECT_EQ(shelves().shelfForDragLocationAndSize({-500, -500}, {4, 2}), nullptr);
 }
+
+TEST_F(Shelves, aControlDoesNotFitAStageThatEndsBelowItsShelf)
+{
+    const auto low = placeOnShelf(40), high = placeOnShelf(80);
+    EXPECT_FALSE(stage().itemExistsSelectOutsideOfTargetSize({140, 80}));
+    EXPECT_TRUE(stage().itemExistsSelectOutsideOfTargetSize({140, 60}));
+    EXPECT_TRUE(selectionIs({high}));
+    EXPECT_TRUE(stage().itemExistsSelectOutsideOfTargetSize({40, 60}));
+    EXPECT_TRUE(selectionIs({low, high}));
+}
+
+TEST_F(Shelves, coverAsManyRowsAsTheyShowOn)
+{
+    const auto shelf = shelves().createShelfAtRowWithRotation(14, 0.6F);
+    stage().addViewItems(
+        {WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({18, 1, 86, 18}, shelf, stage())});
+    settle();
+    const double nearerEdge = shelf->row() - shelf->blockSizeRespectingBounds().height();
+    EXPECT_NEAR(pixelOf({70, nearerEdge}).y(), pixelOf({70, shelf->currHeight()}, shelf).y(), 0.1);
+}

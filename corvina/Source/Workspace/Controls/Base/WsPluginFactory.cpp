@@ -232,7 +232,7 @@ bool WsPluginFactory::objectInSize(const QSizeF& size) const
     const auto rect = unitRect();
     const bool isWideEnough = rect.right() <= size.width();
     if (const auto shelf = this->shelf(); shelf && sitsOnShelf())
-        return isWideEnough || shelf->row() > size.height();
+        return isWideEnough && shelf->objectInSize(size);
     return isWideEnough && rect.bottom() <= size.height();
 }
 
