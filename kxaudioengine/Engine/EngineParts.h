@@ -97,6 +97,8 @@ struct EngineParts {
     // 1000, for what must not be heard.
     std::shared_ptr<MDStream> surroundInput;
     std::shared_ptr<MDStream> hiddenBus;
+    // Where ReWire devices put their sound, by channel. Fixed from Init to Exit.
+    std::vector<std::shared_ptr<ChannelMemory>> reWireChannels;
 
     NodeMaster nodeMaster = nullptr;
     Long deviceNumber = 0;

@@ -173,6 +173,7 @@ private:
 
     std::vector<std::shared_ptr<MDPlug>> m_plugs;  // that the host has a pointer to
     std::vector<std::shared_ptr<MDPlug>> m_disposedPlugs;
+    bool m_isReWireOpen = false;
     Long m_numDSPPlugIns = 0;
     Long m_numAudioUnits = 0;
 

@@ -1,10 +1,14 @@
 // Building the engine, ending it, and what it does in between on the host's thread.
 #include <algorithm>
 
+#include "frameworks/KxDSP/CDSPLibLoader.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
+#include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
+#include "kxaudioengine/Sampler/VSL.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Settings.h"
 
@@ -68,7 +72,7 @@ void setSizes(EngineSizes& sizes, int fileBlockFactor, bool safetyBuffer)
 
 }  // namespace
 
-Long MD::Init(int fileBlockFactor, bool)
+Long MD::Init(int fileBlockFactor, bool isHost32)
 {
     auto& sizes = m_parts.sizes;
     const bool safetyBuffer = m_preferences->options & 1;
@@ -94,6 +98,8 @@ Long MD::Init(int fileBlockFactor, bool)
         return error;
     }
     SetSampleRate(CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32) ? 44100 : m_parts.state.deviceRate.get());
+    m_numDSPPlugIns = initDSPLibrary(isHost32);
+    InitVSL();
     m_numAudioUnits = CMDPelionInterface::InitMDAudioUnitPlugIns();
     return 0;
 }
@@ -128,8 +134,16 @@ Long MD::createStreams()
 
     m_threads.InitMPThreads();
 
-    for (Long index = sizes.numInstruments + sizes.numReWireChannels - 1; index >= 0; --index)
-        addStream(kInstStream, index, 0, index < sizes.numInstruments);
+    m_isReWireOpen = true;
+    m_parts.sizes.numReWireChannels = OpenReWire(sizes.levelBlock[0]);
+    for (Long index = sizes.numInstruments + sizes.numReWireChannels - 1; index >= sizes.numInstruments; --index) {
+        const auto channel = addStream(kInstStream, index, kMono);
+        if (!channel)
+            return kMemFullErr;
+        m_parts.reWireChannels.insert(m_parts.reWireChannels.begin(), channel->memory);
+    }
+    for (Long index = sizes.numInstruments - 1; index >= 0; --index)
+        addStream(kInstStream, index, 0, true);
 
     for (MDStream* stream : { GetStream(kOutputStream, 0), GetStream(kOutputStream, 1), GetStream(kMasterStream, 0) }) {
         if (stream)
@@ -162,6 +176,9 @@ void MD::makeOutput(Long index)
 Long MD::Exit()
 {
     m_threads.ExitMPThreads();
+    if (std::exchange(m_isReWireOpen, false))
+        CloseReWire();
+    m_parts.reWireChannels.clear();
     m_parts.streams.forEach([](MDStream& stream) { stream.isPlanned = false; });
     m_parts.plan.publish(std::make_unique<RoutingPlan>());
 
@@ -177,6 +194,8 @@ Long MD::Exit()
     m_plugs.clear();
     m_deviceRates.clear();
 
+    if (std::exchange(m_numDSPPlugIns, 0) != 0)
+        CDSPLibLoader::UnInitPlugIns();
     if (m_numAudioUnits != 0)
         CMDPelionInterface::ExitMDAudioUnitPlugIns();
     m_numAudioUnits = 0;

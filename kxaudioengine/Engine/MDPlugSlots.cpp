@@ -5,7 +5,7 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
-#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/MDMultiMonoPlug.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
 #include "kxaudioengine/Engine/Routing/PlanChange.h"
 #include "platform/base/Bytes.h"
@@ -62,12 +62,14 @@ Chain::iterator placeOf(Chain& chain, const MDPlug* plug)
 
 std::shared_ptr<MDPlug> MD::makePlug(short id)
 {
+    if (id >= kFirstMultiMonoPlugIn)
+        return MDMultiMonoPlug::make([this, id] { return makePlug(short(id - kFirstMultiMonoPlugIn)); });
     MDPlug* plug = nullptr;
     const Long firstAudioUnit = kNumOwnPlugIns + m_numDSPPlugIns;
     if (id >= firstAudioUnit && id < firstAudioUnit + m_numAudioUnits)
         plug = CMDPelionInterface::NewAudioUnitPlugIn(id - firstAudioUnit);
     else
-        plug = makePlugIn(id, *this);
+        plug = makePlugIn(id, m_numDSPPlugIns);
     return std::shared_ptr<MDPlug>(plug);
 }
 

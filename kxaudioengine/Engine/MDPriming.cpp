@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
@@ -185,6 +186,7 @@ void MD::PrepareForStart(Long touchMemory)
         m_parts.errors.clear();
     }
     state.synchronous = 1;
+    ResetReWireMIDIQueues();
     chooseKeptStreams();
     if (touchMemory) {
         m_parts.streams.forEach([](MDStream& stream) {

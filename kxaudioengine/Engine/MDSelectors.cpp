@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
+#include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
 #include "platform/base/Settings.h"
 
 namespace {
@@ -117,7 +118,7 @@ Long MD::instrumentId(const MDStream& stream) const
     if (stream.kind != kInstStream)
         return 0;
     const Long channel = stream.index - m_parts.sizes.numInstruments;
-    return channel < 0 ? 0x20000 | stream.index : 0x10000 | (channel & 0xFFFF);
+    return channel < 0 ? 0x20000 | stream.index : 0x10000 | (GetReWireDeviceOfChannel(channel) << 12 & 0xF000) | channel;
 }
 
 Long MD::nodePlugIndex(MDStream& stream) const

@@ -8,6 +8,7 @@
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/SamplerText.h"
 #include "kxaudioengine/Sampler/UniqueNames.h"
+#include "kxaudioengine/Sampler/VSL.h"
 #include "kxfiles/Source/TextEncoding.h"
 
 namespace {
@@ -28,6 +29,8 @@ CSamplerInst::~CSamplerInst()
     if (hasOwnUse)
         DecRefCount();
     m_matrix.publish(nullptr);
+    if (vslHandle)
+        gVSL_Interface.load()->VSLDispose(vslHandle);
     if (auto* manager = CMDPelionInterface::GetMDSamplerInstManager())
         manager->UnregisterInstrument(this);
 }

@@ -161,6 +161,7 @@ public:
     SamplerInst data;
     Long fileContext = 0;  // what the host's list said of the file
     Long vslMode = 0;      // above 0: the instrument was made with the extension
+    void* vslHandle = nullptr;  // null without the extension, see VSL.h
     bool wasMoved = false;  // saved to another file; a sampler clears it
 
 private:
@@ -172,6 +173,8 @@ private:
     void layOutRows();
     void resolveReferences();
     void storeReferences();
+    void openExtension(const CSamplerVSLData& state);
+    void storeExtensionState();
     bool repair(const CFileRef* sampleFolder);
     Long saveAs(CFileRef file, bool isAsked, const CFileRef* sampleFolder);
     void saveChanges();

@@ -10,6 +10,7 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/VSL.h"
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
@@ -232,6 +233,36 @@ void CSamplerInst::resolveReferences()
         group.linked = static_cast<CSamplerGroup*>(FindObject(kSamplerGroup, group.data.linkedIndex));
 }
 
+void CSamplerInst::openExtension(const CSamplerVSLData& state)
+{
+    vslMode = int8_t(state.data.front());
+    const auto* vsl = gVSL_Interface.load();
+    if (vslMode <= 0 || !vsl)
+        return;
+    if (!vslHandle)
+        vslHandle = vsl->VSLCreate(nullptr, kVSLRateWithoutClient, &VSLReturnNothing);
+    if (!vslHandle)
+        return;
+    const auto own = std::span(state.data).subspan(CSamplerVSLData::kHeadSize);
+    vsl->VSLSetMode(vslHandle, vslMode);
+    vsl->VSLSetState(vslHandle, own.data(), Long(own.size()));
+}
+
+// Without a handle the stored state stays as it was read.
+void CSamplerInst::storeExtensionState()
+{
+    if (!vslHandle)
+        return;
+    while (auto* old = FindObject(kSamplerVSLData, 0))
+        RemoveObject(old);
+    if (vslMode <= 0)
+        return;
+    const auto* vsl = gVSL_Interface.load();
+    auto* state = AddObject(std::make_unique<CSamplerVSLData>(std::max(vsl->VSLGetState(vslHandle, nullptr), 0)));
+    state->data.front() = uint8_t(vslMode);
+    vsl->VSLGetState(vslHandle, state->data.data() + CSamplerVSLData::kHeadSize);
+}
+
 void CSamplerInst::storeReferences()
 {
     std::unordered_map<const CSamplerObject*, Long> places { { nullptr, -1 } };
@@ -260,7 +291,7 @@ bool CSamplerInst::repair(const CFileRef* sampleFolder)
     for (auto& defaults : all<CSamplerDefaults>())
         defaults.data.numSlots = std::clamp(defaults.data.numSlots, 0, SamplerDefaults::kNumSlots);
     for (auto& state : all<CSamplerVSLData>())
-        vslMode = int8_t(state.data.front());
+        openExtension(state);
 
     auto* manager = CMDPelionInterface::GetMDSamplerInstManager();
     bool isRelocated = false;
@@ -324,6 +355,7 @@ Long CSamplerInst::saveAs(const CFileRef file, bool isAsked, const CFileRef* sam
 
     SortObjects(kSamplerFile, kSortByPath);
     header.flags |= kInstFilesSorted;
+    storeExtensionState();
     Count();
     storeReferences();
     ByteWriter writer;

@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <new>
 
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
+#include "kxaudioengine/Sampler/MDSamplerViewCallbacks.h"
 #include "kxaudioengine/Sampler/SamplerText.h"
 #include "kxaudioengine/Sampler/TextEntry.h"
+#include "kxaudioengine/Sampler/VSL.h"
 
 namespace {
 
@@ -18,6 +21,7 @@ constexpr const char* kCategoryNames[] = { "Piano", "Strings", "Voice", "Tuned P
                                            "Woodwind", "Guitar", "Bass", "Drum Kits", "Sound Effects" };
 constexpr short kShortName = 9;    // buffers of that size, or smaller ones, get short names
 constexpr short kShortValue = 13;
+constexpr size_t kMostExtensionEvents = 512;
 constexpr float kSoftExpression = 0.502201F;
 
 // All samplers, and the highest instrument that their controls may have. Host's thread.
@@ -72,9 +76,9 @@ MDPlug* NewSampler(int isSideChainReserved, int category)
     return new (std::nothrow) MDSampler(isSideChainReserved, category);
 }
 
-MDSampler::MDSampler(int isSideChainReserved, int category)
+MDSampler::MDSampler(int isSideChainReserved, int category, Long variant)
     : m_hasSideChain(!isSideChainReserved), m_category(category < 1 ? 0 : category - 1 + kFirstCategory),
-      m_reader(ZoneMatrix::players())
+      m_variant(variant), m_reader(ZoneMatrix::players())
 {
     typeCode = bytes::fourCC("SAM1");
     makerCode = bytes::fourCC("TRVA");
@@ -104,8 +108,8 @@ bool MDSampler::DetachInstrumentAndReloadLater(const CSamplerInst* instrument)
     for (auto* sampler : s_samplers) {
         if (!instrument || sampler->instrument() != instrument)
             continue;
-        const Long index = sampler->GetControlValue(kControlInstrument);
-        sampler->SetControlValue(kControlInstrument, 0);
+        const Long index = sampler->ownControl(kControlInstrument);
+        sampler->setOwnControl(kControlInstrument, 0);
         sampler->m_reloadIndex = index;
         isDetached = true;
     }
@@ -116,7 +120,7 @@ void MDSampler::LoadFrozenInstruments()
 {
     for (auto* sampler : s_samplers) {
         if (sampler->m_reloadIndex > 0)
-            sampler->SetControlValue(kControlInstrument, sampler->m_reloadIndex);
+            sampler->setOwnControl(kControlInstrument, sampler->m_reloadIndex);
     }
 }
 
@@ -154,7 +158,7 @@ Long MDSampler::PlugMenuName(short size, char* name)
 
 Long MDSampler::PlugInfo(short selector)
 {
-    constexpr short kIsSampler = 527, kCategory = 530, kNumVoices = 554;
+    constexpr short kIsSampler = 527, kCategory = 530;
     switch (selector) {
     case kInfoHasEditor: return 0;
     case kInfoIsInstrument:
@@ -162,7 +166,7 @@ Long MDSampler::PlugInfo(short selector)
     case kCategory: return m_category;
     case kInfoSoftExpression: return hasSoftExpression();
     case kInfoNumConfigurations: return isCategory() ? 1 : 9;
-    case kNumVoices: return m_player ? m_player->numVoicesRendered.get() : 0;
+    case kInfoNumVoices: return m_player ? m_player->numVoicesRendered.get() : 0;
     default: return MDPlug::PlugInfo(selector);
     }
 }
@@ -213,8 +217,10 @@ Long MDSampler::GetBusFormat(Long configuration, Long ofInput, Long bus)
 
 // ---- controls
 
-std::string MDSampler::controlName(int control, bool isShort) const
+std::string MDSampler::GetControlNameConstPtr(int control, bool isShort) const
 {
+    if (!isSamplerControl(control))
+        return {};
     if (isCategory()) {
         switch (control) {
         case kControlInstrument: return "Instrument";
@@ -231,7 +237,7 @@ std::string MDSampler::controlName(int control, bool isShort) const
 
 Long MDSampler::GetControlName(short control, short size, char* name)
 {
-    copyText(isSamplerControl(control) ? controlName(control, size <= kShortName) : "", size, name);
+    copyText(GetControlNameConstPtr(control, size <= kShortName), size, name);
     return 0;
 }
 
@@ -249,10 +255,15 @@ Long MDSampler::GetControlUnit(short control, short size, char* unit)
 
 Long MDSampler::GetControlFlags(short control)
 {
+    return isCategory() && m_view ? m_view->GetFaderFlags(control) : GetControlFlagsSub(control);
+}
+
+Long MDSampler::GetControlFlagsSub(short control)
+{
     constexpr uint32_t kOnlyForCategories = kFlagHidden | kFlagUnavailable;
     if (!isSamplerControl(control))
         return 0;
-    const bool isHidden = control == kControlCutoffOnOff && !isCategory();
+    const bool isHidden = control == kControlCutoffOnOff && !isCategory() && m_variant == 0;
     return Long(gSamplerControl[size_t(control)].flags + (isHidden ? kOnlyForCategories : 0));
 }
 
@@ -307,6 +318,16 @@ void MDSampler::updateVelocityCurve()
 
 Long MDSampler::SetControlValue(short control, Long position)
 {
+    return SetControlValueSub(control, position, m_view.get());
+}
+
+Long MDSampler::setOwnControl(short control, Long position)
+{
+    return MDSampler::SetControlValueSub(control, position, m_view.get());
+}
+
+Long MDSampler::SetControlValueSub(short control, Long position, CSamplerView* view)
+{
     if (!isSamplerControl(control))
         return MDPlug::SetControlValue(control, position);
     const auto& info = gSamplerControl[size_t(control)];
@@ -314,7 +335,7 @@ Long MDSampler::SetControlValue(short control, Long position)
     if (control == kControlInstrument)
         highest = s_lastInstrument;
     else if (control == kControlOptions)
-        highest = GetControlValueLimit(control);
+        highest = MDSampler::GetControlValueLimit(control);
     const int64_t wanted = int64_t(position) + info.minimum;
     if (wanted < info.minimum || wanted > highest)
         return kParamErr;
@@ -330,6 +351,8 @@ Long MDSampler::SetControlValue(short control, Long position)
     keepPairInOrder(control, value);
     m_values.set(control, value);
     didSetControl(control, value);
+    if (view && !(info.flags & kControlMovesNoFader))
+        view->SetFaderPos(control, editorPositionOf(control, position));
     return 0;
 }
 
@@ -365,7 +388,7 @@ void MDSampler::didSetControl(int control, Long value)
     case kControlLevelVelocity: return updateVelocityCurve();
     default: break;
     }
-    if (!isCategory())
+    if (!isCategory() && m_variant == 0)
         return;
     const Long fullCutoff = gSamplerControl[kControlCutoff].maximum;
     if (control == kControlEnv2Attack)
@@ -379,7 +402,7 @@ void MDSampler::didSetControl(int control, Long value)
 void MDSampler::SetAbsControlValue(int control, Long value)
 {
     if (isSamplerControl(control) && control != kControlInstrument && control != kControlOptions)
-        SetControlValue(short(control), value - gSamplerControl[size_t(control)].minimum);
+        setOwnControl(short(control), value - gSamplerControl[size_t(control)].minimum);
 }
 
 void MDSampler::setDefaults()
@@ -439,6 +462,80 @@ Long MDSampler::GetControlValueFromString(short control, const std::string& text
     return found ? 0 : -1;
 }
 
+void MDSampler::setPresetController(SamplerValues::PresetController controller)
+{
+    m_values.presetController = controller;
+    m_values.didChange();
+}
+
+// ---- the editor
+
+void* MDSampler::MakeEditorNSView(Long kind, TGroupID) { return m_view ? m_view->MakeEditorNSView(kind) : nullptr; }
+
+void MDSampler::CloseEditor()
+{
+    if (m_view)
+        m_view->CloseEditor();
+}
+
+void MDSampler::SetAutomationCallBack(AutomationCallback callback, void* refCon)
+{
+    m_automationListener = { callback, refCon };
+}
+
+// ---- the extension. It has one client for each instrument; other samplers play that instrument without it
+
+void MDSampler::VSLModeChangedForInstrument(const CSamplerInst* instrument)
+{
+    const auto found = std::ranges::find(s_samplers, instrument, &MDSampler::instrument);
+    if (instrument && found != s_samplers.end())
+        (*found)->attachToExtension(*instrument);
+}
+
+void MDSampler::attachToExtension(const CSamplerInst& played)
+{
+    if (played.vslHandle)
+        gVSL_Interface.load()->VSLSetClient(played.vslHandle, this, m_sampleRate, &VSLReturn);
+}
+
+// The sampler no longer names the instrument as its own.
+void MDSampler::releaseInstrument(CSamplerInst& played)
+{
+    ZoneMatrix::players().wait();
+    if (const auto* vsl = gVSL_Interface.load(); played.vslHandle && vsl->VSLGetClient(played.vslHandle) == this) {
+        vsl->VSLSetClient(played.vslHandle, nullptr, kVSLRateWithoutClient, &VSLReturnNothing);
+        VSLModeChangedForInstrument(&played);
+    }
+    played.DecRefCount();
+}
+
+void MDSampler::VSLReturn(void* sampler, const OVTMidiEvent* event)
+{
+    if (sampler && event) {
+        static_cast<MDSampler*>(sampler)->m_player->addEvent(
+            { .time = event->time, .status = event->status, .data1 = event->data1, .data2 = event->data2 });
+    }
+}
+
+void MDSampler::playExtension(const CSamplerInst* played, Long position, Long frames)
+{
+    const auto* vsl = gVSL_Interface.load();
+    void* handle = played && played->vslHandle && vsl->VSLGetClient(played->vslHandle) == this ? played->vslHandle
+                                                                                               : nullptr;
+    std::erase_if(m_extensionEvents, [&](const MidiRegion& event) {
+        if (!handle || event.kind() == midi::EngineCommand) {
+            m_player->addEvent(event);
+            return true;
+        }
+        const OVTMidiEvent due { std::max(event.time, position), event.status, event.data1, event.data2 };
+        if (due.time - position < frames)
+            vsl->VSLEvent(handle, &due);
+        return due.time - position < frames;
+    });
+    if (handle)
+        vsl->VSLProcess(handle, position, frames);
+}
+
 // ---- the instrument
 
 void MDSampler::changeInstrument(CSamplerInst* next)
@@ -450,13 +547,12 @@ void MDSampler::changeInstrument(CSamplerInst* next)
         m_mustReset = true;
         m_firstExpression = 1.0F;
         m_hasNewInstrument = true;
-        if (before) {
-            ZoneMatrix::players().wait();
-            before->DecRefCount();
-        }
+        if (before)
+            releaseInstrument(*before);
         if (next && next->IncRefCount(true)) {
             const bool isReloaded = m_reloadIndex > 0;
             m_missingName.clear();
+            attachToExtension(*next);
             m_instrument = next;
             if (!isReloaded)
                 RecallParamFromInstrument(next);
@@ -476,10 +572,10 @@ Long MDSampler::Idle()
 {
     if (const Long step = m_player ? m_player->instrumentStep.get() : 0; step != 0) {
         m_player->instrumentStep = 0;
-        SetControlValue(kControlInstrument, GetControlValue(kControlInstrument) + step);
+        setOwnControl(kControlInstrument, ownControl(kControlInstrument) + step);
     }
     if (m_reloadIndex > 0 && flags == 0)
-        SetControlValue(kControlInstrument, m_reloadIndex);
+        setOwnControl(kControlInstrument, m_reloadIndex);
     if (auto* played = instrument())
         played->wasMoved = false;
     return 0;
@@ -502,6 +598,11 @@ Long MDSampler::Load(Long blockSize, Long sampleRate, Long largestBlock)
         UnLoad();
         return kMemFullErr;
     }
+    m_sampleRate = sampleRate;
+    if (gVSL_Interface)
+        m_extensionEvents.reserve(kMostExtensionEvents);
+    if (!m_view && !CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
+        m_view = std::make_unique<CSamplerView>(&MakeSamplerViewCallbacks, this, m_category, m_variant);
     setDefaults();
     return 0;
 }
@@ -509,10 +610,8 @@ Long MDSampler::Load(Long blockSize, Long sampleRate, Long largestBlock)
 Long MDSampler::UnLoad()
 {
     m_player = nullptr;
-    if (auto* played = m_instrument.exchange(nullptr)) {
-        ZoneMatrix::players().wait();
-        played->DecRefCount();
-    }
+    if (auto* played = m_instrument.exchange(nullptr))
+        releaseInstrument(*played);
     return 0;
 }
 
@@ -531,6 +630,7 @@ void MDSampler::SetTempo(float tempo)
 Long MDSampler::Prime()
 {
     m_mustReset = true;
+    m_extensionEvents.clear();
     if (m_player)
         m_player->dropEvents();
     if (const auto* played = instrument()) {
@@ -548,7 +648,9 @@ void MDSampler::TouchMemory()
 
 void MDSampler::MidiEvent(const MidiRegion* event, bool)
 {
-    if (m_player)
+    if (m_extensionEvents.size() < m_extensionEvents.capacity())
+        m_extensionEvents.push_back(*event);
+    else if (m_player)
         m_player->addEvent(*event);
 }
 
@@ -565,6 +667,7 @@ void MDSampler::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusL
     const CSamplerInst* played = m_instrument.load();
     if (!played && !s_isChangingInstrument)
         played = s_sineInstrument;
+    playExtension(played, position, frames);
 
     SamplerPlayer::Block block { .position = position, .frames = frames, .outputs = {}, .tuning = centOffsets };
     block.outputs.clearMask = ~uint64_t(0);

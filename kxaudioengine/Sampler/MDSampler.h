@@ -10,17 +10,20 @@
 #include <string>
 #include <vector>
 
+#include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Sampler/SamplerPlayer.h"
 #include "kxaudioengine/Sampler/SamplerTexts.h"
 #include "kxaudioengine/Sampler/SamplerValues.h"
 
 class CSamplerInst;
+class CSamplerView;
+struct OVTMidiEvent;
 
 class MDSampler : public MDPlug {
 public:
     // `category` 0 is the plain sampler, 1 to 10 are the others. With `isSideChainReserved` there is no side chain.
-    explicit MDSampler(int isSideChainReserved = 0, int category = 0);
+    explicit MDSampler(int isSideChainReserved = 0, int category = 0) : MDSampler(isSideChainReserved, category, 0) {}
     ~MDSampler() override;
 
     // ---- all samplers, for the host's list of instruments
@@ -32,6 +35,8 @@ public:
     // After the list has become longer.
     static void UpdateNumInstruments();
     static void RecallDefaultSettingsForInstrument(const CSamplerInst* instrument);
+    // Makes the first sampler that plays the instrument the client of its extension (see VSL.h).
+    static void VSLModeChangedForInstrument(const CSamplerInst* instrument);
 
     // ---- controls stored in an instrument
 
@@ -68,6 +73,10 @@ public:
     Long SettingsCompatible(const void* settings) override;
     Long GetNumBuses(Long configuration, Long ofInput) override;
     Long GetBusFormat(Long configuration, Long ofInput, Long bus) override;
+    void* MakeEditorNSView(Long kind, TGroupID group) override;
+    void CloseEditor() override;
+    void SetAutomationCallBack(AutomationCallback callback, void* refCon) override;
+    static constexpr short kInfoNumVoices = 554;
 
     void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
                  Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
@@ -82,9 +91,37 @@ public:
 
     // A sampler for one kind of instruments, with few controls.
     bool isCategory() const { return m_category != 0; }
+    // 0, but for an MDHybridSampler.
+    Long variant() const { return m_variant; }
+
+    // ---- for the editor, and for samplers that show other controls than these
+
+    // With a view, moves its fader, too.
+    virtual Long SetControlValueSub(short control, Long position, CSamplerView* view);
+    virtual Long GetControlFlagsSub(short control);
+    virtual std::string GetControlNameConstPtr(int control, bool isShort) const;
+    virtual bool QueryEditorOption() const { return true; }
+    const AutomationListener& automationListener() const { return m_automationListener; }
+
+protected:
+    MDSampler(int isSideChainReserved, int category, Long variant);
+
+    CSamplerInst* instrument() const { return m_instrument.load(); }
+    // As settings store it: that of a missing instrument while none plays.
+    std::string instrumentName() const;
+    void setMissingName(std::string name) { m_missingName = std::move(name); }
+    // Null before Load.
+    CSamplerView* editorView() const { return m_view.get(); }
+    void setPresetController(SamplerValues::PresetController controller);
 
 private:
-    std::string controlName(int control, bool isShort) const;
+    // The sampler's own controls, whatever a derived class shows.
+    Long setOwnControl(short control, Long position);
+    Long ownControl(short control) { return MDSampler::GetControlValue(control); }
+    void attachToExtension(const CSamplerInst& played);
+    void releaseInstrument(CSamplerInst& played);
+    void playExtension(const CSamplerInst* played, Long position, Long frames);
+    static void VSLReturn(void* sampler, const OVTMidiEvent* event);
     std::string valueText(int control, Long value, bool isShort) const;
     std::string instrumentText(Long value) const;
     void setDefaults();
@@ -92,7 +129,6 @@ private:
     void didSetControl(int control, Long value);
     void updateVelocityCurve();
 
-    CSamplerInst* instrument() const { return m_instrument.load(); }
     void changeInstrument(CSamplerInst* next);
     bool hasSoftExpression() const;
 
@@ -103,12 +139,15 @@ private:
     };
     std::vector<StoredValue> storedValues(size_t most) const;
     void takeStoredValues(const std::vector<StoredValue>& stored);
-    std::string instrumentName() const;
     void setInstrumentByName(const std::string& name, Long hint, bool isFrozen);
 
     const bool m_hasSideChain;
     const Long m_category;  // 0, or 7 to 16
+    const Long m_variant;
     SamplerValues m_values;
+    std::unique_ptr<CSamplerView> m_view;
+    AutomationListener m_automationListener;
+    Long m_sampleRate = 44100;
     std::string m_missingName;  // of an instrument that settings named and nobody has
     Long m_reloadIndex = 0;     // the position of control 1 to be taken up again; 0: none
 
@@ -119,6 +158,7 @@ private:
     std::atomic<bool> m_mustReset = false;
     std::atomic<bool> m_hasNewInstrument = false;
     Relaxed<float> m_firstExpression = 1.0F;
+    std::vector<MidiRegion> m_extensionEvents;  // the playing thread's: not yet due. Never grows after Load
 };
 
 // Null when memory is short.

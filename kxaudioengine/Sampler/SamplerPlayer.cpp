@@ -68,6 +68,16 @@ void SamplerPlayer::resetControllers()
     m_bend = {};
     m_sideChainLevel = 0;
     m_state.modulation.reset();
+    applyPresetController();
+}
+
+void SamplerPlayer::applyPresetController()
+{
+    m_presetController = m_state.values.presetController;
+    if (const auto [number, value] = m_presetController; number != 0) {
+        m_state.controllers[number] = value;
+        m_state.modulation.setController(number, value);
+    }
 }
 
 void SamplerPlayer::handleDueEvents(int64_t time, Long frames)
@@ -235,6 +245,8 @@ void SamplerPlayer::takeControls()
         m_state.remoteTuneCents = 0;
     }
     m_state.modulation.take(m_state.values, m_state.sampleRate);
+    if (m_presetController != m_state.values.presetController.load())
+        applyPresetController();
     m_state.controls.take(m_state.values, m_state.modulation, m_state.sampleRate);
 }
 

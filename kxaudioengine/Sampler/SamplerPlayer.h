@@ -64,6 +64,7 @@ private:
     void setBend(Long value);
     void moveBend(Long frames);
     void resetControllers();
+    void applyPresetController();
     void updateHold(int64_t time);
     void hearSideChain(const float* samples, Long frames);
 
@@ -76,6 +77,7 @@ private:
     Long m_matrixTaken = 0;
     Long m_transpose = 0;
     Long m_remoteKey = -1;
+    SamplerValues::PresetController m_presetController;
     std::array<uint8_t, 128> m_noteVelocities;
     struct {
         Long target = 0;

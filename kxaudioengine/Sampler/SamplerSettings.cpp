@@ -158,7 +158,7 @@ void MDSampler::setInstrumentByName(const std::string& name, Long hint, bool isF
     const auto find = [&](Long withHint) { return manager->FindInstrumentIndex(name, withHint, index); };
     const bool isFound = !name.empty() && manager && (find(hint) || (hint != 0 && find(0)));
     if (!isFound) {
-        SetControlValue(kControlInstrument, 0);
+        setOwnControl(kControlInstrument, 0);
         if (!name.empty())
             CMDPelionInterface::MDalert(kMsgInstrumentMissing, name);
         return;
@@ -168,7 +168,7 @@ void MDSampler::setInstrumentByName(const std::string& name, Long hint, bool isF
         SetFreezeBypass();
         m_reloadIndex = index + 1;
     } else {
-        SetControlValue(kControlInstrument, index + 1);
+        setOwnControl(kControlInstrument, index + 1);
         m_missingName.clear();
     }
 }

@@ -20,6 +20,13 @@ public:
 
     Relaxed<float> tempo = 120.0F;
     Relaxed<Long> velocityCurve = 0;  // see CalcVelocityTable
+    // A MIDI controller that takes this value now, and after each reset. Controller 0 means none.
+    struct alignas(2) PresetController {
+        uint8_t number = 0;
+        uint8_t value = 0;
+        friend bool operator==(const PresetController&, const PresetController&) = default;
+    };
+    std::atomic<PresetController> presetController { PresetController { 0, 0 } };
 
     // Counts changes; to be asked before the values are read. Call didChange() after setting one of the words above.
     uint32_t numChanges() const { return m_numChanges.load(std::memory_order_acquire); }

@@ -13,7 +13,18 @@ class CMusicalContext;
 class MDPlug;
 class MDSamplerInstManager;
 class MDSamplerPrefs;
-enum EReWireMessage : Long {};
+// What a ReWire device asks of the host, with two numbers.
+enum EReWireMessage : Long {
+    kReWireStop = 1,
+    kReWirePlay = 2,
+    kReWireReposition = 3,
+    kReWireTempo = 4,
+    kReWireLoopRange = 5,     // start and end
+    kReWireLoopOn = 6,
+    kReWireSignature = 7,     // numerator and denominator
+    kReWireRevealTarget = 8,  // bus and channel
+    kReWireTargetsChanged = 9
+};
 enum eApogeeDeviceID : Long {};
 
 class CMDPelionInterface {

@@ -65,7 +65,7 @@ void* CPlugIn::MakeViewDataSource(int) { return nullptr; }
 Long CPlugIn::BlitMiniGraphic(Long, Long, Long, Long, void*) { return 0; }
 Long CPlugIn::GetXYPath(Long, Long&, float**, float**) { return 0; }
 Long CPlugIn::SetSideChain(short, short, short) { return 0; }
-void CPlugIn::SetAutomationCallBack(AutomationCallback, unsigned int) {}
+void CPlugIn::SetAutomationCallBack(AutomationCallback, void*) {}
 Long CPlugIn::GetUsedFiles(std::vector<CFileRef>&) { return 0; }
 Long CPlugIn::GetUsedFiles(const void*, std::vector<CFileRef>&) { return 0; }
 Long CPlugIn::SetUsedFiles(const std::vector<CFileRef>&) { return 0; }

@@ -23,7 +23,7 @@ enum ControlFlags : Long {
 
 class CPlugIn {
 public:
-    using AutomationCallback = void (*)(unsigned int refCon, Long control, TAutoCallbackHint hint);
+    using AutomationCallback = void (*)(void* refCon, Long control, TAutoCallbackHint hint);
 
     virtual ~CPlugIn() = default;
 
@@ -60,7 +60,7 @@ public:
     virtual Long SetSettings(const void* settings, Long size, Long mode);
     virtual Long SettingsCompatible(const void* settings);
 
-    // Editor. A view and its data source are the toolkit's objects, which the engine never looks at.
+    // Editor. A view is a KxDSPEditor, which stays the plug-in's; a data source is a KxDSPDataSource.
     virtual const char* GetEditorName(Long index);
     virtual void* MakeEditorNSView(Long kind, TGroupID group);
     virtual void CloseEditor();
@@ -72,7 +72,8 @@ public:
 
     // The stream that the plug-in hears beside its own signal.
     virtual Long SetSideChain(short kind, short index, short option);
-    virtual void SetAutomationCallBack(AutomationCallback callback, unsigned int refCon);
+    // Whom the plug-in tells of controls that it, or its editor, has changed. Set before it plays; called on any thread.
+    virtual void SetAutomationCallBack(AutomationCallback callback, void* refCon);
 
     virtual Long GetUsedFiles(std::vector<CFileRef>& files);
     virtual Long GetUsedFiles(const void* settings, std::vector<CFileRef>& files);

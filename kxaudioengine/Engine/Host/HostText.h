@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
@@ -23,4 +24,13 @@ inline std::string_view afterCommonStart(std::string_view text, std::string_view
 {
     const auto difference = std::mismatch(text.begin(), text.end(), other.begin(), other.end()).first;
     return text.substr(firstCharacters(text, size_t(difference - text.begin())).size());
+}
+
+// The text that one of CPlugIn's operations writes into a buffer: `write` gets the size and the buffer.
+template <typename Write>
+std::string textWrittenBy(Write write)
+{
+    char text[256] = {};
+    write(short(sizeof text), text);
+    return text;
 }

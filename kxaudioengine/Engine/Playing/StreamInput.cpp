@@ -6,8 +6,10 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Playing/Mixing.h"
+#include "kxaudioengine/Engine/Playing/PlugCall.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
 
 namespace {
 
@@ -341,6 +343,16 @@ bool waitsForNote(const ProcessBlock& block, MDStream& stream)
 }
 
 }  // namespace
+
+void playReWireDevices(const ProcessBlock& block)
+{
+    const auto& channels = block.parts.reWireChannels;
+    DriveReWireDevices(block.position, block.frames, block.parts.state.sampleRate, [&](Long channel) {
+        ChannelMemory& memory = *channels[size_t(channel)];
+        memory.blockAt(block.position).format = kBusMono;
+        return writeExtraOutput(block, memory);
+    });
+}
 
 bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal)
 {

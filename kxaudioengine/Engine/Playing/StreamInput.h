@@ -16,3 +16,6 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
 bool hearAux(const ProcessBlock& block, const PlannedStream& aux, MDProcInfo& signal);
 // Also hands the instrument its notes.
 bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, MDProcInfo& signal);
+
+// Has all ReWire devices render the block into the memory of their channels' streams.
+void playReWireDevices(const ProcessBlock& block);

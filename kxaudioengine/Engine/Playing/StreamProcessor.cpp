@@ -262,6 +262,8 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
     case kMasterStream: playMaster(block, planned); return;
     case kInputStream: playInput(block, planned); return;
     case kInstStream:
+        if (planned.stream->index == block.parts.sizes.numInstruments)
+            playReWireDevices(block);
         if (hearInstrument(block, planned, signal))
             runPlugInsAndMix(block, planned, signal);
         else

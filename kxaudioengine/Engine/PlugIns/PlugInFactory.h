@@ -8,11 +8,15 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-class MD;
 class MDPlug;
 
 // The ids before those of the DSP library.
 constexpr Long kNumOwnPlugIns = 17;
+constexpr short kFirstMultiMonoPlugIn = 10000;
 
-// A new plug-in that the caller owns; null for ids without one. The host's plug-ins come from the host.
-MDPlug* makePlugIn(short id, MD& engine);
+// Starts the DSP library for the kind of host that the features tell, and returns the number of its plug-ins.
+Long initDSPLibrary(bool isHost32);
+
+// A new plug-in that the caller owns; null for ids without one. The engine gets the host's plug-ins from the
+// host, and wraps those for surround itself.
+MDPlug* makePlugIn(short id, Long numDSPPlugIns);

@@ -1,0 +1,18 @@
+// Pictures that plug-ins have rendered for their hosts, by category and id. Main thread.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+struct GImage {
+    int32_t width = 0;
+    int32_t height = 0;
+    std::vector<uint32_t> pixels;  // ARGB, top row first
+};
+
+// Returns the image's id, which is never 0.
+int32_t GAddImage(std::string_view category, GImage image);
+// Null for an unknown one. The pointer is valid until the image is removed.
+const GImage* GCGImageRefForCategoryAndID(std::string_view category, int32_t id);
+void GRemoveImage(std::string_view category, int32_t id);

@@ -1,0 +1,15 @@
+// The host's automation callback, as a plug-in keeps it. Without one, reports go nowhere.
+#pragma once
+
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+
+struct AutomationListener {
+    CPlugIn::AutomationCallback callback = nullptr;
+    void* refCon = nullptr;
+
+    void report(Long control, Long hint) const
+    {
+        if (callback)
+            callback(refCon, control, TAutoCallbackHint(hint));
+    }
+};

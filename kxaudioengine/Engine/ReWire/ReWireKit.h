@@ -1,0 +1,99 @@
+// What the engine needs of other programs that play into it through ReWire: a list of devices. There are none on this
+// system, so the list is empty unless a test fills it.
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+constexpr int kReWireMostChannels = 256;
+
+struct ReWireDeviceInfo {
+    std::string name;
+    std::vector<std::string> channelNames;  // one for each audio channel
+    std::bitset<kReWireMostChannels / 2> stereoPairs;
+    int32_t mostOutputEvents = 0;  // in one block
+};
+
+// Where a device takes MIDI.
+struct ReWireBusInfo {
+    std::string name;
+    std::map<int, std::string> channelNames;  // by channel, 0 to 15
+};
+using ReWireBuses = std::map<int, ReWireBusInfo>;  // by bus number
+
+struct ReWireMidiEvent {
+    int32_t frame = 0;  // within the block
+    uint8_t bus = 0;
+    uint8_t channel = 0;
+    uint8_t kind = 0;  // the status without the channel
+    uint8_t data1 = 0;
+    uint8_t data2 = 0;
+};
+
+// What a device asks of the mixer.
+struct ReWireDeviceEvent {
+    enum class Type : uint16_t {
+        Reposition = 11,
+        Signature = 12,  // numerator, denominator
+        Tempo = 13,
+        Loop = 14,  // start, end, on
+        Play = 15,
+        Stop = 16,
+        RevealEventTarget = 100,  // bus, channel
+        EventTargetChanged = 101
+    };
+    Type type {};
+    std::array<int32_t, 3> values {};
+};
+
+struct ReWireDriveInput {
+    enum class PlayState { Stopped, Playing, ChaseAndPlay };
+
+    int32_t frames = 0;
+    std::span<const ReWireMidiEvent> events;
+    std::span<float* const> buffers;  // for each channel; null: not requested
+    PlayState playState = PlayState::Stopped;
+    std::array<int32_t, 8> transport {};  // the words 5, 1, 2, 3, 4, 8, 9 and 11 of the host's CMusicalContext
+};
+
+struct ReWireDriveOutput {
+    std::bitset<kReWireMostChannels> delivered;
+    std::span<ReWireDeviceEvent> events;  // room for them
+    size_t numEvents = 0;
+};
+
+// Main thread, but for setAudioInfo and driveAudio, which the playing thread calls.
+class ReWireDevice {
+public:
+    virtual ~ReWireDevice() = default;
+
+    virtual ReWireDeviceInfo info() = 0;
+    virtual bool open() = 0;
+    virtual bool isCloseOK() { return true; }
+    virtual void close() {}
+    virtual void idle() {}
+    // None when they cannot be read.
+    virtual std::optional<ReWireBuses> buses() { return ReWireBuses(); }
+    virtual bool launchPanel() { return false; }
+    virtual bool isPanelLaunched() { return false; }
+
+    virtual bool setAudioInfo(int32_t /*sampleRate*/, int32_t /*mostFrames*/) { return true; }
+    virtual void driveAudio(const ReWireDriveInput& input, ReWireDriveOutput& output) = 0;
+};
+
+// Changed only while no engine has the mixer open, except for refusesToClose.
+struct ReWireKit {
+    static ReWireKit& shared();
+
+    enum class OpenResult { Opened = 1, Failed = 2, OpenElsewhere = 7 };
+
+    std::vector<ReWireDevice*> devices;
+    OpenResult openResult = OpenResult::Opened;
+    bool refusesToClose = false;
+};

@@ -1,0 +1,43 @@
+// An optional extension from another maker that gives instruments further behaviour: it gets a sampler's MIDI events,
+// and hands back those that are to be played. Each instrument that uses it has a handle; its state is stored in the
+// instrument file.
+//
+// The extension is the shared library "VSL.bundle" in the user's or the machine's support folder. Its function
+// GetOVT_VSL_Interface returns the table below.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+struct OVTMidiEvent {
+    int32_t time = 0;
+    uint8_t status = 0;
+    uint8_t data1 = 0;
+    uint8_t data2 = 0;
+};
+
+struct VSLInterface {
+    static constexpr int32_t kVersion = 258;
+    using Return = void (*)(void* client, const OVTMidiEvent* event);
+
+    int32_t version;
+    void* (*VSLCreate)(void* client, int32_t sampleRate, Return callback);
+    void (*VSLDispose)(void* handle);
+    void (*VSLSetClient)(void* handle, void* client, int32_t sampleRate, Return callback);
+    void* (*VSLGetClient)(void* handle);
+    void (*VSLEvent)(void* handle, const OVTMidiEvent* event);  // this and the next on the playing thread
+    void (*VSLProcess)(void* handle, int32_t firstFrame, int32_t frames);
+    void (*VSLSetMode)(void* handle, int32_t mode);
+    void (*VSLSetState)(void* handle, const void* state, int32_t length);
+    int32_t (*VSLGetState)(void* handle, void* state);  // with null, only the length
+};
+
+// Null without the extension.
+extern std::atomic<const VSLInterface*> gVSL_Interface;
+
+// Loads the extension, unless it is there already. Host's thread.
+void InitVSL();
+
+// What a handle is given while no sampler plays its instrument.
+constexpr int32_t kVSLRateWithoutClient = 44100;
+inline void VSLReturnNothing(void*, const OVTMidiEvent*) {}
