@@ -90,6 +90,7 @@ public:
     // What else the host can ask and set: MDSelectors.cpp.
     Long DrvGetInfo(short selector) override;
     Long DrvSetInfo(short selector, Long value) override;
+    Long GetObjectName(short kind, short index, short size, char* name) override;
     Long StreamGetInfo(short kind, short index, short selector) override;
     Long StreamSetInfo(short kind, short index, short selector, Long value) override;
 

@@ -1,6 +1,7 @@
 // What the host asks and sets by number.
 #include <algorithm>
 
+#include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
@@ -113,6 +114,18 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
 
 // An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another
 // program.
+// Only the channels of ReWire devices have names here. One that is too long loses its first word.
+Long MD::GetObjectName(short kind, short index, short size, char* name)
+{
+    const Long channel = kind == kInstStream ? index - m_parts.sizes.numInstruments : -1;
+    std::string text = channel >= 0 && channel < m_parts.sizes.numReWireChannels ? GetReWireChannelName(channel) : "";
+    if (std::ssize(text) > size) {
+        const auto isLetter = [](unsigned char character) { return std::isalpha(character) != 0; };
+        text.erase(text.begin(), std::find_if(std::ranges::find_if_not(text, isLetter), text.end(), isLetter));
+    }
+    return text.empty() ? CDriver::GetObjectName(kind, index, size, name) : copyText("RW:" + text, size, name);
+}
+
 Long MD::instrumentId(const MDStream& stream) const
 {
     if (stream.kind != kInstStream)

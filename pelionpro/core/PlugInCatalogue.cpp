@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/OwnNodes.h"
 #include "pelionpro/core/ProjectData.h"
@@ -20,10 +21,9 @@ PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
 {
     std::array<char, 256> name {};
     PnPlugInRecord record;
-    record.id = prototype;
-    record.productID = prototype;
     record.typeCode = uint32_t(plugIn.PlugInfo(kInfoTypeCode));
     record.makerCode = uint32_t(plugIn.PlugInfo(kInfoMakerCode));
+    record.id = record.productID = record.makerCode == MDPlugTovel::kMakerCode ? int32_t(record.typeCode) : prototype;
     plugIn.PlugMenuName(short(name.size()), name.data());
     record.menuName = name.data();
     plugIn.PlugName(kShortName, name.data());
@@ -31,7 +31,7 @@ PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
     record.category = plugIn.PlugInfoText(kInfoCategory);
     record.isInstrument = plugIn.PlugInfo(kInfoIsInstrument) != 0;
     const auto* sampler = dynamic_cast<MDSampler*>(&plugIn);
-    record.isForCategory = sampler && sampler->isCategory();
+    record.isForCategory = sampler && (sampler->isCategory() || sampler->variant() != 0);
     for (Long i = 0; i < plugIn.PlugInfo(kInfoNumConfigurations); ++i) {
         const auto channels = [&](Long ofInput) {
             const bool hasBus = plugIn.GetNumBuses(i, ofInput) > 0;

@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/SlotEditing.h"
 
 namespace pelion {
 
@@ -30,8 +31,11 @@ int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t i
 
 }  // namespace
 
+PlugInSlot::PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
+
 PlugInSlot::~PlugInSlot()
 {
+    m_editing = nullptr;
     if (m_live)
         m_engine->DisposePlug(&m_live->node);
 }
@@ -61,6 +65,7 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
             waitFor(m_data.instrumentPath);
     }
     restore(m_data);
+    m_editing = std::make_unique<SlotEditing>(*plugIn);
     return true;
 }
 
@@ -68,6 +73,7 @@ void PlugInSlot::unload()
 {
     if (!m_live)
         return;
+    m_editing = nullptr;
     m_data = data();
     m_engine->DisposePlug(&m_live->node);
     m_live = nullptr;
@@ -102,6 +108,8 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
 {
     if (setting.typeCode != m_data.typeCode || setting.makerCode != m_data.makerCode)
         return false;
+    if (m_live && setting.settings.empty() && setting.instrumentPath.empty() && plugIn()->GetSettings(nullptr) > 0)
+        return false;
     if (!setting.instrumentPath.empty())
         PnRuntime::shared().instruments.open(setting.instrumentPath);
     if (m_live && !apply(setting))
@@ -135,7 +143,7 @@ bool PlugInSlot::apply(const PlugInData& data)
     // What a plug-in reads of its settings without asking their size must be there.
     auto whole = data.settings;
     whole.resize(std::max(whole.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
-    return node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
+    return node.SettingsCompatible(whole.data()) && node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
 }
 
 // ---- Instruments ---------------------------------------------------------------------------------------------------
@@ -146,6 +154,13 @@ void PlugInSlot::playInstrument(const std::string& path)
 {
     m_failedInstrument.clear();
     choose(path);
+}
+
+std::string PlugInSlot::instrumentPath() const
+{
+    if (!m_chosenInstrument.empty() || !plugIn())
+        return m_chosenInstrument;
+    return PnRuntime::shared().instruments.pathPlayedBy(*plugIn()).value_or(m_data.instrumentPath);
 }
 
 void PlugInSlot::choose(const std::string& path)

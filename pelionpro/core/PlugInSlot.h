@@ -12,9 +12,11 @@ class CPlugIn;
 
 namespace pelion {
 
+class SlotEditing;
+
 class PlugInSlot {
 public:
-    explicit PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
+    explicit PlugInSlot(PlugInData data);
     ~PlugInSlot();
     PlugInSlot(const PlugInSlot&) = delete;
     PlugInSlot& operator=(const PlugInSlot&) = delete;
@@ -31,6 +33,7 @@ public:
     // Null while it is not loaded.
     CPlugIn* plugIn() const { return m_live ? &m_live->node : nullptr; }
     LivePlugIn* live() const { return m_live.get(); }
+    SlotEditing* editing() const { return m_editing.get(); }
 
     // With the settings of this moment.
     PlugInData data() const;
@@ -43,6 +46,8 @@ public:
     // A sampler plays an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);
+    // The file that it plays or waits for, or "".
+    std::string instrumentPath() const;
     // An instrument file has been loaded, or could not be. Then a sampler that has no other one stays silent, and keeps
     // the path for the next time. True for a failure that the user has not been told of.
     bool instrumentCame(const std::string& path);
@@ -60,6 +65,7 @@ private:
     int32_t m_outputChannels = 0;
     CDriver* m_engine = nullptr;
     std::unique_ptr<LivePlugIn> m_live;
+    std::unique_ptr<SlotEditing> m_editing;
 };
 
 }  // namespace pelion

@@ -10,6 +10,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/SlotEditing.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -57,6 +58,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             const MidiLock lock;
             runtime.audio.idle();
             takeInstruments(runtime);
+        pelion::SlotEditing::passOnReports();
         }
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();

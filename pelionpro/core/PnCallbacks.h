@@ -59,7 +59,7 @@ struct PnParameterChange {
 };
 void PnApplicationRegisterPluginUIParameterchangeCallback(
     PNDOCUMENT document, std::function<void(const PnParameterChange& change)> changed);
-// How editors report that. The hints of plug-ins' automation callbacks are those above, too. Any thread.
+// How editors report that. Any thread.
 void PnPlugInDidChangeParameter(PNDOCUMENT document, const PnParameterChange& change);
 
 // The values of strips that events have changed (see PnSendCorvinaEvent), each named once.

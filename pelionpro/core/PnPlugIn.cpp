@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/PnPlugInEditor.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
@@ -59,7 +60,7 @@ bool PnPlugInIsOffered(int32_t index)
     Long first = 0;
     Long count = 0;
     PnRuntime::shared().instruments.GetInstrumentRange(record->menuName, first, count);
-    return count > 0;
+    return count > 0 || !PnSamplerInstrumentPaths(index).empty();
 }
 
 // ---- Slots ---------------------------------------------------------------------------------------------------------

@@ -73,9 +73,10 @@ bool SamplerInstruments::isExpected(const std::string& name) const
 
 std::optional<std::string> SamplerInstruments::pathPlayedBy(CPlugIn& plugIn)
 {
-    if (!dynamic_cast<MDSampler*>(&plugIn))
+    auto* sampler = dynamic_cast<MDSampler*>(&plugIn);
+    if (!sampler)
         return std::nullopt;
-    const auto* played = GetInstrumentAt(plugIn.GetControlValue(kControlInstrument) - 1);
+    const auto* played = GetInstrumentAt(sampler->MDSampler::GetControlValue(kControlInstrument) - 1);
     return played && played->file().IsValid() ? std::optional(std::string(played->file())) : std::nullopt;
 }
 

@@ -1,6 +1,109 @@
 #include "pelionpro/ui/CPnPluginManager.h"
 
+#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
+#include "platform/model/NotificationCenter.h"
+
 std::unique_ptr<CPnPluginManager> CPnPluginManager::pluginManagerWithDocument(PNDOCUMENT document)
 {
     return std::unique_ptr<CPnPluginManager>(new CPnPluginManager(document));
+}
+
+CPnPluginManager::CPnPluginManager(PNDOCUMENT document)
+    : setBypass([document](int32_t instance, int32_t slot, bool bypasses) {
+          PnStripSetParam(document, instance, -1, kPnBypass + slot, bypasses);
+      }),
+      m_document(document)
+{
+}
+
+CPnPluginManager::~CPnPluginManager() { closeAllPlugins(); }
+
+QList<CPnPluginWindow*> CPnPluginManager::pluginControllers() const
+{
+    auto windows = m_windows;
+    windows.removeIf([](const auto* window) { return !window->hasPlugIn(); });
+    return windows;
+}
+
+CPnPluginWindow* CPnPluginManager::windowFor(int32_t instance, int32_t slot) const
+{
+    const auto found = std::ranges::find_if(
+        m_windows, [&](const auto* window) { return window->channelStripIndex() == instance && window->insert() == slot; });
+    return found == m_windows.end() ? nullptr : *found;
+}
+
+CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
+{
+    auto* window = m_windows.emplace_back(new CPnPluginWindow({m_document, instance, slot}));
+    connect(window, &CPnPluginWindow::closed, this, [this, window] {
+        m_windows.removeOne(window);
+        window->deleteLater();
+    });
+    connect(window, &CPnPluginWindow::linkPressed, this, [this, window](bool isLinked) {
+        NotificationCenter::defaultCenter().post(linkButtonPressedNotification, this, {window, isLinked});
+    });
+    connect(window, &CPnPluginWindow::bypassPressed, this, [this, window](bool bypasses) {
+        setBypass(window->channelStripIndex(), window->insert(), bypasses);
+        NotificationCenter::defaultCenter().post(plugInBypassPressedNotification, this, {window, bypasses});
+    });
+    return window;
+}
+
+bool CPnPluginManager::openPlugin(int32_t instance, int32_t slot)
+{
+    if (!PnInsertGet(m_document, instance, slot))
+        return false;
+    if (m_areHidden)
+        showAllPlugins();
+    CPnPluginWindow* window = windowFor(instance, slot);
+    if (!window) {
+        // Of several linked windows, the one that shows the same slot of another strip.
+        auto linked = m_windows;
+        linked.removeIf([](const auto* other) { return !other->isSlaved(); });
+        const auto sameSlot = std::ranges::find(linked, slot, &CPnPluginWindow::insert);
+        window = sameSlot != linked.end() ? *sameSlot : linked.value(0);
+    }
+    if (window)
+        window->setPlace({m_document, instance, slot});
+    else
+        window = makeWindow(instance, slot);
+    window->show();
+    window->raise();
+    return true;
+}
+
+bool CPnPluginManager::closePlugin(int32_t instance, int32_t slot)
+{
+    auto* window = windowFor(instance, slot);
+    return window && window->close();
+}
+
+bool CPnPluginManager::togglePlugin(int32_t instance, int32_t slot)
+{
+    return (!m_areHidden && closePlugin(instance, slot)) || openPlugin(instance, slot);
+}
+
+// At once, as the project may be the next to go.
+void CPnPluginManager::closeAllPlugins()
+{
+    for (auto* window : QList(m_windows)) {
+        window->close();
+        delete window;
+    }
+    m_windows.clear();
+}
+
+void CPnPluginManager::hideAllPlugins()
+{
+    m_areHidden = true;
+    for (auto* window : std::as_const(m_windows))
+        window->hide();
+}
+
+void CPnPluginManager::showAllPlugins()
+{
+    m_areHidden = false;
+    for (auto* window : QList(m_windows))
+        window->hasPlugIn() ? window->show() : void(window->close());
 }

@@ -1,29 +1,56 @@
-// The plug-in windows of one project. They are still to be written: there is none to show or close yet. Main thread.
+// The plug-in windows of one project: at most one for each slot. Main thread.
 #pragma once
 
 #include <QList>
 #include <QObject>
+#include <functional>
 #include <memory>
 
 #include "pelionpro/core/PnTypes.h"
+#include "platform/base/NotificationName.h"
+
+class CPnPluginWindow;
 
 class CPnPluginManager : public QObject {
 public:
+    struct ButtonPress {
+        CPnPluginWindow* pluginController = nullptr;
+        int intValue = 0;  // the button's new state
+    };
+    static constexpr NotificationName<ButtonPress> linkButtonPressedNotification {"linkButtonPressed"};
+    // After the bypass has changed.
+    static constexpr NotificationName<ButtonPress> plugInBypassPressedNotification {"plugInBypassPressed"};
+
     static std::unique_ptr<CPnPluginManager> pluginManagerWithDocument(PNDOCUMENT document);
+    ~CPnPluginManager() override;
 
     PNDOCUMENT document() const { return m_document; }
 
-    // The controllers of the windows that are open, also while they are hidden.
-    QList<QObject*> pluginControllers() const { return {}; }
-    void closeAllPlugins() {}
+    // Shows the slot in the window that it has, else in a linked one, else in a new one; hidden windows come back. False
+    // for an empty slot.
+    bool openPlugin(int32_t instance, int32_t slot);
+    // False when the slot has no window.
+    bool closePlugin(int32_t instance, int32_t slot);
+    // Closes a window that is visible, and opens one otherwise.
+    bool togglePlugin(int32_t instance, int32_t slot);
 
-    void hideAllPlugins() { m_areHidden = true; }
-    void showAllPlugins() { m_areHidden = false; }
+    // The windows that are open, also while they are hidden.
+    QList<CPnPluginWindow*> pluginControllers() const;
+    void closeAllPlugins();
+
+    void hideAllPlugins();
+    void showAllPlugins();
     bool pluginsAreHidden() const { return m_areHidden; }
 
+    // How a window's button bypasses its plug-in. The program replaces it, to make that an undo step.
+    std::function<void(int32_t instance, int32_t slot, bool bypasses)> setBypass;
+
 private:
-    explicit CPnPluginManager(PNDOCUMENT document) : m_document(document) {}
+    explicit CPnPluginManager(PNDOCUMENT document);
+    CPnPluginWindow* windowFor(int32_t instance, int32_t slot) const;
+    CPnPluginWindow* makeWindow(int32_t instance, int32_t slot);
 
     const PNDOCUMENT m_document;
+    QList<CPnPluginWindow*> m_windows;  // owned
     bool m_areHidden = false;
 };

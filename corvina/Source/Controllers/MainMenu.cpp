@@ -72,6 +72,7 @@ std::vector<Menu> menus()
                 {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), int(WsWindowMode::Perform)},
                 {},
                 {tr("Channel Strips"), "toggleChannelStrips"},
+                {tr("Hide Plug-ins"), "togglePlugins"},
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
                 {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},

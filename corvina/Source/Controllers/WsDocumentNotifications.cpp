@@ -3,6 +3,7 @@
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNameMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
@@ -14,6 +15,8 @@
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 
@@ -139,6 +142,16 @@ void WsDocument::observeNotifications()
     observe(audioDriverChangeNotification, nullptr, [this](const auto&) {
         if (pelionDocument())
             panicWithExternalInstrumentsAllNotesOff(false, false);
+    });
+    m_pluginManager->setBypass = [this](qint32 instID, int slot, bool bypasses) {
+        if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr)
+            channel->setPlugInBypassedForSlot(bypasses, slot);
+    };
+    observe(CPnPluginManager::plugInBypassPressedNotification, m_pluginManager.get(), [this](const auto& press) {
+        const auto& window = *press.pluginController;
+        if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(window.channelStripIndex()) : nullptr)
+            corvinaController()->parameterTouchedAndUpdated(
+                WsBypassParameterMapping::mappingWithChannelSlot(channel, window.insert()));
     });
     observe(panicNotification, this,
         [this](const auto&) {

@@ -21,6 +21,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"
@@ -103,6 +104,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
+    showPlugins(mode != Layout);
     m_layoutController->setWindowMode(mode);
     m_standardWorkspaceController->postUpdateViewState();
     NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
@@ -133,6 +135,25 @@ void WsMainWindowController::showChannelStrips(bool isShown)
     m_layoutController->layoutView()->showRegion(WsLayoutRegionRight, isShown, false);
     m_layoutController->checkFocus();
     Commands::validateToolBars();
+}
+
+void WsMainWindowController::showPlugins(bool shows)
+{
+    auto* manager = concertDocument()->pluginManager();
+    if (!manager)
+        return;
+    if (!shows) {
+        m_pluginsWereHidden = m_pluginsWereHidden.value_or(manager->pluginsAreHidden());
+        manager->hideAllPlugins();
+    } else if (std::exchange(m_pluginsWereHidden, std::nullopt) == false) {
+        manager->showAllPlugins();
+    }
+}
+
+void WsMainWindowController::togglePlugins(QObject*)
+{
+    auto& manager = *concertDocument()->pluginManager();
+    manager.pluginsAreHidden() ? manager.showAllPlugins() : manager.hideAllPlugins();
 }
 
 void WsMainWindowController::dividerWasDoubleClicked(const WsLayoutSubview* region)
@@ -172,6 +193,12 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());
         return m_windowMode == Edit;
+    }
+    if (command == "togglePlugins") {
+        const auto* manager = concertDocument()->pluginManager();
+        const bool hasWindows = manager && !manager->pluginControllers().isEmpty();
+        item.setText(hasWindows && manager->pluginsAreHidden() ? tr("Show Plug-ins") : tr("Hide Plug-ins"));
+        return hasWindows && m_windowMode > Layout;
     }
     if (command == "switchPatch" || command == "switchSet")
         return m_windowMode != Layout;  // where the layout's own node stays the current one

@@ -39,6 +39,8 @@ public:
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
     void setWindowMode(WsWindowMode mode);
+    // Hides the plug-in windows, and brings them back unless the user had hidden them before.
+    void showPlugins(bool shows);
 
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
     WsLayoutController* layoutController() const { return m_layoutController.get(); }
@@ -59,6 +61,7 @@ public slots:
     void setWindowViewMode(QObject* sender);
     void layoutPatchToggle(QObject* sender);
     void toggleChannelStrips(QObject* sender);
+    void togglePlugins(QObject* sender);
 
     // Change the patch list, wherever the keyboard is.
     void addPatch(QObject* sender);
@@ -92,6 +95,7 @@ private:
     std::unique_ptr<WsStandardWorkspaceController> m_standardWorkspaceController;
     std::unique_ptr<WsLayoutController> m_layoutController;
     WsWindowMode m_windowMode = WsWindowMode::None;
+    std::optional<bool> m_pluginsWereHidden;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
     Observation m_nodeObservation;
 };

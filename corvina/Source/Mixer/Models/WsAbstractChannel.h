@@ -373,6 +373,12 @@ public:
     void plugInDidChange(int slot);
     // One of its parameters has another value.
     void plugInParameterDidChange(int slot);
+    // The window of the slot's plug-in. False for an empty slot, and when there is no window to close.
+    bool openPlugIn(qint32 slot);
+    bool closePlugIn(qint32 slot);
+    bool togglePlugIn(qint32 slot);
+    // As an edit, which can be undone; a mapping plays with DfPlugIn::setBypass.
+    void setPlugInBypassedForSlot(bool bypasses, int slot);
 
     // Whether the setting as it was saved sounds, in place of the edited one.
     bool compareActive() const { return false; }

@@ -88,7 +88,14 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsAbstractChannel>&
     : CellView(parent), m_dataSource(channel)
 {
     m_setting = addSlot(tr("Sound of the instrument"), [this] { return editor().settingMenuForSlot(0); });
-    m_instrument = addSlot(tr("Instrument"), [this] { return editor().plugInMenuForSlot(0); });
+    m_instrument = addSlot(tr("Instrument"), [this] {
+        // TODO(insertDoubleAction): a double click on any slot opens its window, in place of this item
+        auto menu = editor().plugInMenuForSlot(0);
+        menu->addSeparator();
+        menu->addAction(tr("Open Plug-in Window"), this, [this] { channel()->openPlugIn(0); })
+            ->setEnabled(channel()->currentPlugInForSlot(0) != nullptr);
+        return menu;
+    });
     m_levels = add(std::make_shared<WsLevelIndicatorCell>());
     m_levels->accessibleName = tr("Level");
     m_clip = add(std::make_shared<WsClipIndicatorCell>());

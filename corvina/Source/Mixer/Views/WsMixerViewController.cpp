@@ -14,6 +14,8 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
@@ -77,6 +79,11 @@ WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* pare
         [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, false); }));
     m_observations.push_back(center.addObserver(WsAbstractNode::channelMovedNotification,
         [this](const auto&, const auto& node) { nodeChannelsChanged(node, {}, false); }));
+    m_observations.push_back(center.addObserver(CPnPluginManager::linkButtonPressedNotification,
+        document->pluginManager(), [this](const auto& press) {
+            if (press.intValue != 0)
+                linkButtonPressed(press.pluginController->channelStripIndex());
+        }));
     setSelectedNode(document->currentNode());
 }
 
@@ -91,6 +98,30 @@ void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode
     m_selectedNode = node;
     if (node)
         m_view->setSelectedChannels(node->lastSelectedChannels());
+    openSlavedPlugins();
+}
+
+// Linked plug-in windows follow a single selected strip, unless they are hidden.
+void WsMixerViewController::openSlavedPlugins()
+{
+    const auto selected = m_view->selectedChannels();
+    const auto* manager = m_document ? m_document->pluginManager() : nullptr;
+    if (!manager || manager->pluginsAreHidden() || selected.size() != 1 || selected.first()->isAux())
+        return;
+    // TODO(selectedPlugInForStripController): when the strip has a selected plug-in, open its slot, also for an aux
+    for (const auto* window : manager->pluginControllers()) {
+        if (window->isSlaved())
+            selected.first()->openPlugIn(window->insert());
+    }
+}
+
+void WsMixerViewController::linkButtonPressed(qint32 instID)
+{
+    const auto channel = m_document->mixerModel()->channelForInstID(instID);
+    // TODO(setLibraryIndicatorType): mark the window's slot in the strip
+    if (m_selectedNode && m_selectedNode->lastSelectedChannels().isEmpty()
+        && m_selectedNode->channels().contains(channel))
+        m_view->setSelectedChannels({channel});
 }
 
 void WsMixerViewController::nodeChannelsChanged(
@@ -118,6 +149,7 @@ void WsMixerViewController::selectionDidChange()
     if (!m_selectedNode)
         return;
     m_selectedNode->setLastSelectedChannels(m_view->selectedChannels());
+    openSlavedPlugins();
     NotificationCenter::defaultCenter().post(
         WsDocument::selectionChangedNotification, m_document.data(), {.sender = this});
 }

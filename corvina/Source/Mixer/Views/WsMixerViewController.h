@@ -38,6 +38,8 @@ private:
     void nodeChannelsChanged(
         const NotificationSender& node, const WsAbstractNode::ChannelsChange& change, bool wereAdded);
     void selectionDidChange();
+    void openSlavedPlugins();
+    void linkButtonPressed(qint32 instID);
     bool confirmCreateChannels() const;
     void deleteChannels(const WsChannels& channels);
     // Where new strips go.

@@ -1,0 +1,39 @@
+// A channel and the windows of its plug-ins.
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+
+namespace {
+
+CPnPluginManager* pluginManagerOf(const WsDocument* document) { return document ? document->pluginManager() : nullptr; }
+
+} // namespace
+
+bool WsAbstractChannel::openPlugIn(qint32 slot)
+{
+    auto* manager = pluginManagerOf(document());
+    return manager && manager->openPlugin(instID(), slot);
+}
+
+bool WsAbstractChannel::closePlugIn(qint32 slot)
+{
+    auto* manager = pluginManagerOf(document());
+    return manager && manager->closePlugin(instID(), slot);
+}
+
+bool WsAbstractChannel::togglePlugIn(qint32 slot)
+{
+    auto* manager = pluginManagerOf(document());
+    return manager && manager->togglePlugin(instID(), slot);
+}
+
+void WsAbstractChannel::setPlugInBypassedForSlot(bool bypasses, int slot)
+{
+    const auto plugIn = currentPlugInForSlot(slot);
+    if (!plugIn || plugIn->isBypass() == bypasses)
+        return;
+    registerUndo([channel = self(this), bypasses, slot] { channel->setPlugInBypassedForSlot(!bypasses, slot); },
+        tr("Bypass Plug-in"));
+    plugIn->setBypass(bypasses);
+}

@@ -1,0 +1,41 @@
+// The user's side of a plug-in that is loaded: its editor, and the changes that it reports. Ends before the plug-in does.
+// Main thread.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "kxaudioengine/Engine/Host/HostTypes.h"
+
+class CPlugIn;
+class KxDSPEditor;
+
+namespace pelion {
+
+class SlotEditing {
+public:
+    // Before the plug-in plays.
+    explicit SlotEditing(CPlugIn& plugIn);
+    ~SlotEditing();
+    SlotEditing(const SlotEditing&) = delete;
+    SlotEditing& operator=(const SlotEditing&) = delete;
+
+    // Opens the plug-in's editor if need be; one that has none gets an editor that sets its controls directly.
+    KxDSPEditor& editor();
+    void closeEditor();
+
+    // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in is
+    // looked up only now, as it may have moved or gone.
+    static void passOnReports();
+
+private:
+    class PlainEditor;
+    static void report(void* self, Long control, TAutoCallbackHint hint);
+
+    CPlugIn& m_plugIn;
+    const uint64_t m_serialNumber;
+    KxDSPEditor* m_editor = nullptr;
+    std::unique_ptr<PlainEditor> m_plainEditor;
+};
+
+}  // namespace pelion

@@ -1,0 +1,229 @@
+#include "pelionpro/ui/CPnPluginWindow.h"
+
+#include <QBoxLayout>
+#include <QFileDialog>
+#include <QInputDialog>
+#include <QLabel>
+#include <QMenu>
+#include <QMessageBox>
+#include <QPushButton>
+
+#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/ui/PlugInForm.h"
+
+namespace {
+
+constexpr std::chrono::milliseconds refreshInterval(33);
+
+QString settingName(const std::string& path) { return QFileInfo(QString::fromStdString(path)).completeBaseName(); }
+QString menuText(QString text) { return text.replace('&', "&&"); }
+
+QPushButton* addButton(QBoxLayout& row, const QString& name, int stretch = 0)
+{
+    auto* button = new QPushButton(name);
+    button->setAccessibleName(name);
+    button->setFocusPolicy(Qt::TabFocus);
+    row.addWidget(button, stretch);
+    return button;
+}
+
+}  // namespace
+
+CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place)
+    : QWidget(nullptr, Qt::Tool), m_place(place), m_message(new QLabel)
+{
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setFocusPolicy(Qt::StrongFocus);
+
+    auto* header = new QHBoxLayout;
+    m_bypass = addButton(*header, tr("Bypass"));
+    m_bypass->setCheckable(true);
+    connect(m_bypass, &QPushButton::clicked, this, &CPnPluginWindow::bypassPressed);
+    m_link = addButton(*header, tr("Link"));
+    m_link->setCheckable(true);
+    m_link->setToolTip(tr("Follow the selected channel strip"));
+    connect(m_link, &QPushButton::clicked, this, &CPnPluginWindow::linkPressed);
+    m_setting = addButton(*header, tr("Setting"), 1);
+    auto* menu = new QMenu(this);
+    connect(menu, &QMenu::aboutToShow, this, [this, menu] { fillSettingMenu(*menu); });
+    m_setting->setMenu(menu);
+    connect(addButton(*header, tr("Previous")), &QPushButton::clicked, this, [this] { stepSetting(-1); });
+    connect(addButton(*header, tr("Next")), &QPushButton::clicked, this, [this] { stepSetting(1); });
+
+    m_message->setAccessibleName(tr("Message"));
+    m_message->setTextFormat(Qt::PlainText);
+    m_message->setWordWrap(true);
+    auto* column = new QVBoxLayout(this);
+    column->addLayout(header);
+    column->addWidget(m_message);
+
+    m_timer.setInterval(refreshInterval);
+    connect(&m_timer, &QTimer::timeout, this, &CPnPluginWindow::refresh);
+    refresh();
+}
+
+CPnPluginWindow::~CPnPluginWindow()
+{
+    delete m_form;  // a text that is being typed may still reach the window
+}
+
+bool CPnPluginWindow::isSlaved() const { return m_link->isChecked(); }
+
+void CPnPluginWindow::setPlace(const PlugInPlace& place)
+{
+    if (place == m_place)
+        return;
+    m_place.call(PnPlugInCloseEditor);
+    m_place = place;
+    m_formPlugIn.reset();
+    refresh();
+}
+
+void CPnPluginWindow::showEvent(QShowEvent*)
+{
+    m_timer.start();
+    if (hasPlugIn())
+        refresh();
+}
+
+void CPnPluginWindow::hideEvent(QHideEvent*) { m_timer.stop(); }
+
+void CPnPluginWindow::closeEvent(QCloseEvent*)
+{
+    m_timer.stop();
+    m_place.call(PnPlugInCloseEditor);
+    emit closed();
+}
+
+// ---- What it shows
+
+void CPnPluginWindow::refresh()
+{
+    const auto insert = m_place.call(PnInsertGet);
+    if (!insert) {
+        close();
+        return;
+    }
+    if (const int32_t plugIn = insert->isLoaded ? insert->plugIn : -1; std::exchange(m_formPlugIn, plugIn) != plugIn)
+        replaceForm(*insert);
+    else if (m_form)
+        m_form->refresh();
+
+    const auto strip = QString::fromStdString(PnPlugInWindowTitle(m_place.document, m_place.instance));
+    const auto name = QString::fromStdString(insert->name).simplified();
+    setWindowTitle(strip.isEmpty() ? name : tr("%1: %2").arg(strip, name));
+    m_bypass->setChecked(PnStripGetParam(m_place.document, m_place.instance, -1, kPnBypass + m_place.slot) != 0);
+    const auto setting = settingName(m_place.call(PnPlugInSettingPath));
+    m_setting->setText(setting.isEmpty() ? tr("Setting") : menuText(setting));
+}
+
+void CPnPluginWindow::replaceForm(const PnInsert& insert)
+{
+    delete std::exchange(m_form, nullptr);
+    showMessage(insert.isLoaded ? QString() : tr("This plug-in is not available. Its settings are kept."));
+    if (insert.isLoaded) {
+        m_form = new PlugInForm(m_place);
+        connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
+        static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
+        m_form->show();
+    }
+    adjustSize();
+}
+
+// In the window, as an alert would stop a player on stage.
+void CPnPluginWindow::showMessage(const QString& message)
+{
+    m_message->setText(message);
+    m_message->setVisible(!message.isEmpty());
+}
+
+// ---- Settings
+
+void CPnPluginWindow::fillSettingMenu(QMenu& menu)
+{
+    menu.clear();
+    menu.addAction(tr("Load Setting…"), this, &CPnPluginWindow::askForSetting);
+    menu.addAction(tr("Save Setting As…"), this, &CPnPluginWindow::askForName);
+    menu.addSeparator();
+    const auto current = m_place.call(PnPlugInSettingPath);
+    for (const auto& path : m_place.call(PnPlugInSettingPaths)) {
+        auto* item = menu.addAction(
+            menuText(settingName(path)), this, [this, path] { loadSetting(QString::fromStdString(path)); });
+        item->setCheckable(true);
+        item->setChecked(path == current);
+    }
+    menu.addSeparator();
+    for (int32_t index = 0, count = m_place.call(PnPlugInFactoryCount); index < count; ++index) {
+        menu.addAction(menuText(QString::fromStdString(m_place.call(PnPlugInFactoryName, index))), this,
+            [this, index] { m_place.call(PnPlugInFactorySelect, index); });
+    }
+}
+
+// Goes round, and past files that cannot be loaded.
+void CPnPluginWindow::stepSetting(int step)
+{
+    const auto paths = m_place.call(PnPlugInSettingPaths);
+    const auto count = std::ssize(paths);
+    auto index = std::ranges::find(paths, m_place.call(PnPlugInSettingPath)) - paths.begin();
+    if (index == count && step > 0)
+        index = -1;
+    showMessage({});
+    for (auto numTried = 0; numTried < count; ++numTried) {
+        index = (index + step + count) % count;
+        if (m_place.call(PnPlugInLoadFile, paths[size_t(index)]) == 0)
+            break;
+        showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(paths[size_t(index)])));
+    }
+    refresh();
+}
+
+void CPnPluginWindow::loadSetting(const QString& path)
+{
+    const bool isLoaded = m_place.call(PnPlugInLoadFile, path.toStdString()) == 0;
+    showMessage(isLoaded ? QString()
+                         : tr("The setting \"%1\" could not be loaded. It is damaged, or belongs to another plug-in.")
+                               .arg(settingName(path.toStdString())));
+    refresh();
+}
+
+void CPnPluginWindow::saveSettingAs(const QString& name)
+{
+    const auto path = m_place.call(PnPlugInUserSettingPath, name.trimmed().toStdString());
+    if (path.empty())
+        showMessage(tr("The name of a setting cannot be empty, begin with \".\" or contain \"/\"."));
+    else if (m_place.call(PnPlugInSaveFile, path) != 0)
+        showMessage(tr("The setting \"%1\" could not be saved.").arg(name));
+    else
+        showMessage({});
+    refresh();
+}
+
+void CPnPluginWindow::askForSetting()
+{
+    auto* dialog = new QFileDialog(this, tr("Load Setting"), {}, tr("Plug-in settings (*.pst)"));
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setFileMode(QFileDialog::ExistingFile);
+    connect(dialog, &QFileDialog::fileSelected, this, &CPnPluginWindow::loadSetting);
+    dialog->open();
+}
+
+void CPnPluginWindow::askForName()
+{
+    auto* dialog = new QInputDialog(this);
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setWindowTitle(tr("Save Setting As"));
+    dialog->setLabelText(tr("Name:"));
+    dialog->setTextValue(settingName(m_place.call(PnPlugInSettingPath)));
+    connect(dialog, &QInputDialog::textValueSelected, this, [this](const QString& name) {
+        const auto path = m_place.call(PnPlugInUserSettingPath, name.trimmed().toStdString());
+        if (!QFileInfo::exists(QString::fromStdString(path)))
+            return saveSettingAs(name);
+        auto* question = new QMessageBox(QMessageBox::Question, {}, tr("Replace the setting \"%1\"?").arg(name),
+            QMessageBox::Cancel, this);
+        question->setAttribute(Qt::WA_DeleteOnClose);
+        connect(question->addButton(tr("Replace"), QMessageBox::AcceptRole), &QPushButton::clicked, this,
+            [this, name] { saveSettingAs(name); });
+        question->open();
+    });
+    dialog->open();
+}

@@ -1,0 +1,63 @@
+// The window of a slot: bypass, link and the setting menu above the plug-in's form. It shows whatever stands in the slot,
+// and closes when that is empty. While it is visible it looks for changes 30 times a second; hidden, it does nothing.
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+
+#include "pelionpro/ui/PlugInPlace.h"
+
+class PlugInForm;
+class QLabel;
+class QMenu;
+class QPushButton;
+
+class CPnPluginWindow : public QWidget {
+    Q_OBJECT
+public:
+    explicit CPnPluginWindow(const PlugInPlace& place);
+    ~CPnPluginWindow() override;
+
+    // The strip's instance number, and the slot.
+    int32_t channelStripIndex() const { return m_place.instance; }
+    int32_t insert() const { return m_place.slot; }
+    // A linked window follows the selection in the mixer.
+    bool isSlaved() const;
+    bool pluginIsCarbonBasedAudioUnit() const { return false; }
+    bool hasPlugIn() const { return m_place.call(PnInsertGet).has_value(); }
+
+    void setPlace(const PlugInPlace& place);
+    void refresh();
+
+    // Each tells of a failure in the window, and then leaves the plug-in as it was.
+    void loadSetting(const QString& path);
+    void saveSettingAs(const QString& name);
+
+signals:
+    // The receiver carries it out.
+    void bypassPressed(bool bypasses);
+    void linkPressed(bool isLinked);
+    void closed();
+
+protected:
+    void showEvent(QShowEvent*) override;
+    void hideEvent(QHideEvent*) override;
+    void closeEvent(QCloseEvent*) override;
+
+private:
+    void replaceForm(const PnInsert& insert);
+    void fillSettingMenu(QMenu& menu);
+    void stepSetting(int step);
+    void askForSetting();
+    void askForName();
+    void showMessage(const QString& message);
+
+    PlugInPlace m_place;
+    QPushButton* m_bypass;
+    QPushButton* m_link;
+    QPushButton* m_setting;
+    QLabel* m_message;
+    PlugInForm* m_form = nullptr;
+    std::optional<int32_t> m_formPlugIn;  // in the catalogue; -1 while none is loaded
+    QTimer m_timer;
+};

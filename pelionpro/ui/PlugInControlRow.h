@@ -1,0 +1,34 @@
+// One control of a plug-in in its form: a button, a switch, a menu, or a slider with a text that can be typed. An empty
+// text stands for the default.
+#pragma once
+
+#include <QWidget>
+#include <functional>
+
+#include "pelionpro/ui/PlugInPlace.h"
+
+class QHBoxLayout;
+
+class PlugInControlRow : public QWidget {
+    Q_OBJECT
+public:
+    // The place must have an editor now.
+    PlugInControlRow(const PlugInPlace& place, int32_t control, const PnParamRecord& record, QWidget* parent = nullptr);
+
+    // Shows the control's position, if it or the editor's revision has changed.
+    void refresh(KxDSPEditor& editor);
+
+private:
+    QWidget* makeButton(const QString& name);
+    QWidget* makeSwitch();
+    QWidget* makeMenu(KxDSPEditor& editor);
+    QWidget* makeSlider(QHBoxLayout& row, const QString& name, int32_t limit);
+    void moveTo(int32_t position);
+    void enter(const QString& text);
+    void refreshNow();
+
+    const PlugInPlace m_place;
+    const int32_t m_control;
+    std::function<void(KxDSPEditor&, int32_t position)> m_show = [](KxDSPEditor&, int32_t) {};
+    std::optional<std::pair<int32_t, uint32_t>> m_shown;  // position and revision
+};

@@ -1,0 +1,205 @@
+#include "pelionpro/ui/PlugInForm.h"
+
+#include <QComboBox>
+#include <QFileDialog>
+#include <QFormLayout>
+#include <QGroupBox>
+#include <QListWidget>
+#include <QPushButton>
+#include <QScrollArea>
+
+#include "pelionpro/ui/PlugInControlRow.h"
+#include "pelionpro/ui/PlugInCurveView.h"
+
+namespace {
+
+constexpr size_t mostControlsAtOnce = 32;
+constexpr int groupsInARow = 3;
+
+}  // namespace
+
+PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(parent), m_place(place)
+{
+    auto* column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    if (!place.call(PnPlugInCurve, 0).empty())
+        column->addWidget(m_curve = new PlugInCurveView, 1);
+    if (place.call(PnPlugInTakesInstruments))
+        column->addLayout(makeInstrumentChooser());
+
+    auto all = groups();
+    size_t numControls = 0;
+    for (const auto& group : all)
+        numControls += group.controls.size();
+    column->addLayout(numControls > mostControlsAtOnce ? makePages(std::move(all)) : makeGrid(all));
+    refresh();
+}
+
+void PlugInForm::refresh()
+{
+    KxDSPEditor* editor = m_place.editor();
+    if (!editor)
+        return;
+    for (auto* row : m_rows)
+        row->refresh(*editor);
+    if (m_curve)
+        m_curve->setPoints(m_place.call(PnPlugInCurve, 0));
+    if (m_instruments)
+        showInstrument();
+}
+
+// ---- Controls
+
+// A sampler's controls for its instrument, which are the first and those that spring back, are left to the chooser.
+std::vector<PlugInForm::Group> PlugInForm::groups() const
+{
+    std::vector<Group> groups;
+    for (int32_t control = 1; control <= m_place.call(PnPlugInParamCount); ++control) {
+        const auto record = m_place.call(PnPlugInParamRecord, control);
+        if (!record || record->limit <= 0 || (record->flags & kPnParamHidden)
+            || (m_instruments && (control == 1 || (record->flags & kPnParamMomentary))))
+            continue;
+        const auto name = QString::fromStdString(record->path).replace(':', " / ");
+        auto group = std::ranges::find(groups, name, &Group::name);
+        if (group == groups.end())
+            group = groups.insert(group, {name, {}});
+        group->controls.emplace_back(control, *record);
+    }
+    return groups;
+}
+
+QWidget* PlugInForm::makeGroup(const Group& group)
+{
+    auto* box = new QGroupBox(group.name);
+    auto* form = new QFormLayout(box);
+    for (const auto& [control, record] : group.controls) {
+        auto label = QString::fromStdString(record.name);
+        if (label.startsWith(group.name + ' '))
+            label.remove(0, group.name.size() + 1);
+        form->addRow(label, m_rows.emplace_back(new PlugInControlRow(m_place, control, record)));
+    }
+    return box;
+}
+
+QLayout* PlugInForm::makeGrid(const std::vector<Group>& groups)
+{
+    auto* grid = new QGridLayout;
+    for (int index = 0; const auto& group : groups) {
+        grid->addWidget(makeGroup(group), index / groupsInARow, index % groupsInARow);
+        ++index;
+    }
+    return grid;
+}
+
+// Only the group that is chosen has widgets.
+QLayout* PlugInForm::makePages(std::vector<Group> groups)
+{
+    auto* list = new QListWidget;
+    list->setAccessibleName(tr("Groups"));
+    list->setFixedWidth(140);
+    for (const auto& group : groups)
+        list->addItem(group.name.isEmpty() ? tr("Other") : group.name);
+    auto* page = new QScrollArea;
+    page->setWidgetResizable(true);
+    page->setFrameShape(QFrame::NoFrame);
+    page->setMinimumSize(440, 400);
+    connect(list, &QListWidget::currentRowChanged, this, [this, page, groups = std::move(groups)](int row) {
+        if (row < 0 || !m_place.editor())
+            return;
+        m_rows.clear();
+        page->setWidget(makeGroup(groups[size_t(row)]));
+    });
+    list->setCurrentRow(0);
+
+    auto* row = new QHBoxLayout;
+    row->addWidget(list);
+    row->addWidget(page, 1);
+    return row;
+}
+
+// ---- Instruments
+
+QLayout* PlugInForm::makeInstrumentChooser()
+{
+    m_instruments = new QComboBox;
+    m_instruments->setAccessibleName(tr("Instrument"));
+    m_instruments->setPlaceholderText(tr("No Instrument"));
+    listInstruments();
+    connect(m_instruments, &QComboBox::activated, this,
+        [this] { playInstrument(m_instruments->currentData().toString()); });
+    auto* edit = new QPushButton(tr("Edit"));
+    edit->setAccessibleName(edit->text());
+    edit->setToolTip(tr("Make a new instrument of audio files"));
+    connect(edit, &QPushButton::clicked, this, &PlugInForm::askForAudioFiles);
+
+    auto* row = new QHBoxLayout;
+    row->addWidget(m_instruments, 1);
+    row->addWidget(edit);
+    return row;
+}
+
+void PlugInForm::listInstruments()
+{
+    m_instruments->clear();
+    m_shownInstrument.reset();
+    for (const auto& path : PnSamplerInstrumentPaths(m_place.call(PnInsertGet).value_or(PnInsert()).plugIn)) {
+        const QFileInfo file(QString::fromStdString(path));
+        m_instruments->addItem(file.completeBaseName(), file.canonicalFilePath());
+    }
+}
+
+// One from elsewhere, such as a concert's own, joins the list.
+void PlugInForm::showInstrument()
+{
+    const auto path = m_place.call(PnPlugInInstrumentPath);
+    if (std::exchange(m_shownInstrument, path) == path)
+        return;
+    const QFileInfo file(QString::fromStdString(path));
+    const auto key = file.exists() ? file.canonicalFilePath() : file.filePath();
+    if (!path.empty() && m_instruments->findData(key) < 0)
+        m_instruments->addItem(file.completeBaseName(), key);
+    m_instruments->setCurrentIndex(m_instruments->findData(key));
+}
+
+void PlugInForm::playInstrument(const QString& path)
+{
+    if (m_place.call(PnPlugInLoadFile, path.toStdString()) != 0)
+        emit failed(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
+    m_shownInstrument.reset();
+    showInstrument();
+}
+
+void PlugInForm::askForAudioFiles()
+{
+    auto* dialog = new QFileDialog(this, tr("Choose the Sounds of a New Instrument"));
+    dialog->setAttribute(Qt::WA_DeleteOnClose);
+    dialog->setFileMode(QFileDialog::ExistingFiles);
+    connect(dialog, &QFileDialog::filesSelected, this, &PlugInForm::makeInstrument);
+    dialog->open();
+}
+
+void PlugInForm::makeInstrument(const QStringList& audioFiles)
+{
+    const auto insert = m_place.call(PnInsertGet);
+    if (!insert || !m_instruments || audioFiles.isEmpty())
+        return;
+    std::vector<std::string> paths;
+    for (const auto& file : audioFiles)
+        paths.push_back(file.toStdString());
+    const auto made = PnSamplerMakeInstrument(insert->plugIn, paths);
+    if (!made.path.empty()) {
+        listInstruments();
+        playInstrument(QString::fromStdString(made.path));
+    }
+
+    QStringList unreadable;
+    for (const auto& file : made.unreadableFiles)
+        unreadable << QFileInfo(QString::fromStdString(file)).fileName();
+    QStringList messages;
+    if (!unreadable.isEmpty())
+        messages << tr("These files could not be read: %1.").arg(unreadable.join(", "));
+    if (made.path.empty())
+        messages << tr("No instrument was saved.");
+    if (!messages.isEmpty())
+        emit failed(messages.join(' '));
+}
