@@ -12,10 +12,10 @@ struct Entry {
 template <typename PlugIn>
 constexpr Entry entry()
 {
-    return { PlugIn::kPlugInID, []() -> std::unique_ptr<KxDSPPlugIn> { return std::make_unique<PlugIn>(); } };
+    return {PlugIn::kPlugInID, []() -> std::unique_ptr<KxDSPPlugIn> { return std::make_unique<PlugIn>(); }};
 }
 
-constexpr Entry kPlugIns[] = { entry<ChannelEQ>() };
+constexpr Entry kPlugIns[] = {entry<ChannelEQ>()};
 constexpr auto kNumPlugIns = int32_t(std::size(kPlugIns));
 
 int s_numHosts = 0;

@@ -31,7 +31,7 @@ void CSamplerView::SetShellBlock(bool isBlocked)
 int32_t CSamplerView::GetFaderFlags(int32_t control)
 {
     // Instrument, volume, attack, release and cutoff.
-    constexpr int32_t kFewControls[] = { 1, 4, 50, 54, 156 };
+    constexpr int32_t kFewControls[] = {1, 4, 50, 54, 156};
     constexpr int32_t kHidden = 0x4;
     const bool isHidden = m_showsFewControls && std::ranges::count(kFewControls, control) == 0;
     return m_sampler->GetControlFlags(control) | (isHidden ? kHidden : 0);

@@ -11,7 +11,7 @@ using Scale = KxDSPControl::Scale;
 
 constexpr double kLowestFrequency = 20;
 constexpr double kHighestFrequency = 20'000;
-constexpr double kLargestGain = 24;         // dB
+constexpr double kLargestGain = 24;  // dB
 constexpr double kHighestShareOfRate = 0.49;
 constexpr double kGlideSeconds = 0.02;
 constexpr int32_t kFramesAtOnce = 64;
@@ -21,20 +21,20 @@ std::vector<KxDSPControl> makeControls()
     const struct {
         std::string name;
         double frequency;
-    } bands[] = { { "Low Cut", 30 }, { "Low Shelf", 80 }, { "Low Peak", 500 }, { "High Peak", 2500 },
-        { "High Shelf", 8000 }, { "High Cut", 17'000 } };
+    } bands[] = {{"Low Cut", 30}, {"Low Shelf", 80}, {"Low Peak", 500}, {"High Peak", 2500}, {"High Shelf", 8000},
+        {"High Cut", 17'000}};
     const auto gain = [](std::string name, std::string path) {
-        return KxDSPControl { std::move(name), std::move(path), "dB", Scale::Linear, 480, -kLargestGain, kLargestGain };
+        return KxDSPControl {std::move(name), std::move(path), "dB", Scale::Linear, 480, -kLargestGain, kLargestGain};
     };
 
     std::vector<KxDSPControl> controls(1);
     for (int band = 0; const auto& [name, frequency] : bands) {
         const bool isCut = band == ChannelEQ::LowCut || band == ChannelEQ::HighCut;
-        controls.push_back({ name + " On", name, "", Scale::Switch, 1, 0, 1, isCut ? 0.0 : 1.0 });
-        controls.push_back({ name + " Frequency", name, "Hz", Scale::Logarithmic, 1000, kLowestFrequency,
-            kHighestFrequency, frequency });
+        controls.push_back({name + " On", name, "", Scale::Switch, 1, 0, 1, isCut ? 0.0 : 1.0});
+        controls.push_back({name + " Frequency", name, "Hz", Scale::Logarithmic, 1000, kLowestFrequency,
+            kHighestFrequency, frequency});
         controls.push_back(isCut ? KxDSPControl() : gain(name + " Gain", name));
-        controls.push_back({ name + " Q", name, "", Scale::Logarithmic, 200, 0.1, 10, std::sqrt(0.5) });
+        controls.push_back({name + " Q", name, "", Scale::Logarithmic, 200, 0.1, 10, std::sqrt(0.5)});
         ++band;
     }
     controls.push_back(gain("Output Gain", "Output"));
@@ -97,15 +97,15 @@ ChannelEQ::Coefficients ChannelEQ::coefficientsOf(Band band) const
     const double frequency = prewarped(quantity(control(band, Frequency)), m_sampleRate);
     const double damping = 1 / quantity(control(band, Q));
     if (GetControlValue(control(band, On)) == 0)
-        return { frequency, damping };
+        return {frequency, damping};
     const double root = std::pow(10.0, quantity(control(band, Gain)) / 40);
     const double gain = root * root;
     switch (band) {
-    case LowCut: return { frequency, damping, 1, -damping, -1 };
-    case HighCut: return { frequency, damping, 0, 0, 1 };
-    case LowShelf: return { frequency / std::sqrt(root), damping, 1, damping * (root - 1), gain - 1 };
-    case HighShelf: return { frequency * std::sqrt(root), damping, gain, damping * (1 - root) * root, 1 - gain };
-    default: return { frequency, damping / root, 1, damping / root * (gain - 1), 0 };
+    case LowCut: return {frequency, damping, 1, -damping, -1};
+    case HighCut: return {frequency, damping, 0, 0, 1};
+    case LowShelf: return {frequency / std::sqrt(root), damping, 1, damping * (root - 1), gain - 1};
+    case HighShelf: return {frequency * std::sqrt(root), damping, gain, damping * (1 - root) * root, 1 - gain};
+    default: return {frequency, damping / root, 1, damping / root * (gain - 1), 0};
     }
 }
 
@@ -127,15 +127,15 @@ KxDSPPath ChannelEQ::GetXYPath(int32_t)
         m_curveX[point] = float(x);
         m_curveY[point] = float(std::clamp(0.5 + 20 * std::log10(gain) / (2 * kLargestGain), 0.0, 1.0));
     }
-    return { m_curveX, m_curveY };
+    return {m_curveX, m_curveY};
 }
 
 // ---- Playing
 
 void ChannelEQ::Coefficients::approach(const Coefficients& target, double share)
 {
-    for (const auto field : { &Coefficients::frequency, &Coefficients::damping, &Coefficients::input,
-             &Coefficients::bandPass, &Coefficients::lowPass })
+    for (const auto field : {&Coefficients::frequency, &Coefficients::damping, &Coefficients::input,
+             &Coefficients::bandPass, &Coefficients::lowPass})
         this->*field += (target.*field - this->*field) * share;
 }
 
@@ -178,12 +178,12 @@ void ChannelEQ::takeControls()
     m_targetGain = outputGain();
     if (!glides)
         m_gain = m_targetGain;
-    for (int32_t band = 0; Filter& filter : m_filters) {
+    for (int32_t band = 0; Filter & filter : m_filters) {
         filter.target = coefficientsOf(Band(band++));
         if (!glides)
             filter.now = filter.target;
         else if (filter.now.isFlat())  // it has rested, and starts anew at its frequency
-            filter = { { filter.target.frequency, filter.target.damping }, filter.target };
+            filter = {{filter.target.frequency, filter.target.damping}, filter.target};
     }
 }
 
@@ -197,8 +197,8 @@ void ChannelEQ::play(std::span<Pair> frames)
             filter.glide(frames, m_glideLeft);
         else
             filter.play(frames);
-        for (Pair* state : { &filter.first, &filter.second })
-            *state = Pair { healed((*state)[0]), healed((*state)[1]) };
+        for (Pair* state : {&filter.first, &filter.second})
+            *state = Pair {healed((*state)[0]), healed((*state)[1])};
     }
     for (Pair& frame : frames) {
         if (m_glideLeft > 0)
@@ -211,8 +211,8 @@ void ChannelEQ::Process(const KxDSPProcessRecord& block)
 {
     takeControls();
     const int last = m_isStereo && block.inputs[1] && block.outputs[1] ? 1 : 0;
-    const float* const inputs[] = { block.inputs[0], block.inputs[last] };
-    float* const outputs[] = { block.outputs[0], block.outputs[last] };
+    const float* const inputs[] = {block.inputs[0], block.inputs[last]};
+    float* const outputs[] = {block.outputs[0], block.outputs[last]};
     if (!inputs[0] || !outputs[0])
         return;
 
@@ -227,11 +227,11 @@ void ChannelEQ::Process(const KxDSPProcessRecord& block)
 
     Pair frames[kFramesAtOnce];
     for (int32_t done = 0; done < block.frames;) {
-        const int32_t count
-            = std::min({ block.frames - done, kFramesAtOnce, m_glideLeft > 0 ? m_glideLeft : kFramesAtOnce });
+        const int32_t count =
+            std::min({block.frames - done, kFramesAtOnce, m_glideLeft > 0 ? m_glideLeft : kFramesAtOnce});
         for (int32_t i = 0; i < count; ++i)
-            frames[i] = Pair { inputs[0][done + i], inputs[1][done + i] };
-        play({ frames, size_t(count) });
+            frames[i] = Pair {inputs[0][done + i], inputs[1][done + i]};
+        play({frames, size_t(count)});
         for (int32_t i = 0; i < count; ++i) {
             outputs[1][done + i] = float(frames[i][1]);
             outputs[0][done + i] = float(frames[i][0]);

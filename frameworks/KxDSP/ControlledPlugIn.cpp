@@ -171,7 +171,7 @@ std::vector<uint8_t> ControlledPlugIn::GetSettings() const
 
 bool ControlledPlugIn::SettingsCompatible(const void* settings) const
 {
-    ByteReader reader({ static_cast<const uint8_t*>(settings), kSettingsHeaderSize });
+    ByteReader reader({static_cast<const uint8_t*>(settings), kSettingsHeaderSize});
     return reader.read<uint32_t>() == kSignature && reader.read<uint32_t>() == m_plugInID;
 }
 

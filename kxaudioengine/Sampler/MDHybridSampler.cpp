@@ -30,55 +30,53 @@ struct MacroInfo {
 };
 constexpr Long kAll = kBasic | kMorph | kOrgan;
 constexpr MacroInfo kMacros[kNumMacros] = {
-    { 0, 0, 0, "", "", "", 0, 0 },
-    { 257, 0, 0, "", "Waveform", "Wave", kFlagNotAutomatable, kAll },
-    { 258, 60, 54, "dB", "Volume", "Volume", 0, kAll },
-    { 259, 127, 0, "", "Glide", "Glide", 0, kBasic },
-    { 260, 5, 0, "", "Cutoff Type", "CutType", 0, kBasic | kMorph },
-    { 274, 1000, 1000, "%", "Cutoff", "Cutoff", 0, kAll },
-    { 275, 1000, 0, "%", "Resonance", "Resonance", 0, kBasic | kMorph },
-    { 263, 127, 0, "", "Attack", "Attack", 0, kMorph },
-    { 264, 127, 0, "", "Cutoff Attack", "CutAttack", 0, kBasic },
-    { 265, 127, 0, "", "Attack", "Attack", 0, kBasic | kOrgan },
-    { 266, 127, 0, "", "Decay", "Decay", 0, kBasic | kMorph },
-    { 267, 127, 0, "", "Sustain", "Sustain", 0, kBasic | kMorph },
-    { 268, 127, 0, "", "Release", "Release", 0, kAll },
-    { 269, 127, 0, "", "Cutoff Envelope", "CutEnv", 0, kBasic | kMorph },
-    { 270, 127, 0, "", "Morph Envelope", "MrphEnv", 0, kMorph },
-    { 271, 127, 0, "", "Morph", "Morph", 0, kMorph },
-    { 272, 127, 0, "", "Wheel to Cutoff", "Whl2Cut", 0, kBasic },
-    { 273, 127, 0, "", "Wheel to Vibrato", "Whl2Vib", 0, kBasic },
-    { 276, 2, 0, "", "Bass", "Bass", 0, kOrgan },
-    { 277, 63, 15, "", "Voices", "Voices", kFlagUnavailable, kAll },
+    {0, 0, 0, "", "", "", 0, 0},
+    {257, 0, 0, "", "Waveform", "Wave", kFlagNotAutomatable, kAll},
+    {258, 60, 54, "dB", "Volume", "Volume", 0, kAll},
+    {259, 127, 0, "", "Glide", "Glide", 0, kBasic},
+    {260, 5, 0, "", "Cutoff Type", "CutType", 0, kBasic | kMorph},
+    {274, 1000, 1000, "%", "Cutoff", "Cutoff", 0, kAll},
+    {275, 1000, 0, "%", "Resonance", "Resonance", 0, kBasic | kMorph},
+    {263, 127, 0, "", "Attack", "Attack", 0, kMorph},
+    {264, 127, 0, "", "Cutoff Attack", "CutAttack", 0, kBasic},
+    {265, 127, 0, "", "Attack", "Attack", 0, kBasic | kOrgan},
+    {266, 127, 0, "", "Decay", "Decay", 0, kBasic | kMorph},
+    {267, 127, 0, "", "Sustain", "Sustain", 0, kBasic | kMorph},
+    {268, 127, 0, "", "Release", "Release", 0, kAll},
+    {269, 127, 0, "", "Cutoff Envelope", "CutEnv", 0, kBasic | kMorph},
+    {270, 127, 0, "", "Morph Envelope", "MrphEnv", 0, kMorph},
+    {271, 127, 0, "", "Morph", "Morph", 0, kMorph},
+    {272, 127, 0, "", "Wheel to Cutoff", "Whl2Cut", 0, kBasic},
+    {273, 127, 0, "", "Wheel to Vibrato", "Whl2Vib", 0, kBasic},
+    {276, 2, 0, "", "Bass", "Bass", 0, kOrgan},
+    {277, 63, 15, "", "Voices", "Voices", kFlagUnavailable, kAll},
 };
 
 const struct {
     const char* name;
     const char* shortName;
     Long filterType;
-} kCutoffTypes[] = { { "Treble Reduction 1", "TrebRed 1", 3 }, { "Treble Reduction 2", "TrebRed 2", 0 },
-    { "Treble Reduction 3", "TrebRed 3", 1 }, { "Treble Reduction 4", "TrebRed 4", 2 },
-    { "Bass Reduction", "BassRed", 5 }, { "Mid Pass", "MidPass", 4 } };
-constexpr const char* kBassNames[] = { "Off", "Bass 1", "Bass 2" };
+} kCutoffTypes[] = {{"Treble Reduction 1", "TrebRed 1", 3}, {"Treble Reduction 2", "TrebRed 2", 0},
+    {"Treble Reduction 3", "TrebRed 3", 1}, {"Treble Reduction 4", "TrebRed 4", 2}, {"Bass Reduction", "BassRed", 5},
+    {"Mid Pass", "MidPass", 4}};
+constexpr const char* kBassNames[] = {"Off", "Bass 1", "Bass 2"};
 
 // Controls of the sampler with their positions, in the order in which they are set.
 using Positions = std::initializer_list<std::pair<short, Long>>;
 constexpr short slot(int number, SlotControl control) { return slotControl(number - 1, control); }
-const Positions kSynthesizerDefaults = { { kControlVoices, 15 }, { kControlKeyScale, 22 }, { kControlFilter, 1 },
-    { kControlFilterFat, 1 }, { slot(1, kSlotDestination), 8 }, { slot(1, kSlotVia), 14 },
-    { slot(1, kSlotSource), 3 } };
-const Positions kOrganDefaults = { { kControlLevelFixed, 96 }, { kControlLevelVelocity, 96 },
-    { slot(2, kSlotAmountVia), 1000 }, { kControlFilter, 1 } };
-const Positions kBasicDefaults = { { kControlDrive, 0 }, { kControlFilterKey, 200 }, { kControlLevelFixed, 76 },
-    { kControlLFO1Rate, 96 }, { slot(2, kSlotDestination), 8 }, { slot(2, kSlotVia), 16 }, { slot(2, kSlotSource), 18 },
-    { slot(3, kSlotDestination), 6 }, { slot(3, kSlotVia), 18 }, { slot(3, kSlotSource), 5 },
-    { slot(3, kSlotAmountVia), 1000 }, { slot(4, kSlotDestination), 16 }, { slot(4, kSlotVia), 18 },
-    { slot(4, kSlotSource), 1 }, { slot(4, kSlotAmountVia), 1000 } };
-const Positions kMorphDefaults = { { kControlDrive, 5 }, { kControlFilterKey, 140 }, { kControlLevelFixed, 78 },
-    { kControlVelocityXFade, 64 }, { slot(2, kSlotDestination), 2 }, { slot(2, kSlotVia), 16 },
-    { slot(2, kSlotSource), 3 }, { slot(3, kSlotDestination), 2 }, { slot(3, kSlotVia), 16 },
-    { slot(3, kSlotSource), 1 }, { slot(4, kSlotDestination), 2 }, { slot(4, kSlotVia), 16 },
-    { slot(4, kSlotSource), 18 } };
+const Positions kSynthesizerDefaults = {{kControlVoices, 15}, {kControlKeyScale, 22}, {kControlFilter, 1},
+    {kControlFilterFat, 1}, {slot(1, kSlotDestination), 8}, {slot(1, kSlotVia), 14}, {slot(1, kSlotSource), 3}};
+const Positions kOrganDefaults = {
+    {kControlLevelFixed, 96}, {kControlLevelVelocity, 96}, {slot(2, kSlotAmountVia), 1000}, {kControlFilter, 1}};
+const Positions kBasicDefaults = {{kControlDrive, 0}, {kControlFilterKey, 200}, {kControlLevelFixed, 76},
+    {kControlLFO1Rate, 96}, {slot(2, kSlotDestination), 8}, {slot(2, kSlotVia), 16}, {slot(2, kSlotSource), 18},
+    {slot(3, kSlotDestination), 6}, {slot(3, kSlotVia), 18}, {slot(3, kSlotSource), 5}, {slot(3, kSlotAmountVia), 1000},
+    {slot(4, kSlotDestination), 16}, {slot(4, kSlotVia), 18}, {slot(4, kSlotSource), 1},
+    {slot(4, kSlotAmountVia), 1000}};
+const Positions kMorphDefaults = {{kControlDrive, 5}, {kControlFilterKey, 140}, {kControlLevelFixed, 78},
+    {kControlVelocityXFade, 64}, {slot(2, kSlotDestination), 2}, {slot(2, kSlotVia), 16}, {slot(2, kSlotSource), 3},
+    {slot(3, kSlotDestination), 2}, {slot(3, kSlotVia), 16}, {slot(3, kSlotSource), 1}, {slot(4, kSlotDestination), 2},
+    {slot(4, kSlotVia), 16}, {slot(4, kSlotSource), 18}};
 
 // ---- Settings: a header, the instrument's name, and a pair of id and value for each macro number
 
@@ -91,7 +89,7 @@ ByteReader settingsReader(const void* settings, size_t size)
 {
     const auto* data = static_cast<const uint8_t*>(settings);
     const bool isSwapped = bytes::loadBig<uint16_t>(data + kAtByteOrder) != 0;
-    return ByteReader({ data, size }, isSwapped ? ByteOrder::Little : ByteOrder::Big);
+    return ByteReader({data, size}, isSwapped ? ByteOrder::Little : ByteOrder::Big);
 }
 
 // Older settings have cutoff and resonance from 0 to 127, under other ids.
@@ -99,8 +97,8 @@ std::pair<uint32_t, Long> modernised(uint32_t id, Long value)
 {
     constexpr uint32_t kOldCutoff = 261, kOldResonance = 262;
     if (id != kOldCutoff && id != kOldResonance)
-        return { id, value };
-    return { kMacros[id == kOldCutoff ? kCutoff : kResonance].id, Long(std::clamp(value, 0, 127) * 7.875) };
+        return {id, value};
+    return {kMacros[id == kOldCutoff ? kCutoff : kResonance].id, Long(std::clamp(value, 0, 127) * 7.875)};
 }
 
 // Keeps the editor from redrawing for as long as it lives.
@@ -129,8 +127,9 @@ MDPlug* NewHybridSampler(int index) { return new (std::nothrow) MDHybridSampler(
 
 MDHybridSampler::MDHybridSampler(Variant variant) : MDSampler(0, 0, variant)
 {
-    typeCode = variant == kBasic ? bytes::fourCC("SAX2") : variant == kMorph ? bytes::fourCC("SAX3")
-                                                                             : bytes::fourCC("SAX4");
+    typeCode = variant == kBasic ? bytes::fourCC("SAX2")
+        : variant == kMorph      ? bytes::fourCC("SAX3")
+                                 : bytes::fourCC("SAX4");
     controlCount = kNumMacros;
     for (int macro = kVolume; macro < kNumMacros; ++macro)
         m_macros[size_t(macro)] = has(macro) ? kMacros[macro].defaultValue : 0;
@@ -275,50 +274,46 @@ void MDHybridSampler::drive(Macro macro, Long v)
 {
     constexpr double kAmountStep = 15.75;  // from 0...127 to the positions of an amount
     const Long half = v / 2;
-    const auto filterAttack = { short(kControlEnv1Attack), short(kControlEnv1AttackVelocity) };
-    const auto attack = { short(kControlEnv2Attack), short(kControlEnv2AttackVelocity) };
+    const auto filterAttack = {short(kControlEnv1Attack), short(kControlEnv1AttackVelocity)};
+    const auto attack = {short(kControlEnv2Attack), short(kControlEnv2AttackVelocity)};
     switch (macro) {
-    case kWaveform: set({ kControlInstrument }, v + m_firstInstrument); return applyAllMacros();
-    case kVolume: return set({ kControlVolume }, v);
+    case kWaveform: set({kControlInstrument}, v + m_firstInstrument); return applyAllMacros();
+    case kVolume: return set({kControlVolume}, v);
     case kGlide:
-        set({ kControlGlideTime }, v <= 64 ? v : v <= 75 ? v - 53 : v < 127 ? (v - 63) * 2 : 127);
-        return set({ kControlPitcher, kControlPitcherVelocity }, v <= 64 ? 12 : v <= 97 ? 36 - 0.375 * v : 0);
-    case kCutoffType: return set({ kControlFilterType }, kCutoffTypes[v].filterType);
-    case kCutoff: return set({ kControlCutoffOnOff }, v);
-    case kResonance: return set({ kControlResonance }, v);
+        set({kControlGlideTime}, v <= 64 ? v : v <= 75 ? v - 53 : v < 127 ? (v - 63) * 2 : 127);
+        return set({kControlPitcher, kControlPitcherVelocity}, v <= 64 ? 12 : v <= 97 ? 36 - 0.375 * v : 0);
+    case kCutoffType: return set({kControlFilterType}, kCutoffTypes[v].filterType);
+    case kCutoff: return set({kControlCutoffOnOff}, v);
+    case kResonance: return set({kControlResonance}, v);
     case kMorphAttack:
         set(filterAttack, v <= 68 ? 0 : v <= 86 ? (v - 68) * 4 : v == 87 ? 74 : v - 2);
         return set(attack, v <= 26 ? 0.616 * v + 10 : v <= 72 ? v : half + 37);
     case kCutoffAttack: return set(filterAttack, 0.925 * v + 10);
     case kAttack: return set(attack, 0.925 * v + 10);
-    case kDecay:
-        set({ kControlEnv1Decay }, 0.805 * v + 12);
-        return set({ kControlEnv2Decay }, Long(0.805 * v + 12) + 12);
-    case kSustain:
-        set({ kControlEnv1Sustain }, v);
-        return set({ kControlEnv2Sustain }, v >= 124 ? 127 : 0.3 * v + 90);
+    case kDecay: set({kControlEnv1Decay}, 0.805 * v + 12); return set({kControlEnv2Decay}, Long(0.805 * v + 12) + 12);
+    case kSustain: set({kControlEnv1Sustain}, v); return set({kControlEnv2Sustain}, v >= 124 ? 127 : 0.3 * v + 90);
     case kRelease:
         if (variant() != kOrgan)
-            set({ kControlEnv1Release }, v >= 114 ? 127 : half + 70);
-        return set({ kControlEnv2Release }, 0.67 * v + 16);
+            set({kControlEnv1Release}, v >= 114 ? 127 : half + 70);
+        return set({kControlEnv2Release}, 0.67 * v + 16);
     case kCutoffEnvelope:
-        set({ slot(1, kSlotAmount) }, kAmountStep * (v > 63 ? 95 : half + 64));
-        return set({ slot(1, kSlotAmountVia) }, kAmountStep * (half + 64));
+        set({slot(1, kSlotAmount)}, kAmountStep * (v > 63 ? 95 : half + 64));
+        return set({slot(1, kSlotAmountVia)}, kAmountStep * (half + 64));
     case kMorphEnvelope:
-    case kWheelToCutoff: return set({ slot(2, kSlotAmount) }, kAmountStep * v);
+    case kWheelToCutoff: return set({slot(2, kSlotAmount)}, kAmountStep * v);
     case kMorphAmount:
-        set({ slot(3, kSlotAmount) }, kAmountStep * (half + 64));
-        return set({ slot(4, kSlotAmount) }, v == 127 ? 0 : kAmountStep * (half < 32 ? 127 - half : 64 - half));
+        set({slot(3, kSlotAmount)}, kAmountStep * (half + 64));
+        return set({slot(4, kSlotAmount)}, v == 127 ? 0 : kAmountStep * (half < 32 ? 127 - half : 64 - half));
     case kWheelToVibrato:
-        set({ slot(3, kSlotAmountVia) }, v == 0 ? 1000 : kAmountStep * (v <= 8 ? v + 64 : Long(0.35 * v + 69.8)));
-        return set({ slot(4, kSlotAmountVia) }, 4.33 * v + 1000);
+        set({slot(3, kSlotAmountVia)}, v == 0 ? 1000 : kAmountStep * (v <= 8 ? v + 64 : Long(0.35 * v + 69.8)));
+        return set({slot(4, kSlotAmountVia)}, 4.33 * v + 1000);
     case kBass: {
         constexpr uint8_t kRegistrationController = 63;
         if (m_hasRegistrations)
-            setPresetController({ kRegistrationController, uint8_t(v == 0 ? 0 : 125 + v) });
+            setPresetController({kRegistrationController, uint8_t(v == 0 ? 0 : 125 + v)});
         return;
     }
-    case kVoices: return set({ kControlVoices }, v);
+    case kVoices: return set({kControlVoices}, v);
     case kNumMacros: return;
     }
 }
@@ -327,7 +322,7 @@ void MDHybridSampler::applyVariantDefaults()
 {
     const auto apply = [this](Positions positions) {
         for (const auto& [control, position] : positions)
-            set({ control }, position);
+            set({control}, position);
     };
     RecallDefaultParam(false);
     if (variant() == kOrgan)
@@ -364,7 +359,7 @@ Long MDHybridSampler::GetSettings(void* settings)
     writer.write<uint32_t>(typeCode);
     char name[kNameSize] = {};
     copyText(instrumentName(), kNameSize, name);
-    writer.writeText({ name, kNameSize });
+    writer.writeText({name, kNameSize});
     for (size_t macro = 0; macro < kNumMacros; ++macro) {
         writer.write<uint32_t>(macro < kVolume ? 0 : kMacros[macro].id);
         writer.write<Long>(macro < kVolume ? 0 : m_macros[macro].get());
@@ -397,7 +392,7 @@ void MDHybridSampler::selectStoredInstrument(const std::string& name)
 
     UpdateNumInstruments();
     m_macros[kWaveform] = std::max(position - m_firstInstrument, 0);
-    set({ kControlInstrument }, position);
+    set({kControlInstrument}, position);
     setMissingName(found ? std::string() : name);
 }
 
@@ -408,7 +403,7 @@ Long MDHybridSampler::SetSettings(const void* settings, Long size, Long)
     auto reader = settingsReader(settings, size_t(std::min(size, kSettingsSize)));
     reader.seek(kAtName);
     const auto name = reader.readBytes(kNameSize);
-    selectStoredInstrument({ name.begin(), std::ranges::find(name, 0) });
+    selectStoredInstrument({name.begin(), std::ranges::find(name, 0)});
     applyAllMacros();
 
     while (reader.left() >= 2 * sizeof(Long)) {

@@ -14,7 +14,7 @@ void InitVSL()
     if (gVSL_Interface || CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32))
         return;
     bool hasMetIncompatible = false;
-    for (const auto domain : { Domain::User, Domain::Machine }) {
+    for (const auto domain : {Domain::User, Domain::Machine}) {
         void* library = dlopen((applicationSupportFolder(domain) / "VSL.bundle").c_str(), RTLD_NOW | RTLD_LOCAL);
         if (!library)
             continue;

@@ -9,9 +9,11 @@
 #include <memory>
 #include <thread>
 
+#include "frameworks/KxDSP/CDSPLibLoader.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/MD.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "kxaudioengine/Engine/PlugIns/PlugInFactory.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
 #include "platform/base/Bytes.h"
@@ -184,7 +186,11 @@ public:
     std::unique_ptr<NullDriver> makeEngine() { return std::make_unique<NullDriver>(devices.nullDevice()); }
 
     // The id of the plug-ins above, and the one made last.
-    static constexpr short kTestPlug = 17;
+    static inline const short kTestPlug = [] {
+        const Long numDSPPlugIns = CDSPLibLoader::InitPlugInsForHost(TDSPLibType::Standard);
+        CDSPLibLoader::UnInitPlugIns();
+        return short(kNumOwnPlugIns + numDSPPlugIns);
+    }();
     std::function<MDPlug*()> makePlug = [this] { return lastPlug = new TestPlug; };
     TestPlug* lastPlug = nullptr;
 

@@ -155,7 +155,7 @@ TEST_F(Streams, anAuxHearsAnExtraOutputOfAnInstrument)
 TEST_F(Streams, selectorsTellWhatTheEngineHas)
 {
     EXPECT_EQ(engine->DrvGetInfo(kDrvNumInstruments), 16);
-    EXPECT_EQ(engine->DrvGetInfo(kDrvNumPlugIns), 18);
+    EXPECT_EQ(engine->DrvGetInfo(kDrvNumPlugIns), EngineHost::kTestPlug + 1);
     EXPECT_EQ(engine->DrvGetInfo(kDrvMonoStreams), 1);
     EXPECT_EQ(engine->DrvSetInfo(kDrvSurroundFormat, 9), kParamErr);
     EXPECT_EQ(engine->DrvGetInfo(kDrvSurroundFormat), 5);

@@ -86,7 +86,7 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
 {
     const auto insert = PnInsertGet(document, instance, slot);
     const auto* record = insert ? PnPlugInRecordAt(insert->plugIn) : nullptr;
-    if (!record || name.empty() || name.starts_with('.') || name.find_first_of({ "/\0", 2 }) != std::string::npos)
+    if (!record || name.empty() || name.starts_with('.') || name.find_first_of({"/\0", 2}) != std::string::npos)
         return {};
     const path folder = supportFolder(Domain::User) / "Plug-In Settings" / record->menuName;
     std::error_code error;
@@ -114,7 +114,7 @@ std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
     const auto* record = PnPlugInRecordAt(plugIn);
     if (!record)
         return paths;
-    for (const path& support : { supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder() }) {
+    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()}) {
         std::error_code error;
         std::filesystem::recursive_directory_iterator entry(
             instrumentFolder(support, *record), std::filesystem::directory_options::skip_permission_denied, error);

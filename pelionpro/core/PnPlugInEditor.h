@@ -26,14 +26,14 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
 bool PnPlugInTakesInstruments(PNDOCUMENT document, int32_t instance, int32_t slot);
 // The file of the instrument that it plays or waits for, or "".
 std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_t slot);
-// The instruments in the "Sampler Instruments" folders for that plug-in of the catalogue, in the order of their names. A
-// sampler for one kind of instruments has those in the subfolders of its name.
+// The instruments in the "Sampler Instruments" folders for that plug-in of the catalogue, in the order of their names.
+// A sampler for one kind of instruments has those in the subfolders of its name.
 std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn);
 
 struct PnNewInstrument {
     std::string path;  // empty when none could be saved
     std::vector<std::string> unreadableFiles;
 };
-// Saves a new instrument among the user's for that plug-in, with one zone for each file that can be read. Key ranges meet
-// halfway between root keys. A name that is taken gets a number.
+// Saves a new instrument among the user's for that plug-in, with one zone for each file that can be read. Key ranges
+// meet halfway between root keys. A name that is taken gets a number.
 PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles);

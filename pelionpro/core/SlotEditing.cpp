@@ -95,18 +95,19 @@ void SlotEditing::report(void* self, Long control, TAutoCallbackHint hint)
     if (control >= 0 && hint != Long(AutomationHint::UserMoved) && hint != Long(AutomationHint::PlugInMoved))
         return;
     const Long value = control > 0 ? editing.m_plugIn.GetControlValue(short(control)) : 0;
-    (void)reports().tryAdd({ editing.m_serialNumber, control, value, hint });
+    (void)reports().tryAdd({editing.m_serialNumber, control, value, hint});
 }
 
 void SlotEditing::passOnReports()
 {
     while (const auto report = reports().take()) {
-        const auto hint = report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
+        const auto hint =
+            report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
         for (PnProject* project : PnRuntime::shared().projects) {
             for (const auto& [instance, strip] : project->strips()) {
                 for (int32_t number = 0; const auto& slot : strip->slots) {
                     if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber)
-                        PnPlugInDidChangeParameter(project, { instance, number, report->control, report->value, hint });
+                        PnPlugInDidChangeParameter(project, {instance, number, report->control, report->value, hint});
                     ++number;
                 }
             }

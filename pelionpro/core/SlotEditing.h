@@ -1,5 +1,5 @@
-// The user's side of a plug-in that is loaded: its editor, and the changes that it reports. Ends before the plug-in does.
-// Main thread.
+// The user's side of a plug-in that is loaded: its editor, and the changes that it reports. Ends before the plug-in
+// does. Main thread.
 #pragma once
 
 #include <cstdint>
@@ -24,8 +24,8 @@ public:
     KxDSPEditor& editor();
     void closeEditor();
 
-    // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in is
-    // looked up only now, as it may have moved or gone.
+    // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in
+    // is looked up only now, as it may have moved or gone.
     static void passOnReports();
 
 private:

@@ -218,8 +218,8 @@ void CPnPluginWindow::askForName()
         const auto path = m_place.call(PnPlugInUserSettingPath, name.trimmed().toStdString());
         if (!QFileInfo::exists(QString::fromStdString(path)))
             return saveSettingAs(name);
-        auto* question = new QMessageBox(QMessageBox::Question, {}, tr("Replace the setting \"%1\"?").arg(name),
-            QMessageBox::Cancel, this);
+        auto* question = new QMessageBox(
+            QMessageBox::Question, {}, tr("Replace the setting \"%1\"?").arg(name), QMessageBox::Cancel, this);
         question->setAttribute(Qt::WA_DeleteOnClose);
         connect(question->addButton(tr("Replace"), QMessageBox::AcceptRole), &QPushButton::clicked, this,
             [this, name] { saveSettingAs(name); });

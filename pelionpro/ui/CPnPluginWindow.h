@@ -1,5 +1,6 @@
-// The window of a slot: bypass, link and the setting menu above the plug-in's form. It shows whatever stands in the slot,
-// and closes when that is empty. While it is visible it looks for changes 30 times a second; hidden, it does nothing.
+// The window of a slot: bypass, link and the setting menu above the plug-in's form. It shows whatever stands in the
+// slot, and closes when that is empty. While it is visible it looks for changes 30 times a second; hidden, it does
+// nothing.
 #pragma once
 
 #include <QTimer>

@@ -128,8 +128,8 @@ void PlugInControlRow::enter(const QString& text)
     const bool wantsDefault = entry.isEmpty();
     if (const auto unit = QString::fromStdString(record->unit); entry.endsWith(unit, Qt::CaseInsensitive))
         entry = entry.chopped(unit.size()).trimmed();
-    const auto position
-        = wantsDefault ? editor->defaultPosition(m_control) : editor->positionOfText(m_control, entry.toStdString());
+    const auto position =
+        wantsDefault ? editor->defaultPosition(m_control) : editor->positionOfText(m_control, entry.toStdString());
     position ? moveTo(*position) : refreshNow();
 }
 

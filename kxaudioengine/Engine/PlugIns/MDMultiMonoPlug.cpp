@@ -110,7 +110,7 @@ std::optional<StoredChannels> readChannels(std::span<const uint8_t> data)
         || word(kAtTotalSize) < kHeaderSize || word(kAtTotalSize) > data.size())
         return std::nullopt;
 
-    StoredChannels stored { word(kAtMaker), word(kAtType), {}, data.subspan(kAtBypasses, kNumChannelSlots), {} };
+    StoredChannels stored {word(kAtMaker), word(kAtType), {}, data.subspan(kAtBypasses, kNumChannelSlots), {}};
     for (size_t slot = 0; slot < stored.groups.size(); ++slot)
         stored.groups[slot] = isGroup(data[kAtGroups + slot]) ? data[kAtGroups + slot] : 0;
     const auto body = data.subspan(kHeaderSize, word(kAtTotalSize) - kHeaderSize);
@@ -132,7 +132,7 @@ const void* firstGroupIn(const void* settings)
 {
     const auto* header = static_cast<const uint8_t*>(settings);
     MultiMonoSettingInfo info;
-    if (hasSignature({ header, kAtType }))
+    if (hasSignature({header, kAtType}))
         MultiMonoSettingGetInfo(&info, settings, headerField<Long>(header, kAtTotalSize));
     return header + info.offset;
 }
@@ -145,10 +145,10 @@ thread_local const MDMultiMonoPlug* s_mirroring = nullptr;
 bool MultiMonoSettingGetInfo(MultiMonoSettingInfo* info, const void* settings, Long size)
 {
     const auto* data = static_cast<const uint8_t*>(settings);
-    const auto stored = readChannels({ data, size_t(std::max(size, 0)) });
-    *info = { 0, size };
+    const auto stored = readChannels({data, size_t(std::max(size, 0))});
+    *info = {0, size};
     if (stored)
-        *info = { Long(stored->blocks[0].data() - data), Long(stored->blocks[0].size()) };
+        *info = {Long(stored->blocks[0].data() - data), Long(stored->blocks[0].size())};
     return stored.has_value();
 }
 
@@ -206,10 +206,11 @@ std::shared_ptr<MDMultiMonoPlug> MDMultiMonoPlug::make(MakeInstance makeInstance
 }
 
 MDMultiMonoPlug::MDMultiMonoPlug(MakeInstance makeInstance, std::shared_ptr<MDPlug> first)
-    : m_makeInstance(std::move(makeInstance)), m_isStereoCapable(configurationFor(*first, kBusStereo).has_value()),
-      m_instances(new Instances { std::move(first) })
+    : m_makeInstance(std::move(makeInstance)),
+      m_isStereoCapable(configurationFor(*first, kBusStereo).has_value()),
+      m_instances(new Instances {std::move(first)})
 {
-    for (int slot = 0; Channel& channel : m_channels) {
+    for (int slot = 0; Channel & channel : m_channels) {
         channel.owner = this;
         channel.group = initialGroup(slot++);
     }
@@ -285,7 +286,7 @@ Long MDMultiMonoPlug::Load(Long blockSize, Long sampleRate, Long largestBlock)
             nodeTwin->SetChannelGroup(TChannelID(slot), GetChannelGroup(TChannelID(slot)));
         nodeTwin->Load(blockSize, sampleRate, largestBlock);
     }
-    m_load = { blockSize, sampleRate, largestBlock };
+    m_load = {blockSize, sampleRate, largestBlock};
 
     Instances instances = *m_instances.load();
     for (int slot = 0; slot < kNumChannelSlots; ++slot) {
@@ -319,8 +320,8 @@ void MDMultiMonoPlug::pairAnew(int slot)
     Instances instances = *m_instances.load();
     auto& left = instances[size_t(*pair)];
     auto& right = instances[size_t(*pair + 1)];
-    const bool isPaired
-        = m_isStereoCapable && m_channels[size_t(*pair)].group.get() == m_channels[size_t(*pair + 1)].group.get();
+    const bool isPaired =
+        m_isStereoCapable && m_channels[size_t(*pair)].group.get() == m_channels[size_t(*pair + 1)].group.get();
     if (!left || isPaired == !right)
         return;
 
@@ -330,7 +331,7 @@ void MDMultiMonoPlug::pairAnew(int slot)
     if (setUp(left, *pair, isPaired ? kBusStereo : kBusMono) != 0
         || (!isPaired && setUp(right, *pair + 1, kBusMono) != 0))
         return;
-    for (MDPlug* instance : { left.get(), right.get() }) {
+    for (MDPlug* instance : {left.get(), right.get()}) {
         if (instance)
             applySettings(*instance, settings);
     }
@@ -402,7 +403,7 @@ Long MDMultiMonoPlug::GetBusFormat(Long configuration, Long ofInput, Long bus)
 // None for a number that is no control of a group in use.
 auto MDMultiMonoPlug::split(const Instances& instances, short control) const -> std::optional<GroupControl>
 {
-    const GroupControl which { control / m_stride, short(control % m_stride) };
+    const GroupControl which {control / m_stride, short(control % m_stride)};
     const bool isValid = which.control > 0 && which.control < m_innerControlCount && isGroup(which.group)
         && firstOfGroup(instances, which.group);
     return isValid ? std::optional(which) : std::nullopt;
@@ -493,7 +494,7 @@ Long MDMultiMonoPlug::SetControlValue(short control, Long value)
 
 void MDMultiMonoPlug::SetAutomationCallBack(AutomationCallback callback, void* refCon)
 {
-    m_listener = { callback, refCon };
+    m_listener = {callback, refCon};
 }
 
 void MDMultiMonoPlug::instanceDidChange(void* context, Long control, TAutoCallbackHint hint)
@@ -507,7 +508,7 @@ void MDMultiMonoPlug::instanceDidChange(void* context, Long control, TAutoCallba
     if (hint >= 0 && hint <= Long(AutomationHint::PlugInMoved) && control > 0) {
         const Use instances(self);
         if (const auto& instance = (*instances)[size_t(&channel - self.m_channels.data())])
-            self.setInGroup(*instances, { group, short(control) }, instance->GetControlValue(short(control)));
+            self.setInGroup(*instances, {group, short(control)}, instance->GetControlValue(short(control)));
     }
     self.m_listener.report(control < 0 ? control : group * self.m_stride + control, hint);
     s_mirroring = outer;
@@ -608,8 +609,8 @@ void MDMultiMonoPlug::openEditor()
         return;
     if (MD* engine = GetMD())
         CMDNodeInterface::SetGUIOpen(engine->parts().nodeMaster, this, 1);
-    m_editor->view
-        = static_cast<KxDSPEditor*>(m_editor->node->MakeEditorNSView(m_editor->kind, TGroupID(m_editor->group)));
+    m_editor->view =
+        static_cast<KxDSPEditor*>(m_editor->node->MakeEditorNSView(m_editor->kind, TGroupID(m_editor->group)));
 }
 
 void MDMultiMonoPlug::closeInstanceEditor()
@@ -670,10 +671,10 @@ void MDMultiMonoPlug::Process(const MDPlugInputBusList* inputs, const MDPlugOutp
         if (!soundsInInput) {
             MDPlugInputBusList ownInputs = *inputs;
             ownInputs.numBuses = inputs->numBuses > 1 || numInputBuses > 1 ? 2 : 1;
-            ownInputs.buses[0] = { format, in.data() };
+            ownInputs.buses[0] = {format, in.data()};
             ownInputs.buses[1].format = format;
-            MDPlugOutputBusList ownOutputs { 1, {} };
-            ownOutputs.buses[0] = { instance->outputBusFormat[0], out.data() };
+            MDPlugOutputBusList ownOutputs {1, {}};
+            ownOutputs.buses[0] = {instance->outputBusFormat[0], out.data()};
             instance->Process(&ownInputs, &ownOutputs, position, frames, latencyAhead, centOffsets, level);
             soundsInInput = instance->inPlace;
         } else if (instance->bypassDelay) {

@@ -82,8 +82,8 @@ Long MDPlugTovel::PlugMenuName(short size, char* name)
 Long MDPlugTovel::infoOfPlugIn(short selector) const
 {
     constexpr short kIsOwn = 527, kInfoCount = 531, kFirstInfo = 532, kLastInfo = 540;
-    constexpr short kPassedOn[] = { 516, kInfoHasEditor, 518, kInfoCategory, kInfoAlwaysRuns, kInfoStillSounds, 530,
-        548, 549, 550, 551, 552, 553, 554 };
+    constexpr short kPassedOn[] = {516, kInfoHasEditor, 518, kInfoCategory, kInfoAlwaysRuns, kInfoStillSounds, 530, 548,
+        549, 550, 551, 552, 553, 554};
     switch (selector) {
     case kInfoIsInstrument: return m_plugIn->IsGenerator();
     case kInfoLatency: return m_plugIn->GetLatency();
@@ -148,8 +148,8 @@ Long MDPlugTovel::GetControlValueString(short control, Long value, short size, c
 
 Long MDPlugTovel::GetControlValueFromString(short control, const std::string& text, Long& value)
 {
-    const auto parsed
-        = m_plugIn && text.size() <= kLongestTypedText ? m_plugIn->ParseValueText(control, text) : std::nullopt;
+    const auto parsed =
+        m_plugIn && text.size() <= kLongestTypedText ? m_plugIn->ParseValueText(control, text) : std::nullopt;
     value = parsed.value_or(-1);
     return parsed ? 0 : -1;
 }
@@ -180,17 +180,14 @@ Long MDPlugTovel::SetControlValue(short control, Long value)
     if (nodeTwin)
         nodeTwin->SetControlValue(control, value);
     if (GetControlValueLimit(control) != 0) {
-        const auto outer = std::exchange(s_beingSet, { this, control, value });
+        const auto outer = std::exchange(s_beingSet, {this, control, value});
         m_plugIn->SetControlValue(control, value);
         s_beingSet = outer;
     }
     return 0;
 }
 
-void MDPlugTovel::SetAutomationCallBack(AutomationCallback callback, void* refCon)
-{
-    m_listener = { callback, refCon };
-}
+void MDPlugTovel::SetAutomationCallBack(AutomationCallback callback, void* refCon) { m_listener = {callback, refCon}; }
 
 void MDPlugTovel::AutomationEvent(Long control, Long hint)
 {
@@ -224,7 +221,10 @@ Long MDPlugTovel::GetFactorySettingName(int index, short size, char* name)
 
 Long MDPlugTovel::GetProgram() { return m_plugIn ? m_plugIn->GetProgram() : 0; }
 Long MDPlugTovel::SetProgram(Long program) { return m_plugIn ? m_plugIn->SetProgram(program) : 0; }
-Long MDPlugTovel::SettingsCompatible(const void* settings) { return m_plugIn && m_plugIn->SettingsCompatible(settings); }
+Long MDPlugTovel::SettingsCompatible(const void* settings)
+{
+    return m_plugIn && m_plugIn->SettingsCompatible(settings);
+}
 
 Long MDPlugTovel::GetSettings(void* settings)
 {
@@ -240,8 +240,8 @@ Long MDPlugTovel::SetSettings(const void* settings, Long size, Long mode)
     if (nodeTwin)
         nodeTwin->SetSettings(settings, size, mode);
     m_isGraphicDirty = true;
-    const bool isTaken
-        = m_plugIn && size > 0 && m_plugIn->SetSettings({ static_cast<const uint8_t*>(settings), size_t(size) }, mode);
+    const bool isTaken =
+        m_plugIn && size > 0 && m_plugIn->SetSettings({static_cast<const uint8_t*>(settings), size_t(size)}, mode);
     CMDPelionInterface::ReleaseProgressBarHolder(progress);
     return isTaken ? 0 : -1;
 }
@@ -368,7 +368,7 @@ void MDPlugTovel::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBu
         flatten(outputs, m_outputPointers);
     if (centOffsets)
         m_plugIn->SetBlockFloats(centOffsets);
-    m_plugIn->Process({ position, frames, m_inputPointers.data(), m_outputPointers.data() });
+    m_plugIn->Process({position, frames, m_inputPointers.data(), m_outputPointers.data()});
 }
 
 void MDPlugTovel::MidiEvent(const MidiRegion* event, bool live)
@@ -376,8 +376,8 @@ void MDPlugTovel::MidiEvent(const MidiRegion* event, bool live)
     if (nodeTwin)
         nodeTwin->MidiEvent(event, live);
     if (m_plugIn) {
-        m_plugIn->MidiEvent({ event->time, uint8_t(event->status & 0xF0), uint8_t(event->status & 0x0F), event->data1,
-            event->data2, float(int8_t(event->data3)) });
+        m_plugIn->MidiEvent({event->time, uint8_t(event->status & 0xF0), uint8_t(event->status & 0x0F), event->data1,
+            event->data2, float(int8_t(event->data3))});
     }
 }
 

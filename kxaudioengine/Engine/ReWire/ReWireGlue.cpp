@@ -34,7 +34,7 @@ public:
     {
         const size_t end = m_end;
         if (end - m_begin < kNumSlots - 1) {
-            at(end) = { event.time, event.status, event.data1, event.data2, bus };
+            at(end) = {event.time, event.status, event.data1, event.data2, bus};
             m_end = end + 1;
         }
     }
@@ -55,8 +55,8 @@ public:
             if (slot.time >= position)
                 frame = slot.time - position;
             const auto kind = midi::kindOf(slot.status);
-            events[count++] = { frame, slot.bus, uint8_t(slot.status & 0x0F),
-                uint8_t(kind == midi::NoteOn && slot.data2 == 0 ? midi::NoteOff : kind), slot.data1, slot.data2 };
+            events[count++] = {frame, slot.bus, uint8_t(slot.status & 0x0F),
+                uint8_t(kind == midi::NoteOn && slot.data2 == 0 ? midi::NoteOff : kind), slot.data1, slot.data2};
         }
         m_begin = next;
         return count;
@@ -105,7 +105,7 @@ struct Mixer {
     std::vector<std::unique_ptr<ReWireDeviceRecord>> records;
     std::optional<MainThreadTimer> idleTimer;  // only while there are devices
     GracePeriod driving;
-    Reader driver { driving };
+    Reader driver {driving};
 };
 
 Mixer& mixer()
@@ -269,7 +269,8 @@ int ReWireCanQuit()
     const auto& records = mixer().records;
     if (records.empty())
         return 1;
-    if (std::ranges::any_of(records, [](const auto& record) { return record->isOpen && !record->device.isCloseOK(); })) {
+    if (std::ranges::any_of(
+            records, [](const auto& record) { return record->isOpen && !record->device.isCloseOK(); })) {
         CMDPelionInterface::MDalert(kMsgReWireDeviceOpen);
         return 0;
     }
@@ -371,12 +372,14 @@ void DriveReWireDevices(Long position, Long frames, Long sampleRate, const std::
     for (const auto& record : self.records) {
         for (Long channel = 0; float*& buffer : record->buffers)
             buffer = wantsSound ? bufferOf(record->firstChannel + channel++) : nullptr;
-        ReWireDriveOutput output { {}, record->outputEvents, 0 };
+        ReWireDriveOutput output {{}, record->outputEvents, 0};
         if (record->isOpen) {
             const size_t numEvents = record->midi.take(position, frames, record->inputEvents);
-            const ReWireDriveInput input { frames, std::span(record->inputEvents).first(numEvents), record->buffers,
-                !isPlaying ? PlayState::Stopped : words[12] != 0 ? PlayState::ChaseAndPlay : PlayState::Playing,
-                { words[5], words[1], words[2], words[3], words[4], words[8], words[9], words[11] } };
+            const ReWireDriveInput input {frames, std::span(record->inputEvents).first(numEvents), record->buffers,
+                !isPlaying           ? PlayState::Stopped
+                    : words[12] != 0 ? PlayState::ChaseAndPlay
+                                     : PlayState::Playing,
+                {words[5], words[1], words[2], words[3], words[4], words[8], words[9], words[11]}};
             record->device.driveAudio(input, output);
         }
         for (size_t channel = 0; channel < record->buffers.size(); ++channel) {

@@ -8,7 +8,7 @@ namespace {
 
 CPnPluginManager* pluginManagerOf(const WsDocument* document) { return document ? document->pluginManager() : nullptr; }
 
-} // namespace
+}  // namespace
 
 bool WsAbstractChannel::openPlugIn(qint32 slot)
 {

@@ -1,0 +1,235 @@
+#include <gtest/gtest.h>
+
+#include "kxaudioengine/tests/Sampler/SamplerHost.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/Stage.h"
+
+#include <QComboBox>
+#include <QFile>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListWidget>
+#include <QPushButton>
+#include <QSlider>
+#include <QTest>
+
+#include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
+#include "pelionpro/ui/PlugInCurveView.h"
+#include "pelionpro/ui/PlugInForm.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+
+namespace {
+
+constexpr int peakGain = 11;
+
+struct PlugInWindows : testing::Test {
+    PlugInWindows() { qputenv("XDG_DATA_HOME", stage.folder.path().c_str()); }
+    ~PlugInWindows() override { qputenv("XDG_DATA_HOME", dataHome); }
+
+    void insertEQ(int32_t instance, int slot = 1)
+    {
+        int32_t eq = 0;
+        while (PnPlugInRecordAt(eq)->id != 270)
+            ++eq;
+        ASSERT_TRUE(PnInsertSet(stage.document, instance, slot, eq));
+    }
+    void open(int slot)
+    {
+        const auto time = timeOf([&] { ASSERT_TRUE(manager->openPlugin(strip, slot)); });
+        reportTime("Opening a plug-in window", time, std::chrono::milliseconds(100));
+        window = manager->pluginControllers().last();
+    }
+    template <typename Widget>
+    Widget& control(const QString& name) const
+    {
+        for (auto* widget : window->findChildren<Widget*>()) {
+            if (widget->accessibleName() == name)
+                return *widget;
+        }
+        throw std::runtime_error("no control named " + name.toStdString());
+    }
+    void type(const QString& name, const QString& text) const
+    {
+        auto& field = control<QLineEdit>(name + " value");
+        field.selectAll();
+        QTest::keyClick(&field, Qt::Key_Delete);
+        QTest::keyClicks(&field, text);
+        QTest::keyClick(&field, Qt::Key_Return);
+    }
+    int32_t value(int slot, int index) const { return PnStripGetParam(stage.document, strip, slot, index); }
+    QString message() const { return control<QLabel>("Message").text(); }
+    void keepPicture(const char* name) const
+    {
+        if (const auto folder = qEnvironmentVariable("CORVINA_PICTURES"); !folder.isEmpty())
+            window->grab().save(folder + '/' + name);
+    }
+
+    const QByteArray dataHome = qgetenv("XDG_DATA_HOME");
+    Stage stage;
+    const int32_t strip = stage.addSampler(0);
+    const std::unique_ptr<CPnPluginManager> manager = CPnPluginManager::pluginManagerWithDocument(stage.document);
+    CPnPluginWindow* window = nullptr;
+};
+
+TEST_F(PlugInWindows, anEQIsInsertedTurnedBypassedAndRemovedWithoutAClick)
+{
+    stage.play(0.1);
+    stage.press(strip, 69);
+    stage.play(0.4);
+    const double level = stage.measure(0.2).peak;
+    const auto expectLevelAfter = [&](double decibels, const std::function<void()>& edit) {
+        stage.play(0.4, edit);
+        EXPECT_LT(stage.click(), 0.002) << decibels;
+        stage.play(0.3);
+        EXPECT_NEAR(20 * std::log10(stage.measure(0.2).peak / level), decibels, 0.1);
+    };
+    expectLevelAfter(0, [&] { insertEQ(strip); });
+    open(1);
+    type("Low Peak Frequency", "440 Hz");
+    expectLevelAfter(-12, [&] { type("Low Peak Gain", "-12"); });
+    window->refresh();
+    keepPicture("eq.png");
+    EXPECT_NEAR(control<PlugInCurveView>("Curve").points().boundingRect().top(), 0.25, 0.005);
+    expectLevelAfter(0, [&] { control<QPushButton>("Bypass").click(); });
+    expectLevelAfter(-12, [&] { control<QPushButton>("Bypass").click(); });
+    expectLevelAfter(0, [&] { PnInsertSet(stage.document, strip, 1, -1); });
+    const QPointer<QWidget> shown = window;
+    EXPECT_TRUE(eventually([&] { return !shown || !shown->isVisible(); }));
+}
+
+TEST_F(PlugInWindows, reportsTheUsersMovesButNotTheProgramsAlsoAfterThePlugInIsMadeAnew)
+{
+    std::vector<std::array<int32_t, 4>> changes;
+    PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
+        changes.push_back({change.slot, change.index, change.value, change.hint});
+    });
+    insertEQ(strip);
+    open(1);
+    PnStripSetParam(stage.document, strip, 1, peakGain, 300);
+    auto& slider = control<QSlider>("Low Peak Gain");
+    EXPECT_TRUE(eventually([&] { return slider.value() == 300; }));
+    EXPECT_EQ(control<QLineEdit>("Low Peak Gain value").text(), "+6.0 dB");
+
+    PnInsertSetData(stage.document, strip, 1, PnInsertGetData(stage.document, strip, 1));
+    slider.setValue(100);
+    type("Low Peak Gain", "loud");
+    type("Low Peak Gain", "");
+    PnApplicationIdle(stage.document);
+    EXPECT_EQ(changes, (decltype(changes) {{1, peakGain, 100, 0}, {1, peakGain, 240, 0}}));
+}
+
+TEST_F(PlugInWindows, savesAndStepsThroughSettingsAndRefusesBadOnes)
+{
+    insertEQ(strip);
+    open(1);
+    for (const char* gain : {"1", "2", "3"}) {
+        type("Low Peak Gain", gain);
+        window->saveSettingAs(QString("Up ") + gain);
+    }
+    for (const char* name : {"../Out", "a/b", "..", " "}) {
+        window->saveSettingAs(name);
+        EXPECT_NE(message(), "") << name;
+    }
+    const auto paths = PnPlugInSettingPaths(stage.document, strip, 1);
+    ASSERT_EQ(paths.size(), 3U);
+    control<QPushButton>("Next").click();
+    EXPECT_EQ(value(1, peakGain), 250);
+    EXPECT_EQ(control<QPushButton>("Setting").text(), "Up 1");
+
+    QFile::resize(QString::fromStdString(paths[1]), 60);
+    const auto foreign = stage.folder.path() / "Sampler.pst";
+    PnPlugInSaveFile(stage.document, strip, 0, foreign);
+    for (const std::string& path : {paths[1], foreign.string()}) {
+        window->loadSetting(QString::fromStdString(path));
+        EXPECT_TRUE(message().contains("could not be loaded"));
+        EXPECT_EQ(value(1, peakGain), 250);
+    }
+    control<QPushButton>("Next").click();
+    EXPECT_EQ(value(1, peakGain), 270) << "the damaged one is passed over";
+}
+
+TEST_F(PlugInWindows, aLinkedWindowShowsTheNextSlotThatIsOpened)
+{
+    const int32_t other = stage.addSampler(1);
+    insertEQ(other);
+    EXPECT_FALSE(manager->openPlugin(strip, 1));
+    open(0);
+    control<QPushButton>("Link").click();
+    EXPECT_TRUE(manager->openPlugin(other, 1));
+    EXPECT_EQ(manager->pluginControllers(), QList {window});
+    EXPECT_EQ(std::pair(window->channelStripIndex(), window->insert()), std::pair(other, 1));
+    EXPECT_EQ(window->windowTitle(), "Channel EQ");
+
+    manager->hideAllPlugins();
+    EXPECT_FALSE(window->isVisible());
+    manager->togglePlugin(other, 1);
+    EXPECT_TRUE(window->isVisible());
+    manager->togglePlugin(other, 1);
+    EXPECT_TRUE(manager->pluginControllers().isEmpty());
+}
+
+TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
+{
+    // Each is in tune at another key than its name says, so that one can hear which of them plays.
+    QStringList files;
+    for (const auto& [key, hertz] : {std::pair(48, 200), {60, 500}, {72, 1500}}) {
+        std::vector<float> samples(88200);
+        for (size_t i = 0; i < samples.size(); ++i)
+            samples[i] = float(0.5 * std::sin(2 * std::numbers::pi * hertz * double(i) / 44100));
+        const auto path = stage.folder.path() / "Bells" / ("Bell_" + std::to_string(key) + ".wav");
+        writeSound(path, samples);
+        files << QString::fromStdString(path);
+    }
+    open(0);
+    auto& form = *window->findChild<PlugInForm*>();
+    form.makeInstrument(files);
+    form.makeInstrument(files << "/nowhere/Lost.wav");
+    EXPECT_EQ(message(), "These files could not be read: Lost.wav.");
+    PnApplicationWaitForInstruments();
+    window->refresh();
+    auto& chooser = control<QComboBox>("Instrument");
+    EXPECT_EQ(chooser.currentText(), "Bells 2");
+    EXPECT_GE(chooser.findText("Bells"), 0);
+
+    stage.play(0.1);
+    for (const auto& [key, hertz] : {std::pair(36, 100.0), {54, 282.8}, {55, 374.6}, {72, 1500}}) {
+        stage.press(strip, key);
+        stage.play(0.4);
+        EXPECT_NEAR(stage.measure(0.2, 0.2).frequency, hertz, hertz / 50) << key;
+        stage.release(strip, key);
+    }
+
+    auto& groups = control<QListWidget>("Groups");
+    groups.setCurrentItem(groups.findItems("LFOs", Qt::MatchExactly).value(0));
+    type("LFO 1 Rate", "1/4");
+    EXPECT_EQ(value(0, 39), 12);
+    deliverEvents();
+    keepPicture("sampler.png");
+}
+
+TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
+{
+    const int32_t hybrid = Stage::plugIn("SAX2");
+    EXPECT_FALSE(PnPlugInIsOffered(hybrid));
+    const auto sound = stage.folder.path() / "Flat_69.wav";
+    writeSound(sound, std::vector<float>(1000, 0.5F));
+    const auto made = PnSamplerMakeInstrument(hybrid, {sound});
+    EXPECT_TRUE(PnPlugInIsOffered(hybrid));
+
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 0, hybrid));
+    ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, made.path), 0);
+    PnApplicationWaitForInstruments();
+    open(0);
+    control<QSlider>("Glide").setValue(70);
+    const auto stored = PnInsertGetData(stage.document, strip, 0);
+    PnInsertSet(stage.document, strip, 0, -1);
+    PnApplicationIdle(stage.document);
+    PnInsertSetData(stage.document, strip, 0, stored);
+    PnApplicationWaitForInstruments();
+    EXPECT_EQ(value(0, 3), 70);
+    EXPECT_EQ(PnPlugInParamText(stage.document, strip, 0, 1, value(0, 1)), "Flat_69");
+}
+
+}  // namespace
