@@ -92,8 +92,8 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsAbstractChannel>&
         // TODO(insertDoubleAction): a double click on any slot opens its window, in place of this item
         auto menu = editor().plugInMenuForSlot(0);
         menu->addSeparator();
-        menu->addAction(tr("Open Plug-in Window"), this, [this] { channel()->openPlugIn(0); })
-            ->setEnabled(channel()->currentPlugInForSlot(0) != nullptr);
+        menu->addAction(tr("Open Plug-in Window"), this, [this] { this->channel()->openPlugIn(0); })
+            ->setEnabled(this->channel()->currentPlugInForSlot(0) != nullptr);
         return menu;
     });
     m_levels = add(std::make_shared<WsLevelIndicatorCell>());
