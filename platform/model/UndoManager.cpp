@@ -12,7 +12,7 @@ UndoManager::UndoManager(QObject* parent) : QObject(parent) {}
 
 UndoManager::~UndoManager() = default;
 
-void UndoManager::registerUndo(std::function<void()> step)
+void UndoManager::registerUndoForTarget(const void* target, std::function<void()> step)
 {
     if (!satisfied(QThread::currentThread() == thread(), "undo is registered on the main thread") || m_disabled)
         return;
@@ -23,7 +23,7 @@ void UndoManager::registerUndo(std::function<void()> step)
             m_action.stateAfter = ++m_lastState;
         }
     }
-    m_action.steps.push_back(std::move(step));
+    m_action.steps.push_back({target, std::move(step)});
     if (m_run == Run::None) {
         setState(m_action.stateAfter);
         if (!m_isAutomatic && m_groups.empty())
@@ -67,7 +67,7 @@ void UndoManager::run(std::vector<Action>& from, std::vector<Action>& to, Run wh
     try {
         const QScopedValueRollback running(m_run, which);
         for (auto step = action.steps.rbegin(); step != action.steps.rend(); ++step)
-            (*step)();
+            step->call();
     } catch (...) {  // half undone, the document is as it never was before
         m_action = {};
         m_groups.clear();
@@ -138,7 +138,7 @@ void UndoManager::undoNestedGroup()
     while (m_action.steps.size() > group.firstStep) {
         const auto step = std::move(m_action.steps.back());
         m_action.steps.pop_back();
-        step();
+        step.call();
     }
     m_action.name = group.nameBefore;
     if (m_action.steps.empty())
@@ -157,6 +157,23 @@ void UndoManager::removeAllActions()
     const auto redo = std::exchange(m_redo, {});
     const auto steps = std::exchange(m_action.steps, {});
     m_endedGroup.reset();
+}
+
+void UndoManager::removeAllActionsWithTarget(const void* target)
+{
+    if (!target)
+        return;
+    const auto isOfTarget = [target](const RegisteredStep& step) { return step.target == target; };
+    for (auto& group : m_groups)
+        group.firstStep -= size_t(std::count_if(m_action.steps.begin(),
+            m_action.steps.begin() + qsizetype(std::min(group.firstStep, m_action.steps.size())), isOfTarget));
+    m_endedGroup.reset();
+    std::erase_if(m_action.steps, isOfTarget);
+    for (auto* actions : {&m_undo, &m_redo}) {
+        for (auto& action : *actions)
+            std::erase_if(action.steps, isOfTarget);
+        std::erase_if(*actions, [](const Action& action) { return action.steps.empty(); });
+    }
 }
 
 void UndoManager::setState(qint64 state)

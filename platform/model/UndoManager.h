@@ -38,7 +38,9 @@ public:
                 step(*target);
         });
     }
-    void registerUndo(std::function<void()> step);
+    void registerUndo(std::function<void()> step) { registerUndoForTarget(nullptr, std::move(step)); }
+    // A step that goes with removeAllActionsWithTarget(), which the target's owner calls before its end.
+    void registerUndoForTarget(const void* target, std::function<void()> step);
 
     // Names the action under way, for the menu. The name set last holds, so that of an operation wins over those of the
     // operations that it calls. Ignored while undoing and redoing, where an action keeps its name.
@@ -71,6 +73,8 @@ public:
     bool isUndoRegistrationEnabled() const { return m_disabled == 0; }
 
     void removeAllActions();
+    // Drops those steps from undo and redo, and the actions that have no others.
+    void removeAllActionsWithTarget(const void* target);
 
     // Tells where the document stands: a number that undo and redo bring back, and that no other change ever gives
     // again.
@@ -86,9 +90,13 @@ protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
+    struct RegisteredStep {
+        const void* target = nullptr;
+        std::function<void()> call;
+    };
     struct Action {
         QString name;
-        std::vector<std::function<void()>> steps;
+        std::vector<RegisteredStep> steps;
         qint64 stateBefore = 0;
         qint64 stateAfter = 0;
     };

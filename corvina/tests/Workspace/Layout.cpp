@@ -29,6 +29,24 @@ class Layout : public WithTwoPorts {};
 
 }  // namespace
 
+TEST_F(Layout, undoStepsOfAStageGoWithIt)
+{
+    Concert concert;
+    concert.undo.registerUndo([] {});
+    concert.undo.setActionName("Earlier");
+    concert.endAction();
+    concert.addKeyboard();
+    concert.endAction();
+    concert.addKeyboard({0, 50, 60, 20});
+    concert.undo.undo();
+    ASSERT_TRUE(concert.undo.canRedo());
+    ASSERT_NE(concert.undo.undoActionName(), "Earlier");
+
+    ASSERT_TRUE(concert.manager.loadData(concert.manager.saveData()));
+    EXPECT_FALSE(concert.undo.canRedo());
+    EXPECT_EQ(concert.undo.undoActionName(), "Earlier");
+}
+
 TEST_F(Layout, comesBackAsItWasSaved)
 {
     Concert concert;

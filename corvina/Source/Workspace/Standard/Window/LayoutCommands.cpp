@@ -208,8 +208,10 @@ void LayoutCommands::screenResolutionChangeToSize(const QSizeF& size)
     if (!stage || size == stage->trueViewSize())
         return;
     auto& undoManager = *stage->undoManager();
-    undoManager.registerUndo(
-        this, [old = stage->trueViewSize()](LayoutCommands& commands) { commands.screenResolutionChangeToSize(old); });
+    undoManager.registerUndoForTarget(&*stage, [commands = QPointer(this), old = stage->trueViewSize()] {
+        if (commands)
+            commands->screenResolutionChangeToSize(old);
+    });
     undoManager.setActionName(tr("Change Aspect Ratio"));
 
     stage->viewState()->setViewSize(size);

@@ -122,10 +122,10 @@ void WsStandardWorkspace::cleanupPlugins()
 
 // ---- Undo ----
 
-// The step does nothing once the document has another stage.
+// The step goes when the document gets another stage.
 void WsStandardWorkspace::registerUndo(std::function<void(WsStandardWorkspace&)> step, const QString& name)
 {
-    undoManager()->registerUndo([stage = std::weak_ptr(self(this)), step = std::move(step)] {
+    undoManager()->registerUndoForTarget(this, [stage = std::weak_ptr(self(this)), step = std::move(step)] {
         const auto workspace = stage.lock();
         if (!workspace || workspace->m_didTeardown)
             return;

@@ -88,8 +88,10 @@ bool WsWorkspaceManager::loadData(const std::optional<QByteArray>& data, QString
 
 void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPosition>& formerControls)
 {
-    if (m_standardWorkspace)
+    if (m_standardWorkspace) {
+        m_document->undoManager()->removeAllActionsWithTarget(m_standardWorkspace.get());
         m_standardWorkspace->teardown();
+    }
     if (layout.hardwareSetup != hardwareSetup())
         hardwareSetup()->setDocument(nullptr);
     layout.viewState->setWindowMode(viewState()->windowMode());

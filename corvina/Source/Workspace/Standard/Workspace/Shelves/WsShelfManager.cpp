@@ -211,7 +211,7 @@ void WsShelfManager::registerUndo(
     void (WsShelfManager::*step)(const WsShelfUndoRecord&), const WsShelfUndoRecord& record, const QString& name)
 {
     auto& undoManager = *m_standardWorkspace->undoManager();
-    undoManager.registerUndo([weak = std::weak_ptr(self(this)), step, record] {
+    undoManager.registerUndoForTarget(m_standardWorkspace, [weak = std::weak_ptr(self(this)), step, record] {
         if (const auto manager = weak.lock(); manager && manager->m_standardWorkspace) {
             (*manager.*step)(record);
             manager->m_standardWorkspace->setUpdateMatrix();  // for the tracking rectangles
