@@ -134,8 +134,8 @@ KxDSPPath ChannelEQ::GetXYPath(int32_t)
 
 void ChannelEQ::Coefficients::approach(const Coefficients& target, double share)
 {
-    for (const auto field : {&Coefficients::frequency, &Coefficients::damping, &Coefficients::input,
-             &Coefficients::bandPass, &Coefficients::lowPass})
+    for (const auto field :
+        {&Coefficients::damping, &Coefficients::input, &Coefficients::bandPass, &Coefficients::lowPass})
         this->*field += (target.*field - this->*field) * share;
 }
 
@@ -153,7 +153,9 @@ void ChannelEQ::Filter::play(std::span<Pair> frames)
 
 void ChannelEQ::Filter::glide(std::span<Pair> frames, int32_t framesLeft)
 {
+    const double frequencyStep = std::pow(target.frequency / now.frequency, 1.0 / framesLeft);  // even in pitch
     for (Pair& frame : frames) {
+        now.frequency *= frequencyStep;
         now.approach(target, 1.0 / framesLeft--);
         frame = Integrators(now.frequency, now.damping).step(now, frame, first, second);
     }

@@ -48,6 +48,7 @@ private:
         double lowPass = 0;
 
         bool isFlat() const { return input == 1 && bandPass == 0 && lowPass == 0; }
+        // All but the frequency.
         void approach(const Coefficients& target, double share);
     };
     struct Filter {
