@@ -169,11 +169,9 @@ void UndoManager::removeAllActionsWithTarget(const void* target)
             m_action.steps.begin() + qsizetype(std::min(group.firstStep, m_action.steps.size())), isOfTarget));
     m_endedGroup.reset();
     std::erase_if(m_action.steps, isOfTarget);
-    for (auto* actions : {&m_undo, &m_redo}) {
-        for (auto& action : *actions)
-            std::erase_if(action.steps, isOfTarget);
-        std::erase_if(*actions, [](const Action& action) { return action.steps.empty(); });
-    }
+    // Whole, as half an action would leave the document as it never was.
+    for (auto* actions : {&m_undo, &m_redo})
+        std::erase_if(*actions, [&](const Action& action) { return std::ranges::any_of(action.steps, isOfTarget); });
 }
 
 void UndoManager::setState(qint64 state)

@@ -73,7 +73,7 @@ public:
     bool isUndoRegistrationEnabled() const { return m_disabled == 0; }
 
     void removeAllActions();
-    // Drops those steps from undo and redo, and the actions that have no others.
+    // Drops the actions with such a step from undo and redo; of the action under way, only those steps.
     void removeAllActionsWithTarget(const void* target);
 
     // Tells where the document stands: a number that undo and redo bring back, and that no other change ever gives

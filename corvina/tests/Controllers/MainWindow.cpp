@@ -44,9 +44,12 @@ TEST_F(MainWindow, plugInWindowsFollowTheSelectionAndHideInLayoutMode)
 {
     auto& manager = *concert.document.pluginManager();
     auto& mixer = *controller->mixerViewController();
-    mixer.addInstrumentChannelStrip();
-    mixer.addInstrumentChannelStrip();
-    const auto channels = concert.document.currentNode()->channels();
+    WsChannels channels;
+    for (int count = 0; count < 2; ++count) {
+        mixer.addInstrumentChannelStrip();
+        channels += mixer.view()->selectedChannels();
+    }
+    ASSERT_EQ(channels.size(), 2);
     ASSERT_TRUE(channels.last()->openPlugIn(0));
     auto& window = *manager.pluginControllers().first();
     const auto press = [&](const QString& name) {
