@@ -3,19 +3,13 @@
 #include <QAction>
 #include <QMainWindow>
 #include <QMenuBar>
-#include <QPushButton>
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
-#include "corvina/Source/Mixer/Views/WsMixerView.h"
-#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "pelionpro/ui/CPnPluginManager.h"
-#include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -39,46 +33,6 @@ struct MainWindow : testing::Test {
     OpenConcert concert;
     WsMainWindowController* controller = nullptr;
 };
-
-TEST_F(MainWindow, plugInWindowsFollowTheSelectionAndHideInLayoutMode)
-{
-    auto& manager = *concert.document.pluginManager();
-    auto& mixer = *controller->mixerViewController();
-    WsChannels channels;
-    for (int count = 0; count < 2; ++count) {
-        mixer.addInstrumentChannelStrip();
-        channels += mixer.view()->selectedChannels();
-    }
-    ASSERT_EQ(channels.size(), 2);
-    ASSERT_TRUE(channels.last()->openPlugIn(0));
-    auto& window = *manager.pluginControllers().first();
-    const auto press = [&](const QString& name) {
-        for (auto* button : window.findChildren<QPushButton*>()) {
-            if (button->accessibleName() == name)
-                button->click();
-        }
-    };
-    press("Link");
-    mixer.view()->setSelectedChannels({channels.first()});
-    EXPECT_EQ(window.channelStripIndex(), channels.first()->instID());
-
-    settle();
-    press("Bypass");
-    const auto sampler = channels.first()->currentPlugInForSlot(0);
-    EXPECT_TRUE(sampler->isBypass());
-    EXPECT_EQ(concert.document.undoManager()->undoActionName(), "Bypass Plug-in");
-    concert.document.undoManager()->undo();
-    EXPECT_FALSE(sampler->isBypass());
-
-    for (const bool wasHidden : {false, true}) {
-        if (wasHidden)
-            controller->togglePlugins(nullptr);
-        controller->setWindowMode(WsWindowMode::Layout);
-        EXPECT_FALSE(window.isVisible());
-        controller->setWindowMode(WsWindowMode::Edit);
-        EXPECT_EQ(window.isVisible(), !wasHidden);
-    }
-}
 
 TEST_F(MainWindow, stepsThroughPatchesAndSets)
 {

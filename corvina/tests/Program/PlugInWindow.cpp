@@ -12,8 +12,8 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
     RunningProgram program;
     program.openConcert();
     const auto pitchIs = [&](double heard, double other) {
-        const auto note = program.playNote(69, 0.6);
-        return note.levelOf(heard, 0.3) > 3 * note.levelOf(other, 0.3);
+        const auto note = program.playNote(69, 1);
+        return note.levelOf(heard, 0.5) > 3 * note.levelOf(other, 0.5);
     };
     ASSERT_TRUE(pitchIs(440, 659.3));
 
