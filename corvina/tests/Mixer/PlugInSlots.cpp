@@ -116,6 +116,31 @@ TEST_F(PlugInSlots, mappingsFollowEveryMoveAndOneUndoBringsAllBack)
     EXPECT_EQ(nodeOf(*gainers[1]), node) << "it was never made anew";
 }
 
+TEST_F(PlugInSlots, theEQIsMadeOnceAndItsCurveFollowsItsControlsAlsoAfterAMove)
+{
+    constexpr int outputGain = 25;
+    int changes = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsAbstractChannel::EQChangedNotification, piano, [&] { ++changes; });
+    addMapped(piano, 1, -6);
+    EXPECT_EQ(piano->slotForEQCreateIfMissing(false), WsAbstractChannel::noSlot);
+
+    ASSERT_EQ(piano->slotForEQCreateIfMissing(true), 2);
+    endAction();
+    EXPECT_EQ(piano->slotForEQCreateIfMissing(true), 2);
+    EXPECT_EQ(changes, 1);
+    ASSERT_EQ(piano->EQPathPointsForSlot(2).size(), 128);
+    EXPECT_NEAR(piano->EQPathPointsForSlot(2)[64].y(), 0.5, 0.001);
+
+    const auto EQ = piano->currentPlugInForSlot(2);
+    PnStripSetParam(document.pelionDocument(), piano->instID(), 2, outputGain, EQ->valueLimitOfParam(outputGain) / 4);
+    ASSERT_TRUE(piano->movePlugInToChannelSlotReplacing(EQ, organ, 1, false));
+    EXPECT_EQ(changes, 2);
+    EXPECT_EQ(piano->slotForEQCreateIfMissing(false), WsAbstractChannel::noSlot);
+    ASSERT_EQ(organ->slotForEQCreateIfMissing(false), 1);
+    EXPECT_NEAR(organ->EQPathPointsForSlot(1)[64].y(), 0.25, 0.001) << "12 dB down";
+}
+
 TEST_F(PlugInSlots, theGainLeavesOneStripAndArrivesInTheOther)
 {
     piano->setIntPan(-64);
