@@ -73,3 +73,7 @@ endif()
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 find_package(Qt6 REQUIRED COMPONENTS Core Gui Network Widgets OpenGL OpenGLWidgets Test)
+if(TARGET Qt6::Test)
+    # Without the definitions that name this checkout's folders, which no test needs and ccache cannot share.
+    set_property(TARGET Qt6::Test PROPERTY INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
+endif()
