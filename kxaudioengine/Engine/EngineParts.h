@@ -10,6 +10,8 @@
 #include "kxaudioengine/Engine/Routing/PublishedPlan.h"
 #include "kxaudioengine/Engine/Streams/StreamDirectory.h"
 
+inline namespace kxaudioengine {
+
 // Sizes that hold from Init to Exit. Frames where nothing else is said.
 struct EngineSizes {
     Long deviceBlock = 1024;
@@ -103,3 +105,5 @@ struct EngineParts {
     NodeMaster nodeMaster = nullptr;
     Long deviceNumber = 0;
 };
+
+}  // namespace kxaudioengine

@@ -15,6 +15,8 @@ constexpr Long kAtOnce = INT32_MIN;
 // A signal has up to eleven channels, each in the slot of its speaker. GetChannelIDBitMask tells the slots of a format.
 constexpr int kNumChannelSlots = 11;
 
+inline namespace kxaudioengine {
+
 enum StreamKind : Long {
     kAudioStream = 0,   // a track: plays and records files
     kInputStream = 1,   // one input channel of the device
@@ -24,6 +26,8 @@ enum StreamKind : Long {
     kBusStream = 5,
     kMasterStream = 6
 };
+
+}  // namespace kxaudioengine
 constexpr int kNumStreamKinds = 7;
 
 // The stages of a block. Levels 0 to 6 run ahead of the device, each on a thread of its own; level 7 runs in the
@@ -40,6 +44,8 @@ enum TChannelMode : Long {
     kModeSurround = 4
 };
 
+inline namespace kxaudioengine {
+
 enum ActivityState : Long {
     kAwake = 0,
     kAsleep = 1,        // skipped, or running out its tail while the tail countdown lasts
@@ -51,6 +57,8 @@ enum FreezeState : Long {
     kFrozen = 1,            // plays its freeze file, all plug-ins bypassed
     kFrozenInstrument = 2   // the same, but the plug-ins after the instrument work on
 };
+
+}  // namespace kxaudioengine
 
 // Levels: 0x5A000000 is unity gain, and the gain grows with the square.
 constexpr Long kUnityLevel = 0x5A000000;

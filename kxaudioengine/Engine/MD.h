@@ -14,11 +14,15 @@
 
 class MDPlug;
 
+inline namespace kxaudioengine {
+
 // When the routing is compiled.
 enum class Compile {
     Later = 0,  // something has changed: with the next Idle or GetActMeters
     Now = 1,    // whatever is pending
 };
+
+}  // namespace kxaudioengine
 
 class MD : public CDriver {
 public:

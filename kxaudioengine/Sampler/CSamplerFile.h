@@ -15,8 +15,11 @@
 
 class CFileIO;
 class CSamplerInst;
-class SampleAudio;
 struct AudioFileInfo;
+
+inline namespace kxaudioengine {
+class SampleAudio;
+}  // namespace kxaudioengine
 
 class CSamplerFile : public CSamplerObject {
 public:

@@ -18,7 +18,10 @@
 
 class CSamplerInst;
 class CSamplerView;
+
+inline namespace kxaudioengine {
 struct OVTMidiEvent;
+}  // namespace kxaudioengine
 
 class MDSampler : public MDPlug {
 public:

@@ -11,6 +11,8 @@
 #include "kxaudioengine/Sampler/ModulationNames.h"
 #include "kxaudioengine/Sampler/SamplerValues.h"
 
+inline namespace kxaudioengine {
+
 class ModulationMatrix {
 public:
     // The nodes that hear a source. Keys and velocities are read when a note starts, for what is settled then, and
@@ -113,3 +115,5 @@ private:
     std::array<NodeList, kNumModDests> m_destinations;
     bool m_isSampleSelectedAtNoteOn = true;
 };
+
+}  // namespace kxaudioengine

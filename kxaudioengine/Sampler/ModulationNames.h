@@ -5,6 +5,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 // Controllers 1 to 120 are sources by their own numbers.
 enum ModSource : Long {
     kSourceSideChain = -17,
@@ -21,6 +23,8 @@ enum ModSource : Long {
     kSourceVelocity = -3,
     kSourceNone = -1
 };
+
+}  // namespace kxaudioengine
 
 enum eModDest : Long {
     kDestNone = 0,

@@ -5,6 +5,8 @@
 
 #include "kxaudioengine/Sampler/SamplerValues.h"
 
+inline namespace kxaudioengine {
+
 // Reads the values of one record, in their order.
 class OldSamplerSettings {
 public:
@@ -34,3 +36,5 @@ private:
         Long secondValue = 0;
     } m_kept;
 };
+
+}  // namespace kxaudioengine

@@ -7,7 +7,11 @@
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
 class SampleAudio;
+}  // namespace kxaudioengine
+
+inline namespace kxaudioengine {
 
 // Room for a stretch of samples that have to be converted before they can be played. Used by one thread at a time.
 class TempCache {
@@ -71,3 +75,5 @@ private:
     const NToFloatConverter m_converter;
     std::unique_ptr<uint8_t[], Free> m_memory;
 };
+
+}  // namespace kxaudioengine

@@ -8,6 +8,8 @@
 #include "kxaudioengine/Sampler/Fade.h"
 #include "kxaudioengine/Sampler/SampleAudio.h"
 
+inline namespace kxaudioengine {
+
 // Room for frames that have to be put together. One for each playing thread will do.
 struct StreamScratch {
     static constexpr Long kFrames = 1024;
@@ -64,3 +66,5 @@ private:
     void copy(float* to, int channel, Long first, Long count, StreamScratch& scratch) const;
     void copyRun(float* to, int channel, Long first, Long count, TempCache& cache) const;
 };
+
+}  // namespace kxaudioengine

@@ -7,6 +7,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 enum SamplerControl : short {
     kControlInstrument = 1,
     kControlEdit,
@@ -62,7 +64,11 @@ enum SamplerControl : short {
     kControlNextInstrument,
     kControlCutoffOnOff         // for category samplers: cutoff and filter in one
 };
+
+}  // namespace kxaudioengine
 constexpr int kNumSamplerControls = 157;  // with 0, which is none
+
+inline namespace kxaudioengine {
 
 // The controls of a modulation slot, from its first one.
 enum SlotControl : short {
@@ -77,11 +83,15 @@ enum SlotControl : short {
     kSlotBypass,
     kNumSlotControls
 };
+
+}  // namespace kxaudioengine
 constexpr int kNumSlots = 10;
 constexpr short slotControl(int slot, SlotControl control)
 {
     return short(kControlFirstSlot + slot * kNumSlotControls + control);
 }
+
+inline namespace kxaudioengine {
 
 enum MonoMode : Long { kPoly, kMono, kLegato };
 
@@ -100,8 +110,11 @@ struct SamplerControlInfo {
     static constexpr uint16_t kNotStored = 16;
     short pairedControl() const { return short(flags >> 24); }
 };
+
 // How a value is written: bits 0 to 2 are its decimals.
 enum NumberFormat : uint16_t { kDecimals = 7, kPlus = 8, kPlusMinus = 16 };
+
+}  // namespace kxaudioengine
 constexpr uint32_t kControlMovesNoFader = 0x100;
 
 extern const std::array<SamplerControlInfo, kNumSamplerControls> gSamplerControl;

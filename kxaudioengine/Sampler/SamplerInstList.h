@@ -6,6 +6,8 @@
 
 #include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 
+inline namespace kxaudioengine {
+
 class SamplerInstList : public MDSamplerInstManager {
 public:
     void InstrumentsChanged() override {}
@@ -49,3 +51,5 @@ protected:
 private:
     std::vector<CSamplerInst*> m_instruments;  // they end their listing themselves
 };
+
+}  // namespace kxaudioengine

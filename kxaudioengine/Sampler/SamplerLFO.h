@@ -3,6 +3,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 // Random numbers of one sampler.
 class SamplerRandom {
 public:
@@ -32,6 +34,8 @@ struct SamplerLFO {
     // The same from 0 to 127; 127 when it stands still.
     Long stepSource(Long period, LFOWaveform waveform, Long frames, SamplerRandom& random);
 };
+
+}  // namespace kxaudioengine
 
 // The period under a modulation of its speed: above 0 faster, below 0 slower.
 Long modulatedPeriod(Long period, Long speed);

@@ -15,6 +15,8 @@
 #include "kxaudioengine/Sampler/SamplerVoices.h"
 #include "kxaudioengine/Sampler/VoiceRenderer.h"
 
+inline namespace kxaudioengine {
+
 class SamplerPlayer {
 public:
     SamplerPlayer(const SamplerValues& values, double sampleRate, Long largestBlock, int numOutputs);
@@ -91,3 +93,5 @@ private:
     size_t m_firstEvent = 0;
     size_t m_numEvents = 0;
 };
+
+}  // namespace kxaudioengine

@@ -8,6 +8,8 @@
 
 #include "platform/base/Bytes.h"
 
+inline namespace kxaudioengine {
+
 // What an object is. The numbers are those of its lists and of files.
 enum SamplerType : int32_t {
     kSamplerInst = 0,
@@ -17,8 +19,12 @@ enum SamplerType : int32_t {
     kSamplerDefaults = 4,
     kSamplerVSLData = 5
 };
+
+}  // namespace kxaudioengine
 constexpr int kNumSamplerLists = 5;  // of the types 1 to 5
 constexpr int32_t kAllSamplerTypes = -1;
+
+inline namespace kxaudioengine {
 
 enum SamplerFlags : uint32_t {
     kObjectPlugInMark = 0x1,        // for plug-ins
@@ -58,6 +64,7 @@ enum ZoneFlags : uint8_t {
     kZoneVelocityOn = 8,     // the velocity range counts
     kZoneOwnOutput = 0x40    // the zone's output counts, not its group's
 };
+
 enum LoopFlags : uint8_t {
     kLoopOn = 1,
     kLoopEqualPower = 2,
@@ -104,7 +111,9 @@ struct SamplerZone {
 };
 
 enum GroupFlags : uint8_t { kGroupNew = 1, kGroupReleaseDecay = 0x40 };
+
 enum GroupTrigger : uint8_t { kTriggerKeyDown = 0, kTriggerKeyRelease = 1, kTriggerNever = 2 };
+
 // What must hold for the zones of a group to play.
 enum SelectBy : uint8_t {
     kSelectNothing = 0,
@@ -193,6 +202,8 @@ struct SamplerDefaults {
     std::array<uint8_t, kNumSlots> ids {};  // 0: an empty slot
     std::array<int16_t, kNumSlots> values {};
 };
+
+}  // namespace kxaudioengine
 
 static_assert(sizeof(SamplerObject) == 84 && sizeof(SamplerInst) == 40 && sizeof(SamplerZone) == 108);
 static_assert(sizeof(SamplerGroup) == 120 && sizeof(SamplerFile) == 336 && sizeof(SamplerDefaults) == 304);

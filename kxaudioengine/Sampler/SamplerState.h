@@ -9,7 +9,12 @@
 #include "kxaudioengine/Sampler/SamplerLFO.h"
 
 class CSamplerInst;
+
+inline namespace kxaudioengine {
 class ZoneMatrix;
+}  // namespace kxaudioengine
+
+inline namespace kxaudioengine {
 
 struct SamplerState {
     SamplerState(const SamplerValues& allValues, double rate, int outputs)
@@ -43,3 +48,5 @@ struct SamplerState {
     bool isLegato() const { return values[kControlMonoMode] == kLegato; }
     Long framesOf(double milliseconds) const { return Long(milliseconds * sampleRate * 0.001); }
 };
+
+}  // namespace kxaudioengine

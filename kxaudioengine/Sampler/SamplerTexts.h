@@ -5,10 +5,14 @@
 
 #include "kxaudioengine/Sampler/SamplerValues.h"
 
+inline namespace kxaudioengine {
+
 struct SamplerTextStyle {
     bool isShort = false;       // for at most 12 characters
     bool hasSideChain = true;
 };
+
+}  // namespace kxaudioengine
 
 // The text of a value of any control but those of the instrument and the options. An amount's text depends on where its
 // slot's modulation goes.

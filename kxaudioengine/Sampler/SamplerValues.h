@@ -8,6 +8,8 @@
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Sampler/SamplerControls.h"
 
+inline namespace kxaudioengine {
+
 class SamplerValues {
 public:
     Long operator[](int control) const { return m_values[size_t(control)]; }
@@ -36,3 +38,5 @@ private:
     std::array<Relaxed<Long>, kNumSamplerControls> m_values;
     std::atomic<uint32_t> m_numChanges = 1;
 };
+
+}  // namespace kxaudioengine

@@ -10,6 +10,8 @@
 #include "kxaudioengine/Sampler/CSamplerVoice.h"
 #include "kxaudioengine/Sampler/SamplerState.h"
 
+inline namespace kxaudioengine {
+
 class SamplerVoices {
 public:
     static constexpr int kNumBanks = 9;
@@ -98,3 +100,5 @@ private:
     Long m_heldKeys = 0;
     Long m_lastKey = 60;
 };
+
+}  // namespace kxaudioengine

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <cstdint>
 
+inline namespace kxaudioengine {
+
 struct OVTMidiEvent {
     int32_t time = 0;
     uint8_t status = 0;
@@ -31,6 +33,8 @@ struct VSLInterface {
     void (*VSLSetState)(void* handle, const void* state, int32_t length);
     int32_t (*VSLGetState)(void* handle, void* state);  // with null, only the length
 };
+
+}  // namespace kxaudioengine
 
 // Null without the extension.
 extern std::atomic<const VSLInterface*> gVSL_Interface;

@@ -8,6 +8,8 @@
 #include "frameworks/KxDSP/Eight.h"
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 // How a voice reads its sample: frames `stride` floats apart, a place among them as a 32.32 fixed-point number, and the
 // way from one place to the next, which may change by a little each time.
 struct ReadCourse {
@@ -18,6 +20,8 @@ struct ReadCourse {
     int64_t step;
     int64_t stepChange;
 };
+
+}  // namespace kxaudioengine
 // Makes sound by a curve through three frames. Answers the place that it comes to. `right` is null when only one
 // channel is wanted.
 int64_t resample(float* left, float* right, Long count, const ReadCourse& course);
@@ -25,27 +29,37 @@ int64_t resample(float* left, float* right, Long count, const ReadCourse& course
 // Lays eight voices side by side.
 void interleave(Eight* sound, const std::array<const float*, kNumLanes>& voices, Long count);
 
+inline namespace kxaudioengine {
+
 // Gains on their way: after every frame they move on by `step`.
 struct GainCourse {
     Eight gain;
     Eight step;
 };
+
+}  // namespace kxaudioengine
 void applyGains(Eight* sound, Long count, const GainCourse& course);
 void mixWithGains(Eight* mix, const Eight* sound, Long count, const GainCourse& course);
+
+inline namespace kxaudioengine {
 
 // The same for the left and the right channel of different outputs at once.
 struct MixPair {
     Eight* left;
     Eight* right;
 };
+
 struct SoundPair {
     const Eight* left;
     const Eight* right;
 };
+
 struct GainPair {
     GainCourse left;
     GainCourse right;
 };
+
+}  // namespace kxaudioengine
 void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains);
 
 // The sum of eight voices.

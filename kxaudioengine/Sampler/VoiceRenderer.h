@@ -10,6 +10,8 @@
 #include "kxaudioengine/Sampler/SamplerVoices.h"
 #include "kxaudioengine/Sampler/VoiceLoops.h"
 
+inline namespace kxaudioengine {
+
 struct SamplerOutputs {
     static constexpr int kMost = 16;
     std::array<float*, kMost> channels {};  // null: not there
@@ -76,3 +78,5 @@ private:
     std::array<bool, SamplerVoices::kNumBanks> m_wasStereo {};  // what the filters remember of the last stretch
     std::array<bool, SamplerVoices::kNumBanks> m_wasFiltered {};
 };
+
+}  // namespace kxaudioengine

@@ -26,6 +26,8 @@
 class CSamplerGroup;
 class CSamplerInst;
 
+inline namespace kxaudioengine {
+
 class ZoneMatrix {
 public:
     static constexpr int kNumKeys = 128;
@@ -83,3 +85,5 @@ private:
     std::array<size_t, kNumKeys> m_first {};
     std::vector<Entry> m_entries;
 };
+
+}  // namespace kxaudioengine

@@ -26,6 +26,8 @@ struct CChunkData {
     int64_t nextPosition = 0;  // behind it and its pad byte
 };
 
+inline namespace kxfiles {
+
 // What finding and adding a chunk answer. Errors are negative.
 enum ChunkStatus : int32_t {
     kChunkDone = 1,
@@ -38,6 +40,8 @@ enum ChunkStatus : int32_t {
     kChunkNotWritable = -6,  // the file is not open for writing
     kChunkNotReplaced = -7,  // the old chunks cannot be removed
 };
+
+}  // namespace kxfiles
 
 class CAudioFileIO : public CFileIO {
 public:

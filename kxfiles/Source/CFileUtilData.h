@@ -9,9 +9,13 @@
 // Turns the data in place from the file's byte order to the machine's (`toHost` 1) or back (0). May be null.
 using ChunkSwapCallback = void (*)(void* data, int32_t size, int8_t toHost);
 
+inline namespace kxfiles {
+
 enum AddDataFlags : uint32_t {
     kUnlessFileHasTransients = 1,  // a file with chunks that describes its own transients is left alone
 };
+
+}  // namespace kxfiles
 
 // Stores the chunk's data in place of earlier ones; the chunk is then in the file's byte order. Answers 0, a FileStatus
 // or a negative ChunkStatus. An old side file stays when the new one cannot be written.

@@ -36,11 +36,15 @@ uint32_t CFileUtilFileType(const CFileRef& file);
 
 // ---- extensions of names
 
+inline namespace kxfiles {
+
 enum StereoExtensionFlags : uint32_t {
     kCutExtension = 1,
     kAnswerPosition = 2,       // where the extension begins, in place of its stereo index
     kAlsoPlainExtensions = 4,  // cuts the extension of a file that is no half of a pair, too, and answers -2
 };
+
+}  // namespace kxfiles
 // The stereo index of the name's extension, or -1.
 int CFileUtilHasStereoExtension(std::string& name, uint32_t flags);
 int CFileUtilHasStereoExtension(std::string_view name);

@@ -10,6 +10,8 @@
 #include "kxfiles/Source/FileSystem.h"
 #include "platform/base/plist/PropertyList.h"
 
+inline namespace kxfiles {
+
 class FileAlias {
 public:
     // Takes the bytes of a record, which need not be one of this system's.
@@ -34,3 +36,5 @@ public:
 private:
     std::vector<uint8_t> m_record;
 };
+
+}  // namespace kxfiles

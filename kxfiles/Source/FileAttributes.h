@@ -8,12 +8,16 @@
 #include <string>
 #include <string_view>
 
+inline namespace kxfiles {
+
 // Four-character codes, 0 for none, and flags.
 struct FinderInfo {
     uint32_t type = 0;
     uint32_t creator = 0;
     uint16_t flags = 0;
 };
+
+}  // namespace kxfiles
 
 FinderInfo readFinderInfo(const std::string& path);
 bool writeFinderInfo(const std::string& path, const FinderInfo& info);

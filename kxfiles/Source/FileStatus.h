@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+inline namespace kxfiles {
+
 enum FileStatus : int32_t {
     kFileOk = 0,
     kFileFailed = -1,  // without a more exact reason
@@ -34,6 +36,8 @@ enum FileStatus : int32_t {
     kFileAccessDenied = -5000,
     kFileFolderNotEmpty = -5007
 };
+
+}  // namespace kxfiles
 
 // The status for an `errno` of the system; 0 for 0.
 int32_t fileStatusFromErrno(int error);

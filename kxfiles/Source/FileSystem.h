@@ -33,6 +33,8 @@ struct FSSpec {
     std::string name;
 };
 
+inline namespace kxfiles {
+
 struct Volume {
     int16_t number = FSSpec::kNoVolume;  // the same while the program runs
     std::string name;
@@ -40,6 +42,8 @@ struct Volume {
     bool isReadOnly = false;
     bool isNetwork = false;
 };
+
+}  // namespace kxfiles
 
 namespace filesystem {
 

@@ -12,6 +12,8 @@
 #include <string_view>
 #include <vector>
 
+inline namespace kxfiles {
+
 class ResourceFork {
 public:
     // Reads the resources of the file with that path. Without a sidecar there are none; of a damaged one, those before
@@ -45,6 +47,8 @@ private:
     std::vector<Resource> m_resources;
     int32_t m_readStatus = 0;
 };
+
+}  // namespace kxfiles
 
 std::string sidecarPath(const std::string& path);
 // The length of the resource fork in the file's sidecar; 0 when it has none.

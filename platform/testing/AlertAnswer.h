@@ -15,6 +15,8 @@
 #include <QPushButton>
 #include <QTimer>
 
+inline namespace platform_testing {
+
 class AlertAnswer : public QObject {
 public:
     enum Silence { AskAgain, DontAskAgain };
@@ -53,3 +55,5 @@ private:
     const Silence m_silence;
     QStringList m_messages;
 };
+
+}  // namespace platform_testing

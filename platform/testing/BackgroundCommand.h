@@ -10,6 +10,8 @@
 #include <string>
 #include <string_view>
 
+inline namespace platform_testing {
+
 class BackgroundCommand {
 public:
     // `command` is one program with its arguments, in the shell's syntax. It also ends when the calling thread dies.
@@ -30,3 +32,5 @@ private:
     int m_output;
     pid_t m_process = 0;
 };
+
+}  // namespace platform_testing

@@ -5,6 +5,8 @@
 
 #include <sys/resource.h>
 
+inline namespace platform_testing {
+
 class FileSizeLimit {
 public:
     explicit FileSizeLimit(rlim_t length) : m_oldHandler(std::signal(SIGXFSZ, SIG_IGN))
@@ -25,3 +27,5 @@ private:
     void (*m_oldHandler)(int);
     rlimit m_old {};
 };
+
+}  // namespace platform_testing

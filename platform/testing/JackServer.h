@@ -13,6 +13,8 @@
 #include "platform/testing/BackgroundCommand.h"
 #include "platform/testing/Sound.h"
 
+inline namespace platform_testing {
+
 class JackServer {
 public:
     // Waits until the server answers. On the test's main thread, before it starts others that use JACK.
@@ -45,3 +47,5 @@ private:
     uint32_t m_period;
     std::optional<BackgroundCommand> m_server;
 };
+
+}  // namespace platform_testing

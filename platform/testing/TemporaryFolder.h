@@ -8,6 +8,8 @@
 #include <string>
 #include <string_view>
 
+inline namespace platform_testing {
+
 class TemporaryFolder {
 public:
     TemporaryFolder()
@@ -39,3 +41,5 @@ public:
 private:
     std::filesystem::path m_path;
 };
+
+}  // namespace platform_testing

@@ -5,6 +5,8 @@
 
 #include <sys/types.h>
 
+inline namespace platform_testing {
+
 class VirtualScreen {
 public:
     // Returns when the server takes clients. Throws std::runtime_error when it cannot be started.
@@ -16,3 +18,5 @@ public:
 private:
     pid_t m_process = 0;
 };
+
+}  // namespace platform_testing

@@ -11,6 +11,8 @@
 #include "platform/testing/BackgroundCommand.h"
 #include "platform/testing/TemporaryFolder.h"
 
+inline namespace platform_testing {
+
 class WindowManager {
 public:
     // Returns when it manages new windows. It takes no key combinations away from them, and animates nothing.
@@ -20,3 +22,5 @@ private:
     TemporaryFolder m_folder;
     std::optional<BackgroundCommand> m_openbox;
 };
+
+}  // namespace platform_testing

@@ -17,6 +17,8 @@ namespace mapping {
 class Table;
 }
 
+inline namespace performance_engine {
+
 // Where events come in: a port, and a channel from 1 to 16. As a filter it may be all ports, and 0 for any channel.
 struct MIDIInput {
     WsMIDIPortReference port;
@@ -86,6 +88,8 @@ struct Performance {
     // The node stays while keys or the sustain pedal are held.
     bool defersPatchChange = false;
 };
+
+}  // namespace performance_engine
 
 // Any of the arguments may be null. In a layout without keyboards all inputs play the first one, so that a concert
 // sounds before its layout has been made.

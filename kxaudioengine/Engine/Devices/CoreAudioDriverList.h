@@ -12,6 +12,8 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "platform/audio/AudioEvents.h"
 
+inline namespace kxaudioengine {
+
 struct CoreAudioDriverInfo {
     std::string name;        // of the input device, if the entry has one
     std::string outputName;  // of the output device, if the entry has one
@@ -23,6 +25,8 @@ struct CoreAudioDriverInfo {
     eApogeeDeviceID apogeeModel {};
     uint32_t transport = 0;     // a four-character code, or 0; 'bltn' is part of the machine
 };
+
+}  // namespace kxaudioengine
 
 // A device name that stands for whatever the system prefers.
 constexpr const char* kSystemDefaultDevice = "System Default";

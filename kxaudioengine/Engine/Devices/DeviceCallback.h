@@ -11,8 +11,6 @@
 inline namespace kxaudioengine {
 class ProcessThreads;
 class StreamProcessor;
-}  // namespace kxaudioengine
-
 // One side of a period.
 template <typename Sample>
 struct DeviceBuffers {
@@ -84,3 +82,5 @@ private:
     SoundBuffer m_scratch;
     SoundBuffer m_silence;
 };
+
+}  // namespace kxaudioengine

@@ -6,6 +6,8 @@
 #include "kxaudioengine/Engine/EngineTypes.h"
 #include "platform/base/Clock.h"
 
+inline namespace kxaudioengine {
+
 struct DeviceMoment {
     Long position = 0;  // frames
     uint32_t time = 0;  // the lower half of microsecondsNow()
@@ -19,6 +21,8 @@ struct DeviceMoment {
         return position + int64_t(elapsed) * rate / 1'000'000;
     }
 };
+
+}  // namespace kxaudioengine
 static_assert(std::atomic<DeviceMoment>::is_always_lock_free);
 
 // Positions wrap.

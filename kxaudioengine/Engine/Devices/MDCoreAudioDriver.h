@@ -15,12 +15,12 @@
 #include "platform/audio/AudioDevice.h"
 #include "platform/base/HandoffQueue.h"
 
+inline namespace kxaudioengine {
 struct CoreAudioDriverInfo;
+}  // namespace kxaudioengine
 
 inline namespace kxaudioengine {
 struct InputGain;
-}  // namespace kxaudioengine
-
 // What the devices add to the engine's errors.
 enum DeviceError : Long {
     // Init:
@@ -32,6 +32,8 @@ enum DeviceError : Long {
     // Idle: the device has changed so much that the host should make a new engine.
     kDeviceChanged = -10111
 };
+
+}  // namespace kxaudioengine
 
 class MDCoreAudioDriver : public MD {
 public:

@@ -9,6 +9,8 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
+inline namespace kxaudioengine {
+
 class SRConvert {
 public:
     // Makes up to `wanted` frames from up to `available` ones, which lie `stride` samples apart. Answers how many it
@@ -41,3 +43,5 @@ private:
     double m_phase = 0;  // from 0 to the unit
     double m_step = 0;   // at the end of the last call
 };
+
+}  // namespace kxaudioengine

@@ -3,6 +3,8 @@
 
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 
+inline namespace kxaudioengine {
+
 struct AutomationListener {
     CPlugIn::AutomationCallback callback = nullptr;
     void* refCon = nullptr;
@@ -13,3 +15,5 @@ struct AutomationListener {
             callback(refCon, control, TAutoCallbackHint(hint));
     }
 };
+
+}  // namespace kxaudioengine

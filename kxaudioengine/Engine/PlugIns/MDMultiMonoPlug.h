@@ -11,11 +11,15 @@
 #include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 
+inline namespace kxaudioengine {
+
 // Where the settings of the first group lie in a wrapper's settings.
 struct MultiMonoSettingInfo {
     Long offset = 0;
     Long size = 0;
 };
+
+}  // namespace kxaudioengine
 // False, with all of the bytes in `info`, for other settings and damaged ones.
 bool MultiMonoSettingGetInfo(MultiMonoSettingInfo* info, const void* settings, Long size);
 

@@ -16,12 +16,17 @@
 #include "kxaudioengine/Engine/Playing/SmoothGain.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugBuses.h"
 
-class ChannelMemory;
 class MD;
 class MDAudioDataProvider;
 class MDDelayLine;
 class MDStream;
 struct MidiRegion;
+
+inline namespace kxaudioengine {
+class ChannelMemory;
+}  // namespace kxaudioengine
+
+inline namespace kxaudioengine {
 
 enum PlugFlags : Long {
     kPlugBypassed = 1,
@@ -29,6 +34,8 @@ enum PlugFlags : Long {
     kPlugFreezeBypassed = 4,
     kPlugTooLate = 8           // bypassed by the low-latency mode
 };
+
+}  // namespace kxaudioengine
 
 class MDPlug : public CPlugIn {
 public:

@@ -7,8 +7,11 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-class ReWireDevice;
 struct MidiRegion;
+
+inline namespace kxaudioengine {
+class ReWireDevice;
+}  // namespace kxaudioengine
 
 // ---- For the host
 

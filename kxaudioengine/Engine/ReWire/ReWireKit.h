@@ -13,6 +13,8 @@
 
 constexpr int kReWireMostChannels = 256;
 
+inline namespace kxaudioengine {
+
 struct ReWireDeviceInfo {
     std::string name;
     std::vector<std::string> channelNames;  // one for each audio channel
@@ -25,7 +27,11 @@ struct ReWireBusInfo {
     std::string name;
     std::map<int, std::string> channelNames;  // by channel, 0 to 15
 };
+
+}  // namespace kxaudioengine
 using ReWireBuses = std::map<int, ReWireBusInfo>;  // by bus number
+
+inline namespace kxaudioengine {
 
 struct ReWireMidiEvent {
     int32_t frame = 0;  // within the block
@@ -97,3 +103,5 @@ struct ReWireKit {
     OpenResult openResult = OpenResult::Opened;
     bool refusesToClose = false;
 };
+
+}  // namespace kxaudioengine

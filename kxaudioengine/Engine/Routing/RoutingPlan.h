@@ -11,11 +11,14 @@
 
 #include "kxaudioengine/Engine/EngineTypes.h"
 
-class ChannelMemory;
 class MDDelayLine;
 class MDPlug;
 class MDStream;
 struct MDVolume;
+
+inline namespace kxaudioengine {
+class ChannelMemory;
+}  // namespace kxaudioengine
 
 inline namespace kxaudioengine {
 

@@ -10,6 +10,8 @@
 // Bytes of all engine buffers of the process. From any thread.
 int64_t engineMemoryInUse();
 
+inline namespace kxaudioengine {
+
 // A cleared buffer of floats, aligned for vector code; empty when there was no memory for it.
 class SoundBuffer {
 public:
@@ -28,3 +30,5 @@ private:
     };
     std::unique_ptr<float[], Free> m_data { nullptr, Free { 0 } };
 };
+
+}  // namespace kxaudioengine

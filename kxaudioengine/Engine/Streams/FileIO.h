@@ -12,6 +12,8 @@ class MDStream;
 struct CAudioFileBlock;
 struct MDMem;
 
+inline namespace kxaudioengine {
+
 struct FileIO {
     enum Status : Long { Failed = -1, Issued = 0, Read = 1, Converted = 3 };
     enum Mode : Long {
@@ -56,3 +58,5 @@ struct FileIO {
     AREGION region;              // flags, transpose, key, tempo and time map
     CAudioFileBlock* cacheBlock = nullptr;  // no longer being filled once this read is converted
 };
+
+}  // namespace kxaudioengine

@@ -9,7 +9,9 @@
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
 
+inline namespace kxaudioengine {
 struct FileIO;
+}  // namespace kxaudioengine
 
 // One block. The playing threads share it: a level writes only frames that no other level works on.
 struct MDMem {
@@ -38,6 +40,8 @@ struct MDMem {
     void clearUpTo(Long end);
     Long cleared = INT32_MAX;  // frames; at least `frames` when nothing is left to clear
 };
+
+inline namespace kxaudioengine {
 
 // Owns the blocks. Streams that hear another stream's sound share its memory.
 class ChannelMemory {
@@ -74,3 +78,5 @@ private:
     std::vector<SoundBuffer> m_buffers;
     uint32_t m_slots = 0;
 };
+
+}  // namespace kxaudioengine

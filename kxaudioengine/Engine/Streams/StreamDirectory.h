@@ -8,6 +8,8 @@
 
 #include "kxaudioengine/Engine/Streams/MDStream.h"
 
+inline namespace kxaudioengine {
+
 class StreamDirectory {
 public:
     using Streams = std::vector<std::shared_ptr<MDStream>>;
@@ -30,3 +32,5 @@ private:
     std::array<Streams, 8> m_kinds;
     std::array<std::array<MDStream*, 256>, 6> m_table {};
 };
+
+}  // namespace kxaudioengine

@@ -12,7 +12,11 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "platform/base/Bytes.h"
 
+inline namespace kxfiles {
 class ResourceFork;
+}  // namespace kxfiles
+
+inline namespace kxfiles {
 
 // How a file changed whose header is to be corrected.
 struct AudioFileUpdate {
@@ -60,6 +64,8 @@ struct AudioFileReading {
     int32_t regionsFound = 0;
 };
 
+}  // namespace kxfiles
+
 // The readers of the formats: they answer the number of frames, or why the file cannot be described.
 constexpr int32_t kNoAudioData = -1;
 constexpr int32_t kCompressedWAVE = -2;
@@ -100,6 +106,8 @@ int32_t framesInBytes(const AudioFileInfo& info, int64_t numBytes);
 void takeEmbeddedData(AudioFileReading& reading, eGetDataType type, int64_t offset, int64_t size, int64_t& infoOffset,
                       int32_t& infoSize);
 
+inline namespace kxfiles {
+
 // A table of records of which each names a transient's position.
 struct TransientTable {
     int64_t offset = 0;  // of the first record in the file
@@ -109,7 +117,11 @@ struct TransientTable {
     bool beginsWithKind = false;  // the first 16 bits are 1 in a transient; any other record ends the table
     ByteOrder order = ByteOrder::Big;
 };
+
+}  // namespace kxfiles
 void readTransients(AudioFileReading& reading, const TransientTable& table);
+
+inline namespace kxfiles {
 
 // A region as a chunk or a resource has it, in frames.
 struct StoredRegion {
@@ -120,6 +132,8 @@ struct StoredRegion {
     int64_t timestamp = 0;
     std::string_view name;
 };
+
+}  // namespace kxfiles
 // Counts the region, cut to the file's frames, and copies it if it is wanted.
 void takeRegion(AudioFileReading& reading, const StoredRegion& stored);
 

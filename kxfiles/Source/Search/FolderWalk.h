@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+inline namespace kxfiles {
+
 class FolderWalk {
 public:
     using Deadline = std::chrono::steady_clock::time_point;
@@ -38,6 +40,8 @@ private:
     std::string m_folderToEnter;
     std::vector<std::filesystem::directory_iterator> m_levels;
 };
+
+}  // namespace kxfiles
 
 // The roots of the mounted volumes but that one.
 std::vector<std::string> otherVolumeRoots(const std::string& root);

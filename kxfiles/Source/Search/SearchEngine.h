@@ -12,6 +12,8 @@
 #include "kxfiles/Source/CFileRef.h"
 #include "kxfiles/Source/Search/FolderWalk.h"
 
+inline namespace kxfiles {
+
 class SearchEngine {
 public:
     enum VolumeKind : int32_t { kLocalVolumes = 0, kNetworkVolumes = 1, kAllVolumes = 2 };
@@ -68,10 +70,14 @@ private:
     std::optional<std::string> m_encodedVolumeName;
 };
 
+}  // namespace kxfiles
+
 // Looks below the folder for a file of that name (UTF-8), and answers whether there is one. `result` names the first,
 // or without `firstOnly` the last that was found in the time.
 bool SearchSubfoldersOfFS(
     const std::string& name, const CFileRef& folder, CFileRef* result, double seconds, bool firstOnly);
+
+inline namespace kxfiles {
 
 // The engine for callers in C: searches have no folder and no time limit.
 enum SearchSelector : uint32_t {
@@ -87,6 +93,8 @@ enum SearchSelector : uint32_t {
     kSearchVol = 9,
     kSearchVolName = 10,
 };
+
+}  // namespace kxfiles
 extern "C" {
 SearchEngine* NewSearchEngine(const char* encoding);
 void DeleteSearchEngine(SearchEngine* engine);

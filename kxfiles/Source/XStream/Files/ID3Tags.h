@@ -11,6 +11,8 @@ OSStatus ReadID3v1Tag(CADictionary& dictionary, XStreamDataSource& source);
 // skipped; extended headers and unsynchronisation are not interpreted.
 void ReadID3v2Tag(CADictionary& dictionary, int64_t tagOffset, XStreamDataSource& source, int64_t room = INT64_MAX);
 
+inline namespace kxfiles {
+
 // What an encoder says of the frames that it added, in a comment of four hexadecimal fields.
 struct GaplessInfo {
     uint32_t field0 = 0;
@@ -18,6 +20,8 @@ struct GaplessInfo {
     uint32_t encodingDrain = 0;
     int64_t exactDuration = 0;
 };
+
+}  // namespace kxfiles
 
 // kFileBadParameter when the text has no duration.
 OSStatus ParseGaplessInfo(std::string_view text, GaplessInfo& info);

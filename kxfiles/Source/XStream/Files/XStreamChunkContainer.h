@@ -5,11 +5,15 @@
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"
 
+inline namespace kxfiles {
+
 struct ChunkEntry {
     uint32_t id = 0;
     int64_t size = 0;    // with the header, without a pad byte; never beyond the end of the file
     int64_t offset = 0;  // of the header
 };
+
+}  // namespace kxfiles
 
 class XStreamChunkContainer : public XStreamFile {
 public:

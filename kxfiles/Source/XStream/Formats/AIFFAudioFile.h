@@ -4,6 +4,8 @@
 
 #include "kxfiles/Source/XStream/Files/XStreamChunkedFile.h"
 
+inline namespace kxfiles {
+
 class AIFFAudioFile final : public XStreamChunkedFile {
 public:
     // 'AIFF' or 'AIFC'. An opened file takes the type that it has.
@@ -42,3 +44,5 @@ private:
     // A length byte, at most 255 bytes of text, and a pad byte when these are an odd number.
     static void writePascalString(ByteWriter& writer, std::string_view text);
 };
+
+}  // namespace kxfiles

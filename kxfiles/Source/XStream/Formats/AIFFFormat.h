@@ -3,6 +3,8 @@
 
 #include "kxfiles/Source/XStream/Files/XStreamFormat.h"
 
+inline namespace kxfiles {
+
 class AIFFFormat : public XStreamFormat {
 public:
     AIFFFormat();
@@ -18,3 +20,5 @@ class AIFCFormat final : public AIFFFormat {
 public:
     AIFCFormat();
 };
+
+}  // namespace kxfiles

@@ -4,6 +4,8 @@
 
 #include "kxfiles/Source/XStream/Files/XStreamChunkedFile.h"
 
+inline namespace kxfiles {
+
 class WAVEAudioFile final : public XStreamChunkedFile {
 public:
     WAVEAudioFile();
@@ -41,3 +43,5 @@ private:
     uint32_t m_channelMask = 0;  // 0: the file has none
     bool m_hasMagicCookie = false;
 };
+
+}  // namespace kxfiles

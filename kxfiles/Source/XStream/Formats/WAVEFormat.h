@@ -3,6 +3,8 @@
 
 #include "kxfiles/Source/XStream/Files/XStreamFormat.h"
 
+inline namespace kxfiles {
+
 class WAVEFormat final : public XStreamFormat {
 public:
     WAVEFormat();
@@ -10,3 +12,5 @@ public:
     Probe DataSourceIsThisFormat(XStreamDataSource& source) const override;
     std::unique_ptr<XStreamFile> NewFileObject() const override;
 };
+
+}  // namespace kxfiles
