@@ -67,10 +67,13 @@ TEST(PatchListOnDesktop, aFileManagerReceivesAndReturnsAPatch)
         outputOf("xdotool mouseup 1");
     };
 
-    drag(from, corner + QPoint(150, 120), window + "windowactivate --sync");
-    ASSERT_TRUE(eventually([&] {
+    const auto hasArrived = [&] {
         return std::filesystem::exists(folder / "Warm Pad.patch/Warm Pad/base.plist")
             || std::filesystem::exists(folder / "Warm Pad.patch/Warm Pad/base.plistZ");
+    };
+    ASSERT_TRUE(eventually([&] {  // the file manager shows its window before it takes drops
+        drag(from, corner + QPoint(150, 120), window + "windowactivate --sync");
+        return !staysTrue([&] { return !hasArrived(); }, std::chrono::seconds(5));
     }));
     EXPECT_TRUE(eventually([&] {  // until the file manager shows it
         drag(corner + QPoint(55, 85), from, "true");

@@ -113,8 +113,10 @@ TEST_F(MissingFiles, metersAndChangesGoOnUnderAnAlert)
         PnApplicationIdle(document);
         EXPECT_EQ(changes, 1);
     };
-    fs::remove(folder.path() / "Samples/Square.wav");
-    PnPlugInLoadFile(document, strip, 0, path);
+    // Two folders down, or the search for the sample would find that of a test which runs beside this one.
+    const auto alone = writeSquareInstrument(folder.path() / "Library/Alone");
+    fs::remove(folder.path() / "Library/Alone/Samples/Square.wav");
+    PnPlugInLoadFile(document, strip, 0, alone);
     EXPECT_TRUE(idleUntil([&] { return !alerts.empty(); }));
     PnApplicationRegisterStripChangeCallback(document, nullptr);
 }
