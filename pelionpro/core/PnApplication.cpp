@@ -58,7 +58,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             const MidiLock lock;
             runtime.audio.idle();
             takeInstruments(runtime);
-        pelion::SlotEditing::passOnReports();
+            pelion::SlotEditing::passOnReports();
         }
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();

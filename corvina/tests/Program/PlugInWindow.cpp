@@ -1,0 +1,37 @@
+// A plug-in's window in the running program.
+#include <gtest/gtest.h>
+
+#include "corvina/tests/Program/RunningProgram.h"
+
+namespace {
+
+using namespace stage;
+
+TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
+{
+    RunningProgram program;
+    program.openConcert();
+    const auto pitchIs = [&](double heard, double other) {
+        const auto note = program.playNote(69, 1);
+        return note.levelOf(heard, 0.5) > 3 * note.levelOf(other, 0.5);
+    };
+    ASSERT_TRUE(pitchIs(440, 659.3));
+
+    program.choose({"Instrument", "Open Plug-in Window"});
+    program.click({"Groups", "Pitch"});
+    program.click("Coarse Tune value");
+    program.press("ctrl+a");
+    program.type("7");
+    program.press("Return");
+    EXPECT_TRUE(program.showsValue("Coarse Tune value", "+7"));
+    EXPECT_TRUE(pitchIs(659.3, 440));
+
+    program.press("alt+F4");
+    EXPECT_TRUE(program.showsNo("Groups"));
+    const auto path = program.saveAs("Fifth.concert");
+    EXPECT_EQ(program.quit(), 0);
+    program.openConcert(path);
+    EXPECT_TRUE(pitchIs(659.3, 440));
+}
+
+}  // namespace
