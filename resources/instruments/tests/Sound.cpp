@@ -6,20 +6,24 @@
 
 namespace {
 
-struct Instrument : testing::TestWithParam<const char*> {
-    Instrument()
+struct LoadedInstrument {
+    explicit LoadedInstrument(const std::string& name)
     {
-        const auto file = resourceFolder() / "Sampler/Sampler Instruments" / (std::string(GetParam()) + ".ovt");
+        const auto file = resourceFolder() / "Sampler/Sampler Instruments" / (name + ".ovt");
         EXPECT_EQ(instrument.Load(CFileRef(file.c_str())), 0);
         played.sampler.GetControlValueLimit(kControlInstrument);
         EXPECT_EQ(played.sampler.SetControlValue(kControlInstrument, 1), 0);
         EXPECT_TRUE(host.messages.empty());
     }
-    ~Instrument() override { played.sampler.SetControlValue(kControlInstrument, 0); }
+    ~LoadedInstrument() { played.sampler.SetControlValue(kControlInstrument, 0); }
 
     SamplerHost host;
     CSamplerInst instrument {true};
     PlayedSampler played;
+};
+
+struct Instrument : LoadedInstrument, testing::TestWithParam<const char*> {
+    Instrument() : LoadedInstrument(GetParam()) {}
 };
 
 TEST_P(Instrument, isInTuneOnEveryKeyAndEndsWithoutAClick)
@@ -86,6 +90,40 @@ TEST_P(Instrument, leavesRoomForChordsUnderThePedal)
     EXPECT_LT(peak, 1);
 }
 
-INSTANTIATE_TEST_SUITE_P(All, Instrument, testing::Values("Electric Piano", "Warm Pad"));
+INSTANTIATE_TEST_SUITE_P(Melodic, Instrument, testing::Values("Electric Piano", "Finger Bass", "Warm Pad"));
+
+struct DrumKit : LoadedInstrument, testing::Test {
+    DrumKit() : LoadedInstrument("Drum Kit") {}
+};
+
+TEST_F(DrumKit, playsEachDrumToItsEndAlthoughTheKeyIsReleasedAtOnce)
+{
+    for (const int key : {36, 37, 38, 39, 41, 42, 43, 44, 45, 46, 47, 48, 49, 50, 51, 54, 56, 70}) {
+        played.press(key, 100);
+        played.release(key, 0.001);
+        played.play(4);
+        EXPECT_GT(played.peak(0.01, 0.04), 0.01) << key;
+        EXPECT_LT(played.peak(3), 0.001) << key;
+    }
+}
+
+TEST_F(DrumKit, endsTheOpenHatWhenItIsClosed)
+{
+    played.press(46, 100);
+    played.play(0.3);
+    const double open = played.peak(0.28);
+    played.press(42, 100);
+    played.play(0.3);
+    EXPECT_LT(played.peak(0.2), open / 10);
+}
+
+TEST_F(DrumKit, playsTheLoudestBeatWithinTheRange)
+{
+    for (const int key : {36, 38, 39, 41, 46, 49, 51})
+        played.press(key, 127);
+    played.play(1);
+    EXPECT_LT(played.peak(), 1);
+    EXPECT_GT(played.peak(), 0.3);
+}
 
 }  // namespace
