@@ -165,7 +165,7 @@ bool makeDrumKit(const std::filesystem::path& folder)
         zone.data.volume = drum.volume;
         zone.data.pan = drum.pan;
     }
-    return instrument.save({{kControlVoices, 32}, {kControlLevelFixed, -44}});
+    return instrument.save({{kControlVoices, 32}, {kControlVolume, -8}, {kControlLevelFixed, -40}});
 }
 
 }  // namespace
