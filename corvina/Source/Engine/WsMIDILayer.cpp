@@ -14,6 +14,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/Scripts/ControllerDescription.h"
 #include "corvina/Source/Engine/Time/MIDIClock.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -499,10 +500,11 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
     }
 }
 
-// TODO(WsMIDIPortControllerInfo): the "auto_passthrough" of the port's script comes first.
-bool WsMIDIControllerPassesThrough(WsMIDIPortReference, const WsController&)
+bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController&)
 {
-    return UserSettings::standard().boolForKey("AutoPassThrough");
+    const auto description = controllerDescriptionOf(port);
+    const auto ofScript = description ? description->passesThrough : std::nullopt;
+    return ofScript ? *ofScript : UserSettings::standard().boolForKey("AutoPassThrough");
 }
 
 int32_t WsMIDIGetTempo(PNDOCUMENT project)

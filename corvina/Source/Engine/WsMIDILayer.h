@@ -66,8 +66,8 @@ bool WsMIDISendEvent(WsMIDIPortReference port, const CEv& event);
 // with `allNotesOff` each of their notes by itself, for instruments that know no better. Main thread only.
 void WsMIDIPanic(bool externals, bool allNotesOff);
 
-// Whether the messages of a controller reach the instruments as long as nothing else is mapped to it: the user's
-// setting "AutoPassThrough". Not on a thread that plays.
+// Whether the messages of a controller reach the instruments as long as nothing else is mapped to it: as the script of
+// its port says, or else the user's setting "AutoPassThrough". Not on a thread that plays.
 bool WsMIDIControllerPassesThrough(WsMIDIPortReference port, const WsController& controller);
 
 // The tempo that is followed, tapped or set, in 1/10000 beats per minute; 120 beats without a project. From any thread.

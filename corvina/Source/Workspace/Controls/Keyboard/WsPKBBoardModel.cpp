@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+
 int WsPKBBoardModel::whiteKeyCount(int startKey, int endKey)
 {
     int count = 0;
@@ -49,8 +51,7 @@ void WsPKBBoardModel::keyUp(int note)
 
 void WsPKBBoardModel::controllerEvent(const WsController& controller)
 {
-    // TODO(WsMIDIPortIgnoresNotes): also return when the script of the controller's port asks for that
-    if (controller.type() != WsController::Note)
+    if (controller.type() != WsController::Note || WsMIDIPortIgnoresNotes(controller.port()))
         return;
     if (controller.value() == 0)
         keyUp(controller.noteNumber());
