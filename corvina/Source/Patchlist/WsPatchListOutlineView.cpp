@@ -4,6 +4,7 @@
 #include <QDrag>
 #include <QKeyEvent>
 #include <QPainter>
+#include <QScrollBar>
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
@@ -261,18 +262,38 @@ void WsPatchListOutlineView::dragEnterEvent(QDragEnterEvent* event)
 
 void WsPatchListOutlineView::dragMoveEvent(QDragMoveEvent* event)
 {
+    showDropGuideFor(*event);
+    const auto row = indexAt(event->position().toPoint());
+    springOpenSoon(PatchListDragData::holdsSet(*event->mimeData()) ? QModelIndex() : row);
+    m_delayed.cancel("scroll");
+    scrollSoon(*event);
+}
+
+void WsPatchListOutlineView::showDropGuideFor(QDragMoveEvent& event)
+{
     using enum WsPatchListController::DropOperation;
-    auto target = proposedTarget(*event);
-    const auto operation = m_controller->validateDrop(*event->mimeData(), event->modifiers(), target);
+    auto target = proposedTarget(event);
+    const auto operation = m_controller->validateDrop(*event.mimeData(), event.modifiers(), target);
     m_dropGuide = operation == None ? std::nullopt : std::optional(dropGuideFor(target));
     viewport()->update();
-    event->setDropAction(operation == Move ? Qt::MoveAction : Qt::CopyAction);
-    event->setAccepted(operation != None);
+    event.setDropAction(operation == Move ? Qt::MoveAction : Qt::CopyAction);
+    event.setAccepted(operation != None);
+}
 
-    const auto point = event->position().toPoint();
-    springOpenSoon(PatchListDragData::holdsSet(*event->mimeData()) ? QModelIndex() : indexAt(point));
-    if (point.y() < autoScrollMargin() || point.y() > viewport()->height() - autoScrollMargin())
-        startAutoScroll();
+// Goes on while the mouse rests near an edge, where no events come.
+void WsPatchListOutlineView::scrollSoon(const QDragMoveEvent& event)
+{
+    const double y = event.position().y();
+    const bool isAtTop = y < autoScrollMargin();
+    if (!isAtTop && y <= viewport()->height() - autoScrollMargin())
+        return;
+    const std::shared_ptr<QDragMoveEvent> again(event.clone());
+    m_delayed.perform("scroll", 0.05, [this, isAtTop, again] {
+        verticalScrollBar()->triggerAction(
+            isAtTop ? QAbstractSlider::SliderSingleStepSub : QAbstractSlider::SliderSingleStepAdd);
+        showDropGuideFor(*again);
+        scrollSoon(*again);
+    });
 }
 
 void WsPatchListOutlineView::springOpenSoon(const QModelIndex& row)
@@ -280,7 +301,7 @@ void WsPatchListOutlineView::springOpenSoon(const QModelIndex& row)
     if (row == m_rowToSpringOpen)
         return;
     m_rowToSpringOpen = row;
-    m_delayed.cancelAll();
+    m_delayed.cancel("springOpen");
     if (!row.isValid() || isExpanded(row) || !model()->hasChildren(row))
         return;
     m_delayed.perform("springOpen", 0.8, [this] {
@@ -302,7 +323,7 @@ void WsPatchListOutlineView::dropEvent(QDropEvent* event)
 
 void WsPatchListOutlineView::draggingEnded()
 {
-    stopAutoScroll();
+    m_delayed.cancel("scroll");
     springOpenSoon({});
     m_dropGuide.reset();
     viewport()->update();

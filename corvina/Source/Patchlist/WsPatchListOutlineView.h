@@ -59,7 +59,9 @@ private:
     PatchListDropTarget proposedTarget(const QDropEvent& event) const;
     // A line between two rows, or the frame of one.
     QRect dropGuideFor(const PatchListDropTarget& target) const;
+    void showDropGuideFor(QDragMoveEvent& event);
     void springOpenSoon(const QModelIndex& row);
+    void scrollSoon(const QDragMoveEvent& event);
     void draggingEnded();
 
     QPointer<WsPatchListController> m_controller;

@@ -1,8 +1,10 @@
 // The patch list on the screen, worked with mouse and keys.
 #include <QAbstractItemModelTester>
+#include <QDragMoveEvent>
 #include <QLineEdit>
 #include <QScrollBar>
 
+#include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
@@ -224,6 +226,37 @@ TEST_F(LongPatchList, selectsQuicklyAmongAThousandPatches)
         }
     });
     reportTime("Drawing a scrolled list of 1,000 patches", scrolling / 20, Milliseconds(16));
+}
+
+// Holds the selected rows over a point, as a drag does that rests there.
+void dragOver(WsPatchListOutlineView& list, const QMimeData& data, QPoint point)
+{
+    QDragEnterEvent enter(point, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(list.viewport(), &enter);
+    QDragMoveEvent move(point, Qt::MoveAction | Qt::CopyAction, &data, Qt::LeftButton, {});
+    QApplication::sendEvent(list.viewport(), &move);
+    EXPECT_TRUE(move.isAccepted());
+}
+
+TEST_F(PatchList, opensASetAndScrollsWhileADragRestsThere)
+{
+    for (int i = 0; i < 30; ++i)
+        addPatch("Patch", *concert);
+    turn();
+    click(piano);
+    list.collapse(rowOf(set));
+    const auto dragged = pane.controller().writeSelectedItems();
+    dragOver(list, *dragged, list.visualRect(rowOf(set)).center());
+    EXPECT_TRUE(eventually([&] { return list.isExpanded(rowOf(set)); }));
+
+    auto& scrollBar = *list.verticalScrollBar();
+    dragOver(list, *dragged, {60, list.viewport()->height() - 3});
+    EXPECT_TRUE(eventually([&] { return scrollBar.value() == scrollBar.maximum(); }));
+    dragOver(list, *dragged, {60, 3});
+    EXPECT_TRUE(eventually([&] { return scrollBar.value() == 0; }));
+    QDragLeaveEvent leave;
+    QApplication::sendEvent(list.viewport(), &leave);
+    EXPECT_TRUE(isUpToDate(pane));
 }
 
 TEST_F(PatchList, sharesItsHeightAndMakesSkippedRowsThin)
