@@ -1,5 +1,6 @@
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 
+#include <QAbstractListModel>
 #include <QGuiApplication>
 #include <QHBoxLayout>
 #include <QKeyEvent>
@@ -50,26 +51,59 @@ private:
 
 }  // namespace
 
+// A column's rows, which are replaced all at once.
 struct DfBrowserControl::Column {
-    Column()
-    {
-        model.children = [this](const QVariant&) { return listOf(rows); };
-        model.dataFor = [](const QVariant& row, int, int role) -> QVariant {
-            const auto cell = objectIn<JxBrowserCell>(row);
+    class Model : public QAbstractListModel {
+    public:
+        Model(const DfBrowserControl& browser, int column) : m_browser(browser), m_column(column) {}
+
+        void setRows(Rows rows)
+        {
+            beginResetModel();
+            m_rows = std::move(rows);
+            m_isComplete.assign(m_rows.size(), false);
+            endResetModel();
+        }
+
+        const std::shared_ptr<JxBrowserCell>& cell(const QModelIndex& index) const
+        {
+            const auto row = size_t(index.row());
+            if (!m_isComplete[row]) {
+                m_isComplete[row] = true;
+                if (m_browser.willDisplayCell)
+                    m_browser.willDisplayCell(*m_rows[row], index.row(), m_column);
+            }
+            return m_rows[row];
+        }
+
+        int rowCount(const QModelIndex& parent = {}) const override { return parent.isValid() ? 0 : int(m_rows.size()); }
+
+        QVariant data(const QModelIndex& index, int role) const override
+        {
             switch (role) {
-            case Qt::DisplayRole: return cell->title;
-            case Qt::DecorationRole: return cell->iconImage ? QVariant(cell->iconImage.icon()) : QVariant();
-            case Qt::ToolTipRole: return cell->toolTip;
+            case Qt::DisplayRole: return cell(index)->title;
+            case Qt::DecorationRole: return cell(index)->iconImage ? QVariant(cell(index)->iconImage.icon()) : QVariant();
+            case Qt::ToolTipRole: return cell(index)->toolTip;
+            case rowObjectRole: return variantOf(cell(index));
             default: return {};
             }
-        };
-        model.flagsFor = [](const QVariant& row, int) {
-            return objectIn<JxBrowserCell>(row)->isEnabled ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags;
-        };
-    }
+        }
 
-    ObjectModel model;
-    Rows rows;
+        Qt::ItemFlags flags(const QModelIndex& index) const override
+        {
+            return index.isValid() && cell(index)->isEnabled ? Qt::ItemIsEnabled | Qt::ItemIsSelectable : Qt::NoItemFlags;
+        }
+
+    private:
+        const DfBrowserControl& m_browser;
+        const int m_column;
+        Rows m_rows;
+        mutable std::vector<bool> m_isComplete;
+    };
+
+    Column(const DfBrowserControl& browser, int column) : model(browser, column) {}
+
+    Model model;
     std::unique_ptr<QWidget> widget = std::make_unique<QWidget>();
     QListView* view = nullptr;
 };
@@ -88,7 +122,7 @@ DfBrowserControl::DfBrowserControl(QWidget* parent) : QScrollArea(parent)
         JxBrowserColumnScrollViewSplitterNotification, [this](const auto& drag, const NotificationSender& sender) {
             for (int column = 0; column < int(m_columns.size()); ++column) {
                 if (sender.as<QWidget>() == matrixInColumn(column))
-                    setColumnWidth(column, settings(column).width + drag.deltaX);
+                    setColumnWidth(column, columnWidth(column) + drag.deltaX);
             }
         });
 }
@@ -109,9 +143,15 @@ void DfBrowserControl::setMinimumColumnCount(int count)
 
 void DfBrowserControl::setColumnWidth(int column, int width)
 {
-    settings(column).width = std::max(width, 40);
-    if (size_t(column) < m_columns.size())
-        m_columns[size_t(column)]->widget->setFixedWidth(settings(column).width);
+    (column < 0 ? m_columnWidth : settings(column).width) = std::max(width, 40);
+    for (size_t i = 0; i < m_columns.size(); ++i)
+        m_columns[i]->widget->setFixedWidth(columnWidth(int(i)));
+}
+
+int DfBrowserControl::columnWidth(int column) const
+{
+    const bool hasOwn = column >= 0 && size_t(column) < m_settings.size() && m_settings[size_t(column)].width > 0;
+    return hasOwn ? m_settings[size_t(column)].width : m_columnWidth;
 }
 
 void DfBrowserControl::setSelectionMode(int column, QAbstractItemView::SelectionMode mode)
@@ -142,7 +182,7 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
 {
     while (size_t(number) >= m_columns.size()) {
         const int next = int(m_columns.size());
-        auto& column = *m_columns.emplace_back(std::make_unique<Column>());
+        auto& column = *m_columns.emplace_back(std::make_unique<Column>(*this, next));
         auto* layout = new QVBoxLayout(column.widget.get());
         layout->setContentsMargins(0, 0, 0, 0);
         layout->setSpacing(0);
@@ -161,7 +201,7 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
         connect(column.view->selectionModel(), &QItemSelectionModel::selectionChanged, this,
             [this, next] { selectionChanged(next); });
 
-        column.widget->setFixedWidth(settings(next).width);
+        column.widget->setFixedWidth(columnWidth(next));
         static_cast<QHBoxLayout*>(widget()->layout())->insertWidget(next, column.widget.get());
     }
     return *m_columns[size_t(number)];
@@ -172,11 +212,14 @@ void DfBrowserControl::closeColumnsFrom(int column)
     const QScopedValueRollback guard(m_isLoading, true);
     if (column < m_loadedColumns)
         m_loadedColumns = column;
-    m_columns.resize(std::min(m_columns.size(), size_t(std::max(column, m_minimumColumnCount))));
-    for (size_t i = size_t(column); i < m_columns.size(); ++i) {
-        m_columns[i]->rows.clear();
-        m_columns[i]->model.reload();
-    }
+    const size_t remaining = std::min(m_columns.size(), size_t(std::max(column, m_minimumColumnCount)));
+    // The keyboard stays in the browser; Qt would give it to any other widget.
+    if (std::any_of(m_columns.begin() + ptrdiff_t(remaining), m_columns.end(),
+            [](const auto& closing) { return closing->view->hasFocus(); }))
+        m_columns[remaining - 1]->view->setFocus();
+    m_columns.resize(remaining);
+    for (size_t i = size_t(column); i < m_columns.size(); ++i)
+        m_columns[i]->model.setRows({});
 }
 
 void DfBrowserControl::reloadColumn(int number)
@@ -187,11 +230,7 @@ void DfBrowserControl::reloadColumn(int number)
     const QScopedValueRollback guard(m_isLoading, true);
     shownColumn(std::max(number, m_minimumColumnCount - 1));
     auto& column = shownColumn(number);
-    if (createRows)
-        column.rows = createRows(number);
-    column.model.reload();
-    column.view->clearSelection();
-    column.view->setCurrentIndex({});
+    column.model.setRows(createRows ? createRows(number) : Rows());
     m_loadedColumns = number + 1;
     widget()->layout()->activate();
     ensureWidgetVisible(column.widget.get(), 0, 0);
@@ -201,12 +240,17 @@ void DfBrowserControl::selectionChanged(int column)
 {
     if (m_isLoading)
         return;
+    openSelectedRow(column);
+    if (!m_isSelectedByProgram && QGuiApplication::mouseButtons() == Qt::NoButton)
+        tellClick();  // by a key; the mouse is told when it is let go
+}
+
+void DfBrowserControl::openSelectedRow(int column)
+{
     closeColumnsFrom(column + 1);
     const auto rows = selectedRows(column);
     if (rows.size() == 1 && !rows.front()->isLeaf)
         reloadColumn(column + 1);
-    if (!m_isSelectedByProgram && QGuiApplication::mouseButtons() == Qt::NoButton)
-        tellClick();  // by a key; the mouse is told when it is let go
 }
 
 void DfBrowserControl::tellClick()
@@ -233,11 +277,25 @@ DfBrowserControl::Rows DfBrowserControl::selectedRows(int column) const
     return rows;
 }
 
+int DfBrowserControl::selectedRow(int column) const
+{
+    const auto indexes = matrixInColumn(column)->selectionModel()->selectedIndexes();
+    return indexes.size() == 1 ? indexes.first().row() : -1;
+}
+
 void DfBrowserControl::selectRow(int row, int column)
 {
+    if (column >= m_loadedColumns || !matrixInColumn(column)->model()->hasIndex(row, 0))
+        return;
     const QScopedValueRollback guard(m_isSelectedByProgram, true);
     auto* view = matrixInColumn(column);
     view->setCurrentIndex(view->model()->index(row, 0));
+}
+
+void DfBrowserControl::takeFocus()
+{
+    if (!m_columns.empty())
+        matrixInColumn(std::max(selectedColumn(), 0))->setFocus();
 }
 
 QListView* DfBrowserControl::matrixInColumn(int column) const
@@ -266,13 +324,22 @@ bool DfBrowserControl::eventFilter(QObject* receiver, QEvent* event)
     });
     if (column == m_columns.end())
         return QScrollArea::eventFilter(receiver, event);
+    const int number = int(column - m_columns.begin());
     if (!isKey) {
+        // The row that is clicked is the chosen one, also when it was selected already and rows behind it were, too.
+        if (selectedColumn() > number)
+            openSelectedRow(number);
         tellClick();
         return false;
     }
-    const int number = int(column - m_columns.begin());
     switch (static_cast<QKeyEvent*>(event)->key()) {
-    case Qt::Key_Left: focusColumn(number - 1); return true;
+    case Qt::Key_Left:
+        focusColumn(number - 1);
+        if (number > 0 && selectedColumn() >= number) {
+            openSelectedRow(number - 1);
+            tellClick();
+        }
+        return true;
     case Qt::Key_Right: focusColumn(number + 1); return true;
     case Qt::Key_Return:
     case Qt::Key_Enter: tellClick(); return true;

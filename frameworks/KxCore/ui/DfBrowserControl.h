@@ -45,11 +45,15 @@ public:
 
     // The rows of a column, asked whenever it is loaded. What is selected in the columns before it can be asked for.
     std::function<Rows(int column)> createRows;
+    // Completes a row's cell just before anything of it is first needed. In a long column most rows never are.
+    std::function<void(JxBrowserCell& cell, int row, int column)> willDisplayCell;
     // What stands above a column. Without this, columns have no titles.
     std::function<QString(int column)> titleForColumn;
     // At least so many columns are shown; those without rows are empty. 1 by default.
     void setMinimumColumnCount(int count);
+    // Column -1 stands for all that have no width of their own.
     void setColumnWidth(int column, int width);
+    int columnWidth(int column) const;
     void setRowHeight(int height) { m_rowHeight = height; }
     void setSelectionMode(int column, QAbstractItemView::SelectionMode mode);
 
@@ -63,7 +67,12 @@ public:
     // The last column in which something is selected, or -1.
     int selectedColumn() const;
     Rows selectedRows(int column) const;
+    // The row's number, or -1 when none or several are selected.
+    int selectedRow(int column) const;
+    // Does nothing for a row that is not there.
     void selectRow(int row, int column);
+    // Gives the keyboard to the column in which something is selected last.
+    void takeFocus();
     // The view of a column that is shown.
     QListView* matrixInColumn(int column) const;
 
@@ -82,13 +91,14 @@ protected:
 private:
     struct Column;
     struct ColumnSettings {
-        int width = 180;
+        int width = 0;  // 0: the common one
         QAbstractItemView::SelectionMode selectionMode = QAbstractItemView::SingleSelection;
     };
     ColumnSettings& settings(int column);
     Column& shownColumn(int column);
     void closeColumnsFrom(int column);
     void selectionChanged(int column);
+    void openSelectedRow(int column);
     void focusColumn(int column);
     void tellClick();
 
@@ -96,6 +106,7 @@ private:
     std::vector<ColumnSettings> m_settings;
     int m_loadedColumns = 0;
     int m_minimumColumnCount = 1;
+    int m_columnWidth = 180;
     int m_rowHeight = 18;
     bool m_isLoading = false;  // the selection changes, but chooses nothing
     bool m_isSelectedByProgram = false;

@@ -81,10 +81,45 @@ TEST_F(Browsers, AreUsedByKey)
     press(Qt::Key_Right);
     EXPECT_EQ(titles(1), QStringList("10"));
     press(Qt::Key_Left);
+    EXPECT_EQ(browser.selectedColumn(), 0) << "back at the row that opened the column";
+    EXPECT_EQ(clicks, 3);
     press(Qt::Key_Down);
     EXPECT_EQ(browser.columnCount(), 2);
     EXPECT_EQ(browser.selectedColumn(), 0);
+    EXPECT_EQ(clicks, 4);
+}
+
+TEST_F(Browsers, ChooseARowAgainThatHasRowsChosenBehindIt)
+{
+    click(1, 0);
+    click(2, 1);
+    click(1, 0);
+    EXPECT_EQ(browser.selectedColumn(), 0);
+    EXPECT_EQ(browser.columnCount(), 2);
+    EXPECT_EQ(titles(0), QStringList("1"));
     EXPECT_EQ(clicks, 3);
+}
+
+TEST_F(Browsers, CompleteOnlyTheCellsThatAreNeeded)
+{
+    int completed = 0;
+    browser.createRows = [](int) {
+        DfBrowserControl::Rows rows;
+        for (int i = 0; i < 1000; ++i)
+            rows.push_back(std::make_shared<JxBrowserCell>(QString()));
+        return rows;
+    };
+    browser.willDisplayCell = [&](JxBrowserCell& cell, int row, int) {
+        ++completed;
+        cell.title = QString::number(row);
+        cell.isLeaf = true;
+    };
+    browser.loadColumnZero();
+    browser.selectRow(500, 0);
+    settle();
+    EXPECT_EQ(titles(0), QStringList("500"));
+    EXPECT_EQ(browser.selectedRow(0), 500);
+    EXPECT_LT(completed, 100);
 }
 
 TEST_F(Browsers, MoveTheEdgeOfAColumn)

@@ -1,0 +1,77 @@
+// The columns in which the user chooses sounds and what screen controls drive. A main window has one of these; it moves
+// into whichever inspector offers it, and shows the rows of the WsBrowserMainController that was reloaded last. Main
+// thread only.
+//
+//     tab->setView(new WsBrowserPlace(*browserController->browser(), WsBrowser::Inspector));
+#pragma once
+
+#include <QPointer>
+
+#include "frameworks/KxCore/ui/DfBrowserControl.h"
+
+class WsBrowserMainController;
+
+struct WsBrowserCell : JxBrowserCell {
+    WsBrowserCell() : JxBrowserCell(QString()) {}
+
+    // The row's icon, with some room beside it.
+    void setSmallImage(const Picture& image);
+    void setSmallIconForFolder();
+    // That of a folder, or of the kind of file.
+    void setSmallIconForFile(const QString& path);
+};
+
+class WsBrowser : public DfBrowserControl {
+    Q_OBJECT
+public:
+    // Its frame: that of the mixer and the patch list is Inspector, that of screen controls MappingInspector.
+    enum BackgroundType { Plain = 0, Framed = 1, Inspector = 2, MappingInspector = 3 };
+
+    explicit WsBrowser(QWidget* parent = nullptr);
+    ~WsBrowser() override;
+
+    // Where its rows come from, and who hears what the user chooses. Null: nobody, which shows at the next reload.
+    WsBrowserMainController* delegate() const { return m_delegate; }
+    void setDelegate(WsBrowserMainController* delegate) { m_delegate = delegate; }
+
+    BackgroundType backgroundType() const { return m_backgroundType; }
+    void setBackgroundType(BackgroundType type);
+    // Whether the user can drag the edges of columns; on by default.
+    bool allowsColumnResizing() const { return m_allowsColumnResizing; }
+    void setAllowsColumnResizing(bool allows);
+    void scrollLastColumnMaxXEdgeToVisible();
+
+    // Hides the columns; the place where they were says why. Without a text they show again.
+    void setHiddenReason(const QString& reason);
+    const QString& hiddenReason() const { return m_hiddenReason; }
+
+protected:
+    QListView* createColumnView() override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    WsBrowserMainController* m_delegate = nullptr;
+    BackgroundType m_backgroundType = Plain;
+    bool m_allowsColumnResizing = true;
+    QString m_hiddenReason;
+};
+
+// The browser's place in an inspector. It takes the browser when it is made and whenever it is shown; when it goes, the
+// browser stays.
+class WsBrowserPlace : public QWidget {
+    Q_OBJECT
+public:
+    explicit WsBrowserPlace(WsBrowser& browser, WsBrowser::BackgroundType type, QWidget* parent = nullptr);
+    ~WsBrowserPlace() override;
+
+protected:
+    void showEvent(QShowEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+
+private:
+    void takeBrowser();
+
+    QPointer<WsBrowser> m_browser;
+    const WsBrowser::BackgroundType m_type;
+};

@@ -1,0 +1,134 @@
+#include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+
+namespace {
+
+QString joined(const QString& folder, const QString& subPath)
+{
+    return subPath.isEmpty() ? folder : folder + '/' + subPath;
+}
+
+// Notes the folders, and answers whether any was new.
+bool addNew(const QStringList& folders, QSet<QString>& known)
+{
+    const auto count = known.size();
+    known.unite({folders.begin(), folders.end()});
+    return known.size() > count;
+}
+
+}  // namespace
+
+WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration)
+    : WsBrowserItem(parent, configuration.title, configuration.tag), m_configuration(configuration)
+{
+    parent->folders().watch(configuration.basePaths);
+    m_fileList = parent->folders().entriesOf(foldersAt(configuration.subPath), configuration.extensions);
+}
+
+QString WsBrowserFileSystemItem::basepath(qsizetype index) const
+{
+    const auto& basePaths = m_configuration.basePaths;
+    return index < basePaths.size()
+        ? QFileInfo(joined(basePaths[index], m_configuration.subPath)).canonicalFilePath()
+        : QString();
+}
+
+// Those that exist.
+QStringList WsBrowserFileSystemItem::foldersAt(const QString& subPath) const
+{
+    QStringList folders;
+    for (const auto& basePath : m_configuration.basePaths) {
+        const auto folder = QFileInfo(joined(basePath, subPath)).canonicalFilePath();
+        if (!folder.isEmpty() && !folders.contains(folder))
+            folders.append(folder);
+    }
+    return folders;
+}
+
+QString WsBrowserFileSystemItem::subPathAt(int index) const
+{
+    const auto& path = m_fileList->at(index).path;
+    const auto name = path.mid(path.lastIndexOf('/') + 1);
+    return m_configuration.subPath.isEmpty() ? name : m_configuration.subPath + '/' + name;
+}
+
+WsBrowserItems WsBrowserFileSystemItem::childrenAtIndex(int index)
+{
+    auto below = m_configuration;
+    below.subPath = subPathAt(index);
+    return {std::make_shared<WsBrowserFileSystemItem>(parent(), below)};
+}
+
+QString WsBrowserFileSystemItem::displayNameAt(int index) const
+{
+    const auto& path = m_fileList->at(index).path;
+    const auto name = path.mid(path.lastIndexOf('/') + 1);
+    const auto point = name.lastIndexOf('.');
+    return point > 0 && m_configuration.extensions.contains(name.mid(point + 1)) ? name.first(point) : name;
+}
+
+void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
+{
+    const auto& path = m_fileList->at(index).path;
+    cell.isEnabled = QFileInfo(path).isReadable();
+    cell.title = displayNameAt(index);
+    cell.setSmallIconForFile(path);
+}
+
+bool WsBrowserFileSystemItem::findInItemAtIndex(const QString& text, int index)
+{
+    return displayNameAt(index).contains(text, Qt::CaseInsensitive) || title().contains(text, Qt::CaseInsensitive);
+}
+
+std::shared_ptr<WsBrowserItem> WsBrowserFileSystemItem::setSelectionWithTagAndReferenceAndReturnPath(
+    int tag, const QVariant& reference, WsBrowserPath& path, int* index)
+{
+    const auto wanted = reference.toString();
+    if (wanted.isEmpty() || tag != this->tag())
+        return nullptr;
+    const auto wantedFile = QFileInfo(wanted).canonicalFilePath();
+    const auto at = [&](int row) {
+        if (index)
+            *index = row;
+        return self(this);
+    };
+
+    addNew(foldersAt(m_configuration.subPath), path.folders);
+    QList<int> folderRows;
+    for (int row = 0; row < count(); ++row) {
+        const auto& entry = m_fileList->at(row);
+        if (entry.isFolder)
+            folderRows.append(row);
+        else if (entry.path == wanted || entry.path == wantedFile
+            || (entry.isLink && QFileInfo(entry.path).canonicalFilePath() == wantedFile))
+            return at(row);
+    }
+    for (const int row : std::as_const(folderRows)) {
+        const auto folders = foldersAt(subPathAt(row));
+        if (folders.contains(wantedFile))
+            return at(row);
+        const bool isBelow = std::ranges::any_of(
+            folders, [&](const QString& folder) { return wantedFile.startsWith(folder + '/'); });
+        if (!isBelow || !addNew(folders, path.folders))
+            continue;
+        const auto child = childrenAtIndex(row).first();
+        int childRow = 0;
+        if (auto found = child->setSelectionWithTagAndReferenceAndReturnPath(tag, reference, path, &childRow)) {
+            path.rows.prepend(childRow);
+            path.items.prepend(child);
+            at(row);
+            return found;
+        }
+    }
+    return nullptr;
+}
+
+bool WsBrowserFileSystemItem::isWorthSearchingAtIndex(int index, QSet<QString>& folders)
+{
+    addNew(foldersAt(m_configuration.subPath), folders);
+    return addNew(foldersAt(subPathAt(index)), folders);
+}

@@ -1,0 +1,46 @@
+// The files and folders of several folders, as if these were one: folders of the same name open together. Main thread
+// only.
+//
+//     std::make_shared<WsBrowserFileSystemItem>(parent(), WsBrowserFileSystemItem::Configuration {
+//         .tag = 100, .basePaths = {factoryFolder, userFolder}, .extensions = {"cst"}});
+#pragma once
+
+#include "corvina/Source/Patchlist/Browser/BrowserFolders.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
+
+class WsBrowserFileSystemItem : public WsBrowserItem {
+public:
+    struct Configuration {
+        QString title = {};
+        int tag = 0;
+        QStringList basePaths = {};
+        QString subPath = {};        // below each of them
+        QStringList extensions = {}; // of the files that are listed; without any all are
+    };
+    WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration);
+
+    // The folder that is listed for that base path, without links; empty past the end.
+    QString basepath(qsizetype index) const;
+
+    int count() override { return int(m_fileList->size()); }
+    bool isLeafAtIndex(int index) override { return !m_fileList->at(index).isFolder; }
+    WsBrowserItems childrenAtIndex(int index) override;
+    void updateCellAtIndex(WsBrowserCell& cell, int index) override;
+    // The full path.
+    QVariant selectionReferenceAtIndex(int index) override { return m_fileList->at(index).path; }
+    bool findInItemAtIndex(const QString& text, int index) override;
+    // Finds a path whichever way it is written, through links or not, and in whichever of the folders it lies.
+    std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
+        int tag, const QVariant& reference, WsBrowserPath& path, int* index) override;
+
+protected:
+    bool isWorthSearchingAtIndex(int index, QSet<QString>& folders) override;
+
+private:
+    QStringList foldersAt(const QString& subPath) const;
+    QString subPathAt(int index) const;
+    QString displayNameAt(int index) const;
+
+    Configuration m_configuration;
+    BrowserFolders::Entries m_fileList;
+};

@@ -1,0 +1,129 @@
+// What a browser shows: an item contributes some rows to a column, and says which items form the next column when one of
+// them is chosen. Main thread only.
+//
+//     class WsAlphabetItem : public WsBrowserItem {
+//     public:
+//         using WsBrowserItem::WsBrowserItem;
+//         int count() override { return 26; }
+//         void updateCellAtIndex(WsBrowserCell& cell, int index) override { cell.title = QChar('A' + index); }
+//         QVariant selectionReferenceAtIndex(int index) override { return index; }
+//     };
+//
+// A row is found again by the tag of its item and its own reference. Items are made anew whenever a column is shown; a
+// browser's root item lives as long as its WsBrowserMainController.
+#pragma once
+
+#include <QList>
+#include <QSet>
+#include <QVariant>
+#include <climits>
+#include <functional>
+#include <memory>
+
+#include "platform/model/Object.h"
+#include "platform/ui/Picture.h"
+
+struct WsBrowserCell;
+class WsBrowserItem;
+class WsBrowserMainController;
+
+using WsBrowserItems = QList<std::shared_ptr<WsBrowserItem>>;
+
+// A row, as it is handed to whoever acts on it.
+struct WsBrowserRow {
+    std::shared_ptr<WsBrowserItem> item;
+    int tag = 0;
+    QVariant reference = {};  // invalid for a row that has none
+
+    explicit operator bool() const { return item != nullptr; }
+};
+
+// The way from the first column to a row.
+struct WsBrowserPath {
+    QList<int> rows;       // to select in each column
+    WsBrowserItems items;  // that hold them
+    QSet<QString> folders = {};  // where the search has been, as links can lead in a circle
+};
+
+// Where a search for a text stands. To begin with, there is no match yet.
+struct WsBrowserMatch {
+    static constexpr int none = INT_MIN;  // no item's tag
+
+    int tag = none;
+    QVariant reference = {};
+    QSet<QString> folders = {};  // as above
+};
+
+class WsBrowserItem : public Object {
+public:
+    explicit WsBrowserItem(WsBrowserMainController* parent, const QString& title = {}, int tag = 0,
+        const Picture& image = {}, const QVariant& reference = {})
+        : m_parent(parent), m_title(title), m_image(image), m_reference(reference), m_tag(tag)
+    {
+    }
+
+    // ---- For root items --------------------------------------------------------------------------------------------
+
+    // Whether this browser has anything to show for the object; see WsBrowserMainController::reload().
+    virtual bool isValidForObject(const QVariant& /*object*/) { return true; }
+    // Reads what the object has now, and chooses the row to be selected with the parent's
+    // setSelectionWithTagAndReference().
+    virtual void reload(const QVariant& /*object*/) {}
+    // Does what choosing a row means, if the row's item has no action of its own. False: there is no such thing.
+    virtual bool action(const WsBrowserRow& /*row*/) { return false; }
+    // Selects the row that stands for an object; null when there is none.
+    virtual std::shared_ptr<WsBrowserItem> selectObject(const QVariant& /*object*/) { return nullptr; }
+
+    // ---- The rows --------------------------------------------------------------------------------------------------
+
+    virtual int count() { return 1; }
+    // A row that is no leaf has a next column, for which childrenAtIndex() has to be overridden, too.
+    virtual bool isLeafAtIndex(int /*index*/) { return true; }
+    virtual WsBrowserItems childrenAtIndex(int index);
+    // Called when the row is first shown.
+    virtual void updateCellAtIndex(WsBrowserCell& cell, int index);
+    virtual QVariant selectionReferenceAtIndex(int /*index*/) { return m_reference; }
+    virtual bool isEqualWithTagAndReferenceAtIndex(int tag, const QVariant& reference, int index);
+    // Whether the row contains the text.
+    virtual bool findInItemAtIndex(const QString& text, int index);
+
+    // ---- Searching, by item and row, and below each row before the next one ---------------------------------------
+
+    // The item with that row, or null. Adds the way to it in front of the path; `index` gets the row's own index.
+    virtual std::shared_ptr<WsBrowserItem> setSelectionWithTagAndReferenceAndReturnPath(
+        int tag, const QVariant& reference, WsBrowserPath& path, int* index = nullptr);
+    // The item with the next leaf that contains the text, and in `match` that leaf. Null when the last match was the
+    // last one, or has gone.
+    std::shared_ptr<WsBrowserItem> searchForItem(const QString& text, WsBrowserMatch& match);
+
+    // Runs the item's own action. False when it has none.
+    bool performAction(const WsBrowserRow& row) const;
+
+    WsBrowserMainController* parent() const { return m_parent; }
+    void setParent(WsBrowserMainController* parent) { m_parent = parent; }
+    int tag() const { return m_tag; }
+    void setTag(int tag) { m_tag = tag; }
+    const QString& title() const { return m_title; }
+    void setTitle(const QString& title) { m_title = title; }
+    const Picture& image() const { return m_image; }
+    void setImage(const Picture& image) { m_image = image; }
+    const QVariant& reference() const { return m_reference; }
+    void setReference(const QVariant& reference) { m_reference = reference; }
+    // Whether the row can be chosen.
+    bool enabled() const { return m_isEnabled; }
+    void setEnabled(bool enabled) { m_isEnabled = enabled; }
+    void setAction(std::function<void(const WsBrowserRow&)> action) { m_action = std::move(action); }
+
+protected:
+    // Whether a search for a text goes into the row's column. Notes in `folders` where it has been.
+    virtual bool isWorthSearchingAtIndex(int /*index*/, QSet<QString>& /*folders*/) { return true; }
+
+private:
+    WsBrowserMainController* m_parent;
+    QString m_title;
+    Picture m_image;
+    QVariant m_reference;
+    int m_tag;
+    bool m_isEnabled = true;
+    std::function<void(const WsBrowserRow&)> m_action;
+};

@@ -1,0 +1,68 @@
+#include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Browser/SettingFolders.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "resources/KxResources/KxResources.h"
+
+bool WsBrowserPatchList::isValidForObject(const QVariant& object)
+{
+    return browserObjectIn<WsPatchListController>(object) != nullptr;
+}
+
+void WsBrowserPatchList::reload(const QVariant& object)
+{
+    m_patchSelectorController = browserObjectIn<WsPatchListController>(object);
+    const auto* document = parent()->document();
+    if (!m_patchSelectorController || !document)
+        return;
+    const auto selected = m_patchSelectorController->selectedNodes();
+    const auto patch = std::dynamic_pointer_cast<WsPatch>(selected.isEmpty() ? nullptr : selected.last());
+    const auto select = [&](const QString& path) {
+        parent()->setSelectionWithTagAndReference(settingFolders::fileTag, path);
+    };
+    if (patch && !patch->patchPath().isEmpty())
+        select(patch->patchPath());
+    else if (const auto current = document->currentPatchPath(); !current.isEmpty())
+        select(QFileInfo(current).path());
+    else if (const auto folder = document->templatePatchesPath(); !folder.isEmpty())
+        select(folder);
+}
+
+WsBrowserItems WsBrowserPatchList::childrenAtIndex(int)
+{
+    using settingFolders::fileTag;
+    WsBrowserItems items;
+    const auto folders =
+        WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder("Corvina Patches", true, true);
+    if (!folders.isEmpty())
+        items.append(std::make_shared<WsBrowserFileSystemItem>(parent(),
+            WsBrowserFileSystemItem::Configuration {.tag = fileTag, .basePaths = folders, .extensions = {"patch"}}));
+    const auto icon = PelionImageFromName("Icon_Folder");
+    items.append(std::make_shared<WsBrowserChannelStripSettingsItem>(
+        parent(), tr("Audio Channel Strips"), fileTag, icon, WsChannelType::Audio));
+    items.append(std::make_shared<WsBrowserChannelStripSettingsItem>(
+        parent(), tr("Instrument Channel Strips"), fileTag, icon, WsChannelType::Instrument));
+    return items;
+}
+
+bool WsBrowserPatchList::action(const WsBrowserRow& row)
+{
+    const auto path = row.reference.toString();
+    if (m_patchSelectorController && QFileInfo::exists(path) && !isDirectory(path))
+        m_patchSelectorController->loadPatch(path);
+    return true;
+}
+
+WsBrowserItems WsBrowserChannelStripSettingsItem::childrenAtIndex(int)
+{
+    const auto files = settingFolders::channelStripItem(parent(), m_channelType);
+    return files ? WsBrowserItems {files} : WsBrowserItems();
+}

@@ -1,0 +1,111 @@
+#include "corvina/Source/Patchlist/Browser/WsPSTParentItem.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Patchlist/Browser/SettingFolders.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "platform/base/Log.h"
+#include "resources/KxResources/KxResources.h"
+
+bool WsPSTParentItem::isValidForObject(const QVariant& object) { return objectIn<DfPlugIn>(object) != nullptr; }
+
+void WsPSTParentItem::reload(const QVariant& object)
+{
+    if (!object.isValid())
+        logMessage("reload without an object");
+    const auto plugIn = objectIn<DfPlugIn>(object);
+    if (!plugIn)
+        return;
+    m_currentPlugin = plugIn;
+    if (const auto path = plugIn->fullSettingPath(); !path.isEmpty())
+        parent()->setSelectionWithTagAndReference(settingFolders::fileTag, path);
+}
+
+WsBrowserItems WsPSTParentItem::childrenAtIndex(int)
+{
+    const auto plugIn = m_currentPlugin.lock();
+    if (!plugIn) {
+        logMessage("currentPlugin not set");
+        return {};
+    }
+    QStringList folders;
+    const auto add = [&](const QString& folder, bool isShown, const char* name) {
+        if (folder.isEmpty())
+            logMessage("%s not defined", name);
+        else if (isShown)
+            folders.append(folder);
+    };
+    add(plugIn->factorySettingPath(), settingFolders::showsFactory(), "factorySettingPath");
+    add(plugIn->userSettingPath(), settingFolders::showsUser(), "userSettingPath");
+
+    WsBrowserItems items;
+    if (!folders.isEmpty())
+        items.append(std::make_shared<WsBrowserFileSystemItem>(parent(),
+            WsBrowserFileSystemItem::Configuration {.tag = settingFolders::fileTag,
+                .basePaths = folders,
+                .extensions = plugIn->requiredFileExtension()}));
+    if (plugIn->numFactoryPresets() > 0 && settingFolders::showsFactory())
+        items.append(std::make_shared<WsFactoryPresetListItem>(
+            parent(), "Factory Presets", factoryPresetTag, PelionImageFromName("Icon_Folder")));
+    return items;
+}
+
+bool WsPSTParentItem::action(const WsBrowserRow& row)
+{
+    const auto plugIn = m_currentPlugin.lock();
+    if (!plugIn) {
+        logMessage("currentPlugin not set");
+        return true;
+    }
+    if (!row.reference.isValid())
+        return true;
+    int status = 0;
+    if (row.tag == settingFolders::fileTag) {
+        const auto path = row.reference.toString();
+        if (plugIn->requiredFileExtension().contains(QFileInfo(path).suffix().toLower()))
+            status = plugIn->loadSettingFromFile(path);
+    } else if (row.tag == factoryPresetTag) {
+        status = plugIn->setFactoryPreset(row.reference.toInt());
+    }
+    if (status != 0)
+        logMessage("Error loading plugin preset");
+    return true;
+}
+
+WsBrowserItems WsFactoryPresetListItem::childrenAtIndex(int)
+{
+    const auto presets =
+        std::make_shared<WsFactoryPresetItem>(parent(), "Factory Presets", tag(), PelionImageFromName("Icon_PST"));
+    presets->reload(parent()->rootInfo());
+    return {presets};
+}
+
+void WsFactoryPresetItem::reload(const QVariant& object)
+{
+    if (const auto plugIn = objectIn<DfPlugIn>(object))
+        m_currentPlugin = plugIn;
+}
+
+std::shared_ptr<DfPlugIn> WsFactoryPresetItem::currentPlugin() const
+{
+    auto plugIn = m_currentPlugin.lock();
+    if (!plugIn)
+        logMessage("currentPlugin not set");
+    return plugIn;
+}
+
+int WsFactoryPresetItem::count()
+{
+    const auto plugIn = currentPlugin();
+    return plugIn ? plugIn->numFactoryPresets() : 0;
+}
+
+void WsFactoryPresetItem::updateCellAtIndex(WsBrowserCell& cell, int index)
+{
+    if (const auto plugIn = currentPlugin())
+        cell.title = plugIn->factoryPresetName(index);
+    cell.setSmallImage(PelionImageFromName("Icon_PST"));
+}

@@ -1,0 +1,269 @@
+// The column browser with folders, dictionaries and texts.
+#include "corvina/tests/Patchlist/BrowserForTests.h"
+
+#include <QDir>
+
+#include "corvina/Source/Patchlist/Browser/WsBrowserArrayItem.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/Benchmark.h"
+
+namespace {
+
+constexpr int fileTag = 100;
+
+// Shows what a function makes, and notes what is chosen.
+struct Root : WsBrowserItem {
+    Root() : WsBrowserItem(nullptr) {}
+    bool isLeafAtIndex(int) override { return false; }
+    WsBrowserItems childrenAtIndex(int) override { return makeItems(); }
+    void reload(const QVariant& object) override
+    {
+        if (const auto path = object.toString(); path.startsWith('/'))
+            parent()->setSelectionWithTagAndReference(fileTag, path);
+    }
+    bool action(const WsBrowserRow& row) override
+    {
+        chosen.append(row.reference.toString());
+        if (whenChosen)
+            whenChosen();
+        return true;
+    }
+
+    std::function<WsBrowserItems()> makeItems;
+    std::function<void()> whenChosen;
+    QStringList chosen;
+};
+
+struct BrowserTest : testing::Test {
+    BrowserTest()
+    {
+        UserSettings::standard().remove("browserKeyboardDelay");
+        root->makeItems = [this]() -> WsBrowserItems {
+            return {std::make_shared<WsBrowserFileSystemItem>(
+                &*controller, WsBrowserFileSystemItem::Configuration {.tag = fileTag,
+                                  .basePaths = {path("factory"), path("user")},
+                                  .extensions = {"cst"}})};
+        };
+        browser.resize(700, 200);
+        showOnScreen(browser);
+    }
+    void write(std::initializer_list<const char*> names) const
+    {
+        for (const auto* name : names)
+            folder.write(name);
+    }
+    QString path(const QString& name) const { return QString::fromStdString(folder.path()) + '/' + name; }
+    void link(const QString& target, const QString& name) const
+    {
+        ASSERT_TRUE(QFile::link(path(target), path(name)));
+    }
+    QString found() const { return selectionIn(browser); }
+    bool waitForChoice(const QStringList& choices) const
+    {
+        return eventually([&] { return root->chosen == choices; });
+    }
+
+    TemporaryFolder folder;
+    WsBrowser browser;
+    std::shared_ptr<Root> root = std::make_shared<Root>();
+    std::optional<WsBrowserMainController> controller {std::in_place, browser, nullptr, root};
+};
+
+TEST_F(BrowserTest, opensEqualFoldersOfSeveralPlacesTogether)
+{
+    write({"factory/Keys/Grand.cst", "factory/Pad.cst", "factory/notes.txt", "factory/Bass", "factory/.hidden.cst",
+        "user/Keys/Mine.cst", "user/Pad.cst", "user/Case.CST"});
+    controller->reload("all");
+    EXPECT_EQ(titlesIn(browser, 0), "Keys> Pad Pad");
+    clickRow(browser, "Keys", 0);
+    EXPECT_EQ(titlesIn(browser, 1), "Grand Mine");
+    clickRow(browser, "Mine", 1);
+    EXPECT_TRUE(waitForChoice({path("factory/Keys"), path("user/Keys/Mine.cst")}));
+    EXPECT_TRUE(isUpToDate(browser));
+}
+
+TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)
+{
+    write({"factory/Keys/Grand.cst", "elsewhere/Soft/Felt.cst", "user/Keys/Mine.cst"});
+    link("elsewhere", "user/Linked");
+    link("user", "other way");
+    link("gone", "user/Dead.cst");
+    link("user/Keys", "user/Keys/circle");
+    for (const auto& [file, row] : std::initializer_list<std::pair<const char*, const char*>> {
+             {"factory/Keys/Grand.cst", "Keys/Grand"},
+             {"user/Keys/Mine.cst", "Keys/Mine"},
+             {"other way/Keys/Mine.cst", "Keys/Mine"},
+             {"elsewhere/Soft/Felt.cst", "Linked/Soft/Felt"},
+             {"user/Linked/Soft/Felt.cst", "Linked/Soft/Felt"},
+             {"user/Keys", "Keys"},
+             {"elsewhere/Soft", "Linked/Soft"},
+             {"user/Keys/Gone.cst", ""},
+         }) {
+        controller->reload(path(file));
+        EXPECT_EQ(found(), row) << file;
+    }
+    EXPECT_EQ(titlesIn(browser, 0), "Keys> Linked>") << "a dead link is left out";
+}
+
+TEST_F(BrowserTest, followsWhatAFileManagerDoesInTheFoldersThatShow)
+{
+    write({"factory/Keys/Grand.cst", "elsewhere/Felt.cst"});
+    controller->reload("all");
+    clickRow(browser, "Keys", 0);
+    write({"user/Keys/Mine.cst"});  // a folder that was not there
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 1) == "Grand Mine"; }));
+    clickRow(browser, "Mine", 1);
+    QDir().rename(path("user/Keys/Mine.cst"), path("user/Keys/Yours.cst"));
+    EXPECT_TRUE(eventually([&] { return browser.columnCount() > 1 && titlesIn(browser, 1) == "Grand Yours"; }));
+    EXPECT_EQ(found(), "Keys") << "what is left of the way to the file that has gone";
+
+    link("elsewhere", "user/Linked");
+    EXPECT_TRUE(eventually([&] { return titlesIn(browser, 0) == "Keys> Linked>"; }));
+    clickRow(browser, "Linked", 0);
+    write({"elsewhere/Soft.cst"});
+    EXPECT_TRUE(eventually([&] { return browser.columnCount() > 1 && titlesIn(browser, 1) == "Felt Soft"; }));
+}
+
+TEST_F(BrowserTest, runsTheActionOfTheRowThatStaysSelected)
+{
+    UserSettings::standard().setValue(0.3, "browserKeyboardDelay");
+    controller.emplace(browser, nullptr, root);
+    write({"user/A.cst", "user/B.cst", "user/C.cst", "user/D.cst"});
+    controller->reload("all");
+    clickRow(browser, "A", 0);
+    for (int i = 0; i < 3; ++i)
+        QTest::keyClick(browser.windowHandle(), Qt::Key_Down);
+    EXPECT_TRUE(waitForChoice({path("user/D.cst")}));
+    QTest::keyClick(browser.windowHandle(), Qt::Key_Return);
+    EXPECT_TRUE(waitForChoice({path("user/D.cst"), path("user/D.cst")}));
+
+    QTest::keyClick(browser.windowHandle(), Qt::Key_Up);
+    settle();
+    controller->clearActionDelay();
+    QTest::keyClick(browser.windowHandle(), Qt::Key_Escape);
+    EXPECT_EQ(found(), "");
+    EXPECT_TRUE(staysTrue([&] { return root->chosen.size() == 2; }, std::chrono::milliseconds(400)));
+}
+
+TEST_F(BrowserTest, keepsTheRowWhileItsActionRebuildsTheColumns)
+{
+    write({"user/A.cst", "user/B.cst"});
+    controller->reload("all");
+    root->whenChosen = [&] {
+        controller->reload("ignored");
+        EXPECT_EQ(controller->rootInfo(), "all");
+        controller->setReloadBlocked(false);
+        controller->reload("all");
+    };
+    clickRow(browser, "B", 0);
+    EXPECT_TRUE(waitForChoice({path("user/B.cst")}));
+    EXPECT_FALSE(controller->reloadBlocked());
+}
+
+TEST_F(BrowserTest, findsTheNextRowAndWrapsOnce)
+{
+    write({"factory/Strings/Pad.cst", "factory/Strings/Solo.cst", "user/Pad 2.cst", "user/Strings/Silk Pad.cst"});
+    link("factory", "user/circle");
+    link("user", "factory/back");
+    controller->reload("all");
+    QStringList matches;
+    EXPECT_TRUE(controller->findInBrowser("pad"));
+    do {
+        matches.append(found().section('/', -1));
+        ASSERT_LT(matches.size(), 10);
+        EXPECT_TRUE(controller->findNext());
+    } while (found().section('/', -1) != matches.first());
+    matches.sort();
+    EXPECT_EQ(matches, QStringList({"Pad", "Pad 2", "Silk Pad"}));
+    EXPECT_FALSE(controller->findInBrowser("Str")) << "a folder is no match";
+    EXPECT_EQ(found(), "");
+    EXPECT_FALSE(controller->findInBrowser(""));
+}
+
+TEST_F(BrowserTest, isHeldByTheLastControllerThatWasReloaded)
+{
+    write({"user/A.cst"});
+    const auto texts = std::make_shared<Root>();
+    {
+        WsBrowserMainController other(browser, nullptr, texts);
+        texts->makeItems = [&]() -> WsBrowserItems {
+            return {std::make_shared<WsBrowserArrayItem>(&other, "Texts", 7, QStringList {"one", "two"})};
+        };
+        controller->reload("all");
+        other.reload("all");
+        EXPECT_EQ(titlesIn(browser, 0), "one two");
+        controller->reloadMaintainSelectionNeedsFullReload("all", true, false);
+        controller->fsPathUpdatedPath(nullptr, {});
+        EXPECT_EQ(titlesIn(browser, 0), "one two");
+        clickRow(browser, "two", 0);
+        EXPECT_TRUE(eventually([&] { return texts->chosen == QStringList("two"); }));
+    }
+    EXPECT_EQ(titlesIn(browser, 0), "");
+    controller->reload("all");
+    EXPECT_EQ(titlesIn(browser, 0), "A");
+}
+
+TEST_F(BrowserTest, showsDictionariesWhateverTheirKeysAre)
+{
+    const auto locked = QString("Mix") + WsBrowserDictionaryItem::lockedExtension;
+    const auto leaf = QString("Osc. 1") + WsBrowserDictionaryItem::leafExtension;
+    const QVariantMap parameters {
+        {"Osc. 1", QVariantMap {{"Wave 10", 10}, {"Wave 9", 9}}}, {leaf, 3}, {locked, 4}, {"Empty", QVariantMap()}};
+    root->makeItems = [&]() -> WsBrowserItems {
+        return {std::make_shared<WsBrowserDictionaryItem>(&*controller, "Parameter", 7, parameters)};
+    };
+    controller->reload("all");
+    EXPECT_EQ(titlesIn(browser, 0), "Empty> Mix Osc. 1> Osc. 1");
+    browser.selectRow(2, 0);
+    EXPECT_EQ(titlesIn(browser, 1), "Wave 9 Wave 10");
+    browser.selectRow(0, 0);
+    EXPECT_EQ(browser.columnCount(), 2);
+    EXPECT_EQ(titlesIn(browser, 1), "");
+    EXPECT_TRUE(controller->setSelectionWithTagAndReference(7, 9));
+    EXPECT_EQ(found(), "Osc. 1/Wave 9");
+}
+
+TEST_F(BrowserTest, movesFromPlaceToPlace)
+{
+    write({"user/A.cst"});
+    QWidget window;
+    window.resize(600, 300);
+    auto* first = new WsBrowserPlace(browser, WsBrowser::Inspector, &window);
+    first->resize(300, 200);
+    showOnScreen(window);
+    controller->reload("all");
+    EXPECT_EQ(browser.parentWidget(), first);
+    EXPECT_EQ(browser.size(), first->size());
+    EXPECT_TRUE(isUpToDate(window));
+    auto* second = new WsBrowserPlace(browser, WsBrowser::MappingInspector, &window);
+    delete first;
+    second->resize(400, 100);
+    second->show();
+    EXPECT_EQ(browser.parentWidget(), second);
+    EXPECT_TRUE(browser.isVisible());
+    EXPECT_EQ(browser.size(), second->size());
+    delete second;
+    EXPECT_FALSE(browser.isVisible());
+    EXPECT_EQ(titlesIn(browser, 0), "A");
+}
+
+TEST_F(BrowserTest, opensALargeFolderAtOnce)
+{
+    constexpr int count = 10'000;
+    for (int i = 0; i < count; ++i)
+        folder.write("user/Large/Setting " + std::to_string(i * 7919 % count) + ".cst");
+    controller->reload("all");
+    settle();
+    const auto open = [&] {
+        browser.selectRow(0, 0);
+        deliverEvents();
+    };
+    reportTime("Opening a column of 10,000 settings", timeOf(open), std::chrono::milliseconds(50));
+    EXPECT_EQ(browser.matrixInColumn(1)->model()->rowCount(), count);
+    reportTime("Selecting one of 10,000 settings",
+        timeOf([&] { controller->reload(path("user/Large/Setting 5000.cst")); }), std::chrono::milliseconds(50));
+    EXPECT_EQ(found(), "Large/Setting 5000");
+}
+
+}  // namespace
