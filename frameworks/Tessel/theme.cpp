@@ -64,7 +64,7 @@ const QHash<QString, QColor>& colors()
         {"graphSelectionAreaBorderColor", QColor(255, 255, 255, 150)},
         {"graphSelectionAreaFillColor", QColor(255, 255, 255, 30)},
         {"graphThumbnailBorderColor", 0x55595e},
-        {"graphThumbnailFillColor", 0x24272a},
+        {"graphThumbnailFillColor", 0x6fc3f5},
         {"tooltipColor", 0x4a4e53},
     };
     return table;

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -220,6 +221,8 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
         case QEvent::WindowActivate:
             if (auto* documents = WsDocumentController::sharedDocumentController())
                 documents->setCurrentDocument(document);
+            WsGraphPanelController::graph().setDocument(document);
+            WsGraphPanelController::sharedInstance().setMainWindowController(this);
             break;
         default:
             break;

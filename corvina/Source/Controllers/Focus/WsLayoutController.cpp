@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "platform/model/UserSettings.h"
@@ -62,7 +63,7 @@ void WsLayoutController::place(WsLayoutRegion region, WsFocussingBox* box, QSize
 void WsLayoutController::setWindowMode(WsWindowMode mode)
 {
     auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
-    // TODO(WsGraphPanelController): close its panel, and the font panel
+    WsGraphPanelController::sharedInstance().closeGraphPanel();
     m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
     if (mode == WsWindowMode::Layout) {
         m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu);

@@ -30,7 +30,8 @@ void WsColorPopUp::showColor(const QColor& color)
         return;
     m_color = color;
     rebuildMenu();
-    ColorPanel::showColor(this, color);
+    if (color != m_mixedColor)
+        ColorPanel::showColor(this, color);
     update();
 }
 
@@ -50,10 +51,19 @@ void WsColorPopUp::choose(const QAction* item)
 {
     selectItemOfColor();  // "Default" and "Customize..." never stay selected
     switch (item->data().toInt()) {
-    case WsColorSource::customizeTag: return ColorPanel::open(this, m_color, [this](const QColor& c) { take(c); });
-    case WsColorSource::defaultTag: return take(WsColorSource::defaultColorForType(m_colorType));
+    case WsColorSource::customizeTag: return openPanel();
+    case WsColorSource::defaultTag:
+        return takeDefault ? takeDefault() : take(WsColorSource::defaultColorForType(m_colorType));
     default: return take(WsColorSource::colorOfItem(*item));
     }
+}
+
+void WsColorPopUp::openPanel()
+{
+    ColorPanel::open(this, m_color, [this](const QColor& color) {
+        m_mixedColor = colorFromPanel ? colorFromPanel(color) : color;
+        take(m_mixedColor);
+    });
 }
 
 void WsColorPopUp::take(const QColor& color)

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <QColor>
+#include <functional>
 
 #include "corvina/Source/UI/Menus/WsPopUpButton.h"
 
@@ -18,6 +19,11 @@ public:
     static FormRow& addTo(Form& form, const QString& label, const QString& key, int colorType);
 
     const QColor& color() const { return m_color; }
+    // For owners whose colours differ from those of the menu: what "Default" does, in place of taking the type's default
+    // colour, and which colour is meant by one that was mixed in the panel.
+    std::function<void()> takeDefault;
+    std::function<QColor(const QColor&)> colorFromPanel;
+
     // Selects the colour's item; one that is no preset gets an item of its own. An invalid colour stands for several.
     void showColor(const QColor& color);
 
@@ -34,8 +40,10 @@ private:
     void rebuildMenu();
     void selectItemOfColor();
     void choose(const QAction* item);
+    void openPanel();
     void take(const QColor& color);
 
     const int m_colorType;
     QColor m_color;
+    QColor m_mixedColor;  // the last one from the panel
 };

@@ -1,0 +1,106 @@
+// The floating panel in which transform graphs are edited, one for the whole program. An inspector gives its graph, and
+// hears of changes as the graph's delegate:
+//
+//     auto& panel = WsGraphPanelController::sharedInstance();
+//     panel.graph().setDelegate(this);
+//     panel.graph().setGraphXminXmaxYminYmax(channel->transformGraph(), 0, 127, 0, 127);
+//     panel.setTitle(tr("Transform"));
+//     panel.openGraphPanel();
+//
+// The panel floats above the main window, and steps aside while that is minimized or shows a sheet, or while another
+// program is used. With the preference "Graph Debug" it also has a tool bar, and the user's own presets. Main thread
+// only.
+#pragma once
+
+#include <QPointer>
+#include <array>
+
+#include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
+#include "frameworks/KxCore/ui/JxSingleton.h"
+
+class QLabel;
+class QListWidget;
+class Scrubber;
+class WsGraphPopUpEditorWindow;
+class WsMainWindowController;
+
+class WsGraphPanelController : public QObject, public JxSingleton<WsGraphPanelController> {
+    Q_OBJECT
+public:
+    ~WsGraphPanelController() override;
+
+    static WsEditableGraph& graph() { return *sharedInstance().m_graph; }
+    QWidget* graphPanel() const { return m_graphPanel.get(); }
+
+    // Above this window from now on; it takes the commands that the graph leaves.
+    void setMainWindowController(WsMainWindowController* controller);
+
+    void openGraphPanel();
+    void closeGraphPanel();
+    void toggleGraphPanel();
+    void setTitle(const QString& title);
+
+    // Shows a graph that cannot be edited and belongs to nobody.
+    void clearGraph();
+    // As the graph's own, but shows the preset's graph if there is one of that path's name.
+    void setGraphXminXmaxYminYmaxWithPreset(
+        const TransformGraph& points, int xmin, int xmax, int ymin, int ymax, const QString& presetPath);
+    // Shows the preset in that file and marks it in the list. False when there is none. An empty path only marks none.
+    // The delegate is not told.
+    bool setCurrentGraphPreset(const QString& path);
+    // As a click on one of the buttons from 1 to 6: the delegate gets the graph.
+    void graphPresetButtonPressed(int button);
+
+    // Lets the user type the numbers of the selected point at that place of the screen.
+    void openPopUpEditorAtPointWithXY(QPoint place, int x, int y);
+    void cancelPopUpEditing();
+
+    // The range of outputs, which some delegates let the user change.
+    bool yRangeIsEditable() const;
+    void setYlow(int value);
+    void setYhigh(int value);
+    int ymin() const;
+    int ymax() const;
+
+public slots:
+    // Asks the user where.
+    void saveAsPreset(QObject* sender = nullptr);
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    friend class JxSingleton<WsGraphPanelController>;
+    class OutputFormatter;
+    WsGraphPanelController();
+    void makePanel();
+    QWidget* makePresetButtons();
+    QWidget* makeRangeFields();
+    void addDebugFeatures();
+    void addToolBar();
+
+    void orderOut();
+    void orderFront();
+    void updateRanges();
+    void updateLabels();
+    void showPresets();
+    void presetWasChosen();
+
+    std::unique_ptr<OutputFormatter> m_outputFormatter;
+    std::array<TransformGraph, WsGraphPresets::factoryPresetCount> m_buttonPresets;
+    WsGraphPresets m_presets;
+
+    std::unique_ptr<QWidget> m_graphPanel;
+    QPointer<QWidget> m_mainWindow;
+    QPointer<WsGraphPopUpEditorWindow> m_popupEditorWindow;
+    WsEditableGraph* m_graph = nullptr;
+    QListWidget* m_collectionView = nullptr;  // null without "Graph Debug"
+    Scrubber* m_yminScrubber = nullptr;
+    Scrubber* m_ymaxScrubber = nullptr;
+    QLabel* m_xminLabel = nullptr;
+    QLabel* m_xLabel = nullptr;
+    QLabel* m_xmaxLabel = nullptr;
+    QLabel* m_yLabel = nullptr;
+    bool m_isActiveButHidden = false;
+};

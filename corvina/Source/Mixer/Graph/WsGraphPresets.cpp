@@ -1,0 +1,106 @@
+#include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
+
+#include <QCollator>
+#include <QDir>
+#include <QFileInfo>
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Graph/GraphPlane.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/model/Coder.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+constexpr qint64 maxFileSize = 1 << 20;
+constexpr QSize iconSize(200, 200);
+
+// Whoever reads a point turns such numbers into 0, which gives another graph than the one in the file.
+bool hasOnlyFiniteNumbers(const QVariant& value)
+{
+    if (value.metaType() == QMetaType::fromType<double>())
+        return std::isfinite(value.toDouble());
+    if (value.metaType() == QMetaType::fromType<QVariantList>())
+        return std::ranges::all_of(value.toList(), hasOnlyFiniteNumbers);
+    return value.metaType() != QMetaType::fromType<QVariantMap>()
+        || std::ranges::all_of(value.toMap(), hasOnlyFiniteNumbers);
+}
+
+}  // namespace
+
+TransformGraph WsGraphPresets::graphFromFile(const QString& path)
+{
+    const QFileInfo info(path);
+    QFile file(path);
+    if (info.suffix() != extension || !info.isFile() || info.size() > maxFileSize || !file.open(QIODevice::ReadOnly))
+        return {};
+    const auto archive = file.readAll();
+    try {
+        const auto graph = unarchivedGraph(archive);
+        if (hasOnlyFiniteNumbers(readPropertyList(archive).toMap()["$objects"]))
+            return graph;
+        logMessage("The graph preset %s holds numbers that are none.", path.toUtf8().constData());
+    } catch (const ArchiveError& error) {
+        logMessage("The graph preset %s cannot be read: %s", path.toUtf8().constData(), error.what());
+    }
+    return {};
+}
+
+bool WsGraphPresets::saveGraph(const TransformGraph& graph, const QString& path)
+{
+    const auto archive = archivedGraph(graph);
+    const std::span bytes(reinterpret_cast<const uint8_t*>(archive.constData()), size_t(archive.size()));
+    if (!replaceFile(path.toStdString(), bytes))
+        return true;
+    logText("error saving preset to file");
+    return false;
+}
+
+std::array<TransformGraph, WsGraphPresets::factoryPresetCount> WsGraphPresets::factoryPresets()
+{
+    const auto folder = QString::fromStdString((resourceFolder() / "Graphs").string());
+    std::array<TransformGraph, factoryPresetCount> graphs;
+    for (size_t i = 0; i < graphs.size(); ++i)
+        graphs[i] = graphFromFile(QStringLiteral("%1/Graph%2.%3").arg(folder).arg(i + 1).arg(extension));
+    return graphs;
+}
+
+QString WsGraphPresets::presetsFolderPath()
+{
+    const auto path = WsPreferences::userApplicationSupportFolder() + "/Corvina Graphs";
+    QDir().mkpath(path);
+    return path;
+}
+
+void WsGraphPresets::reloadPresets()
+{
+    m_presets.clear();
+    for (const auto& file : QDir(presetsFolderPath()).entryInfoList(QDir::Files))
+        addPresetAtPath(file.filePath());
+}
+
+bool WsGraphPresets::addPresetAtPath(const QString& path)
+{
+    const auto graph = graphFromFile(path);
+    if (graph.isEmpty())
+        return false;
+    const auto name = QFileInfo(path).completeBaseName();
+    std::erase_if(m_presets, [&](const WsGraphPreset& preset) { return preset.name == name; });
+    m_presets.push_back({name, path, graph, graphThumbnail(graph, iconSize, false)});
+    QCollator collator;
+    collator.setNumericMode(true);
+    collator.setCaseSensitivity(Qt::CaseInsensitive);
+    std::ranges::stable_sort(
+        m_presets, [&](const auto& a, const auto& b) { return collator.compare(a.name, b.name) < 0; });
+    return true;
+}
+
+const WsGraphPreset* WsGraphPresets::presetWithPath(const QString& path) const
+{
+    const auto found = std::ranges::find(m_presets, QFileInfo(path).completeBaseName(), &WsGraphPreset::name);
+    return path.isEmpty() || found == m_presets.end() ? nullptr : &*found;
+}

@@ -1,0 +1,178 @@
+#include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
+
+#include <QHBoxLayout>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
+#include "corvina/Source/Mixer/Inspector/WsChannelController.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
+#include "corvina/Source/UI/Views/WsIconPicker.h"
+#include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "frameworks/Tessel/Scrubber.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+using Controller = WsChannelController;
+
+QString tr(const char* text) { return Controller::tr(text); }
+
+void addIconRow(Form& form, Controller& controller)
+{
+    auto* picker = new WsIconPicker;
+    picker->setAccessibleName(tr("Icon"));
+    picker->setFixedSize(64, 64);
+    picker->popUp().dataSource = {
+        .numberOfIcons = [] { return int(WsPreferences::icons().size()); },
+        .iconAtIndex = [](int index) { return WsPreferences::icons().at(size_t(index)).image(); },
+        .selectedIndex =
+            [&controller] {
+                return int(std::max<qsizetype>(0, WsPreferences::indexOfIconWithID(controller.iconID())));
+            },
+    };
+    QObject::connect(picker, &WsIconPicker::picked, &form, [&form, picker](int index) {
+        if (index < 0 || size_t(index) >= WsPreferences::icons().size())
+            return picker->reloadData();
+        form.write("iconID", WsPreferences::iconIDAtIndex(index));
+    });
+    form.field(tr("Icon:"), "iconID", picker, [picker](const QVariant&) { picker->reloadData(); });
+}
+
+// A note that can be typed, dragged or learned.
+void addKeyRow(
+    Form& form, Controller& controller, const QString& label, const QString& key, Controller::LearnedKey learned)
+{
+    auto* field = new QWidget;
+    auto* note = new Scrubber({.maximum = 127, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()});
+    auto* learn = new WsLearnButton;
+    note->setAccessibleName(label.chopped(1));
+    learn->setAccessibleName(tr("Learn %1").arg(label.chopped(1)));
+    auto* row = new QHBoxLayout(field);
+    row->setContentsMargins({});
+    row->addWidget(note, 1);
+    row->addWidget(learn);
+    QObject::connect(note, &Scrubber::taken, &form, [&form, key](double value) { form.write(key, value); });
+    QObject::connect(learn, &WsLearnButton::learnModeChanged, &controller, [&controller, learned](bool isLearning) {
+        if (isLearning || controller.learnedKey() == learned)
+            controller.setLearnedKey(isLearning ? learned : Controller::LearnedKey::None);
+    });
+    QObject::connect(&controller, &Controller::learnedKeyChanged, learn,
+        [&controller, learn, learned] { learn->cell().setPulsating(controller.learnedKey() == learned); });
+    QObject::connect(&form, &QObject::destroyed, &controller,
+        [&controller] { controller.setLearnedKey(Controller::LearnedKey::None); });
+    form.field(label, key, field, [note](const QVariant& value) { note->showNumber(value.toInt()); })
+        .enabled("hasKeyRange");
+}
+
+void addGraphRow(
+    Form& form, Controller& controller, const QString& title, const QString& imageKey, Controller::GraphMode mode)
+{
+    auto* button = new WsGraphOpenButton(title);
+    QObject::connect(
+        button, &QAbstractButton::clicked, &controller, [&controller, mode] { controller.openGraphPanel(mode); });
+    auto& row =
+        form.field({}, imageKey, button, [button](const QVariant& image) { button->setImage(image.value<Picture>()); });
+    if (mode != Controller::TransformGraphMode)
+        row.enabled("hearsMIDI");
+}
+
+QList<Form::Choice> controllerChoices()
+{
+    QList<Form::Choice> choices;
+    const auto titles = Controller::controllerTitles();
+    for (int controller = 0; controller < titles.size(); ++controller)
+        choices.append({titles[controller], controller});
+    return choices;
+}
+
+Form* newKeyboardForm(Controller& controller)
+{
+    auto* form = new Form;
+    form->title(tr("Keyboard Input"));
+    form->popUp(tr("Keyboard:"), "keyboardRow", "keyboardTitles").enabled("hearsMIDI").toolTipFrom("keyboardTooltip");
+    form->number(tr("Transpose:"), "keyboardLayer.transposition", {.minimum = -128, .maximum = 127})
+        .enabled("hearsMIDI");
+    addKeyRow(*form, controller, tr("Low Key:"), "keyboardLayer.lowNote", Controller::LearnedKey::Low);
+    addKeyRow(*form, controller, tr("High Key:"), "keyboardLayer.highNote", Controller::LearnedKey::High);
+    form->checkBox({}, "keyboardLayer.overridesParentsKeyZone")
+        .titleFrom("overrideParentsKeyZoneTitle")
+        .enabled("canOverrideParentsKeyZone");
+    return form;
+}
+
+Form* newFilterForm()
+{
+    struct Filter {
+        QString title;
+        const char* key;
+        const char* toolTipKey;
+    };
+    const Filter filters[] {
+        {tr("Pitch Bend"), "channel.shouldFilterPitchBend", "pitchBendTooltip"},
+        {tr("Sustain"), "channel.shouldFilterSustain", "sustainTooltip"},
+        {tr("Modulation"), "channel.shouldFilterModulation", "modulationTooltip"},
+        {tr("Expression"), "channel.shouldFilterExpression", "expressionTooltip"},
+        {tr("Aftertouch"), "channel.shouldFilterAftertouch", "aftertouchTooltip"},
+    };
+    auto* form = new Form;
+    form->title(tr("Filter Out"));
+    for (const auto& [title, key, toolTipKey] : filters)
+        form->checkBox(title, key).enabled("hearsMIDI").toolTipFrom(toolTipKey);
+    return form;
+}
+
+Form* newGraphForm(Controller& controller)
+{
+    auto* form = new Form;
+    form->title(tr("Transform"));
+    form->popUp(tr("Input:"), "channel.controllerTransformIn", controllerChoices());
+    form->popUp(tr("Output:"), "channel.controllerTransformOut", controllerChoices());
+    addGraphRow(*form, controller, tr("Controller Graph"), "transformGraphImage", Controller::TransformGraphMode);
+    addGraphRow(*form, controller, tr("Velocity Graph"), "velocityGraphImage", Controller::VelocityGraph);
+    addGraphRow(*form, controller, tr("Key Scaling Graph"), "keyScalingGraphImage", Controller::KeyScalingGraph);
+    return form;
+}
+
+}  // namespace
+
+std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller)
+{
+    auto form = std::make_unique<Form>();
+    auto& row = WsColorPopUp::addTo(*form, tr("Color:"), "color", WsColorSource::channelColors);
+    auto* colors = static_cast<WsColorPopUp*>(row.field());
+    colors->takeDefault = [controller = controller.get()] { controller->setDefaultColor(); };
+    // Strips show their colour a shade lighter.
+    colors->colorFromPanel = [](const QColor& color) { return WsColorSource::modifiedColorForColor(color, -0.5F); };
+    addIconRow(*form, *controller);
+    form->setObject(controller);
+    return form;
+}
+
+std::unique_ptr<QWidget> newMIDIInputView(const std::shared_ptr<WsChannelController>& controller)
+{
+    auto view = std::make_unique<QWidget>();
+    auto* columns = new QHBoxLayout(view.get());
+    columns->setContentsMargins({});
+    for (auto* form : {newKeyboardForm(*controller), newFilterForm(), newGraphForm(*controller)}) {
+        form->setObject(controller);
+        columns->addWidget(form, 0, Qt::AlignTop);
+    }
+    columns->addStretch();
+    return view;
+}
+
+std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelController>& controller)
+{
+    QList<Form::Choice> channels;
+    for (int channel = 1; channel <= 16; ++channel)
+        channels.append({WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, {}), channel});
+    auto form = std::make_unique<Form>();
+    form->popUp(tr("MIDI Port:"), "outputPortRow", "outputPortTitles");
+    form->popUp(tr("Channel:"), "channel.MIDIOutputChannel", channels);
+    form->setObject(controller);
+    return form;
+}

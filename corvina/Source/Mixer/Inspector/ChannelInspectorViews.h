@@ -1,0 +1,15 @@
+// The inspector's tabs for a channel strip. Each view shows the controller's channel, and holds the controller. Main
+// thread only.
+#pragma once
+
+#include <QWidget>
+#include <memory>
+
+class WsChannelController;
+
+// Colour and icon.
+std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller);
+// Keyboard, key range, filters and transform graphs.
+std::unique_ptr<QWidget> newMIDIInputView(const std::shared_ptr<WsChannelController>& controller);
+// The instrument outside that the channel plays.
+std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelController>& controller);

@@ -1,0 +1,583 @@
+#include "corvina/Source/Mixer/Inspector/WsChannelController.h"
+
+#include <QMetaProperty>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Graph/WsGraphOpenButton.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mixer/Inspector/MultitimbralPanel.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+const QString channelPrefix = QStringLiteral("channel.");
+const QString layerPrefix = QStringLiteral("keyboardLayer.");
+
+// Ports that send to instruments outside, behind "None".
+QList<WsMIDIPortReference> outputPorts()
+{
+    QList<WsMIDIPortReference> ports {WsMIDIPortReference::none()};
+    WsMIDIPortReference port;
+    for (int32_t slot = 1; WsMIDIGetPortAtIndex(slot, &port); ++slot)
+        if (!WsMIDIPortIsSource(port))
+            ports.append(port);
+    return ports;
+}
+
+}  // namespace
+
+WsChannelController::WsChannelController(WsDocument* document) : m_document(document)
+{
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(document->observe("keyboardIdentities", [this](const auto&) {
+        announce({"keyboardTitles", "keyboardRow"});
+    }));
+    m_observations.push_back(center.addObserver(MIDIConfChangedNotification, [this] {
+        announce({"outputPortTitles", "outputPortRow"});
+    }));
+    m_observations.push_back(
+        center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {
+            announce({"canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
+        }));
+}
+
+WsChannelController::~WsChannelController() = default;
+
+// ---- The channels --------------------------------------------------------------------------------------------------
+
+void WsChannelController::setChannels(const WsChannels& channels)
+{
+    if (channels == m_channels)
+        return;
+    setLearnedKey(LearnedKey::None);
+    m_multitimbralPanel.reset();
+    m_channelObservations.clear();
+    m_channels = channels;
+    if (channels.isEmpty()) {
+        if (hasGraphPanel())
+            WsGraphPanelController::graph().setDelegate(nullptr);
+        updateTooltips();
+        return;
+    }
+    observeChannel();
+    m_graphMode = TransformGraphMode;
+    WsGraphPanelController::graph().setDelegate(this);
+    updateDisplay();
+}
+
+void WsChannelController::observeChannel()
+{
+    const auto channel = this->channel();
+    m_channelObservations.push_back(channel->observeKeys([this](const QString& key) { channelKeyDidChange(key); }));
+    if (const auto layer = keyboardLayer())
+        m_channelObservations.push_back(layer->observeKeys([this](const QString& key) { layerKeyDidChange(key); }));
+    // Another instrument may do without MIDI.
+    m_channelObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsAbstractChannel::insertChangedNotification, channel, [this](const auto&) { updateTooltips(); }));
+}
+
+void WsChannelController::channelKeyDidChange(const QString& key)
+{
+    didChange(channelPrefix + key);
+    if (key == "color" || key == "iconID")
+        didChange(key);
+    if (key == "MIDIOutputPort")
+        announce({"outputPortRow"});
+    if (key != "controllerTransformIn" && key != "controllerTransformOut" && key != "transformGraphControlPoints")
+        return;
+    if (m_graphMode == TransformGraphMode)
+        reloadGraphData();
+    announce({"transformGraphImage"});
+}
+
+void WsChannelController::layerKeyDidChange(const QString& key)
+{
+    didChange(layerPrefix + key);
+    if (key == "keyboardIndex" || key == "multitimbralEnabled")
+        announce({"keyboardTitles", "keyboardRow", "canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
+    if (key == "multitimbralSettings" && !m_isWritingMultitimbralSettings) {
+        m_multitimbralSettings.clear();
+        announce({"keyboardTitles"});
+        emit multitimbralSettingsChanged();
+    }
+    if (key == "velocityResponseGraph") {
+        if (m_graphMode == VelocityGraph)
+            reloadGraphData();
+        announce({"velocityGraphImage"});
+    }
+    // The graph's keys are those of the range.
+    if (key == "keyScalingGraph" || key == "lowNote" || key == "highNote") {
+        if (m_graphMode == KeyScalingGraph)
+            reloadGraphData();
+        announce({"keyScalingGraphImage"});
+    }
+}
+
+void WsChannelController::announce(std::initializer_list<const char*> keys)
+{
+    for (const char* key : keys)
+        didChange(key);
+}
+
+void WsChannelController::updateTooltips()
+{
+    announce({"hasMIDIInput", "hearsMIDI", "hasKeyRange", "keyboardTooltip", "pitchBendTooltip", "sustainTooltip",
+        "modulationTooltip", "expressionTooltip", "aftertouchTooltip"});
+}
+
+void WsChannelController::updateDisplay()
+{
+    m_multitimbralSettings.clear();
+    updateTooltips();
+    for (int i = 0; i < staticMetaObject.propertyCount(); ++i)
+        if (const char* key = staticMetaObject.property(i).name(); key != QLatin1StringView("objectName"))
+            didChange(key);
+    for (const auto& [prefix, keys] : {std::pair(&channelPrefix, &WsAbstractChannel::staticMetaObject),
+             std::pair(&layerPrefix, &WsKeyboardLayer::staticMetaObject)}) {
+        for (int i = 0; i < keys->propertyCount(); ++i)
+            didChange(*prefix + keys->property(i).name());
+    }
+    reloadGraphData();
+}
+
+// ---- Keys of the channel and of its layer --------------------------------------------------------------------------
+
+Observable* WsChannelController::objectOfKey(const QString& key, QString* innerKey) const
+{
+    if (key.startsWith(channelPrefix)) {
+        *innerKey = key.mid(channelPrefix.size());
+        return channel().get();
+    }
+    *innerKey = key.mid(layerPrefix.size());
+    return key.startsWith(layerPrefix) ? keyboardLayer().get() : nullptr;
+}
+
+// Also without a channel, so that rows are dimmed and do not vanish.
+bool WsChannelController::hasKey(const QString& key) const
+{
+    const auto isOneOf = [&](const QMetaObject& keys, const QString& prefix) {
+        return key.startsWith(prefix) && keys.indexOfProperty(key.mid(prefix.size()).toUtf8()) >= 0;
+    };
+    return isOneOf(WsAbstractChannel::staticMetaObject, channelPrefix)
+        || isOneOf(WsKeyboardLayer::staticMetaObject, layerPrefix) || Observable::hasKey(key);
+}
+
+QVariant WsChannelController::valueForKey(const QString& key) const
+{
+    if (!key.contains('.'))
+        return Observable::valueForKey(key);
+    QString innerKey;
+    const auto* object = objectOfKey(key, &innerKey);
+    return object ? object->valueForKey(innerKey) : QVariant();
+}
+
+bool WsChannelController::setValueForKey(const QVariant& value, const QString& key)
+{
+    if (!key.contains('.'))
+        return Observable::setValueForKey(value, key);
+    QString innerKey;
+    auto* object = objectOfKey(key, &innerKey);
+    return object && object->setValueForKey(value, innerKey);
+}
+
+// ---- Colour and icon -----------------------------------------------------------------------------------------------
+
+QColor WsChannelController::color() const { return channel() ? channel()->color() : QColor(); }
+
+void WsChannelController::setColor(const QColor& color)
+{
+    for (const auto& channel : m_channels)
+        channel->setColor(color);
+}
+
+void WsChannelController::setDefaultColor()
+{
+    for (const auto& channel : m_channels) {
+        const auto node = m_document->currentNode();
+        channel->setColor(channel->hasMIDIInput() && node ? node->leastUsedLayerColor()
+                                                          : WsConcreteChannel::defaultColorForType(channel->type()));
+    }
+}
+
+int WsChannelController::iconID() const { return channel() ? channel()->iconID() : 0; }
+
+void WsChannelController::setIconID(int iconID)
+{
+    for (const auto& channel : m_channels)
+        channel->setIconID(iconID);
+}
+
+// ---- The keyboard --------------------------------------------------------------------------------------------------
+
+QList<WsChannelController::Keyboard> WsChannelController::multitimbralKeyboards() const
+{
+    QList<Keyboard> keyboards {{Keyboard::none, tr("None")}};
+    const auto manager = m_document ? m_document->workspaceManager() : nullptr;
+    const auto names = manager ? manager->keyboardObjectNamesMin(1) : QStringList();
+    for (const auto& name : names)
+        keyboards.append({int(keyboards.size()) - 1, name});
+
+    // The layout may lack a keyboard that the channel names.
+    const auto layer = keyboardLayer();
+    if (!layer)
+        return keyboards;
+    QList<int> named {layer->keyboardIndex()};
+    for (const auto& setting : layer->multitimbralSettings())
+        named.append(setting.keyboardIndex);
+    std::ranges::sort(named);
+    for (const int index : named)
+        if (index > keyboards.last().index && index >= 0)
+            keyboards.append({index, tr("Keyboard %1 (missing)").arg(index + 1)});
+    return keyboards;
+}
+
+QList<WsChannelController::Keyboard> WsChannelController::keyboards() const
+{
+    return multitimbralKeyboards() << Keyboard {Keyboard::multitimbral, tr("Multitimbral...")};
+}
+
+int WsChannelController::keyboardIndex() const
+{
+    const auto layer = keyboardLayer();
+    if (!layer)
+        return Keyboard::none;
+    return layer->multitimbralEnabled() ? Keyboard::multitimbral : layer->keyboardIndex();
+}
+
+void WsChannelController::setKeyboardIndex(int index)
+{
+    const auto layer = keyboardLayer();
+    if (!layer)
+        return;
+    layer->setMultitimbralEnabled(index == Keyboard::multitimbral);
+    layer->setKeyboardIndex(index);
+    if (index != Keyboard::multitimbral)
+        m_multitimbralSettings.clear();
+}
+
+QStringList WsChannelController::keyboardTitles() const
+{
+    QStringList titles;
+    for (const auto& keyboard : keyboards())
+        titles.append(keyboard.description);
+    titles.insert(titles.size() - 1, "-");
+    return titles;
+}
+
+int WsChannelController::keyboardRow() const
+{
+    const int index = keyboardIndex();
+    const auto all = keyboards();
+    if (index == Keyboard::multitimbral)
+        return int(all.size());  // behind the separator
+    return int(std::ranges::find(all, index, &Keyboard::index) - all.begin());
+}
+
+void WsChannelController::setKeyboardRow(int row)
+{
+    const auto all = keyboards();
+    const bool isMultitimbral = row >= all.size() - 1;
+    setKeyboardIndex(isMultitimbral ? Keyboard::multitimbral : all.value(row).index);
+    if (isMultitimbral)
+        openMultitimbralPanel();
+}
+
+const QList<WsMultitimbralSetting>& WsChannelController::multitimbralSettings() const
+{
+    if (!m_multitimbralSettings.isEmpty())
+        return m_multitimbralSettings;
+    if (const auto layer = keyboardLayer())
+        m_multitimbralSettings = layer->multitimbralSettings().mid(0, multitimbralRowCount);
+    while (m_multitimbralSettings.size() < multitimbralRowCount)
+        m_multitimbralSettings.append({Keyboard::none, int(m_multitimbralSettings.size()) + 1});
+    return m_multitimbralSettings;
+}
+
+void WsChannelController::setMultitimbralSettingAtRow(const WsMultitimbralSetting& setting, int row)
+{
+    const auto layer = keyboardLayer();
+    if (!layer || row < 0 || row >= multitimbralSettings().size())
+        return;
+    m_multitimbralSettings[row] = setting;
+    auto stored = m_multitimbralSettings;
+    stored.removeIf([](const auto& one) { return one.keyboardIndex < 0; });
+    m_isWritingMultitimbralSettings = true;  // the rows stay where they are
+    layer->setMultitimbralSettings(stored);
+    m_isWritingMultitimbralSettings = false;
+}
+
+QString WsChannelController::multitimbralPanelTitle() const
+{
+    const auto name = channel() ? channel()->name() : QString();
+    return QStringLiteral("%1 %2").arg(name, tr("Multitimbral Settings")).trimmed();
+}
+
+QString WsChannelController::channelHeader() const
+{
+    const auto instrument = channel() ? channel()->currentPlugInForSlot(0) : nullptr;
+    return QStringLiteral("%1 %2").arg(instrument ? instrument->shortName() : QString(), tr("MIDI Channel")).trimmed();
+}
+
+void WsChannelController::openMultitimbralPanel()
+{
+    if (!m_multitimbralPanel)
+        m_multitimbralPanel = std::make_unique<MultitimbralPanel>(*this);
+    m_multitimbralPanel->open();
+}
+
+// ---- The key range -------------------------------------------------------------------------------------------------
+
+void WsChannelController::setLearnedKey(LearnedKey key)
+{
+    if (key == m_learnedKey)
+        return;
+    m_learnedKey = key;
+    m_activityObservation = {};
+    if (key != LearnedKey::None) {
+        m_activityObservation = NotificationCenter::defaultCenter().addObserver(
+            WsCorvinaEngine::MIDIActivityNotification, [this](const MIDIActivity& activity) {
+                const auto layer = keyboardLayer();
+                // A note of velocity 0 is a release.
+                if ((activity.mb0 & 0xF0) != midi::NoteOn || activity.mb2 == 0 || !layer)
+                    return;
+                if (m_learnedKey == LearnedKey::High)
+                    layer->setHighNote(activity.mb1);
+                else
+                    layer->setLowNote(activity.mb1);
+            });
+    }
+    emit learnedKeyChanged();
+}
+
+bool WsChannelController::canOverrideParentsKeyZone() const
+{
+    const auto node = channel() ? channel()->parent() : nullptr;
+    const auto parent = node && node->engineNode() ? node->engineNode()->parent() : nullptr;
+    return parent && !parent->allKeyboardLayersForIndex(keyboardIndex()).isEmpty();
+}
+
+QString WsChannelController::overrideParentsKeyZoneTitle() const
+{
+    const auto node = m_document ? m_document->currentNode() : nullptr;
+    const auto parent = node ? node->parent() : nullptr;
+    if (!node || !node->isPatch() || !parent || parent->isConcert())
+        return tr("Override Concert Ranges");
+    const auto set = parent->engineNode();
+    const auto concert = set->parent();
+    const bool hasConcert = concert && concert->containsKeyboardLayersForIndex(keyboardIndex());
+    const bool hasSet = set->containsKeyboardLayersForIndex(keyboardIndex());
+    if (hasConcert == hasSet)
+        return tr("Override Concert and Set Ranges");
+    return hasSet ? tr("Override Set Ranges") : tr("Override Concert Ranges");
+}
+
+// ---- Help texts ----------------------------------------------------------------------------------------------------
+
+QString WsChannelController::keyboardTooltip() const
+{
+    if (channel() && channel()->ignoresMIDIInput())
+        return tr("This instrument ignores MIDI input, select a different instrument to choose a Keyboard.");
+    return hasMIDIInput() ? tr("Select the keyboard to use as input to this channel strip.")
+                          : tr("MIDI Input is not available for this type of channel strip.");
+}
+
+QString WsChannelController::filterTooltip(const QString& text) const
+{
+    return hearsMIDI() ? text : tr("The dimmed parameters are not available for this type of channel strip.");
+}
+
+QString WsChannelController::pitchBendTooltip() const
+{
+    return filterTooltip(tr("Filter out incoming pitch bend messages."));
+}
+
+QString WsChannelController::sustainTooltip() const
+{
+    return filterTooltip(tr("Filter out incoming sustain pedal messages."));
+}
+
+QString WsChannelController::modulationTooltip() const
+{
+    return filterTooltip(tr("Filter out incoming modulation messages."));
+}
+
+QString WsChannelController::expressionTooltip() const
+{
+    return filterTooltip(tr("Filter out incoming expression messages."));
+}
+
+QString WsChannelController::aftertouchTooltip() const
+{
+    return filterTooltip(tr("Filter out incoming aftertouch messages."));
+}
+
+// ---- The transform graphs ------------------------------------------------------------------------------------------
+
+bool WsChannelController::hasGraphPanel() const { return WsGraphPanelController::graph().delegate() == this; }
+
+TransformGraph WsChannelController::defaultGraphForMode(GraphMode mode)
+{
+    return mode == KeyScalingGraph ? TransformGraph {{0, 0.5}, {1, 0.5}} : defaultTransformGraph();
+}
+
+TransformGraph WsChannelController::graphOfMode(GraphMode mode) const
+{
+    const auto layer = keyboardLayer();
+    switch (mode) {
+    case VelocityGraph: return layer ? layer->velocityResponseGraph() : TransformGraph();
+    case KeyScalingGraph: return layer ? layer->keyScalingGraph() : TransformGraph();
+    default: return channel() ? channel()->transformGraphControlPoints() : TransformGraph();
+    }
+}
+
+void WsChannelController::openGraphPanel(GraphMode mode)
+{
+    if (!channel() || !channel()->hasControllerTransform())
+        return;
+    m_graphMode = mode;
+    WsGraphPanelController::graph().setDelegate(this);
+    reloadGraphData();
+    WsGraphPanelController::sharedInstance().openGraphPanel();
+}
+
+void WsChannelController::reloadGraphData()
+{
+    const auto channel = this->channel();
+    const auto layer = keyboardLayer();
+    if (!channel || !channel->hasControllerTransform() || !hasGraphPanel()
+        || (m_graphMode != TransformGraphMode && !layer))
+        return;
+    auto& panel = WsGraphPanelController::sharedInstance();
+    auto& graph = WsGraphPanelController::graph();
+    const auto points = graphOfMode(m_graphMode);
+    switch (m_graphMode) {
+    case VelocityGraph:
+        graph.setGraphXminXmaxYminYmax(points, 0, 127, 0, 127);
+        graph.setXAxisLabel(tr("Input Velocity"));
+        graph.setYAxisLabel(tr("Output Velocity"));
+        panel.setTitle(tr("Velocity Input"));
+        break;
+    case KeyScalingGraph:
+        graph.setGraphXminXmaxYminYmax(points, layer->lowNote(), layer->highNote(), -127, 127);
+        graph.setXFormatter(std::make_shared<SegmentedNoteFormatter>());
+        graph.setXAxisLabel(tr("Key"));
+        graph.setYAxisLabel(tr("Scaled Velocity Offset"));
+        panel.setTitle(tr("Note Input"));
+        break;
+    case TransformGraphMode:
+        graph.setGraphXminXmaxYminYmax(points, 0, 127, 0, 127);
+        graph.setXAxisLabel(controllerTitles().value(channel->controllerTransformIn()));
+        graph.setYAxisLabel(controllerTitles().value(channel->controllerTransformOut()));
+        graph.setBackgroundGraphs(backgroundGraphs());
+        panel.setTitle(tr("Transform"));
+        break;
+    }
+}
+
+// Those of the node's other channels.
+QList<TransformGraph> WsChannelController::backgroundGraphs() const
+{
+    QList<TransformGraph> graphs;
+    const auto node = m_document->currentNode();
+    for (const auto& other : node ? node->channels() : WsChannels())
+        if (other != channel() && other->hasControllerTransform() && !other->transformGraphControlPoints().isEmpty())
+            graphs.append(other->transformGraphControlPoints());
+    return graphs;
+}
+
+void WsChannelController::setGraph(const TransformGraph& graph, const QString& presetPath)
+{
+    const auto layer = keyboardLayer();
+    if (m_graphMode == TransformGraphMode && channel()) {
+        channel()->setTransformGraphControlPoints(graph);
+    } else if (m_graphMode == VelocityGraph && layer) {
+        layer->setVelocityResponseGraph(graph);
+        layer->setVelocityResponseGraphPresetPath(presetPath);
+    } else if (layer) {
+        layer->setKeyScalingGraph(graph);
+        layer->setKeyScalingGraphPresetPath(presetPath);
+    }
+}
+
+void WsChannelController::editableGraphDidChange(const TransformGraph& graph)
+{
+    setGraph(graph, {});
+    reloadGraphData();
+    WsGraphPanelController::sharedInstance().setCurrentGraphPreset({});
+}
+
+void WsChannelController::presetSelectedWithGraph(const QString& path, const TransformGraph& graph)
+{
+    setGraph(graph, path);
+}
+
+Picture WsChannelController::imageOfGraph(GraphMode mode) const
+{
+    const auto plain = defaultGraphForMode(mode);
+    const auto graph = graphOfMode(mode);
+    const bool isChanged = !graph.isEmpty() && graph != plain;
+    return WsEditableGraph::getImageForPointsWithSizeDark(
+        isChanged ? graph : plain, WsGraphOpenButton::imageSize, isChanged);
+}
+
+void WsChannelController::setTransformGraphFeedback(int value)
+{
+    if (m_graphMode == TransformGraphMode && hasGraphPanel())
+        WsGraphPanelController::graph().setStatusInput(value);
+}
+
+void WsChannelController::resetControllerTransform()
+{
+    const auto channel = this->channel();
+    if (!channel)
+        return;
+    channel->setControllerTransformIn(midi::Expression);
+    channel->setControllerTransformOut(midi::Expression);
+    channel->setTransformGraphControlPoints(defaultTransformGraph());
+}
+
+QStringList WsChannelController::controllerTitles()
+{
+    static const auto titles = [] {
+        QStringList titles;
+        for (int controller = 0; controller <= midi::highestValue; ++controller)
+            titles.append(
+                WsController(WsMIDIPortReference::all(), 0, controller, WsController::Absolute).controllerName());
+        return titles;
+    }();
+    return titles;
+}
+
+// ---- MIDI outputs --------------------------------------------------------------------------------------------------
+
+QStringList WsChannelController::outputPortTitles() const
+{
+    QStringList titles;
+    for (const auto& port : outputPorts()) {
+        const bool isOffline = port != WsMIDIPortReference::none() && WsMIDIPortIsOffline(port);
+        titles.append((isOffline ? "-" : "") + WsMIDIPortLocalizedName(port));
+    }
+    return titles;
+}
+
+int WsChannelController::outputPortRow() const
+{
+    return channel() ? int(std::max<qsizetype>(0, outputPorts().indexOf(channel()->MIDIOutputPort()))) : 0;
+}
+
+void WsChannelController::setOutputPortRow(int row)
+{
+    if (channel())
+        channel()->setMIDIOutputPort(outputPorts().value(row, WsMIDIPortReference::none()));
+}

@@ -1,0 +1,329 @@
+#include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
+
+#include <QApplication>
+#include <QMouseEvent>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QWindow>
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
+#include "corvina/Source/Mixer/SplitPoints/KeyPlaces.h"
+#include "corvina/Source/UI/Drawing/WsGeometry.h"
+#include "platform/ui/Picture.h"
+
+namespace {
+
+constexpr int layerAreaBottom = 66;  // from the lower edge of the view
+constexpr int rowPitch = 16;
+constexpr int rowHeight = 17;  // neighbours share a line
+constexpr double edgeWidth = 8;
+constexpr double smartEdgeWidth = 5;
+constexpr int scrollInterval = 100;
+
+// Many window managers keep Alt for themselves.
+bool isAlternate(Qt::KeyboardModifiers modifiers)
+{
+    return modifiers == Qt::AltModifier || modifiers == Qt::ShiftModifier;
+}
+
+QCursor cursorNamed(const char* name) { return QCursor(QPixmap::fromImage(Picture::named(name).image()), 8, 8); }
+
+QRectF columns(int from, int to, double y)
+{
+    const double left = keyPlaces::notePosition(from);
+    return {left, y, keyPlaces::notePosition(to) - left + 1, double(rowHeight)};
+}
+
+}  // namespace
+
+WsSplitPointView::WsSplitPointView(std::shared_ptr<WsSplitPointController> controller)
+    : m_controller(std::move(controller))
+{
+    setAccessibleName(tr("Layer Editor"));
+    setFocusPolicy(Qt::ClickFocus);
+    setMouseTracking(true);
+    m_scrollTimer.setInterval(scrollInterval);
+    connect(&m_scrollTimer, &QTimer::timeout, this, &WsSplitPointView::scrollWhileOutside);
+    connect(m_controller.get(), &WsSplitPointController::layersChanged, this, [this] {
+        if (!isEditing())
+            calculateNewFrame();
+        update();
+    });
+    calculateNewFrame();
+}
+
+WsSplitPointView::~WsSplitPointView() = default;
+
+void WsSplitPointView::calculateNewFrame()
+{
+    m_layers = m_controller->keyboardLayers();
+    const int rows = layerAreaBottom + rowPitch * m_controller->rowCount() + 1;
+    setMinimumSize(keyPlaces::width + 1, std::max(int(rowHeight * m_layers.size()) + 59, rows));
+}
+
+// ---- Places --------------------------------------------------------------------------------------------------------
+
+QPointF WsSplitPointView::keyboardOrigin() const { return {0, double(height() - keyPlaces::keyboardHeight)}; }
+
+WsSplitPointView::LayerRects WsSplitPointView::rectsForLayer(const ShownLayer& layer) const
+{
+    const auto& shown = *layer.effective;
+    const int low = shown.lowNote();
+    const int high = shown.highNote();
+    const double y = height() - layerAreaBottom - rowPitch * layer.row - rowHeight;
+    LayerRects rects {.main = columns(low, high + 1, y)};
+    if (shown.lowNoteSmart() != 0)
+        rects.lowSmart = columns(std::max(0, low - shown.lowNoteSmart()), low, y);
+    if (shown.highNoteSmart() != 0)
+        rects.highSmart = columns(high + 1, std::min(keyPlaces::keyCount - 1, high + shown.highNoteSmart()) + 1, y);
+    return rects;
+}
+
+std::vector<WsSplitPointView::Area> WsSplitPointView::areasOfLayer(const ShownLayer& layer) const
+{
+    const auto rects = rectsForLayer(layer);
+    const auto& main = rects.main;
+    const auto leftOf = [](const QRectF& rect, double width) {
+        return QRectF(rect.topLeft(), QSizeF(width, rect.height()));
+    };
+    const auto rightOf = [](const QRectF& rect, double width) {
+        return QRectF(rect.right() - width, rect.y(), width, rect.height());
+    };
+    std::vector<Area> areas {
+        {leftOf(main, edgeWidth), SplitPointEditLowNote, &layer},
+        {main.adjusted(edgeWidth, 0, -edgeWidth, 0), SplitPointEditMoveLayer, &layer},
+        {rightOf(main, edgeWidth), SplitPointEditHighNote, &layer},
+    };
+    if (!rects.lowSmart.isEmpty())
+        areas.push_back({leftOf(rects.lowSmart, smartEdgeWidth), SplitPointEditLowNoteSmart, &layer});
+    if (!rects.highSmart.isEmpty())
+        areas.push_back({rightOf(rects.highSmart, smartEdgeWidth), SplitPointEditHighNoteSmart, &layer});
+    return areas;
+}
+
+// Where bars touch, the first one has it.
+std::optional<WsSplitPointView::Area> WsSplitPointView::areaAt(QPointF point) const
+{
+    for (const auto& layer : m_layers)
+        for (const auto& area : areasOfLayer(layer))
+            if (WsPointInRect(point, area.rect))
+                return area;
+    return {};
+}
+
+// ---- Keys and cursors ----------------------------------------------------------------------------------------------
+
+void WsSplitPointView::updateCursor(QPointF point, Qt::KeyboardModifiers modifiers)
+{
+    static const auto trimHead = cursorNamed("Cursor_TrimHead");
+    static const auto trimTail = cursorNamed("Cursor_TrimTail");
+    static const auto moveRegion = cursorNamed("Cursor_MoveRegion");
+    const auto area = areaAt(point);
+    switch (area ? area->mode : SplitPointEditNone) {
+    case SplitPointEditLowNote:
+        return setCursor(isAlternate(modifiers) && area->layer->effective->lowNoteSmart() == 0 ? moveRegion : trimHead);
+    case SplitPointEditHighNote:
+        return setCursor(
+            isAlternate(modifiers) && area->layer->effective->highNoteSmart() == 0 ? moveRegion : trimTail);
+    case SplitPointEditLowNoteSmart:
+    case SplitPointEditHighNoteSmart: return setCursor(moveRegion);
+    case SplitPointEditMoveLayer: return setCursor(isEditing() ? Qt::ClosedHandCursor : Qt::ArrowCursor);
+    default: return setCursor(Qt::ArrowCursor);
+    }
+}
+
+// Past the keys the last one stays while the mouse is down.
+void WsSplitPointView::trackKey(QPointF point)
+{
+    const int key = keyPlaces::keyAt(point - keyboardOrigin());
+    if (key >= 0 || !isEditing())
+        m_trackedKey = key;
+    if (!isEditing())
+        calculateNearestLayers();
+    update();
+}
+
+// The layers that have an end as near to the key as possible, and on the same side of it.
+void WsSplitPointView::calculateNearestLayers()
+{
+    m_nearestLayers.clear();
+    m_highNoteEdit = false;
+    if (m_trackedKey < 0)
+        return;
+    int best = INT32_MAX;
+    for (const auto& shown : m_layers) {
+        if (!shown.stored)
+            continue;
+        const int toLow = m_trackedKey - shown.stored->lowNote();
+        const int toHigh = m_trackedKey - shown.stored->highNote();
+        const int distance = std::abs(toHigh) < std::abs(toLow) ? toHigh : toLow;
+        if (std::abs(distance) < std::abs(best)) {
+            best = distance;
+            m_nearestLayers.clear();
+        }
+        if (distance != best)
+            continue;
+        m_highNoteEdit = toLow == toHigh ? toHigh > 0 : toHigh == best;
+        if (std::ranges::find(m_nearestLayers, shown.stored) == m_nearestLayers.end())
+            m_nearestLayers.push_back(shown.stored);
+    }
+}
+
+// ---- The mouse -----------------------------------------------------------------------------------------------------
+
+void WsSplitPointView::mousePressEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton)
+        return;
+    m_layers = m_controller->keyboardLayers();
+    trackKey(event->position());
+    const auto area = areaAt(event->position());
+    m_press = Press {.mouse = event->position()};
+    if (m_trackedKey >= 0) {
+        m_press->mode = SplitPointEditKeyboard;
+        transformLayer();
+    } else if (area && area->layer->stored) {
+        pressLayer(*area, event->modifiers());
+    }
+    update();
+}
+
+void WsSplitPointView::pressLayer(const Area& area, Qt::KeyboardModifiers modifiers)
+{
+    m_press->mode = area.mode;
+    if (isAlternate(modifiers) && area.mode == SplitPointEditLowNote)
+        m_press->mode = SplitPointEditLowNoteSmart;
+    if (isAlternate(modifiers) && area.mode == SplitPointEditHighNote)
+        m_press->mode = SplitPointEditHighNoteSmart;
+    m_press->layer = area.layer->stored;
+    m_blockSelectionUpdate = true;
+    updateCursor(m_press->mouse, modifiers);
+    m_controller->selectChannelStrip(*m_press->layer);  // which may bring other layers
+}
+
+void WsSplitPointView::mouseMoveEvent(QMouseEvent* event)
+{
+    if (m_press && !(event->buttons() & Qt::LeftButton))
+        endEditing();  // the release went elsewhere
+    if (!m_press) {
+        trackKey(event->position());
+        return updateCursor(event->position(), event->modifiers());
+    }
+    m_press->deltaX += event->position().x() - m_press->mouse.x();
+    m_press->mouse = event->position();
+    if (m_press->mode == SplitPointEditKeyboard)
+        trackKey(event->position());
+    transformLayer();
+    if (const auto visible = visibleRegion().boundingRect();
+        event->position().x() >= visible.left() && event->position().x() <= visible.right())
+        m_scrollTimer.stop();
+    else if (!m_scrollTimer.isActive())
+        m_scrollTimer.start();
+}
+
+void WsSplitPointView::mouseReleaseEvent(QMouseEvent* event)
+{
+    if (event->button() != Qt::LeftButton || !m_press)
+        return;
+    endEditing();
+    trackKey(event->position());
+    updateCursor(event->position(), event->modifiers());
+}
+
+void WsSplitPointView::endEditing()
+{
+    m_press.reset();
+    m_scrollTimer.stop();
+    calculateNewFrame();
+    update();
+    if (std::exchange(m_blockSelectionUpdate, false))
+        emit selectionChanged();
+}
+
+void WsSplitPointView::leaveEvent(QEvent*)
+{
+    if (isEditing())
+        return;
+    m_trackedKey = -1;
+    calculateNearestLayers();
+    update();
+}
+
+bool WsSplitPointView::event(QEvent* event)
+{
+    if (m_press && (event->type() == QEvent::Hide || event->type() == QEvent::EnabledChange))
+        endEditing();
+    // The modifier keys go to whoever has the keyboard.
+    if (event->type() == QEvent::Enter)
+        window()->windowHandle()->installEventFilter(this);
+    if (event->type() == QEvent::Leave)
+        window()->windowHandle()->removeEventFilter(this);
+    return QWidget::event(event);
+}
+
+bool WsSplitPointView::eventFilter(QObject* window, QEvent* event)
+{
+    if (event->type() == QEvent::KeyPress || event->type() == QEvent::KeyRelease)
+        updateCursor(mapFromGlobal(QCursor::pos()), QGuiApplication::queryKeyboardModifiers());
+    return QWidget::eventFilter(window, event);
+}
+
+// The way of the mouse becomes whole notes. What is refused is used up, too.
+void WsSplitPointView::transformLayer()
+{
+    using Controller = WsSplitPointController;
+    if (m_press->mode == SplitPointEditKeyboard) {
+        Controller::setEndNoteForLayersIsHighNote(m_trackedKey, m_nearestLayers, m_highNoteEdit);
+    } else if (m_press->layer) {
+        const int notes = int(std::nearbyint(m_press->deltaX / keyPlaces::columnWidth));
+        if (notes == 0)
+            return;
+        m_press->deltaX -= notes * keyPlaces::columnWidth;
+        auto& layer = *m_press->layer;
+        switch (m_press->mode) {
+        case SplitPointEditLowNote: Controller::transformLowNote(layer, notes); break;
+        case SplitPointEditLowNoteSmart: Controller::transformLowNoteSmart(layer, notes); break;
+        case SplitPointEditHighNote: Controller::transformHighNote(layer, notes); break;
+        case SplitPointEditHighNoteSmart: Controller::transformHighNoteSmart(layer, notes); break;
+        default: Controller::moveLayer(layer, notes);
+        }
+    }
+    update();
+}
+
+// While the mouse rests beside the visible part, the view goes on in that direction, and the edit with it.
+void WsSplitPointView::scrollWhileOutside()
+{
+    auto* scrollView = qobject_cast<QScrollArea*>(parentWidget() ? parentWidget()->parentWidget() : nullptr);
+    if (!m_press || !scrollView)
+        return m_scrollTimer.stop();
+    constexpr double share = 0.3;
+    const QRectF visible = visibleRegion().boundingRect();
+    const double mouse = mapFromGlobal(QCursor::pos()).x();
+    const double distance = mouse < visible.left() ? mouse - visible.left() : std::max(0.0, mouse - visible.right());
+    auto* bar = scrollView->horizontalScrollBar();
+    const int before = bar->value();
+    bar->setValue(before + int(std::round(distance * share)));
+    const int moved = bar->value() - before;
+    m_press->mouse.rx() += moved;
+    m_press->deltaX += moved;
+    if (m_press->mode == SplitPointEditKeyboard)
+        trackKey(m_press->mouse);
+    transformLayer();
+}
+
+// ---- The inspector -------------------------------------------------------------------------------------------------
+
+std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView> view)
+{
+    auto scrollView = std::make_unique<QScrollArea>();
+    scrollView->setFrameShape(QFrame::NoFrame);
+    scrollView->setWidgetResizable(true);
+    auto* vertical = scrollView->verticalScrollBar();
+    QObject::connect(
+        vertical, &QScrollBar::rangeChanged, vertical, [vertical](int, int maximum) { vertical->setValue(maximum); });
+    scrollView->setWidget(view.release());
+    return scrollView;
+}

@@ -1,0 +1,113 @@
+// The Layer Editor: a keyboard, and above it a bar for each keyboard layer over the keys that it sounds on. The fainter
+// bars beside it are the free keys into which it may grow.
+//
+// The user drags a bar or one of its ends; with Alt or Shift an end grows into free keys. Over the keyboard the ends
+// that are nearest to the mouse light up, and a press moves them there. From the press to the release all is one edit.
+// Main thread only.
+#pragma once
+
+#include <QTimer>
+#include <QWidget>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "corvina/Source/Mixer/SplitPoints/WsSplitPointController.h"
+
+class WsSplitPointView : public QWidget {
+    Q_OBJECT
+public:
+    explicit WsSplitPointView(std::shared_ptr<WsSplitPointController> controller);
+    ~WsSplitPointView() override;
+
+    WsSplitPointController& controller() const { return *m_controller; }
+    // Fits the height to the layers. Called when the view is about to be shown.
+    void calculateNewFrame();
+
+    // The mouse is down in the view.
+    bool isEditing() const { return m_press.has_value(); }
+    // A bar is held, whose strip was selected at the press: whoever would tell of the new selection waits for
+    // selectionChanged(), as the view must stay.
+    bool blockSelectionUpdate() const { return m_blockSelectionUpdate; }
+
+signals:
+    void selectionChanged();
+
+protected:
+    bool event(QEvent* event) override;
+    bool eventFilter(QObject* window, QEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseMoveEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
+    void leaveEvent(QEvent* event) override;
+
+private:
+    using Layer = WsSplitPointController::Layer;
+    using ShownLayer = WsSplitPointController::ShownLayer;
+
+    enum SplitPointEdit {
+        SplitPointEditLowNote,
+        SplitPointEditLowNoteSmart,
+        SplitPointEditHighNote,
+        SplitPointEditHighNoteSmart,
+        SplitPointEditMoveLayer,
+        SplitPointEditKeyboard,
+        SplitPointEditNone,
+    };
+    // The bars of a layer; those without width are not shown.
+    struct LayerRects {
+        QRectF main;
+        QRectF lowSmart;
+        QRectF highSmart;
+        QRectF unionRect() const { return main | lowSmart | highSmart; }
+    };
+    // What a press does there.
+    struct Area {
+        QRectF rect;
+        SplitPointEdit mode = SplitPointEditNone;
+        const ShownLayer* layer = nullptr;
+    };
+    struct Press {
+        SplitPointEdit mode = SplitPointEditNone;
+        Layer layer;        // null while keys are edited
+        QPointF mouse;      // where it was last
+        double deltaX = 0;  // the way that has not yet become notes
+    };
+
+    // ---- Places ----
+    QPointF keyboardOrigin() const;
+    LayerRects rectsForLayer(const ShownLayer& layer) const;
+    std::vector<Area> areasOfLayer(const ShownLayer& layer) const;
+    std::optional<Area> areaAt(QPointF point) const;
+
+    // ---- Editing ----
+    void updateCursor(QPointF point, Qt::KeyboardModifiers modifiers);
+    void trackKey(QPointF point);
+    void calculateNearestLayers();
+    void pressLayer(const Area& area, Qt::KeyboardModifiers modifiers);
+    void transformLayer();
+    void scrollWhileOutside();
+    void endEditing();
+
+    // ---- Drawing: WsSplitPointDrawing.cpp ----
+    void drawKeyboard(QPainter& painter) const;
+    void drawLayerArea(QPainter& painter) const;
+    void drawLayer(QPainter& painter, const ShownLayer& layer) const;
+    void drawEditedLayer(QPainter& painter) const;
+    void drawKeyGuide(QPainter& painter, const ShownLayer& layer) const;
+    void drawNearestEdges(QPainter& painter) const;
+
+    const std::shared_ptr<WsSplitPointController> m_controller;
+    std::vector<ShownLayer> m_layers;
+    std::optional<Press> m_press;
+    bool m_blockSelectionUpdate = false;
+
+    int m_trackedKey = -1;  // under the mouse
+    std::vector<Layer> m_nearestLayers;
+    bool m_highNoteEdit = false;  // their upper ends are the nearest ones
+    QTimer m_scrollTimer;
+};
+
+// With scroll bars, for a tab of the inspector. The keyboard stays in sight while there is room.
+std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView> view);

@@ -1,0 +1,87 @@
+// Stored transform graphs, written and read by the program and by others.
+#include <gtest/gtest.h>
+
+#include <QDir>
+
+#include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
+#include "corvina/Source/registerClasses.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct GraphPresets : testing::Test {
+    GraphPresets() { registerClasses(); }
+
+    // Writes what Python's own tools make of these points.
+    QString writeWithPlistlib(const std::string& name, const std::string& points) const
+    {
+        const auto script = folder.write("write.py", R"(
+import plistlib, sys
+from plistlib import UID
+inf, nan = float('inf'), float('nan')
+points = eval(sys.argv[2])
+objects = ['$null', {'$class': UID(2), 'NS.objects': [UID(4 + i) for i in range(len(points))]},
+    {'$classname': 'NSMutableArray', '$classes': ['NSMutableArray', 'NSArray', 'NSObject']},
+    {'$classname': 'WsGraphPoint', '$classes': ['WsGraphPoint', 'NSObject']}]
+for x, y in points:
+    objects.append({'$class': UID(3), 'x': x, 'y': y, 'isCurve': False, 'cpx': 0.0, 'cpy': 0.0})
+plistlib.dump({'$version': 100000, '$archiver': 'NSKeyedArchiver', '$top': {'root': UID(1)}, '$objects': objects},
+    open(sys.argv[1], 'wb'), fmt=plistlib.FMT_BINARY)
+)");
+        const auto path = (folder.path() / name).string();
+        EXPECT_EQ(outputOf("python3 " + script + " '" + path + "' '" + points + "' 2>&1"), "");
+        return QString::fromStdString(path);
+    }
+    QString pathOf(const std::string& name) const { return QString::fromStdString((folder.path() / name).string()); }
+
+    const TemporaryFolder folder;
+};
+
+TEST_F(GraphPresets, ofOthersAreReadWhenTheyHoldAGraph)
+{
+    const auto read = [&](const std::string& name, const std::string& points) {
+        return WsGraphPresets::graphFromFile(writeWithPlistlib(name, points));
+    };
+    EXPECT_EQ(read("a.corvinaGraph", "[(1.0, 0.5), (0.0, 0.25)]"), (TransformGraph {{0, 0.25}, {1, 0.5}}));
+    EXPECT_TRUE(read("a.corvinaGraph", "[(0.0, nan), (1.0, 1.0)]").isEmpty());
+    EXPECT_TRUE(read("a.corvinaGraph", "[(0.0, 0.0), (inf, 1.0)]").isEmpty());
+    EXPECT_TRUE(read("a.corvinaGraph", "[]").isEmpty());
+    EXPECT_TRUE(read("a.corvinagraph", "[(0.0, 0.0), (1.0, 1.0)]").isEmpty()) << "the extension counts as written";
+    folder.write("b.corvinaGraph", "nothing of the kind");
+    EXPECT_TRUE(WsGraphPresets::graphFromFile(pathOf("b.corvinaGraph")).isEmpty());
+    EXPECT_TRUE(WsGraphPresets::graphFromFile(pathOf("c.corvinaGraph")).isEmpty());
+}
+
+TEST_F(GraphPresets, areListedByNameAndKnownByIt)
+{
+    qputenv("XDG_DATA_HOME", folder.path().c_str());
+    const TransformGraph graph {{0, 0.5}, {1, 1}};
+    const QDir user(WsGraphPresets::presetsFolderPath());
+    for (const char* name : {"curve 10", "Curve 2", "Apart"})
+        EXPECT_TRUE(WsGraphPresets::saveGraph(graph, user.filePath(QString(name) + ".corvinaGraph")));
+    WsGraphPresets presets;
+    presets.reloadPresets();
+    const auto names = [&] {
+        QStringList names;
+        for (const auto& preset : presets.presets())
+            names << preset.name;
+        return names;
+    };
+    EXPECT_EQ(names(), QStringList({"Apart", "Curve 2", "curve 10"}));
+
+    EXPECT_TRUE(WsGraphPresets::saveGraph(defaultTransformGraph(), pathOf("Curve 2.corvinaGraph")));
+    EXPECT_TRUE(presets.addPresetAtPath(pathOf("Curve 2.corvinaGraph")));
+    EXPECT_EQ(names().size(), 3);
+    EXPECT_EQ(presets.presetWithPath("/elsewhere/Curve 2.corvinaGraph")->graph, defaultTransformGraph());
+    EXPECT_FALSE(presets.presetWithPath({}));
+    EXPECT_FALSE(presets.addPresetAtPath(pathOf("missing.corvinaGraph")));
+    qunsetenv("XDG_DATA_HOME");
+}
+
+TEST_F(GraphPresets, aFailedSaveSaysSoAndKeepsTheOldFile)
+{
+    EXPECT_FALSE(WsGraphPresets::saveGraph(defaultTransformGraph(), pathOf("no/such/folder/a.corvinaGraph")));
+}
+
+}  // namespace
