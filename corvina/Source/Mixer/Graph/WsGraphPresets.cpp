@@ -1,6 +1,5 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
 
-#include <QCollator>
 #include <QDir>
 #include <QFileInfo>
 #include <algorithm>
@@ -8,6 +7,7 @@
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -91,11 +91,8 @@ bool WsGraphPresets::addPresetAtPath(const QString& path)
     const auto name = QFileInfo(path).completeBaseName();
     std::erase_if(m_presets, [&](const WsGraphPreset& preset) { return preset.name == name; });
     m_presets.push_back({name, path, graph, graphThumbnail(graph, iconSize, false)});
-    QCollator collator;
-    collator.setNumericMode(true);
-    collator.setCaseSensitivity(Qt::CaseInsensitive);
     std::ranges::stable_sort(
-        m_presets, [&](const auto& a, const auto& b) { return collator.compare(a.name, b.name) < 0; });
+        m_presets, [](const auto& a, const auto& b) { return numericCompare(a.name, b.name) < 0; });
     return true;
 }
 

@@ -18,33 +18,52 @@ QColor white(double level, double opacity = 1)
     return QColor::fromRgbF(float(level), float(level), float(level), float(opacity));
 }
 
-// One frame around all rectangles that touch each other.
-void drawShadowAroundRects(QPainter& painter, const std::vector<QRectF>& rects)
+QPainterPath outlineOf(const QRectF& rect)
 {
     QPainterPath path;
-    path.setFillRule(Qt::WindingFill);
+    path.addRect(rect);
+    return path;
+}
+
+// One frame around all rectangles that touch each other: each has a glow around it, which is cut off where another
+// lies.
+void drawShadowAroundRects(QPainter& painter, const std::vector<QRectF>& rects)
+{
+    static const auto corner = Picture::named("SplitPointEditor_Selection_Corner");
+    static const auto edge = Picture::named("SplitPointEditor_Selection_Edge");
+    const QSizeF glow = corner.size();
+    QPainterPath inside;
     for (const auto& rect : rects)
-        path.addRect(rect.adjusted(-1, -1, 1, 1));
+        inside = inside.united(outlineOf(rect));
     painter.save();
-    painter.setRenderHint(QPainter::Antialiasing);
-    painter.setBrush(Qt::NoBrush);
-    for (const auto& [width, opacity] : {std::pair(5, 0.25), std::pair(3, 0.45), std::pair(1, 1.0)}) {
-        painter.setPen(QPen(white(1, opacity), width));
-        painter.drawPath(path.simplified());
+    QPainterPath all;
+    all.addRect(painter.window());
+    painter.setClipPath(all.subtracted(inside));
+    for (const auto& rect : rects) {
+        painter.save();
+        painter.translate(rect.topLeft());
+        for (const double length : {rect.width(), rect.height(), rect.width(), rect.height()}) {
+            corner.draw(painter, {{-glow.width(), -glow.height()}, glow});
+            edge.draw(painter, {0, -glow.height(), length, glow.height()});
+            painter.translate(length, 0);
+            painter.rotate(90);
+        }
+        painter.restore();
     }
     painter.restore();
 }
 
-void drawKey(QPainter& painter, const keyPlaces::Key& key, QPointF origin, const QColor& color, const QColor& edge)
+// Of the octave that begins at x. The last one ends with its G, and has the right end of the picture behind it.
+void drawOctave(QPainter& painter, const Picture& picture, double x, double y, bool isLast)
 {
-    QPainterPath path;
-    path.setFillRule(Qt::WindingFill);
-    path.addRect(key.upper.translated(origin));
-    if (!key.lower.isEmpty())
-        path.addRect(key.lower.translated(origin));
-    painter.setPen(QPen(edge, 1));
-    painter.setBrush(color);
-    painter.drawPath(path.simplified());
+    constexpr double endWidth = 9;
+    constexpr double lastWidth = 102;
+    const double height = picture.size().height();
+    const double width = isLast ? lastWidth : picture.size().width();
+    picture.draw(painter, {x, y, width, height}, {0, 0, width, height});
+    if (isLast)
+        picture.draw(
+            painter, {x + width, y, endWidth, height}, {picture.size().width() - endWidth, 0, endWidth, height});
 }
 
 }  // namespace
@@ -64,21 +83,27 @@ void WsSplitPointView::paintEvent(QPaintEvent*)
 
 void WsSplitPointView::drawKeyboard(QPainter& painter) const
 {
-    const auto origin = keyboardOrigin() + QPointF(0.5, 0.5);
-    const auto colorOf = [this](int note) {
-        const bool isBlack = keyPlaces::isBlack(note);
-        if (note == m_trackedKey)
-            return isEditing() ? QColor(0x4b9fe0) : isBlack ? QColor(0x4a5a69) : QColor(0xc6dcef);
-        return isBlack ? white(0.12) : white(0.95);
+    static const auto keys = Picture::named("SplitPointEditor_Keys");
+    static const auto keysMouseOver = Picture::named("SplitPointEditor_Keys_MouseOver");
+    static const auto keysMouseDown = Picture::named("SplitPointEditor_Keys_MouseDown");
+    const auto origin = keyboardOrigin();
+    const auto drawOctaveOf = [&](int note, const Picture& picture) {
+        const int first = note - note % 12;
+        drawOctave(painter, picture, keyPlaces::notePosition(first), origin.y(), first + 12 > keyPlaces::keyCount);
     };
-    for (const bool isBlack : {false, true})
-        for (int note = 0; note < keyPlaces::keyCount; ++note)
-            if (keyPlaces::isBlack(note) == isBlack)
-                drawKey(painter, keyPlaces::keys()[size_t(note)], origin, colorOf(note), white(0.3));
+    for (int note = 0; note < keyPlaces::keyCount; note += 12)
+        drawOctaveOf(note, keys);
+    if (m_trackedKey >= 0) {
+        const auto& key = keyPlaces::keys()[size_t(m_trackedKey)];
+        painter.save();
+        painter.setClipPath(outlineOf(key.upper).united(outlineOf(key.lower)).translated(origin));
+        drawOctaveOf(m_trackedKey, isEditing() ? keysMouseDown : keysMouseOver);
+        painter.restore();
+    }
     painter.setFont(theme::font(9));
     painter.setPen(white(0.365));
     for (int note = 0; note < keyPlaces::keyCount; note += 12)
-        painter.drawText(keyPlaces::keys()[size_t(note)].lower.translated(keyboardOrigin()).adjusted(-4, 0, 4, 0),
+        painter.drawText(keyPlaces::keys()[size_t(note)].lower.translated(origin).adjusted(-4, 0, 4, 0),
             Qt::AlignCenter, NoteFormatter::noteName(note));
 }
 

@@ -120,6 +120,7 @@ void WsSplitPointView::updateCursor(QPointF point, Qt::KeyboardModifiers modifie
     static const auto trimHead = cursorNamed("Cursor_TrimHead");
     static const auto trimTail = cursorNamed("Cursor_TrimTail");
     static const auto moveRegion = cursorNamed("Cursor_MoveRegion");
+    static const auto closedHand = cursorNamed("Cursor_ClosedHand");
     const auto area = areaAt(point);
     switch (area ? area->mode : SplitPointEditNone) {
     case SplitPointEditLowNote:
@@ -129,7 +130,7 @@ void WsSplitPointView::updateCursor(QPointF point, Qt::KeyboardModifiers modifie
             isAlternate(modifiers) && area->layer->effective->highNoteSmart() == 0 ? moveRegion : trimTail);
     case SplitPointEditLowNoteSmart:
     case SplitPointEditHighNoteSmart: return setCursor(moveRegion);
-    case SplitPointEditMoveLayer: return setCursor(isEditing() ? Qt::ClosedHandCursor : Qt::ArrowCursor);
+    case SplitPointEditMoveLayer: return setCursor(isEditing() ? closedHand : QCursor(Qt::ArrowCursor));
     default: return setCursor(Qt::ArrowCursor);
     }
 }

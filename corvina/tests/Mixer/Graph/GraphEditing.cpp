@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/registerClasses.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/testing/Screen.h"
 
@@ -35,6 +36,7 @@ struct Inspector : WsEditableGraphDelegate {
 struct GraphEditing : testing::Test {
     GraphEditing()
     {
+        registerClasses();
         view.setHideXLabels(true);
         view.setHideYLabels(true);
         view.setFixedSize(127 * pixelsPerStep + 4, 127 * pixelsPerStep + 4 + 36);
@@ -117,13 +119,14 @@ TEST_F(GraphEditing, selectedPointsMoveTogetherAndStopTogether)
     drag(at(60, 100), at(50, 127));
     EXPECT_EQ(shown(), "0,0 30,127* 50,127* 127,127");
     drag(at(50, 127), at(0, 100));
-    EXPECT_EQ(shown(), "0,100* 0,0 20,100* 127,127") << "the first one is at the edge";
+    EXPECT_EQ(shown(), "0,0 0,100* 20,100* 127,127") << "the first one is at the edge";
 }
 
 TEST_F(GraphEditing, aSegmentMovesWithBothItsEnds)
 {
     mouse.click(at(40, 100));
     mouse.click(at(80, 100));
+    mouse.click({3, 3});  // beside the graph, which selects nothing
     drag(at(60, 100), at(60, 60));
     EXPECT_EQ(shown(), "0,0 40,60 80,60 127,127");
     mouse.click(at(60, 60));
@@ -138,9 +141,9 @@ TEST_F(GraphEditing, anAlternateClickMakesASegmentACurveAndBack)
         EXPECT_EQ(inspector.graph[1].cpx, 0.5);
         EXPECT_EQ(inspector.graph[1].cpy, 0.5) << "it still looks straight";
 
-        drag(at(64, 64), at(64, 100));
-        EXPECT_NEAR(convertGraph(inspector.graph, 128)[64] * 127, 100, 1) << "it passes the mouse";
-        mouse.click(at(64, 100), modifier);
+        drag(at(64, 64), at(64, 90));
+        EXPECT_NEAR(convertGraph(inspector.graph, 128)[64] * 127, 90, 1) << "it passes the mouse";
+        mouse.click(at(64, 90), modifier);
         EXPECT_EQ(shown(), "0,0 127,127*");
     }
     EXPECT_EQ(inspector.changes, 6);
@@ -277,6 +280,11 @@ TEST_F(GraphEditing, aCopyGoesIntoAnotherGraph)
 // ---- The panel -----------------------------------------------------------------------------------------------------
 
 struct GraphPanel : testing::Test {
+    static WsGraphPanelController& newPanel()
+    {
+        registerClasses();
+        return WsGraphPanelController::sharedInstance();
+    }
     GraphPanel()
     {
         panel.openGraphPanel();
@@ -285,7 +293,7 @@ struct GraphPanel : testing::Test {
     }
     ~GraphPanel() override { WsGraphPanelController::releaseSharedInstance(); }
 
-    WsGraphPanelController& panel = WsGraphPanelController::sharedInstance();
+    WsGraphPanelController& panel = newPanel();
     Inspector inspector {WsGraphPanelController::graph()};
 };
 

@@ -13,26 +13,25 @@ namespace {
 struct GraphPresets : testing::Test {
     GraphPresets() { registerClasses(); }
 
-    // Writes what Python's own tools make of these points.
-    QString writeWithPlistlib(const std::string& name, const std::string& points) const
+    // Writes what Python's own tools make of these points, into the files a, b, c...
+    void writeWithPlistlib(const std::string& graphs) const
     {
         const auto script = folder.write("write.py", R"(
 import plistlib, sys
 from plistlib import UID
 inf, nan = float('inf'), float('nan')
-points = eval(sys.argv[2])
-objects = ['$null', {'$class': UID(2), 'NS.objects': [UID(4 + i) for i in range(len(points))]},
-    {'$classname': 'NSMutableArray', '$classes': ['NSMutableArray', 'NSArray', 'NSObject']},
-    {'$classname': 'WsGraphPoint', '$classes': ['WsGraphPoint', 'NSObject']}]
-for x, y in points:
-    objects.append({'$class': UID(3), 'x': x, 'y': y, 'isCurve': False, 'cpx': 0.0, 'cpy': 0.0})
-plistlib.dump({'$version': 100000, '$archiver': 'NSKeyedArchiver', '$top': {'root': UID(1)}, '$objects': objects},
-    open(sys.argv[1], 'wb'), fmt=plistlib.FMT_BINARY)
+for name, points in zip('abcdefgh', eval(sys.argv[2])):
+    objects = ['$null', {'$class': UID(2), 'NS.objects': [UID(4 + i) for i in range(len(points))]},
+        {'$classname': 'NSMutableArray', '$classes': ['NSMutableArray', 'NSArray', 'NSObject']},
+        {'$classname': 'WsGraphPoint', '$classes': ['WsGraphPoint', 'NSObject']}]
+    for x, y in points:
+        objects.append({'$class': UID(3), 'x': x, 'y': y, 'isCurve': False, 'cpx': 0.0, 'cpy': 0.0})
+    archive = {'$version': 100000, '$archiver': 'NSKeyedArchiver', '$top': {'root': UID(1)}, '$objects': objects}
+    plistlib.dump(archive, open(sys.argv[1] + '/' + name + '.corvinaGraph', 'wb'), fmt=plistlib.FMT_BINARY)
 )");
-        const auto path = (folder.path() / name).string();
-        EXPECT_EQ(outputOf("python3 " + script + " '" + path + "' '" + points + "' 2>&1"), "");
-        return QString::fromStdString(path);
+        EXPECT_EQ(outputOf("python3 " + script + " '" + folder.path().string() + "' '" + graphs + "' 2>&1"), "");
     }
+    TransformGraph read(const std::string& name) const { return WsGraphPresets::graphFromFile(pathOf(name)); }
     QString pathOf(const std::string& name) const { return QString::fromStdString((folder.path() / name).string()); }
 
     const TemporaryFolder folder;
@@ -40,17 +39,15 @@ plistlib.dump({'$version': 100000, '$archiver': 'NSKeyedArchiver', '$top': {'roo
 
 TEST_F(GraphPresets, ofOthersAreReadWhenTheyHoldAGraph)
 {
-    const auto read = [&](const std::string& name, const std::string& points) {
-        return WsGraphPresets::graphFromFile(writeWithPlistlib(name, points));
-    };
-    EXPECT_EQ(read("a.corvinaGraph", "[(1.0, 0.5), (0.0, 0.25)]"), (TransformGraph {{0, 0.25}, {1, 0.5}}));
-    EXPECT_TRUE(read("a.corvinaGraph", "[(0.0, nan), (1.0, 1.0)]").isEmpty());
-    EXPECT_TRUE(read("a.corvinaGraph", "[(0.0, 0.0), (inf, 1.0)]").isEmpty());
-    EXPECT_TRUE(read("a.corvinaGraph", "[]").isEmpty());
-    EXPECT_TRUE(read("a.corvinagraph", "[(0.0, 0.0), (1.0, 1.0)]").isEmpty()) << "the extension counts as written";
-    folder.write("b.corvinaGraph", "nothing of the kind");
-    EXPECT_TRUE(WsGraphPresets::graphFromFile(pathOf("b.corvinaGraph")).isEmpty());
-    EXPECT_TRUE(WsGraphPresets::graphFromFile(pathOf("c.corvinaGraph")).isEmpty());
+    writeWithPlistlib("[(1.0, 0.5), (0.0, 0.25)], [(0.0, nan), (1.0, 1.0)], [(0.0, 0.0), (inf, 1.0)], []");
+    EXPECT_EQ(read("a.corvinaGraph"), (TransformGraph {{0, 0.25}, {1, 0.5}}));
+    for (const char* name : {"b.corvinaGraph", "c.corvinaGraph", "d.corvinaGraph", "missing.corvinaGraph"})
+        EXPECT_TRUE(read(name).isEmpty()) << name;
+
+    std::filesystem::copy(folder.path() / "a.corvinaGraph", folder.path() / "a.corvinagraph");
+    EXPECT_TRUE(read("a.corvinagraph").isEmpty()) << "the extension counts as written";
+    folder.write("e.corvinaGraph", "nothing of the kind");
+    EXPECT_TRUE(read("e.corvinaGraph").isEmpty());
 }
 
 TEST_F(GraphPresets, areListedByNameAndKnownByIt)

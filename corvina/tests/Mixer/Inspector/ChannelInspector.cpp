@@ -1,0 +1,167 @@
+// What the inspector of a channel strip shows, and what it does to the channels.
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
+#include "corvina/Source/Mixer/Inspector/WsChannelController.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/testing/Screen.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+struct ChannelInspector : testing::Test, ConcertWithLayout {
+    using Controller = WsChannelController;
+    using Keyboard = Controller::Keyboard;
+
+    ChannelInspector() { controller->setChannels({piano}); }
+    ~ChannelInspector() override { WsGraphPanelController::releaseSharedInstance(); }
+
+    void play(uint8_t status, uint8_t note, uint8_t velocity) const
+    {
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::MIDIActivityNotification, document.corvinaEngine(),
+            {.mb0 = status, .mb1 = note, .mb2 = velocity});
+    }
+
+    const std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
+    const std::shared_ptr<WsAbstractChannel> strings = add(WsChannelType::Instrument, patch);
+    const std::shared_ptr<Controller> controller = std::make_shared<Controller>(&document);
+};
+
+TEST_F(ChannelInspector, colourAndIconGoToAllChannelsAndTheRestToTheFirst)
+{
+    controller->setChannels({piano, strings});
+    controller->setColor(Qt::red);
+    controller->setIconID(3);
+    controller->setValueForKey(true, "channel.shouldFilterSustain");
+    for (const auto& channel : {piano, strings}) {
+        EXPECT_EQ(channel->color(), QColor(Qt::red));
+        EXPECT_EQ(channel->iconID(), 3);
+        EXPECT_EQ(channel->shouldFilterSustain(), channel == piano);
+    }
+}
+
+TEST_F(ChannelInspector, everyRowOfItsFormsHasAKey)
+{
+    for (const auto& view :
+        {newAttributesView(controller), newMIDIInputView(controller), newMIDIOutputView(controller)}) {
+        auto forms = view->findChildren<Form*>();
+        if (auto* form = qobject_cast<Form*>(view.get()))
+            forms.append(form);
+        EXPECT_FALSE(forms.isEmpty());
+        for (const auto* form : std::as_const(forms))
+            EXPECT_EQ(form->keysThatNoObjectHad(), QStringList());
+    }
+}
+
+TEST_F(ChannelInspector, aKeyboardThatTheLayoutLacksIsNamedAndKept)
+{
+    const auto layer = piano->keyboardLayer();
+    layer->setMultitimbralEnabled(true);
+    layer->setMultitimbralSettings({{0, 1}, {4, 2}});
+    EXPECT_EQ(controller->keyboardTitles(),
+        QStringList({"None", "Keyboard", "Keyboard 5 (missing)", "-", "Multitimbral..."}));
+    const auto& rows = controller->multitimbralSettings();
+    ASSERT_EQ(rows.size(), 16);
+    EXPECT_EQ(rows[1], (WsMultitimbralSetting {4, 2}));
+    EXPECT_EQ(rows[2], (WsMultitimbralSetting {-1, 3}));
+
+    controller->setMultitimbralSettingAtRow({0, 9}, 7);
+    const QList<WsMultitimbralSetting> expected {{0, 1}, {4, 2}, {0, 9}};
+    EXPECT_EQ(layer->multitimbralSettings(), expected);
+    EXPECT_EQ(rows[7], (WsMultitimbralSetting {0, 9})) << "the row stays where it is";
+    controller->setMultitimbralSettingAtRow({-1, 1}, 0);
+    EXPECT_EQ(layer->multitimbralSettings(), expected.mid(1));
+}
+
+TEST_F(ChannelInspector, multitimbralAndASingleKeyboardExcludeEachOther)
+{
+    const auto layer = piano->keyboardLayer();
+    controller->setKeyboardIndex(Keyboard::multitimbral);
+    EXPECT_TRUE(layer->multitimbralEnabled());
+    EXPECT_EQ(controller->keyboardTitles().value(controller->keyboardRow()), "Multitimbral...");
+    controller->setKeyboardRow(0);
+    EXPECT_FALSE(layer->multitimbralEnabled());
+    EXPECT_EQ(layer->keyboardIndex(), Keyboard::none);
+}
+
+TEST_F(ChannelInspector, learnsTheKeysThatArePressedAndNotThoseThatAreReleased)
+{
+    const auto layer = piano->keyboardLayer();
+    controller->setLearnedKey(Controller::LearnedKey::Low);
+    play(0x95, 40, 100);
+    play(0x95, 30, 0);
+    play(0x85, 31, 64);
+    play(0xB0, 32, 64);
+    EXPECT_EQ(layer->lowNote(), 40);
+    controller->setLearnedKey(Controller::LearnedKey::High);
+    play(0x90, 80, 1);
+    EXPECT_EQ(layer->lowNote(), 40);
+    EXPECT_EQ(layer->highNote(), 80);
+    controller->setChannels({strings});
+    play(0x90, 50, 100);
+    EXPECT_EQ(strings->keyboardLayer()->highNote(), 127) << "learning ends with the selection";
+}
+
+TEST_F(ChannelInspector, graphsAreEditedInThePanel)
+{
+    auto& graph = WsGraphPanelController::graph();
+    const auto layer = piano->keyboardLayer();
+    const auto plain = controller->velocityGraphImage().image();
+    const TransformGraph bent {{0, 0.5}, {1, 1}};
+
+    controller->openGraphPanel(Controller::VelocityGraph);
+    graph.setGraphPoints(bent);
+    graph.yInvertGraph();
+    EXPECT_EQ(layer->velocityResponseGraph(), yInvert(bent));
+    EXPECT_NE(controller->velocityGraphImage().image(), plain);
+    undo.undo();
+    EXPECT_TRUE(layer->velocityResponseGraph().isEmpty());
+    EXPECT_EQ(graph.graphPoints(), defaultTransformGraph());
+    EXPECT_EQ(controller->velocityGraphImage().image(), plain);
+
+    layer->setNoteRange({36, 61});
+    controller->openGraphPanel(Controller::KeyScalingGraph);
+    EXPECT_EQ(graph.xmin(), 36);
+    EXPECT_EQ(graph.xmax(), 96);
+    EXPECT_EQ(graph.ymin(), -127);
+    EXPECT_EQ(graph.graphPoints(), (TransformGraph {{0, 0.5}, {1, 0.5}}));
+    layer->setHighNote(72);
+    EXPECT_EQ(graph.xmax(), 72);
+
+    controller->openGraphPanel(Controller::TransformGraphMode);
+    controller->presetSelectedWithGraph("/a/preset", bent);
+    EXPECT_EQ(piano->transformGraphControlPoints(), bent) << "a preset is heard as an edit is";
+    controller->setTransformGraphFeedback(64);
+    EXPECT_EQ(graph.statusInput(), 64);
+
+    controller->setChannels({});
+    EXPECT_EQ(graph.delegate(), nullptr);
+}
+
+TEST_F(ChannelInspector, namesTheFoldersWhoseRangesAreOverridden)
+{
+    EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Concert Ranges");
+    const auto set = make<WsSet>(&document);
+    document.concert()->addSet(set);
+    const auto inner = WsPatch::patchWithNameAndDocument("Inner", &document);
+    set->addPatch(inner);
+    document.setCurrentNode(inner);
+    const auto pad = add(WsChannelType::Instrument, inner);
+    controller->setChannels({pad});
+    EXPECT_FALSE(controller->canOverrideParentsKeyZone());
+    EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Concert and Set Ranges");
+
+    const auto shared = add(WsChannelType::Instrument, set);
+    shared->keyboardLayer()->setKeyboardIndex(pad->keyboardLayer()->keyboardIndex());
+    EXPECT_TRUE(controller->canOverrideParentsKeyZone());
+    EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Set Ranges");
+}
+
+}  // namespace
