@@ -8,6 +8,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
@@ -38,6 +39,7 @@ WsDocument::WsDocument()
     setMixerModel(make<WsMixerModel>());
     m_mixerModelController = std::make_unique<WsMixerModelController>(*this);
     setConcert(make<WsConcert>(this));
+    m_controllerEventManager = make<WsControllerEventManager>(*this);
     observeNotifications();
     // What has no changes needs no copy.
     connect(this, &Document::editedChanged, this, [this] {
@@ -74,9 +76,8 @@ void WsDocument::documentDidBecomeMain()
     if (!documents || !documents->isLoading())
         compile();
     WsMIDISetActiveDocument(this);
-    // TODO(WsControllerEventManager): it takes the events, and hands them on to the engine.
-    WsMIDIRegisterInputActivityHandler(this, [engine = m_corvinaEngine.get()](auto port, const CEv& event) {
-        engine->addMidiActivityInputObject(MIDIActivity::of(port, event));
+    WsMIDIRegisterInputActivityHandler(this, [manager = m_controllerEventManager.get()](auto port, const CEv& event) {
+        manager->midiActivityInputMidiEvent(port, event);
     });
     m_corvinaController->setActiveEngine(m_corvinaEngine);
     WsMIDIUnlock();
@@ -118,6 +119,7 @@ void WsDocument::close()
     m_mixerModelController.reset();
     setMixerModel(nullptr);
     setConcert(nullptr);
+    m_controllerEventManager.reset();
     while (!m_nodeEngineTranslator.empty())  // the layout's, and those that never came into the concert
         std::shared_ptr(m_nodeEngineTranslator.begin()->second)->setDocument(nullptr);
     m_layoutProxyNode.reset();
@@ -167,6 +169,12 @@ QVariantList WsDocument::keyboardIdentities() const
         for (const auto& keyboard : m_hardwareSetup->keyboardIdentities())
             identities.append(keyboard.isText() ? QVariant() : keyboard.toVariant());
     return identities;
+}
+
+Key WsDocument::keyboardIdentityForKeyboardIndex(int index) const
+{
+    const auto keyboards = m_hardwareSetup ? m_hardwareSetup->keyboardIdentities() : QList<Key>();
+    return keyboards.value(index);
 }
 
 void WsDocument::keyboardIdentitiesUpdated()

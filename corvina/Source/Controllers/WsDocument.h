@@ -14,6 +14,7 @@
 #include "pelionpro/core/PnTypes.h"
 #include "platform/base/NotificationName.h"
 #include "platform/model/DelayedCalls.h"
+#include "platform/model/Key.h"
 #include "platform/model/Observable.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
@@ -79,6 +80,15 @@ public:
     static constexpr NotificationName<TransportState> transportStateDidChangeNotification {
         "Document Transport State Did Change"};
 
+    // From the main window's learn controller: the user learns what drives a screen control, and has done so.
+    static constexpr NotificationName<> learnEnabledNotification {"Document Learn Enabled Notification"};
+    static constexpr NotificationName<> learnDisabledNotification {"Document Learn Disabled Notification"};
+
+    struct TunerState {
+        bool state = false;  // the tuner is shown
+    };
+    static constexpr NotificationName<TunerState> tunerChangedNotification {"Tuner Changed Notification"};
+
     struct SelectionChange {
         QObject* sender = nullptr;  // the controller of the pane whose selection has changed
     };
@@ -141,6 +151,13 @@ public:
     // The keyboards of the layout by their numbers. Who changes them, or what they are called, announces it.
     QVariantList keyboardIdentities() const;
     void keyboardIdentitiesUpdated();
+    // Empty when no keyboard has the number.
+    Key keyboardIdentityForKeyboardIndex(int index) const;
+
+    // Assigns the controls of a device that a controller script describes to the layout's screen controls, if one of
+    // its keyboards asks for that by the name "ASSIGN". The user is told what to do when there is no such device.
+    // Nothing happens while Shift and Alt are held.
+    void autoDeviceAssignment();
     // The node that stands for the layout while that is edited.
     const std::shared_ptr<WsLayoutProxy>& layoutProxyNode() const { return m_layoutProxyNode; }
 
@@ -310,6 +327,7 @@ private:
     void documentStartupText(const PnProgress& progress) const;
     void audioDeviceAdded() const;
     void transportStateChangedIsPlaying(bool isPlaying);
+    void midiDeviceChanged();
     void currentNodeDidChange();
     void plugInPresetChanged(qint32 instID, int slot, bool isInstrument);
 
@@ -350,4 +368,5 @@ private:
     bool m_isActive = false;
     bool m_isHalfDirty = false;
     bool m_shouldNotify = true;
+    bool m_alreadyShowedAssignmentWarning = false;
 };

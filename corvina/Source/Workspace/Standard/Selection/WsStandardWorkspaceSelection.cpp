@@ -1,6 +1,8 @@
 // Which screen controls are selected: the key elements.
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
@@ -256,9 +258,12 @@ bool WsStandardWorkspace::learnModeEnabled() const
 
 void WsStandardWorkspace::setLearnModeEnabledInPlugin(bool isEnabled, const Control& control)
 {
-    // TODO(WsControllerEventManager): return unless isLearnMode(); clearLearnQueue() if a control was learning and
-    // learnModeEnabled()
+    const auto& manager = workspaceManager().document()->controllerEventManager();
+    if (!manager || !manager->isLearnMode())
+        return;
     const std::lock_guard lock(m_dragging->keyElementMonitor);
+    if (!m_dragging->lastLearningPlugin.expired() && learnModeEnabled())
+        manager->clearLearnQueue();
     m_dragging->lastLearningPlugin = isEnabled ? control : nullptr;
 }
 

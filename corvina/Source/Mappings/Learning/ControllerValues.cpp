@@ -1,0 +1,54 @@
+#include "corvina/Source/Mappings/Learning/ControllerValues.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Mappings/WsController.h"
+
+void ControllerValues::add(int32_t value)
+{
+    constexpr size_t mostValues = 512;
+    if (m_values.size() < mostValues)
+        m_values.push_back(value);
+    else
+        m_values[m_position++ % mostValues] = value;
+}
+
+int32_t ControllerValues::controllerType()
+{
+    if (isEmpty())
+        return WsController::Absolute;
+    for (const int32_t value : m_values)
+        ++m_buckets[size_t(std::clamp(value, 0, 127) / 32)];
+
+    const auto [lowest, highest] = std::ranges::minmax(m_values);
+    const bool hasTwoValues = std::ranges::all_of(m_values, [&](int32_t v) { return v == lowest || v == highest; });
+    const bool isSlowEncoder = lowest == 1 && highest == 65;
+    if (hasTwoValues && !isSlowEncoder) {
+        if (lowest == highest)
+            return WsController::ButtonSingle;
+        return m_values.size() % 2 ? WsController::ButtonAlternate : WsController::ButtonMomentary;
+    }
+
+    size_t repeats = 0;
+    for (size_t index = 1; index < m_values.size(); ++index)
+        repeats += m_values[index] == m_values[index - 1];
+    const auto occurs = [&](int32_t value) { return std::ranges::count(m_values, value) > 0; };
+    if (m_values.size() / 4 > repeats || occurs(64))
+        return WsController::Absolute;
+    const unsigned quarters = mainQuarters();
+    if (!occurs(0) && quarters == 0b0101)
+        return WsController::DirectionAndSpeed;
+    if (!occurs(0) && quarters == 0b1001)
+        return WsController::Relative2C;
+    return quarters == 0b0110 ? WsController::RelativeSM : WsController::Absolute;
+}
+
+unsigned ControllerValues::mainQuarters() const
+{
+    std::array<unsigned, 4> order {0, 1, 2, 3};
+    std::ranges::stable_sort(order, std::greater(), [&](unsigned quarter) { return m_buckets[quarter]; });
+    unsigned quarters = 0;
+    for (const unsigned quarter : {order[0], order[1]})
+        quarters |= m_buckets[quarter] > 0 ? 1U << quarter : 0;
+    return quarters;
+}

@@ -1,0 +1,133 @@
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/midi/Midi.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+// The type of a control that one message is enough to know; none when it takes more of them.
+std::optional<int32_t> typeKnownByMessage(const WsController& controller)
+{
+    // TODO(WsMIDIFindScriptItemForController): the type that the port's script gives the controller comes first.
+    const int32_t message = controller.controllerID();
+    if ((message >= WsController::Start && message <= WsController::Reset)
+        || (message >= WsController::FirstMMCCommand && message <= WsController::LastMMCCommand))
+        return WsController::ButtonSingle;
+    if (message < 0)
+        return controller.type();
+    if (!WsMIDIControllerPassesThrough(controller.port(), controller))
+        return {};
+    return message == midi::Sustain ? WsController::ButtonMomentary : WsController::Absolute;
+}
+
+}  // namespace
+
+WsControllerEventManager::WsControllerEventManager(WsDocument& document)
+    : m_document(document), m_engine(document.corvinaEngine())
+{
+}
+
+WsControllerEventManager::~WsControllerEventManager() = default;
+
+void WsControllerEventManager::init()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(
+        center.addObserver(WsDocument::learnEnabledNotification, &m_document, [this] { setLearnMode(true); }));
+    m_observations.push_back(
+        center.addObserver(WsDocument::learnDisabledNotification, &m_document, [this] { setLearnMode(false); }));
+    m_observations.push_back(center.addObserver(WsCorvinaEngine::MIDIActivityNotification, m_engine,
+        [this](const auto& activity) { addToLearnQueue(activity); }));
+}
+
+void WsControllerEventManager::midiActivityInputMidiEvent(WsMIDIPortReference port, const CEv& event)
+{
+    m_engine->addMidiActivityInputObject(MIDIActivity::of(port, event));
+}
+
+// ---- Learning ----
+
+void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
+{
+    if (!isLearnMode() || !activity.controller)
+        return;
+    auto controller = *activity.controller;
+    if (const auto type = typeKnownByMessage(controller)) {
+        // What was moved before is not to be looked at any more.
+        clearLearnQueue();
+        controller.setType(*type);
+        learn(controller);
+        announce(controller);
+        return;
+    }
+    {
+        const std::lock_guard lock(m_lock);
+        if (!m_currentController || !(*m_currentController == controller))
+            m_controllerValues = {};
+        m_currentController = controller;
+        m_controllerValues.add(controller.value());
+    }
+    constexpr double secondsToMoveIt = 0.25;
+    m_delayed.perform("parseLearnQueue", secondsToMoveIt, [this] { parseLearnQueue(); });
+}
+
+void WsControllerEventManager::parseLearnQueue()
+{
+    std::optional<WsController> controller;
+    {
+        const std::lock_guard lock(m_lock);
+        if (!m_currentController)
+            return;
+        m_currentController->setType(m_controllerValues.controllerType());
+        controller = m_currentController;
+    }
+    learn(*controller);
+    announce(*controller);
+}
+
+void WsControllerEventManager::learnController(const WsController& controller)
+{
+    learn(controller);
+    if (const auto seen = m_engine->seenControllerOfController(controller)) {
+        auto learned = controller;
+        learned.setValue(seen->value());
+        announce(learned);
+    }
+}
+
+void WsControllerEventManager::learn(const WsController& controller)
+{
+    if (!m_engine->learnedControllerOfController(controller))
+        m_document.setDirty(true);
+    m_engine->addLearnedController(controller);
+}
+
+void WsControllerEventManager::announce(const WsController& controller)
+{
+    NotificationCenter::defaultCenter().post(controllerLearnedNotification, this, {controller});
+}
+
+void WsControllerEventManager::clearLearnQueue()
+{
+    const std::lock_guard lock(m_lock);
+    m_currentController.reset();
+    m_controllerValues = {};
+}
+
+void WsControllerEventManager::resetControllers()
+{
+    m_engine->resetSeenAndLearnedControllers();
+    clearLearnQueue();
+    const auto& setup = m_document.hardwareSetup();
+    for (const auto& control : m_document.workspaceManager()->objectsTypesAndPositions()) {
+        const auto identity = Key::fromVariant(control.type[WsPluginObjectIdentityKey]);
+        if (const auto controller = setup ? setup->uncheckedControllerForPluginIdentity(identity) : std::nullopt)
+            m_engine->addLearnedController(*controller);
+    }
+}
