@@ -88,8 +88,15 @@ Alert::Answer Alert::runModal()
     if (isSilenced())
         return m_silentAnswer;
     const auto box = makeBox(QApplication::activeWindow());
+    m_box = box.get();
     box->exec();
     return answerOf(*box);
+}
+
+void Alert::close()
+{
+    if (auto* box = qobject_cast<QMessageBox*>(m_box.data()))
+        box->reject();
 }
 
 void Alert::openFor(QWidget* window, std::function<void(Answer)> end)

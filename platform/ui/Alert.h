@@ -8,6 +8,7 @@
 #pragma once
 
 #include <QCoreApplication>
+#include <QPointer>
 #include <QString>
 #include <functional>
 #include <memory>
@@ -32,6 +33,8 @@ public:
     void setDontWarnDefaultsKey(const QString& key, Answer code);
 
     Answer runModal();
+    // Takes it off the screen while runModal() runs, which answers Alternate then.
+    void close();
     // Asks in front of one window, while others can be used, and tells `end` the answer. Returns at once.
     void openFor(QWidget* window, std::function<void(Answer)> end);
 
@@ -46,4 +49,5 @@ private:
     QString m_titles[3];  // of the default, the alternate and the other button; empty for none
     QString m_dontWarnKey;
     Answer m_silentAnswer = Default;
+    QPointer<QObject> m_box;  // while runModal() runs
 };

@@ -41,6 +41,14 @@ TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
     }
 }
 
+TEST(Alerts, GoWhenTheProgramNoLongerNeedsThem)
+{
+    auto alert = closeQuestion();
+    QTimer::singleShot(0, [&] { alert.close(); });
+    EXPECT_EQ(alert.runModal(), Alert::Alternate);
+    alert.close();
+}
+
 TEST(Alerts, AreSilencedForGoodButNotByCancelling)
 {
     const QString key = "dontWarnAgain_test";
