@@ -3,6 +3,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
@@ -81,6 +82,7 @@ void registerClasses()
     registerClass<WsMapping>("WsMapping");
     registerClass<WsSameAsInputMIDIParameterMapping, WsMapping>("WsSameAsInputMIDIParameterMapping");
     registerClass<WsParameterMapping, WsMapping>("WsParameterMapping");
+    registerClass<WsActionParameterMapping, WsParameterMapping>("WsActionParameterMapping");
     registerClass<WsMIDIParameterMapping, WsParameterMapping>("WsMIDIParameterMapping");
     registerClass<WsKeyboardParameterMapping, WsMIDIParameterMapping>("WsKeyboardParameterMapping");
     registerClass<WsNoParameterMapping, WsMIDIParameterMapping>("WsNoParameterMapping");

@@ -1,5 +1,8 @@
 // What the document hears while the concert runs: from the engine framework, and from the rest of the program.
+#include <QTimer>
+
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -139,6 +142,20 @@ void WsDocument::observeNotifications()
         if (pelionDocument())
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
     });
+    observe(tunerChangedNotification, this, [this](const TunerState& tuner) {
+        m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state);
+        m_corvinaEngine->mappingEventWithInfo(MappingEvent::displayTuner);
+    });
+    observe(WsLoadInfo::measuredNotification, nullptr, [this](const auto&) {
+        m_corvinaEngine->corvinaConfiguration().setCpuLoad(WsLoadInfo::sharedInstance().cpuLoad());
+        m_corvinaEngine->mappingEventWithInfo(MappingEvent::cpuLoad);
+    });
+    auto* clock = new QTimer(this);
+    clock->callOnTimeout([this] {
+        if (m_corvinaEngine)
+            m_corvinaEngine->mappingEventWithInfo(MappingEvent::timeOfDay);
+    });
+    clock->start(std::chrono::seconds(1));
     observe(audioDriverChangeNotification, nullptr, [this](const auto&) {
         if (pelionDocument())
             panicWithExternalInstrumentsAllNotesOff(false, false);

@@ -74,8 +74,18 @@ public slots:
     void switchPatch(QObject* sender);
     void switchSet(QObject* sender);
     // Ends all notes that hang; while Alt is held, also on external instruments.
-    void resetMIDI(QObject* sender);
-    // What a mapping to a preset number asks for.
+    void resetMIDI(QObject* sender = nullptr);
+    // The click. It needs a transport that plays, and starts one.
+    void setMetronome(bool isOn);
+
+    // What mappings ask for.
+    void actionStart();
+    void actionStop();
+    void actionContinue();
+    void setMetronomeMapping(const MappingCommand& command);
+    void setMasterMuteMapping(const MappingCommand& command);
+    void resetPatchMapping(const MappingCommand& command);
+    void setGlobalTuningMapping(const MappingCommand& command);
     void loadPresetThruMapping(const MappingCommand& command);
 
 protected:

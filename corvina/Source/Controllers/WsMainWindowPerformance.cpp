@@ -1,11 +1,16 @@
 // The commands of the main window for whoever plays.
 #include <QAction>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 
 namespace {
 
@@ -38,6 +43,50 @@ void WsMainWindowController::resetMIDI(QObject*)
     const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
+}
+
+void WsMainWindowController::setMetronome(bool isOn)
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (documents && documents->currentDocument() != concertDocument())
+        return;
+    UserSettings::standard().setValue(isOn, "metronomeEnabled");
+    if (isOn && !concertDocument()->sequencerIsPlaying())
+        concertDocument()->sequencerStartWithRewind(false);
+}
+
+// ---- Mappings ----
+
+void WsMainWindowController::actionStart() { concertDocument()->sequencerStartWithRewind(true); }
+void WsMainWindowController::actionStop() { concertDocument()->sequencerStop(); }
+void WsMainWindowController::actionContinue() { concertDocument()->sequencerStartWithRewind(false); }
+
+void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)
+{
+    setMetronome(command.outgoingLongValue != 0);
+    concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome, {command.mapping});
+}
+
+void WsMainWindowController::setMasterMuteMapping(const MappingCommand& command)
+{
+    auto& configuration = concertDocument()->corvinaEngine()->corvinaConfiguration();
+    configuration.setIsMasterMutedFromMapping(command.outgoingLongValue != 0, command.mapping);
+}
+
+void WsMainWindowController::resetPatchMapping(const MappingCommand& command)
+{
+    const bool isActive = command.outgoingLongValue != 0;
+    if (const auto node = concertDocument()->currentNode())
+        node->setCompareActive(isActive);
+    auto& configuration = concertDocument()->corvinaEngine()->corvinaConfiguration();
+    configuration.setResetCompareActiveFromMapping(isActive, command.mapping);
+}
+
+void WsMainWindowController::setGlobalTuningMapping(const MappingCommand& command)
+{
+    const auto cents = int8_t(std::clamp(command.outgoingLongValue - 100, -100, 100));
+    concertDocument()->corvinaEngine()->corvinaConfiguration().setGlobalTuningFromPrefs(cents, false);
+    UserSettings::standard().setValue(int(cents), "globalTuning");
 }
 
 void WsMainWindowController::loadPresetThruMapping(const MappingCommand& command)

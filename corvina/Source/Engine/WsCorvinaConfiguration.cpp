@@ -132,6 +132,13 @@ void WsCorvinaConfiguration::setResetCompareActiveFromMapping(
         m_engine.mappingEventWithInfo(MappingEvent::resetCompare, {mapping});
 }
 
+void WsCorvinaConfiguration::setGlobalTuningFromPrefs(int8_t tuning, bool fromPrefs)
+{
+    // TODO(PnAudioSetGlobalDetune): detune the sound, also when only that differs
+    if (m_globalTuning.exchange(tuning) != tuning && fromPrefs)
+        m_engine.mappingEventWithInfo(MappingEvent::tuning);
+}
+
 void WsCorvinaConfiguration::setIsPlaying(bool isPlaying)
 {
     if (m_isPlaying.exchange(isPlaying) != isPlaying)

@@ -67,9 +67,14 @@ public:
     // Meanwhile no parameter counts as touched.
     bool resetCompareInProgress() const { return m_resetCompareInProgress; }
     void setResetCompareInProgress(bool isInProgress) { m_resetCompareInProgress = isInProgress; }
-    // Whoever sets this one sends the event.
+    // How far the whole concert is tuned up or down, in cents. Only a change from the preferences is told.
+    int8_t globalTuning() const { return m_globalTuning; }
+    void setGlobalTuningFromPrefs(int8_t tuning, bool fromPrefs);
+    // Whoever sets one of these sends the event. The load is in per cent.
     bool isTunerActive() const { return m_isTunerActive; }
     void setIsTunerActive(bool isActive) { m_isTunerActive = isActive; }
+    int cpuLoad() const { return m_cpuLoad; }
+    void setCpuLoad(int percent) { m_cpuLoad = percent; }
     // What the document has last said of the transport.
     bool isPlaying() const { return m_isPlaying; }
     void setIsPlaying(bool isPlaying);
@@ -113,6 +118,8 @@ private:
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;
+    std::atomic<int8_t> m_globalTuning = 0;
+    std::atomic<int> m_cpuLoad = 0;
     std::atomic<bool> m_resetCompareActive = false;
     std::atomic<bool> m_resetCompareInProgress = false;
 };

@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/NodeOrder.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
@@ -297,8 +298,7 @@ std::shared_ptr<WsNodeEngine> WsCorvinaEngine::patchForProgramChange(int program
 
 void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, bool flipped)
 {
-    enum { PreviousPatch, CurrentPatch, NextPatch, PreviousSet, CurrentSet, NextSet };
-    enum { TenPatchesOn = 12, TenPatchesBack = 13, CurrentPatchNumber = 15, CurrentProgramNumber = 18 };
+    using enum WsAction;
     const auto concert = concertNode();
     if (!concert || m_windowMode == WsWindowMode::Layout)
         return;
@@ -308,7 +308,7 @@ void WsCorvinaEngine::executeActionTypeValueFlipped(int actionIndex, int value, 
             node = (this->*neighbour)(node);
         return node;
     };
-    switch (actionIndex) {
+    switch (WsAction(actionIndex)) {
     case PreviousPatch: return letWait(step(&WsCorvinaEngine::previousPatchAfterNode));
     case NextPatch: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode));
     case TenPatchesOn: return letWait(step(&WsCorvinaEngine::nextPatchAfterNode, 10));

@@ -52,7 +52,7 @@ public:
     // An input controller that stands where the mapping's value is.
     virtual std::optional<WsController> generateController() const { return WsController(); }
     // From 0 to 1.
-    float inputFloatValue() const;
+    virtual float inputFloatValue() const;
 
     // Which parameter of the thing; -1 for none.
     virtual int32_t index() const { return -1; }

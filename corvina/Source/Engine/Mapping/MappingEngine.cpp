@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "platform/base/Clock.h"
@@ -17,10 +18,6 @@
 using namespace mapping;
 
 namespace {
-
-// Actions that are on or off: tuner, master mute, play/stop, reset/compare, metronome and record. Only these have
-// something to take back when a momentary button is released.
-bool isSwitchAction(int32_t index) { return std::ranges::count(std::array {7, 8, 16, 17, 26, 27}, index) > 0; }
 
 int32_t actionValue(const Record& record, Position position)
 {
@@ -75,7 +72,7 @@ bool haveSameMappings(const Control& a, const Control& b)
 bool changesByItself(const Target& target)
 {
     return target.kind == Target::Kind::Parameter
-        || (target.kind == Target::Kind::Action && isSwitchAction(target.index));
+        || (target.kind == Target::Kind::Action && isSwitch(WsAction(target.index)));
 }
 
 bool isOutOfDate(const Record& record)
@@ -287,7 +284,7 @@ void MappingEngine::midiActivityMappingWithDictionary(const Control& control, co
         setInput(record, control.controller, position);
         auto controller = control.controller;
         controller->setObjectValue(position / top);
-        if (move.position || isSwitchAction(target.index))
+        if (move.position || isSwitch(WsAction(target.index)))
             execute(record, position, move.isFlipped, controller);
     });
 }
@@ -347,7 +344,7 @@ bool MappingEngine::moveOnScreen(const std::shared_ptr<WsParameterMapping>& mapp
     const auto source = control ? control->controller : std::nullopt;
     if (record.target.kind == Target::Kind::Action) {
         // Those that take no value are run by the press, and not again by the release.
-        const bool isTrigger = mapping->needsMomentaryFeedback() && !isSwitchAction(record.target.index);
+        const bool isTrigger = mapping->needsMomentaryFeedback() && !isSwitch(WsAction(record.target.index));
         const bool isRelease = isTrigger && (record.maxLongValue <= 1 ? !isPress : position == 0);
         if (!isRelease)
             execute(record, position, isPress, {});

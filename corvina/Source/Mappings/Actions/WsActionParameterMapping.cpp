@@ -1,0 +1,379 @@
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+
+#include <QCoreApplication>
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Actions/Scene.h"
+#include "corvina/Source/Mappings/EngineOfCoder.h"
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
+#include "platform/base/Log.h"
+#include "platform/midi/Midi.h"
+#include "platform/model/Coder.h"
+#include "platform/model/Formatter.h"
+
+using enum WsAction;
+
+namespace {
+
+constexpr uint32_t displayOnly = 0x10;
+constexpr uint32_t drawnFromCenter = 0x4000;
+constexpr int32_t topOfEvent = CEv::fromValue7(midi::highestValue);
+constexpr int32_t tempoUnits = 10000;  // of a beat per minute
+
+struct Traits {
+    const char* name = "???";
+    int32_t min = 0;
+    int32_t max = 0;
+    bool needsMomentaryFeedback = false;
+    QLatin1StringView event {};  // after which it shows its new value
+    uint32_t controlFlags = 0;
+};
+
+// By their numbers. The highest number of a patch or set depends on the concert.
+constexpr Traits allTraits[] = {
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Patch"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch"), 1, 1, false, MappingEvent::nodeChanged},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Next Patch"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Prev Set"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Set"), 1, 1, false, MappingEvent::nodeChanged},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Next Set"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Concert"), 0, 1, true, {}, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tuner"), 0, 1, true, MappingEvent::displayTuner},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Mute"), 0, 1, true, MappingEvent::masterMute},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Tap Tempo"), 5 * tempoUnits, 990 * tempoUnits, true,
+        MappingEvent::tempo},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Display"), 0, 1, true, MappingEvent::MIDIActivity,
+        displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Panic"), 0, 1, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "+10 Patches"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "-10 Patches"), 0, 0, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "CPU Load"), 0, 1, true, MappingEvent::cpuLoad, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Patch Number"), 1, 1, false, MappingEvent::nodeChanged},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play/Stop"), 0, 1, true, MappingEvent::playStop},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Reset/Compare Patch"), 0, 1, true, MappingEvent::resetCompare},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Program Number"), 0, 127},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "MIDI Beat Clock"), 0, 1, true, MappingEvent::MIDIActivity,
+        displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "KorvanScript"), 1, 1, true},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Master Tune"), 0, 200, false, MappingEvent::tuning,
+        drawnFromCenter},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Play"), 0, 1, true, MappingEvent::playStop},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Stop"), 0, 1, true, MappingEvent::playStop},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Continue"), 0, 1, true, MappingEvent::playStop},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Beat Count"), 0, 1, true, MappingEvent::playStop, displayOnly},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Metronome"), 0, 1, true, MappingEvent::metronome},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Record"), 0, 1, true, MappingEvent::record},
+    {QT_TRANSLATE_NOOP("WsActionParameterMapping", "Current Time"), 0, 0, false, MappingEvent::timeOfDay, displayOnly},
+};
+
+const Traits& traitsOf(WsAction action)
+{
+    static constexpr Traits unknown;
+    const auto index = size_t(action);
+    return index < std::size(allTraits) ? allTraits[index] : unknown;
+}
+
+QString translated(const char* text) { return QCoreApplication::translate("WsActionParameterMapping", text); }
+
+// Who reads or writes the concert.
+QString concertPath(const Coder& coder)
+{
+    const auto* delegate = delegateOfCoder(coder);
+    return delegate && delegate->document() ? delegate->document()->filePath() : QString();
+}
+
+}  // namespace
+
+std::shared_ptr<WsActionParameterMapping> WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+    int32_t actionIndex, const QString& reference, const WsDocument* document)
+{
+    return make<WsActionParameterMapping>(actionIndex, reference, document ? document->corvinaEngine() : nullptr);
+}
+
+WsActionParameterMapping::WsActionParameterMapping(
+    int32_t actionIndex, const QString& reference, const std::shared_ptr<WsCorvinaEngine>& engine)
+    : m_actionIndex(actionIndex), m_corvinaEngine(engine), m_reference(reference)
+{
+}
+
+void WsActionParameterMapping::init()
+{
+    WsParameterMapping::init();
+    setupObject();
+}
+
+// ---- What it is ----
+
+QString WsActionParameterMapping::name() const
+{
+    const auto script = action() == Script ? korvanScriptName() : QString();
+    return script.isEmpty() ? translated(traitsOf(action()).name) : script;
+}
+
+QString WsActionParameterMapping::targetName() const { return translated("Action"); }
+QString WsActionParameterMapping::description() const { return "Action: " + name(); }
+uint32_t WsActionParameterMapping::controlFlags() const { return traitsOf(action()).controlFlags; }
+bool WsActionParameterMapping::readOnly() const { return controlFlags() & displayOnly; }
+bool WsActionParameterMapping::isNodeNumber() const
+{
+    return action() == CurrentPatch || action() == CurrentSet || action() == CurrentPatchNumber;
+}
+
+bool WsActionParameterMapping::needsMomentaryFeedback() const
+{
+    return traitsOf(action()).needsMomentaryFeedback && !continuousKnobs();
+}
+
+bool WsActionParameterMapping::wantsFastUpdate() const
+{
+    const auto engine = corvinaEngine();
+    return action() == BeatCount && engine && engine->corvinaConfiguration().isPlaying();
+}
+
+bool WsActionParameterMapping::isEqual(const Object& other) const
+{
+    const auto* mapping = dynamic_cast<const WsActionParameterMapping*>(&other);
+    return mapping && WsParameterMapping::isEqual(other) && stringReference() == mapping->stringReference();
+}
+
+size_t WsActionParameterMapping::hash() const { return WsParameterMapping::hash() + qHash(stringReference()); }
+
+// ---- Its range ----
+
+void WsActionParameterMapping::setMinLongValueMaxLongValue(int32_t min, int32_t max)
+{
+    satisfied(max >= 0, "maxVal >= 0");
+    m_minLongValue = min;
+    m_maxLongValue = max;
+}
+
+int32_t WsActionParameterMapping::rangeLow() const
+{
+    return isNodeNumber() ? minLongValue() : WsParameterMapping::rangeLow();
+}
+
+int32_t WsActionParameterMapping::rangeHigh() const
+{
+    return isNodeNumber() ? maxLongValue() : WsParameterMapping::rangeHigh();
+}
+
+void WsActionParameterMapping::setupObject()
+{
+    const auto& traits = traitsOf(action());
+    const auto engine = corvinaEngine();
+    if (!engine)
+        logMessage("a corvinaEngine reference is required for this action");
+    if (!continuousKnobs())
+        setMinLongValueMaxLongValue(traits.min, traits.max);
+    if (engine && action() == Script) {
+        const auto current = engine->currentNode();
+        const auto concert = engine->concertNode();
+        const auto set = !current || dynamic_cast<const WsFolderEngine*>(current.get()) ? current : current->parent();
+        const auto nameOf = [](const auto& node) { return node ? node->name() : QString(); };
+        {
+            const std::lock_guard lock(m_valueLock);
+            m_korvanScriptArgs = {
+                {"patchname", nameOf(current)}, {"setname", nameOf(set)}, {"concertname", nameOf(concert)}};
+        }
+        perform("computeKorvanScriptMinMax");
+    }
+    updateActionValue();
+}
+
+// ---- Its value changes ----
+
+void WsActionParameterMapping::updateActionValue()
+{
+    const auto current = scene();
+    if (!current)
+        return;
+    if (isNodeNumber()) {
+        const auto count = (action() == CurrentSet ? current->sets() : current->patches()).size();
+        setMinLongValueMaxLongValue(1, int32_t(std::max<qsizetype>(count, 1)));
+    }
+    m_shownValue = queryValue();
+    WsController controller;
+    controller.setType(WsController::Synthesized);
+    controller.setMinValue(action() == MasterTune ? rangeLow() : minLongValue());
+    controller.setMaxValue(action() == MasterTune ? rangeHigh() : maxLongValue());
+    // A message or a time is no position.
+    controller.setValue(std::clamp<int32_t>(
+        m_shownValue, controller.minValue(), std::max(controller.minValue(), controller.maxValue())));
+    setInputController(controller);
+    current->engine->sendValueUpdatesForMapping(self(this));
+}
+
+void WsActionParameterMapping::activateMappingWithInfo(const QString& event, const MappingEventInfo& info)
+{
+    if (info.mapping.get() == this) {
+        if (const auto engine = corvinaEngine())
+            engine->sendValueUpdatesForMapping(self(this));
+        return;
+    }
+    const auto awaited = traitsOf(action()).event;
+    if (event != awaited && !(isNodeNumber() && event == MappingEvent::nodesUpdate))
+        return;
+    if (event != MappingEvent::MIDIActivity)
+        updateActionValue();
+    else if (info.activity && action() == MIDIDisplay)
+        updateMIDIValue(*info.activity);
+    else if (info.activity)
+        updateBeatClockValue(info.activity->mb0);
+}
+
+void WsActionParameterMapping::updateMIDIValue(const MIDIActivity& activity)
+{
+    const auto port = uint32_t(WsMIDIPortUniqueID(activity.port));
+    m_lastValue =
+        int32_t(port << 24 | uint32_t(activity.mb0) << 16 | uint32_t(activity.mb1) << 8 | uint32_t(activity.mb2));
+    updateActionValue();
+}
+
+void WsActionParameterMapping::updateBeatClockValue(uint8_t status)
+{
+    if (status == midi::Start || status == midi::Reset)
+        m_lastValue = 0;
+    else if (status == midi::Clock)
+        ++m_lastValue;
+    else
+        return;
+    if (m_shownValue != queryValue())
+        updateActionValue();
+}
+
+// ---- It is done ----
+
+void WsActionParameterMapping::perform(const char* command, const std::optional<WsController>& from, int32_t value)
+{
+    if (const auto engine = corvinaEngine())
+        engine->performMWCActionWithSelectorControllerAndMapping(command, from, self(this), value);
+}
+
+void WsActionParameterMapping::executeActionFromControllerWithValue(
+    const std::optional<WsController>& from, int32_t value)
+{
+    const auto engine = corvinaEngine();
+    if (!engine)
+        return;
+    const int32_t value7 = value >> 24;
+    switch (action()) {
+    case PreviousPatch:
+    case NextPatch:
+    case PreviousSet:
+    case CurrentSet:
+    case NextSet:
+    case Concert:
+    case TenPatchesOn:
+    case TenPatchesBack: return setMomentaryFeedback(true);
+    case Tuner: return perform("setTunerMapping", from, value7);  // TODO(setTunerMapping): the window takes it
+    case MasterMute: return perform("setMasterMuteMapping", from, value7);
+    case TapTempo: return tapOrSetTempo(from, value);
+    case Panic:
+        setMomentaryFeedback(true);
+        perform("resetMIDI", from);
+        return engine->parameterValueDidChange(self(this));
+    case PlayStop: return perform(value7 > midi::highestValue / 2 ? "actionStart" : "actionStop", from);
+    case ResetCompare: return perform("resetPatchMapping", from, value7);
+    case Script:
+        m_lastValue = valueOfScript(value);
+        if (!continuousKnobs())
+            setMomentaryFeedback(true);
+        return perform("executeKorvanScriptMapping", from, m_lastValue);
+    case MasterTune: {
+        const float cents = float(value) / float(topOfEvent) * 200;
+        return perform("setGlobalTuningMapping", from, int32_t(std::lround(cents)));
+    }
+    case Play: return perform("actionStart", from);
+    case Stop: return perform("actionStop", from);
+    case Continue: return perform("actionContinue", from);
+    case Metronome: return perform("setMetronomeMapping", from, value7);
+    case Record: return perform("setRecordingMapping", from, value7);  // TODO(setRecordingMapping): as above
+    default: return;
+    }
+}
+
+void WsActionParameterMapping::tapOrSetTempo(const std::optional<WsController>& from, int32_t value)
+{
+    // Where a fader stands at the lowest tempo.
+    constexpr int32_t bottom = topOfEvent / 198;
+    auto& configuration = corvinaEngine()->corvinaConfiguration();
+    const bool isTap = from ? from->type() >= WsController::ButtonSingle && from->type() <= WsController::Note
+                            : value == 0 || value == bottom || value == topOfEvent;
+    if (isTap) {
+        setMomentaryFeedback(true);
+        return configuration.tapTempo();
+    }
+    const double lowest = minLongValue(), highest = maxLongValue();
+    const double position = (double(value) - bottom) / (double(topOfEvent) - bottom);
+    const auto tempo = int32_t(std::clamp(std::lerp(lowest, highest, position), lowest, highest));
+    configuration.setTempo(float(tempo) / tempoUnits);
+}
+
+// A script that has told its range gets the value in it.
+int32_t WsActionParameterMapping::valueOfScript(int32_t value) const
+{
+    return int32_t(std::lround(double(value) / topOfEvent * maxLongValue()));
+}
+
+// ---- Scripts ----
+
+QString WsActionParameterMapping::stringReference() const
+{
+    const std::lock_guard lock(m_valueLock);
+    return m_reference;
+}
+
+void WsActionParameterMapping::setReference(const QString& reference)
+{
+    const std::lock_guard lock(m_valueLock);
+    m_reference = reference;
+}
+
+QString WsActionParameterMapping::korvanScriptName() const
+{
+    const std::lock_guard lock(m_valueLock);
+    return m_korvanScriptName;
+}
+
+void WsActionParameterMapping::setKorvanScriptName(const QString& name)
+{
+    const std::lock_guard lock(m_valueLock);
+    m_korvanScriptName = name;
+}
+
+QVariantMap WsActionParameterMapping::korvanScriptArgs() const
+{
+    const std::lock_guard lock(m_valueLock);
+    return m_korvanScriptArgs;
+}
+
+// ---- Archives ----
+
+void WsActionParameterMapping::encodeWithCoder(Coder& coder) const
+{
+    WsParameterMapping::encodeWithCoder(coder);
+    coder.encodeBoolForKey(momentaryFeedback(), "momentaryFeedback");
+    encodeLongForKey(coder, m_actionIndex, "actionIndex");
+    if (const auto path = stringReference(); !path.isEmpty())
+        coder.encodeObjectForKey(abbreviatePath(path, concertPath(coder)), "reference");
+}
+
+std::shared_ptr<Object> WsActionParameterMapping::initWithCoder(Coder& coder)
+{
+    const auto engine = engineOfCoder(coder);
+    m_corvinaEngine = engine;
+    m_actionIndex = decodeLongForKey(coder, "actionIndex");
+    setMinLongValueMaxLongValue(traitsOf(action()).min, traitsOf(action()).max);
+    setReference(expandPath(coder.decodeObjectForKey("reference").toString(), concertPath(coder)));
+    const auto decoded = WsParameterMapping::initWithCoder(coder);
+    setMomentaryFeedback(coder.decodeBoolForKey("momentaryFeedback"));
+    // When the concert is whole.
+    if (engine)
+        engine->setupActionParameterMapping(self(this));
+    return decoded;
+}

@@ -1,0 +1,123 @@
+// Has a screen control do one of the program's actions, and show how things stand with it: the name of the patch, the
+// tempo, whether the tuner is on.
+//
+//     const auto next = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+//         int32_t(WsAction::NextPatch), {}, document);
+//     patch->setMappingAtIndexForPluginIdentity(next, 0, button);
+//
+// The engine runs the action on its process thread. Most of the work is then done by the main window.
+#pragma once
+
+#include "corvina/Source/Mappings/Actions/WsAction.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+
+class WsCorvinaEngine;
+class WsDocument;
+
+class WsActionParameterMapping : public WsParameterMapping {
+public:
+    // The reference is the path of a script, for WsAction::Script.
+    static std::shared_ptr<WsActionParameterMapping> actionMappingWithIndexReferenceDocument(
+        int32_t actionIndex, const QString& reference, const WsDocument* document);
+
+    WsActionParameterMapping() = default;
+    WsActionParameterMapping(
+        int32_t actionIndex, const QString& reference, const std::shared_ptr<WsCorvinaEngine>& engine);
+    void init() override;
+
+    Kind kind() const override { return Kind::Action; }
+    WsAction action() const { return WsAction(m_actionIndex); }
+    int32_t actionIndex() const { return m_actionIndex; }
+    int32_t index() const override { return m_actionIndex; }
+    int32_t midiStatus() const override { return 32; }
+    std::shared_ptr<WsCorvinaEngine> corvinaEngine() const { return m_corvinaEngine.lock(); }
+
+    QString name() const override;
+    QString targetName() const override;
+    QString description() const override;
+    // 0x10 for those that only show something.
+    uint32_t controlFlags() const override;
+    bool readOnly() const override;
+    bool wantsFastUpdate() const override;
+    // It is done by the press of a button.
+    bool needsMomentaryFeedback() const override;
+
+    // ---- The value
+
+    // Where it stands now. Any thread but those that play.
+    int32_t queryValue() const;
+    int32_t longValue() const override;
+    int32_t minLongValue() const override { return m_minLongValue; }
+    int32_t maxLongValue() const override { return m_maxLongValue; }
+    void setMinLongValueMaxLongValue(int32_t min, int32_t max);
+    // The numbers of patches and sets have no range of the user's.
+    int32_t rangeLow() const override;
+    int32_t rangeHigh() const override;
+    float floatValue() const override;
+    float inputFloatValue() const override;
+    bool boolValue() const override;
+    QString stringForLongValue(int32_t value) const override;
+    QString stringValue() const override;
+    // Only a tempo can be typed.
+    bool canConvertStringValue() const override { return action() == WsAction::TapTempo; }
+    int32_t longValueForString(const QString& string) const override;
+
+    // ---- Scripts: the main window runs them
+
+    // The path of the script.
+    QString stringReference() const;
+    void setReference(const QString& reference);
+    // What the script has last answered.
+    QString korvanScriptName() const;
+    void setKorvanScriptName(const QString& name);
+    // What it is told when it is asked for its range.
+    QVariantMap korvanScriptArgs() const;
+    // It has a range, for a knob.
+    bool continuousKnobs() const { return m_continuousKnobs; }
+    void setContinuousKnobs(bool isContinuous) { m_continuousKnobs = isContinuous; }
+
+    // ---- The engine
+
+    // False for the numbers of patches and sets: their input controller stands where the concert is.
+    bool shouldSetInputValue() const override { return !isNodeNumber(); }
+    void executeActionFromControllerWithValue(const std::optional<WsController>& from, int32_t value) override;
+    void activateMappingWithInfo(const QString& event, const MappingEventInfo& info) override;
+    void setupObject() override;
+    // Has the screen controls show the present value.
+    void updateActionValue();
+
+    bool isEqual(const Object& other) const override;
+    size_t hash() const override;
+    void encodeWithCoder(Coder& coder) const override;
+    std::shared_ptr<Object> initWithCoder(Coder& coder) override;
+
+private:
+    struct Scene;
+    // None without an engine, which is logged.
+    std::optional<Scene> scene() const;
+
+    // Their range is that of the numbers that there are.
+    bool isNodeNumber() const;
+    float positionInRange(int32_t value) const;
+    QString nameOfNeighbour(const Scene& scene) const;
+    QString nameOfNumber(const Scene& scene, int32_t number) const;
+    QString textOfLastMessage() const;
+
+    void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
+    void tapOrSetTempo(const std::optional<WsController>& from, int32_t value);
+    int32_t valueOfScript(int32_t value) const;
+    void updateMIDIValue(const MIDIActivity& activity);
+    void updateBeatClockValue(uint8_t status);
+
+    int32_t m_actionIndex = 0;
+    std::weak_ptr<WsCorvinaEngine> m_corvinaEngine;
+    std::atomic<int32_t> m_minLongValue = 0;
+    std::atomic<int32_t> m_maxLongValue = 127;
+    std::atomic<int32_t> m_shownValue = 0;  // by updateActionValue()
+    // Of the MIDI display the last message, of the beat clock its count, of a script its value; -1 for none.
+    std::atomic<int32_t> m_lastValue = -1;
+    std::atomic<bool> m_continuousKnobs = false;
+    QString m_reference;  // with m_valueLock, and so the next two
+    QString m_korvanScriptName;
+    QVariantMap m_korvanScriptArgs;
+};
