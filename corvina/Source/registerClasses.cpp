@@ -42,6 +42,8 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Controls/Mixer/registerMixerClasses.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -131,6 +133,8 @@ void registerClasses()
     registerMixerControlClasses();
     registerClass<WsPBackgroundModel, WsPluginModel>("WsPBackgroundModel");
     registerClass<WsPBackgroundPlugin, WsPluginOpenGL>("WsPBackgroundPlugin");
+    registerClass<WsPSSModel, WsPluginModel>("WsPSSModel");
+    registerClass<WsPSSPlugin, WsPluginOpenGL>("WsPSSPlugin");
     registerClass<WsPSDPluginModel, WsPluginModel>("WsPSDPluginModel");
     registerClass<WsPSDPlugin, WsPluginOpenGL>("WsPSDPlugin");
     registerClass<WsPImageModel, WsPSDPluginModel>("WsPImageModel");

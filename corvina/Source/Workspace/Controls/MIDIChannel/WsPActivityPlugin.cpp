@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
-#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityModel.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
@@ -11,23 +11,9 @@
 
 namespace {
 
-constexpr char colorKey[] = "objectColor";
 // In seconds after an event.
 constexpr float fadeStart = 0.1F;
 constexpr float fadeEnd = 0.4F;
-
-// It comes from a file, which the calculate thread must not read with every event.
-QColor defaultColor()
-{
-    static const auto color = WsColorSource::defaultColorForType(0);
-    return color;
-}
-
-QColor colorOrDefault(const QVariant& stored)
-{
-    const auto color = stored.value<QColor>();
-    return color.isValid() ? color : defaultColor();
-}
 
 }  // namespace
 
@@ -57,7 +43,7 @@ WsPActivityModel& WsPActivityPlugin::model() const { return static_cast<WsPActiv
 void WsPActivityPlugin::initWithModel(const std::shared_ptr<WsPluginModel>& model)
 {
     WsPMIDIChannel::initWithModel(model);
-    m_newColor = defaultColor();
+    m_newColor = nodeColor::defaultColor();
 }
 
 void WsPActivityPlugin::teardown()
@@ -72,7 +58,7 @@ QVariantMap WsPActivityPlugin::objectType() const
     auto type = WsPMIDIChannel::objectType();
     type[WsPluginObjectNameKey] = pluginName();
     type[WsPluginImageNameKey] = pluginName();
-    type[WsPluginObjectPrimaryLookupKey] = colorKey;
+    type[WsPluginObjectPrimaryLookupKey] = nodeColor::key;
     return type;
 }
 
@@ -80,26 +66,24 @@ QVariantMap WsPActivityPlugin::objectType() const
 
 QColor WsPActivityPlugin::objectColor() const
 {
-    const auto settings = performanceDict();
-    const auto own = settings ? settings->objectForKey(colorKey) : QVariant();
-    return colorOrDefault(own.isValid() || !settings ? own : settings->effectiveObjectForKey(colorKey));
+    return nodeColor::ownColor(performanceDict());
 }
 
 void WsPActivityPlugin::setObjectColor(const QColor& color)
 {
     const auto settings = performanceDict();
-    if (!settings || settings->objectForKey(colorKey) == QVariant(color))
+    if (!settings || settings->objectForKey(nodeColor::key) == QVariant(color))
         return;
     model().setObjectColor(color);
-    settings->setObjectForKey(color, colorKey);
-    settings->setContainsBasedOnExistenceOfMappingForKey(false, colorKey);
+    settings->setObjectForKey(color, nodeColor::key);
+    settings->setContainsBasedOnExistenceOfMappingForKey(false, nodeColor::key);
     resetObjectColor();
 }
 
 bool WsPActivityPlugin::overrideObjectColor() const
 {
     const auto settings = performanceDict();
-    return settings && settings->containsForKey(colorKey);
+    return settings && settings->containsForKey(nodeColor::key);
 }
 
 void WsPActivityPlugin::setOverrideObjectColor(bool overrides)
@@ -108,14 +92,13 @@ void WsPActivityPlugin::setOverrideObjectColor(bool overrides)
     if (!settings || overrides == overrideObjectColor())
         return;
     model().setOverrideObjectColor(overrides);
-    settings->setContainsForKey(overrides, colorKey);
+    settings->setContainsForKey(overrides, nodeColor::key);
     resetObjectColor();
 }
 
 void WsPActivityPlugin::resetObjectColor()
 {
-    const auto settings = performanceDict();
-    m_newColor = colorOrDefault(settings ? settings->effectiveObjectForKey(colorKey) : QVariant());
+    m_newColor = nodeColor::shownColor(performanceDict());
     setNeedsCalculate();
 }
 

@@ -1,0 +1,54 @@
+// A column of names in a patch selector. It scrolls so that the current name stays near its middle, and has a highlight
+// that glides there. On the calculate thread.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "corvina/Source/Workspace/Controls/Selector/Glide.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSNameDisp.h"
+#include "corvina/Source/Workspace/Standard/Render/Items/WsRTPatchSelectorItem.h"
+
+class WsPSColumn {
+public:
+    using Entries = std::vector<WsPSNameDisp::Entry>;
+
+    explicit WsPSColumn(WsPSSPlugin& selector) : m_selector(selector) {}
+
+    // Names that stay as they are keep their pictures.
+    void setEntries(Entries entries);
+    void setLinesToDisplay(int count) { m_linesToDisplay = count; }
+    // A value that no entry has takes the highlight away.
+    void setCurrentNodeValue(const WsListValue& value);
+    // For a list of placeholders.
+    void highlightFirstRow();
+
+    // Returns whether something has moved.
+    bool advance(float seconds);
+
+    // Where the column is in the selector: around the middle of its upper edge, in units of the mesh.
+    struct Place {
+        WsMatrix matrix;
+        float width = 0;
+        float scale = 1;  // of a row
+    };
+    static float rowHeight(float scale);
+    void layOut(const Place& place);
+    WsPSColumnItem highlight(const Place& place) const;
+
+    // Nothing below the last entry.
+    WsListValue nodeValueAtRow(int row) const;
+
+private:
+    int lineCount() const { return int(m_names.size()); }
+    int startOfDisplay(int index) const;
+
+    WsPSSPlugin& m_selector;
+    std::vector<std::unique_ptr<WsPSNameDisp>> m_names;
+    int m_linesToDisplay = 1;
+    int m_currentIndex = 0;
+    int m_start = 0;            // the first entry when it has come to rest
+    int m_highlightedRow = -1;  // of those that show then; -1 for none
+    Glide m_scrolling;          // to the start, in entries
+    Glide m_highlightGlide;     // to the row, in rows
+};

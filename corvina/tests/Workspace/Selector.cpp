@@ -1,0 +1,157 @@
+// The patch selector on the stage.
+#include <gmock/gmock.h>
+
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSController.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+TEST(Glides, areSlowAtBothEndsAndJumpWhenTheyAreHurried)
+{
+    Glide glide;
+    glide.glideTo(8);
+    EXPECT_EQ(glide.value(), 0);
+    EXPECT_TRUE(glide.advance(0.125F / 4));
+    EXPECT_LT(glide.value(), 2);
+    EXPECT_TRUE(glide.advance(0.125F / 4));
+    EXPECT_FLOAT_EQ(glide.value(), 4);
+    glide.glideTo(2);
+    EXPECT_EQ(glide.value(), 2);
+    EXPECT_FALSE(glide.advance(1));
+    glide.glideTo(3);
+    EXPECT_TRUE(glide.advance(1));
+    EXPECT_EQ(glide.value(), 3);
+}
+
+// A concert with the patches Piano and Organ, and a set with Solo and Pad.
+class Selector : public testing::Test, protected ConcertWithLayout {
+protected:
+    Selector()
+    {
+        set->setName("Ballads");
+        document.concert()->addSet(set);
+        for (const char* name : {"Solo", "Pad"})
+            set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
+        stage().reshapeWithSize({1280, 800});
+        stage().viewState()->setWindowMode(WsWindowMode::Perform);
+        select(patch);
+        tick();
+    }
+
+    void tick()
+    {
+        document.corvinaEngine()->corvinaConfiguration().update(WsCorvinaConfiguration::PatchChange);
+        stage().calculate();
+    }
+    void settle()
+    {
+        tick();
+        for (int count = 0; count < 8; ++count) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            stage().calculate();
+        }
+    }
+    QPointF pixelOfRow(int row, float column) const
+    {
+        const auto size = selector->size();
+        const double fromTop = (row + 0.5) / selector->itemsToDisplay();
+        return selector->projectPointToForeground({size.width() * column, size.height() * (1 - fromTop)});
+    }
+    void click(const QPointF& pixel)
+    {
+        for (const auto type : {WsEventType::LeftMouseDown, WsEventType::LeftMouseUp})
+            stage().mouseEvent(WsMouseEvent::mouseEventWithEventAtLocation({type}, pixel));
+        tick();
+    }
+    // What is played after a click on each row; null where nothing has happened.
+    QStringList playedByRows(float column)
+    {
+        QStringList names;
+        for (int row = 0; row < selector->itemsToDisplay(); ++row) {
+            select(document.concert());
+            tick();
+            click(pixelOfRow(row, column));
+            const auto node = document.currentNode();
+            names.append(node == document.concert() ? "-" : node->name());
+        }
+        return names;
+    }
+    QPointF pixelOf(const WsPSColumnItem& highlight) const
+    {
+        return stage().projectPointToWindowWithMatrix({}, highlight.mainMatrix);
+    }
+
+    const std::shared_ptr<WsPatch> organ = addPatch("Organ");
+    const std::shared_ptr<WsSet> set = make<WsSet>(&document);
+    const std::shared_ptr<WsPSSPlugin> selector = addControl<WsPSSPlugin>({20, 40, 48, 24});
+};
+
+}  // namespace
+
+TEST_F(Selector, playsWhatIsClicked)
+{
+    EXPECT_THAT(playedByRows(0.75F), ElementsAre("Piano", "Organ", "-", "Solo", "Pad"));
+    EXPECT_THAT(playedByRows(0.25F), ElementsAre("Solo", "-", "-", "-", "-")) << "a set begins with its first patch";
+    selector->setSongDisplayMode(0);
+    EXPECT_THAT(playedByRows(0.25F), ElementsAre("Piano", "Organ", "Solo", "Solo", "Pad"));
+    selector->setDisplayPatchesAndSets(1);
+    EXPECT_THAT(playedByRows(0.75F), ElementsAre("Piano", "Organ", "Solo", "Pad", "-"));
+}
+
+TEST_F(Selector, marksWhatIsPlayedHoweverItWasChosen)
+{
+    const auto pad = set->childAtIndex(1);
+    const auto isMarkedAt = [&](const WsPSColumnItem& highlight, int row, float column) {
+        const auto distance = pixelOf(highlight) - pixelOfRow(row, column);
+        return highlight.isSelected && std::abs(distance.x()) < 20 && std::abs(distance.y()) < 10;
+    };
+    const auto& item = selector->selectorItem();
+    EXPECT_TRUE(isMarkedAt(item.firstColumn, 0, 0.75F));
+    EXPECT_FALSE(item.secondColumn.isSelected) << "it is in no set";
+    document.setCurrentNode(pad);
+    settle();
+    EXPECT_TRUE(isMarkedAt(item.firstColumn, 4, 0.75F));
+    EXPECT_TRUE(isMarkedAt(item.secondColumn, 0, 0.25F));
+
+    // Further down than there are rows, the list scrolls.
+    for (const char* name : {"Choir", "Bells"})
+        set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
+    settle();
+    EXPECT_TRUE(isMarkedAt(item.firstColumn, 2, 0.75F));
+    click(pixelOfRow(4, 0.75F));
+    EXPECT_EQ(document.currentNode()->name(), "Bells");
+}
+
+TEST_F(Selector, showsPlaceholdersWhileTheLayoutIsEdited)
+{
+    stage().viewState()->setWindowMode(WsWindowMode::Layout);
+    document.switchToLayoutProxyNode();
+    tick();
+    EXPECT_TRUE(selector->selectorItem().firstColumn.isSelected);
+    EXPECT_EQ(selector->display()->nodeAtPoint({0.1, 0.01}), WsListValue());
+}
+
+TEST_F(Selector, keepsItsSettingsWithTheLayoutAndTakesThemBack)
+{
+    select(patch);
+    const auto inspector = std::static_pointer_cast<WsPSSController>(selector->controller());
+    const auto pane = inspector->layoutInspectorView();
+    EXPECT_EQ(static_cast<Form*>(pane.get())->keysThatNoObjectHad(), QStringList());
+    endAction();
+    inspector->setItemsToDisplay(8);
+    inspector->setTextAlignmentPatch(int(TextAlignment::Right));
+    EXPECT_TRUE(manager.loadData(manager.saveData()));
+    const auto read = std::dynamic_pointer_cast<WsPSSPlugin>(stage().selectableViewItems().front());
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->itemsToDisplay(), 8);
+    EXPECT_EQ(read->patchJustification(), TextAlignment::Right);
+    inspector->destroyViews();
+}
