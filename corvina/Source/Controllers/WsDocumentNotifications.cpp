@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -138,10 +139,7 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
             currentNodeDidChange();
         });
-    observe(MIDIConfChangedNotification, nullptr, [this](const auto&) {
-        if (pelionDocument())
-            m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
-    });
+    observe(MIDIConfChangedNotification, nullptr, [this](const auto&) { midiDeviceChanged(); });
     observe(tunerChangedNotification, this, [this](const TunerState& tuner) {
         m_corvinaEngine->corvinaConfiguration().setIsTunerActive(tuner.state);
         m_corvinaEngine->mappingEventWithInfo(MappingEvent::displayTuner);
@@ -181,6 +179,17 @@ void WsDocument::observeNotifications()
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
     });
+}
+
+void WsDocument::midiDeviceChanged()
+{
+    if (!pelionDocument())
+        return;
+    // It may ask the user, who closes the concert meanwhile.
+    const auto engine = m_corvinaEngine;
+    if (WsMIDIScriptedInputState())
+        autoDeviceAssignment();
+    engine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
 }
 
 // Only while the document is the active one.

@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QTimer>
 #include <utility>
 
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
@@ -79,6 +80,7 @@ void WsMainWindowController::windowDidLoad()
     });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     setWindowMode(Edit);
+    QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
 }
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------

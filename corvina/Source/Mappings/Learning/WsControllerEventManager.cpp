@@ -1,6 +1,7 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -14,7 +15,9 @@ namespace {
 // The type of a control that one message is enough to know; none when it takes more of them.
 std::optional<int32_t> typeKnownByMessage(const WsController& controller)
 {
-    // TODO(WsMIDIFindScriptItemForController): the type that the port's script gives the controller comes first.
+    int32_t steps = 0, minValue = 0, maxValue = 0;  // which follow from the type
+    if (const int32_t type = WsMIDIFindScriptItemForController(controller, &steps, &minValue, &maxValue))
+        return type;
     const int32_t message = controller.controllerID();
     if ((message >= WsController::Start && message <= WsController::Reset)
         || (message >= WsController::FirstMMCCommand && message <= WsController::LastMMCCommand))

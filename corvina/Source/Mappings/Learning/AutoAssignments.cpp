@@ -1,0 +1,127 @@
+// When a device comes, or a concert is opened: the controls that its layout leaves open are assigned.
+#include <QCoreApplication>
+#include <QPointer>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Learning/DeviceAssignment.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "platform/model/UndoManager.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// The alert that asks for a device, while it is on the screen. It goes when one comes.
+Alert* shownDeviceAlert = nullptr;
+
+struct AskingKeyboard {
+    Key identity;
+    bool isOnScreen = false;  // with keys, and not only a lamp
+};
+
+// The first keyboard that is called "ASSIGN" and has a controller.
+std::optional<AskingKeyboard> askingKeyboard(const WsDocument& document)
+{
+    auto controls = document.workspaceManager()->objectsTypesAndPositions();
+    sortInReadingOrder(controls);
+    for (const auto& [position, type] : std::as_const(controls)) {
+        const auto kind = type[WsPluginObjectNameKey].toString();
+        const auto identity = Key::fromVariant(type[WsPluginObjectIdentityKey]);
+        if ((kind == "Keyboard" || kind == "Activity") && type[WsPluginObjectKeyboardNameKey] == "ASSIGN"
+            && document.hardwareSetup()->uncheckedControllerForPluginIdentity(identity))
+            return AskingKeyboard {identity, kind == "Keyboard"};
+    }
+    return {};
+}
+
+QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
+
+// TODO(leaveFullScreenMode): before each of these alerts
+void tell(Alert& alert, const char* silencedBy)
+{
+    alert.setDontWarnDefaultsKey(silencedBy, Alert::Default);
+    alert.runModal();
+}
+
+void askForDevice()
+{
+    Alert alert(Alert::Warning, tr("No MIDI device connected"),
+        tr("No MIDI controller or other device is currently connected to your computer. Please connect the MIDI "
+           "devices you plan to use before attempting to assign or map controls."));
+    shownDeviceAlert = &alert;
+    tell(alert, "dontWarnAgain_NoMIDIDevice");
+    shownDeviceAlert = nullptr;
+}
+
+void tellHowToAssign()
+{
+    Alert alert(Alert::Warning, tr("Hardware controls are not yet assigned"),
+        tr("The knobs, buttons, and other controls on your keyboard controller are not yet assigned to the screen "
+           "controls in your Corvina concert. To assign hardware controls, follow these steps:\n\n- Click the Layout "
+           "button to enter Layout mode\n- Select the onscreen control you want to assign\n- Click the Learn button\n- "
+           "Move the hardware control on your controller"));
+    tell(alert, "dontWarnAgain_NoMatchingMIDIDevice");
+}
+
+void tellPresetOf(const QVariantMap& device)
+{
+    const auto preset = device["preset_name"].toString();
+    if (preset.isEmpty())
+        return;
+    Alert alert(Alert::Informational, tr("Creating MIDI keyboard assignments"),
+        tr("Please select '%1' on your %2 %3.")
+            .arg(preset, device["manufacturer"].toString(), device["model"].toString()));
+    tell(alert, "dontWarnAgain_DeviceInstructions");
+}
+
+}  // namespace
+
+void WsDocument::autoDeviceAssignment()
+{
+    const auto keyboard = m_hardwareSetup ? askingKeyboard(*this) : std::nullopt;
+    if (!keyboard || WsModifierKeysAreDown(Qt::ShiftModifier | Qt::AltModifier))
+        return;
+    const QPointer<WsDocument> guard(this);  // the concert may close while an alert is shown
+    const bool hasDevice = WsMIDIScriptedInputState() != 0;
+    if (shownDeviceAlert && !hasDevice)
+        return;
+    if (shownDeviceAlert)
+        shownDeviceAlert->close();
+    if (!hasDevice) {
+        if (m_alreadyShowedAssignmentWarning || !keyboard->isOnScreen)
+            return;
+        m_alreadyShowedAssignmentWarning = true;
+        return askForDevice();
+    }
+
+    // A concert that was only opened gets no step of undo, and has nothing to save: the device is assigned again.
+    const bool wasDirty = isDirty();
+    QVariantMap assigned;
+    bool hasDescription = false;
+    {
+        const UndoRegistrationDisabled quiet(wasDirty ? nullptr : undoManager());
+        for (int32_t index = 0; assigned.isEmpty(); ++index) {
+            const auto device = WsMIDIPortControllerInfo(WsMIDIPortReference::all(), index);
+            if (!device)
+                break;
+            hasDescription = true;
+            if (DeviceAssignment(*this, *device).assign())
+                assigned = *device;
+        }
+        if (!hasDescription && !m_alreadyShowedAssignmentWarning)
+            m_workspaceManager->standardWorkspace()->setNameForKeyboardIdentity("", keyboard->identity);
+        m_workspaceManager->refreshAssignments();
+        m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    }
+    if (!wasDirty)
+        updateChangeCount(ChangeKind::Cleared);
+    tellPresetOf(assigned);
+    if (guard && !hasDescription && !std::exchange(m_alreadyShowedAssignmentWarning, true))
+        tellHowToAssign();
+}
