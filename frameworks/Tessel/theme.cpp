@@ -34,15 +34,6 @@ const QHash<QString, QColor>& colors()
         {"browserCornerFillColor", 0x2b2d30},
         {"mappingTableLearnHighlightColor", 0xb56a1c},
 
-        // Channel strips
-        {"channelStripColor", 0x34373a},
-        {"selectedChannelStripColor", 0x4a5a69},
-        {"channelStripTextColor", 0xe4e6e8},
-        {"faderTextColor", 0x80e5ff},
-        {"knobValueColor", 0x79d8ec},
-        {"peakTextColor", 0xe08500},
-        {"clippingTextColor", 0xffffd6},
-
         // Layout and palette
         {"workspaceGridColor", QColor(255, 255, 255, 26)},
         {"paletteGridColor", QColor(255, 255, 255, 20)},

@@ -1,8 +1,6 @@
 #include "platform/ui/CellAccessibility.h"
 
 #include <QAccessible>
-#include <QAccessibleWidget>
-#include <map>
 
 #include "platform/ui/CellView.h"
 
@@ -87,80 +85,75 @@ private:
     std::weak_ptr<Cell> m_cell;
 };
 
-class AccessibleCellView : public QAccessibleWidget {
-public:
-    explicit AccessibleCellView(CellView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
-    ~AccessibleCellView() override
-    {
-        for (const auto& [cell, id] : m_ids)
-            QAccessible::deleteAccessibleInterface(id);
-    }
-
-    int childCount() const override { return int(shownCells().size()) + QAccessibleWidget::childCount(); }
-
-    QAccessibleInterface* child(int index) const override
-    {
-        const auto cells = shownCells();
-        const int count = int(cells.size());
-        if (index >= 0 && index < count)
-            return interfaceOf(cells[size_t(index)]);
-        return QAccessibleWidget::child(index - count);
-    }
-
-    int indexOfChild(const QAccessibleInterface* child) const override
-    {
-        const auto cells = shownCells();
-        for (size_t index = 0; index < cells.size(); ++index) {
-            if (interfaceOf(cells[index]) == child)
-                return int(index);
-        }
-        const int index = QAccessibleWidget::indexOfChild(child);
-        return index < 0 ? index : index + int(cells.size());
-    }
-
-    QAccessibleInterface* childAt(int x, int y) const override
-    {
-        if (auto* widget = QAccessibleWidget::childAt(x, y))
-            return widget;
-        for (const auto& cell : shownCells()) {
-            if (auto* shown = interfaceOf(cell); shown->rect().contains(x, y))
-                return shown;
-        }
-        return nullptr;
-    }
-
-private:
-    CellView* view() const { return static_cast<CellView*>(widget()); }
-
-    std::vector<std::shared_ptr<Cell>> shownCells() const
-    {
-        std::vector<std::shared_ptr<Cell>> shown;
-        for (const auto& cell : view()->cells()) {
-            if (!cell->isHidden() && !(cell->accessibleName.isEmpty() && cell->toolTip.isEmpty()))
-                shown.push_back(cell);
-        }
-        return shown;
-    }
-
-    QAccessibleInterface* interfaceOf(const std::shared_ptr<Cell>& cell) const
-    {
-        std::erase_if(m_ids, [](const auto& known) {
-            if (known.first.expired())
-                QAccessible::deleteAccessibleInterface(known.second);
-            return known.first.expired();
-        });
-        const auto known = m_ids.find(cell);
-        if (known != m_ids.end())
-            return QAccessible::accessibleInterface(known->second);
-        auto* made = new AccessibleCell(cell);
-        m_ids[cell] = QAccessible::registerAccessibleInterface(made);
-        return made;
-    }
-
-    mutable std::map<std::weak_ptr<Cell>, QAccessible::Id, std::owner_less<>> m_ids;
-};
-
 }  // namespace
+
+AccessibleCellView::AccessibleCellView(CellView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
+
+AccessibleCellView::~AccessibleCellView()
+{
+    for (const auto& [cell, id] : m_ids)
+        QAccessible::deleteAccessibleInterface(id);
+}
+
+CellView* AccessibleCellView::view() const { return static_cast<CellView*>(widget()); }
+
+int AccessibleCellView::childCount() const { return int(shownCells().size()) + QAccessibleWidget::childCount(); }
+
+QAccessibleInterface* AccessibleCellView::child(int index) const
+{
+    const auto cells = shownCells();
+    const int count = int(cells.size());
+    if (index >= 0 && index < count)
+        return interfaceOf(cells[size_t(index)]);
+    return QAccessibleWidget::child(index - count);
+}
+
+int AccessibleCellView::indexOfChild(const QAccessibleInterface* child) const
+{
+    const auto cells = shownCells();
+    for (size_t index = 0; index < cells.size(); ++index) {
+        if (interfaceOf(cells[index]) == child)
+            return int(index);
+    }
+    const int index = QAccessibleWidget::indexOfChild(child);
+    return index < 0 ? index : index + int(cells.size());
+}
+
+QAccessibleInterface* AccessibleCellView::childAt(int x, int y) const
+{
+    if (auto* widget = QAccessibleWidget::childAt(x, y))
+        return widget;
+    for (const auto& cell : shownCells()) {
+        if (auto* shown = interfaceOf(cell); shown->rect().contains(x, y))
+            return shown;
+    }
+    return nullptr;
+}
+
+std::vector<std::shared_ptr<Cell>> AccessibleCellView::shownCells() const
+{
+    std::vector<std::shared_ptr<Cell>> shown;
+    for (const auto& cell : view()->cells()) {
+        if (!cell->isHidden() && !(cell->accessibleName.isEmpty() && cell->toolTip.isEmpty()))
+            shown.push_back(cell);
+    }
+    return shown;
+}
+
+QAccessibleInterface* AccessibleCellView::interfaceOf(const std::shared_ptr<Cell>& cell) const
+{
+    std::erase_if(m_ids, [](const auto& known) {
+        if (known.first.expired())
+            QAccessible::deleteAccessibleInterface(known.second);
+        return known.first.expired();
+    });
+    const auto known = m_ids.find(cell);
+    if (known != m_ids.end())
+        return QAccessible::accessibleInterface(known->second);
+    auto* made = new AccessibleCell(cell);
+    m_ids[cell] = QAccessible::registerAccessibleInterface(made);
+    return made;
+}
 
 void showCellsToScreenReaders()
 {

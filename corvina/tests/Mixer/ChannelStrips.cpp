@@ -1,73 +1,13 @@
 // Channel strips as a musician uses them: with the mouse, while a note sounds.
-#include <QLineEdit>
 #include <QProcess>
 
-#include "corvina/Source/Mixer/Views/WsChannelStripView.h"
-#include "corvina/Source/Mixer/Views/WsMixerView.h"
-#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "corvina/tests/Mixer/PlayedConcert.h"
-#include "platform/testing/AlertAnswer.h"
-#include "platform/testing/Eventually.h"
-#include "platform/testing/Screen.h"
+#include "corvina/tests/Mixer/ShownMixer.h"
 
 namespace {
 
-class ChannelStrips : public PlayedConcert {
+class ChannelStrips : public ShownMixer {
 protected:
-    void SetUp() override
-    {
-        pane.resize(500, 300);
-        showOnScreen(pane);
-        undo.removeAllActions();
-    }
-
-    WsChannelStripView& strip(size_t index = 0) { return *pane.view()->channelStripViews().at(index); }
-    std::shared_ptr<Cell> part(const QString& name, size_t index = 0)
-    {
-        for (const auto& cell : strip(index).cells())
-            if (cell->toolTip == name || cell->accessibleName == name)
-                return cell;
-        ADD_FAILURE() << "The strip has no " << name.toStdString();
-        return nullptr;
-    }
-    QPoint middleOf(const QString& name) { return part(name)->frame().center().toPoint(); }
-    void drag(const QString& name, int up)
-    {
-        Mouse mouse {strip()};
-        const auto start = middleOf(name);
-        mouse.press(start);
-        for (int i = 1; i <= std::abs(up); ++i) {
-            mouse.move(start - QPoint(0, up > 0 ? i : -i));
-            settle();  // the event loop turns while the mouse is held
-        }
-        mouse.release(start - QPoint(0, up));
-        settle();
-    }
-    void click(const QString& name, Qt::KeyboardModifiers modifiers = {})
-    {
-        Mouse {strip()}.click(middleOf(name), modifiers);
-        settle();
-    }
-    // Double-clicks the part, and types into the field that opens.
-    void type(const QString& name, const QString& text)
-    {
-        Mouse {strip()}.doubleClick(middleOf(name));
-        auto* field = strip().findChild<QLineEdit*>();
-        ASSERT_TRUE(field);
-        field->setText(text.isNull() ? field->text() : text);
-        QTest::keyClick(field, Qt::Key_Return);
-        settle();
-    }
-    QStringList names()
-    {
-        QStringList names;
-        for (const auto* strip : pane.view()->channelStripViews())
-            names.append(strip->accessibleName());
-        return names;
-    }
-
-    std::shared_ptr<WsAbstractChannel> piano = addSampler(patch);
-    WsMixerViewController pane {&document};
+    Channel piano = addSampler(patch);
 };
 
 TEST_F(ChannelStrips, moveTheSoundInOneStepOfUndoEach)
@@ -183,14 +123,14 @@ TEST_F(ChannelStrips, followThePatchThatIsPlayed)
     settle();
     EXPECT_EQ(names(), QStringList({"Drawbars", "Rotor"}));
     Mouse {strip(1)}.click({30, 4});
-    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
+    EXPECT_EQ(pane.selectedChannels(), WsChannels {organPatch->channels().last()});
     EXPECT_TRUE(isUpToDate(pane));
     select(patch);
     settle();
     EXPECT_EQ(names(), QStringList("Grand"));
     select(organPatch);
     settle();
-    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {organPatch->channels().last()});
+    EXPECT_EQ(pane.selectedChannels(), WsChannels {organPatch->channels().last()});
 }
 
 TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
@@ -202,7 +142,7 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
     settle();
     ASSERT_EQ(patch->countOfChannels(), 2);
     const auto added = patch->channels().last();
-    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {added});
+    EXPECT_EQ(pane.selectedChannels(), WsChannels {added});
     const auto sampler = added->currentPlugInForSlot(0);
     EXPECT_TRUE(eventually([&] { return !sampler->settingName().isEmpty(); }, [&] { play(0.05); })) << "it is read";
     EXPECT_EQ(sampler->settingName(), "Electric Piano.ovt");
@@ -215,7 +155,7 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
     QTest::keyClick(pane.view(), Qt::Key_Delete);
     settle();
     EXPECT_EQ(names(), QStringList("Grand"));
-    EXPECT_EQ(pane.view()->selectedChannels(), WsChannels {piano});
+    EXPECT_EQ(pane.selectedChannels(), WsChannels {piano});
     undo.undo();
     EXPECT_EQ(names().size(), 2);
     undo.undo();

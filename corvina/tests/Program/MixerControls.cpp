@@ -155,7 +155,10 @@ TEST_F(MixerControlsOnStage, hardwareAndMouseMoveTheFaderAndTheVolume)
     program.keyboard.play({0xC0, 1});
     EXPECT_TRUE(showsFader(90.0 / 127, secondColor));
     program.press("ctrl+2");  // to edit
-    program.drag(Control {"mixer", "Volume"}.at(0.5, 0.25), {0, 400});
+    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "0.0"));
+    moveHardwareFader(45);
+    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, "12.0")) << "below the original level";
+    program.drag(Control {"mixer", "Volume"}.at(0.5, 0.6), {0, 400});
     EXPECT_TRUE(showsFader(0, secondColor)) << "it follows the mixer";
 }
 

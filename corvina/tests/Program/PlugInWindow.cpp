@@ -17,7 +17,7 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
     };
     ASSERT_TRUE(pitchIs(440, 659.3));
 
-    program.choose({"Instrument", "Open Plug-in Window"});
+    program.doubleClick("Instrument");
     program.click({"Groups", "Pitch"});
     program.click("Coarse Tune value");
     program.press("ctrl+a");

@@ -1,132 +1,242 @@
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 
+#include <QDragEnterEvent>
 #include <QKeyEvent>
+#include <QMimeData>
 #include <QMouseEvent>
+#include <QPainter>
+#include <QUrl>
 #include <algorithm>
+#include <utility>
 
-#include "corvina/Source/Mixer/Views/WsChannelStripView.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
+#include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
+#include "platform/ui/CellAccessibility.h"
 
-WsMixerView::WsMixerView(QWidget* parent) : QWidget(parent)
+namespace {
+
+constexpr int levelInterval = 40;
+constexpr int edgeWidth = 7;  // where files go beside a strip and not into it
+
+QStringList pathsIn(const QMimeData& data)
 {
-    setFocusPolicy(Qt::StrongFocus);
+    QStringList paths;
+    for (const auto& url : data.urls())
+        if (url.isLocalFile())
+            paths.append(url.toLocalFile());
+    return paths;
+}
+
+// A strip as screen readers get it. Pressing it selects it.
+class AccessibleStrip : public AccessibleCellView {
+public:
+    using AccessibleCellView::AccessibleCellView;
+
+    QString text(QAccessible::Text kind) const override
+    {
+        return kind == QAccessible::Description ? WsMixerView::tr("channel strip") : AccessibleCellView::text(kind);
+    }
+    QAccessible::State state() const override
+    {
+        auto state = AccessibleCellView::state();
+        state.selectable = true;
+        state.selected = strip()->isSelected();
+        return state;
+    }
+    QStringList actionNames() const override { return {pressAction()}; }
+    void doAction(const QString& name) override
+    {
+        if (name == pressAction())
+            emit strip()->selectionWanted();
+    }
+
+private:
+    WsChannelStripView* strip() const { return static_cast<WsChannelStripView*>(widget()); }
+};
+
+void showStripsToScreenReaders()
+{
+    QAccessible::installFactory([](const QString& className, QObject* object) -> QAccessibleInterface* {
+        if (className == "WsChannelStripView")
+            return new AccessibleStrip(static_cast<WsChannelStripView*>(object));
+        if (className == "WsMixerView")
+            return new QAccessibleWidget(static_cast<QWidget*>(object), QAccessible::Grouping);
+        return nullptr;
+    });
+}
+
+}  // namespace
+
+WsMixerView::WsMixerView(WsMixerDataSource& dataSource, QWidget* parent) : TileView(parent), m_dataSource(dataSource)
+{
+    static const bool isAccessible = (showStripsToScreenReaders(), true);
+    Q_UNUSED(isAccessible);
     setAccessibleName(tr("mixer"));
-    m_levelTimer.setInterval(40);
-    connect(&m_levelTimer, &QTimer::timeout, this, &WsMixerView::updateLevels);
+    setAcceptDrops(true);
+    m_levelTimer.setInterval(levelInterval);
+    connect(&m_levelTimer, &QTimer::timeout, this, [this] { updateAll(&WsChannelStripView::updateLevels); });
+    connect(this, &TileView::selectionDidChange, this, &WsMixerView::updateLibraryIndicators);
 }
 
 // ---- Strips ----
 
-void WsMixerView::setChannels(const WsChannels& channels)
+std::vector<WsChannelStripView*> WsMixerView::channelStripViews() const
 {
-    const auto former = selectedChannels();
     std::vector<WsChannelStripView*> strips;
-    for (const auto& channel : channels) {
-        auto* strip = channelStripViewForChannel(channel);
-        if (strip)
-            strip->reloadData();  // its place may be another
-        else
-            strip = new WsChannelStripView(channel, this);
-        strips.push_back(strip);
+    for (auto* tile : tiles())
+        strips.push_back(static_cast<WsChannelStripView*>(tile));
+    return strips;
+}
+
+WsChannelStripView* WsMixerView::channelStripViewForDataSource(const WsChannelStripDataSource& dataSource) const
+{
+    for (auto* strip : channelStripViews())
+        if (strip->dataSource().get() == &dataSource)
+            return strip;
+    return nullptr;
+}
+
+WsChannelStripView* WsMixerView::selectedChannelStripView() const
+{
+    return static_cast<WsChannelStripView*>(selectedTile());
+}
+
+WsChannelStripView* WsMixerView::newStrip(const std::shared_ptr<WsChannelStripDataSource>& dataSource)
+{
+    auto* strip = new WsChannelStripView(dataSource, this);
+    connect(strip, &WsChannelStripView::selectionWanted, this,
+        [this, strip] { setSelectionIndexes({int(tiles().indexOf(strip))}); });
+    connect(strip, &WsChannelStripView::jumpWanted, this, &WsMixerView::jumpWanted);
+    connect(strip, &WsChannelStripView::visibilityMenuWanted, this, &WsMixerView::visibilityMenuWanted);
+    return strip;
+}
+
+void WsMixerView::reloadData()
+{
+    QHash<const WsChannelStripDataSource*, QWidget*> present;
+    for (auto* strip : channelStripViews())
+        present.insert(strip->dataSource().get(), strip);
+    QList<QWidget*> strips;
+    for (int index = 0; index < m_dataSource.numberOfChannelStrips(); ++index) {
+        const auto dataSource = m_dataSource.channelStripDataSourceAtIndex(index);
+        auto* strip = present.value(dataSource.get());
+        strips.append(strip ? strip : newStrip(dataSource));
     }
-    std::swap(strips, m_strips);
+    setTiles(strips);
+    updateNumShownSlots();
+    updateAll(&WsChannelStripView::updateGroupingPart);  // and the number, which goes with the place
+    update();
+}
+
+void WsMixerView::setVisibleMask(quint32 mask)
+{
+    m_visibleMask = mask;
+    updateNumShownSlots();
+}
+
+// All strips show a section that one of them has, and a free slot where one of them has room.
+void WsMixerView::updateNumShownSlots()
+{
+    const auto strips = channelStripViews();
+    quint32 mask = 0;
+    int plugIns = 0, mostPlugIns = 0;
+    int sends = 0, mostSends = 0;
+    for (const auto* strip : strips) {
+        const auto& source = *strip->dataSource();
+        mask |= strip->effectiveVisibleMaskForMask(m_visibleMask);
+        plugIns = std::max(plugIns, source.numUsedPlugInSlots() - source.plugInSlotBase());
+        mostPlugIns = std::max(mostPlugIns, source.numInsertSlots() - source.plugInSlotBase());
+        sends = std::max(sends, source.numUsedSendSlots());
+        mostSends = std::max(mostSends, source.numSendSlots());
+    }
     for (auto* strip : strips) {
-        if (std::ranges::find(m_strips, strip) != m_strips.end())
-            continue;
-        strip->hide();
-        strip->deleteLater();  // it may be what the user has just clicked
+        strip->setVisibleMask(mask);
+        strip->setNumShownPlugInSlots(std::min(plugIns + 1, mostPlugIns));
+        strip->setNumShownSendSlots(std::min(sends + 1, mostSends));
     }
-    setMinimumSize(sizeHint());
-    layoutStrips();
-    if (selectedChannels() != former)
-        emit selectionDidChange();
+    updateSize();
 }
 
-WsChannelStripView* WsMixerView::channelStripViewForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const
+void WsMixerView::updateAll(void (WsChannelStripView::*update)())
 {
-    const auto found = std::ranges::find(m_strips, channel, &WsChannelStripView::channel);
-    return found == m_strips.end() ? nullptr : *found;
+    for (auto* strip : channelStripViews())
+        (strip->*update)();
 }
-
-QSize WsMixerView::sizeHint() const
-{
-    QSize size(0, 0);
-    for (const auto* strip : m_strips)
-        size = {size.width() + strip->sizeHint().width(), strip->sizeHint().height()};
-    return size;
-}
-
-void WsMixerView::layoutStrips()
-{
-    int x = 0;
-    for (auto* strip : m_strips) {
-        strip->setGeometry(x, 0, strip->sizeHint().width(), height());
-        strip->show();
-        x += strip->width();
-    }
-}
-
-void WsMixerView::resizeEvent(QResizeEvent* /*event*/) { layoutStrips(); }
 
 // ---- Levels ----
 
 void WsMixerView::showEvent(QShowEvent* /*event*/) { m_levelTimer.start(); }
-void WsMixerView::hideEvent(QHideEvent* /*event*/) { m_levelTimer.stop(); }
 
-void WsMixerView::updateLevels()
+void WsMixerView::hideEvent(QHideEvent* event)
 {
-    for (auto* strip : m_strips)
-        strip->updateLevels();
+    m_levelTimer.stop();
+    TileView::hideEvent(event);
+}
+
+// ---- Moving ----
+
+bool WsMixerView::canReorderTile(QWidget* tile) const
+{
+    return m_dataSource.canReorderStripAtIndex(int(tiles().indexOf(tile)));
+}
+
+bool WsMixerView::canMoveTileToIndex(QWidget* tile, int index) const
+{
+    return m_dataSource.canMoveStripToIndex(*static_cast<WsChannelStripView*>(tile)->dataSource(), index);
+}
+
+void WsMixerView::didMoveTileFromIndexToIndex(QWidget* /*tile*/, int from, int to)
+{
+    m_dataSource.didMoveStripFromIndexToIndex(from, to);
 }
 
 // ---- Selection ----
 
-WsChannels WsMixerView::selectedChannels() const
+void WsMixerView::tileSelectionDidChange(QWidget* tile, bool isSelected)
 {
-    WsChannels channels;
-    for (const auto* strip : m_strips)
-        if (strip->isSelected())
-            channels.append(strip->channel());
-    return channels;
+    static_cast<WsChannelStripView*>(tile)->setSelected(isSelected);
 }
 
-void WsMixerView::setSelectedChannels(const WsChannels& channels)
+void WsMixerView::updateLibraryIndicators()
 {
-    const auto former = selectedChannels();
-    for (auto* strip : m_strips)
-        strip->setSelected(channels.contains(strip->channel()));
-    if (selectedChannels() != former)
-        emit selectionDidChange();
+    const auto* selected = selectedChannelStripView();
+    for (auto* strip : channelStripViews())
+        strip->setShowsLibraryIndicator(strip == selected);
 }
 
 void WsMixerView::mousePressEvent(QMouseEvent* event)
 {
-    const auto* strip = qobject_cast<WsChannelStripView*>(childAt(event->position().toPoint()));
-    if (!strip)
-        return setSelectedChannels({});
-    auto channels = event->modifiers() & (Qt::ShiftModifier | Qt::ControlModifier) ? selectedChannels() : WsChannels();
-    if (!channels.removeOne(strip->channel()))
-        channels.append(strip->channel());
-    setSelectedChannels(channels);
+    const bool isBeside = indexOfTileAt(event->position().toPoint()) < 0;
+    if (isBeside && event->button() == Qt::RightButton) {
+        emit visibilityMenuWanted(event->globalPosition().toPoint());
+        return;
+    }
+    if (isBeside && selectionIndexes().isEmpty())
+        emit clickedBeside();
+    TileView::mousePressEvent(event);
 }
 
-void WsMixerView::moveSelection(int direction, bool extends)
+void WsMixerView::focusInEvent(QFocusEvent* event)
 {
-    const auto selected = selectedChannels();
-    const int count = int(m_strips.size());
-    int index = direction > 0 ? 0 : count - 1;
-    if (!selected.isEmpty()) {
-        const auto* outermost = channelStripViewForChannel(direction > 0 ? selected.last() : selected.first());
-        index = int(std::ranges::find(m_strips, outermost) - m_strips.begin()) + direction;
-    }
-    if (index < 0 || index >= count)
-        return;
-    const auto& next = m_strips[size_t(index)]->channel();
-    setSelectedChannels(extends ? selected + WsChannels {next} : WsChannels {next});
+    using enum Qt::FocusReason;
+    const bool hasCome = event->reason() == TabFocusReason || event->reason() == BacktabFocusReason
+        || event->reason() == ShortcutFocusReason || event->reason() == OtherFocusReason;
+    if (hasCome && selectionIndexes().isEmpty())
+        emit selectionWanted();
 }
 
 void WsMixerView::keyPressEvent(QKeyEvent* event)
 {
+    auto* strip = selectedChannelStripView();
     switch (event->key()) {
+    case Qt::Key_Up:
+        if (strip)
+            strip->moveLibraryIndicatorUp();
+        return;
+    case Qt::Key_Down:
+        if (strip)
+            strip->moveLibraryIndicatorDown();
+        return;
     case Qt::Key_Left:
     case Qt::Key_Right:
         return moveSelection(event->key() == Qt::Key_Left ? -1 : 1, event->modifiers() & Qt::ShiftModifier);
@@ -135,6 +245,104 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
         emit deleteWanted();
         return;
     default:
+        // TODO(plugInChannelStripMenuKeyEquivalent): the selected strip's editor comes first.
         QWidget::keyPressEvent(event);
     }
+}
+
+// ---- Files ----
+
+WsMixerView::DropTarget WsMixerView::dropTargetFor(const QMimeData& files, QPoint point) const
+{
+    const auto paths = pathsIn(files);
+    if (paths.isEmpty())
+        return {};
+    int index = indexOfTileAt(point);
+    if (index < 0) {
+        index = int(tiles().size());
+    } else {
+        const auto* tile = tiles()[index];
+        if (point.x() > tile->geometry().right() - edgeWidth) {
+            ++index;
+        } else if (point.x() >= tile->x() + edgeWidth) {
+            const auto& editor = static_cast<const WsChannelStripView*>(tile)->dataSource()->currentEditor();
+            if (editor.canLoadCSTFromPath(paths.last()))
+                return {index, true, false};
+            if (editor.canLoadAudioFileAtPath(paths.last()))
+                return {index, true, true};
+        }
+    }
+    // New strips stand among those of the node.
+    for (; index >= 0; --index) {
+        if (m_dataSource.canDropCSTsWithPathsAtIndex(paths, index))
+            return {index, false, false};
+        if (m_dataSource.canDropAudioFilesWithPathsAtIndex(paths, index))
+            return {index, false, true};
+    }
+    return {};
+}
+
+void WsMixerView::showDropTarget(const DropTarget& target)
+{
+    if (std::exchange(m_dropTarget, target) == target)
+        return;
+    using Guide = WsChannelStripView::DropGuide;
+    const int count = int(tiles().size());
+    const bool isBetween = target.index >= 0 && !target.isIntoStrip;
+    for (int index = 0; index < count; ++index) {
+        auto guide = Guide::None;
+        if (target.isIntoStrip && index == target.index)
+            guide = target.isAudio ? Guide::Instrument : Guide::Setting;
+        else if (isBetween && index == target.index)
+            guide = Guide::Before;
+        else if (isBetween && index == target.index - 1 && (target.index < count || endRect().isEmpty()))
+            guide = Guide::After;
+        static_cast<WsChannelStripView*>(tiles()[index])->setDropGuide(guide);
+    }
+    if (isBetween && count > 0)
+        scrollTileToVisible(tiles()[std::min(target.index, count - 1)]);
+    update();
+}
+
+QRect WsMixerView::endRect() const
+{
+    const int end = tiles().isEmpty() ? 0 : tiles().last()->geometry().right() + 1;
+    return {end, 0, width() - end, height()};
+}
+
+void WsMixerView::paintEvent(QPaintEvent* /*event*/)
+{
+    if (m_dropTarget.index < 0 || m_dropTarget.isIntoStrip || m_dropTarget.index < tiles().size())
+        return;
+    QPainter painter(this);
+    painter.setPen(QPen(WsMixerResourceProvider::sharedInstance().colorWithID(MixerColor::RulerLine), 2));
+    painter.drawRect(endRect().adjusted(1, 1, -1, -1));
+}
+
+void WsMixerView::dragEnterEvent(QDragEnterEvent* event) { dragMoveEvent(event); }
+
+void WsMixerView::dragMoveEvent(QDragMoveEvent* event)
+{
+    showDropTarget(dropTargetFor(*event->mimeData(), event->position().toPoint()));
+    event->setDropAction(Qt::CopyAction);
+    event->setAccepted(m_dropTarget.index >= 0);
+}
+
+void WsMixerView::dragLeaveEvent(QDragLeaveEvent* /*event*/) { showDropTarget({}); }
+
+void WsMixerView::dropEvent(QDropEvent* event)
+{
+    const auto target = dropTargetFor(*event->mimeData(), event->position().toPoint());
+    showDropTarget({});
+    const auto paths = pathsIn(*event->mimeData());
+    bool isDone = false;
+    if (target.index >= 0 && target.isIntoStrip) {
+        auto& editor = static_cast<WsChannelStripView*>(tiles()[target.index])->dataSource()->currentEditor();
+        isDone = target.isAudio ? editor.loadAudioFileAtPath(paths.last()) : editor.loadCSTFromPath(paths.last());
+    } else if (target.index >= 0) {
+        isDone = target.isAudio ? m_dataSource.acceptDropOfAudioFilesWithPathsAtIndex(paths, target.index)
+                                : m_dataSource.acceptDropOfCSTsWithPathsAtIndex(paths, target.index);
+    }
+    event->setDropAction(Qt::CopyAction);
+    event->setAccepted(isDone);
 }

@@ -1,49 +1,84 @@
-// The channel strips of a node, side by side. The user selects them by click, with Shift or Ctrl several of them, and
-// with the arrow keys. Main thread only.
+// The channel strips of the mixer, side by side, and all with the same sections and numbers of slots. The user selects
+// them by click or with the arrow keys, drags them to other places, and drops files onto and between them. Main thread
+// only.
 #pragma once
 
 #include <QTimer>
-#include <QWidget>
 #include <vector>
 
-#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripView.h"
+#include "frameworks/Tessel/TileView.h"
 
-class WsChannelStripView;
+class QMimeData;
+class WsMixerDataSource;
 
-class WsMixerView : public QWidget {
+class WsMixerView : public TileView {
     Q_OBJECT
 public:
-    explicit WsMixerView(QWidget* parent = nullptr);
+    // The data source outlives the view.
+    explicit WsMixerView(WsMixerDataSource& dataSource, QWidget* parent = nullptr);
 
-    // Strips of channels that are shown already stay as they are, selected or not.
-    void setChannels(const WsChannels& channels);
-    const std::vector<WsChannelStripView*>& channelStripViews() const { return m_strips; }
-    // Null for a channel that is not shown.
-    WsChannelStripView* channelStripViewForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
+    // Shows the data source's strips. Those that are there already stay as they are, selected or not.
+    void reloadData();
+    std::vector<WsChannelStripView*> channelStripViews() const;
+    // Null for a strip that is not shown.
+    WsChannelStripView* channelStripViewForDataSource(const WsChannelStripDataSource& strip) const;
+    WsChannelStripView* selectedChannelStripView() const;
 
-    WsChannels selectedChannels() const;
-    // Channels that are not shown are left out.
-    void setSelectedChannels(const WsChannels& channels);
+    // The sections to show: see ChannelStripVisible. Those that no strip has take no room.
+    void setVisibleMask(quint32 mask);
+    // To be called when a strip uses more or fewer slots.
+    void updateNumShownSlots();
 
-    QSize sizeHint() const override;
+    // Of all strips.
+    void updateAll(void (WsChannelStripView::*update)());
 
 signals:
-    void selectionDidChange();
+    // A click beside the strips, while none is selected.
+    void clickedBeside();
+    // The user has come here without a click, and there is no selection.
+    void selectionWanted();
+    void visibilityMenuWanted(QPoint globalPosition);
+    void jumpWanted(int outputIndex, bool isBus);
     void deleteWanted();
 
 protected:
-    void resizeEvent(QResizeEvent* event) override;
+    bool canReorderTile(QWidget* tile) const override;
+    bool canMoveTileToIndex(QWidget* tile, int index) const override;
+    void didMoveTileFromIndexToIndex(QWidget* tile, int from, int to) override;
+    void tileSelectionDidChange(QWidget* tile, bool isSelected) override;
+
+    void paintEvent(QPaintEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void hideEvent(QHideEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override { mousePressEvent(event); }
+    void focusInEvent(QFocusEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 
 private:
-    void layoutStrips();
-    void updateLevels();
-    void moveSelection(int direction, bool extends);
+    // Where dragged files would go.
+    struct DropTarget {
+        int index = -1;  // of the strip, or of the one that they would be before; -1 for nowhere
+        bool isIntoStrip = false;
+        bool isAudio = false;
+        friend bool operator==(const DropTarget&, const DropTarget&) = default;
+    };
 
-    std::vector<WsChannelStripView*> m_strips;
+    WsChannelStripView* newStrip(const std::shared_ptr<WsChannelStripDataSource>& dataSource);
+    void updateLibraryIndicators();
+    DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
+    void showDropTarget(const DropTarget& target);
+    // The place behind the last strip.
+    QRect endRect() const;
+
+    WsMixerDataSource& m_dataSource;
+    quint32 m_visibleMask = ChannelStripVisible::All;
+    DropTarget m_dropTarget;
     // The idle notification is silent while the mouse is down, and meters are needed most while a fader moves.
     QTimer m_levelTimer;
 };

@@ -2,21 +2,24 @@
 
 #include <QAction>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QVBoxLayout>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "corvina/Source/Mixer/Views/WsChannelStripView.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripMultiEditor.h"
+#include "corvina/Source/Mixer/Views/WsMixerRulerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
-#include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -49,142 +52,429 @@ private:
 }  // namespace
 
 WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* parent)
-    : QWidget(parent), m_document(document), m_header(new SegmentedProjectHeader), m_scrollView(new QScrollArea),
-      m_view(new WsMixerView)
+    : QWidget(parent), m_document(document),
+      m_stripEditor(std::make_unique<WsChannelStripMultiEditor>(document, *this)), m_header(new SegmentedProjectHeader),
+      m_rulerView(new WsMixerRulerView), m_scrollView(new QScrollArea), m_view(new WsMixerView(*this))
 {
-    m_header->setSegmentCount(2);
+    makeHeader();
+    makeStrips();
+    observeModel();
+    updateVisibleMask();
+    setSelectedNode(document->currentNode());
+}
+
+WsMixerViewController::~WsMixerViewController() = default;
+
+void WsMixerViewController::makeHeader()
+{
+    m_header->setSegmentCount(3);
     m_header->segment(0).setLabel(tr("Channel Strips"));
     m_header->segment(1).setImage(Picture::named("plus"));
     m_header->segment(1).toolTip = tr("Add a channel strip");
     m_header->segment(1).action = [this](Click) { addInstrumentChannelStrip(); };
+    m_header->segment(2).setImage(Picture::named("action"));
+    m_header->segment(2).toolTip = tr("Channel strip actions");
+    m_header->segment(2).setMenu(newActionsMenu());
     m_header->setPrimaryPaneView(m_view);
+}
+
+void WsMixerViewController::makeStrips()
+{
     m_scrollView->setWidget(m_view);
     m_scrollView->setWidgetResizable(true);
     m_scrollView->setFrameShape(QFrame::NoFrame);
     m_scrollView->setFocusPolicy(Qt::NoFocus);
-    auto* layout = new QVBoxLayout(this);
+    auto* layout = new QGridLayout(this);
     layout->setContentsMargins({});
     layout->setSpacing(0);
-    layout->addWidget(m_header);
-    layout->addWidget(m_scrollView);
+    layout->addWidget(m_header, 0, 0, 1, 2);
+    layout->addWidget(m_rulerView, 1, 0);
+    layout->addWidget(m_scrollView, 1, 1);
+    layout->setRowStretch(1, 1);
 
     connect(m_view, &WsMixerView::selectionDidChange, this, &WsMixerViewController::selectionDidChange);
+    connect(m_view, &WsMixerView::didLayOut, this, &WsMixerViewController::updateRuler);
+    connect(m_scrollView->verticalScrollBar(), &QScrollBar::valueChanged, this, &WsMixerViewController::updateRuler);
+    connect(m_view, &WsMixerView::clickedBeside, this, &WsMixerViewController::postSelectionChange);
+    connect(m_view, &WsMixerView::selectionWanted, this, [this] {
+        const auto last = m_selectedNode ? m_selectedNode->lastSelectedChannels() : WsChannels();
+        if (last.isEmpty())
+            m_view->setSelectionIndexes({0});
+        else
+            setSelectedChannels(last);
+    });
+    connect(m_view, &WsMixerView::visibilityMenuWanted, this, &WsMixerViewController::showVisibilityMenu);
+    connect(m_view, &WsMixerView::jumpWanted, this, &WsMixerViewController::jumpToOutputIndexIsBus);
     connect(m_view, &WsMixerView::deleteWanted, this, [this] { Commands::send("delete_", m_view); });
-    auto& center = NotificationCenter::defaultCenter();
-    m_observations.push_back(center.addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-        document->corvinaEngine(), [this] { setSelectedNode(m_document ? m_document->currentNode() : nullptr); }));
-    m_observations.push_back(center.addObserver(WsAbstractNode::channelsAddedNotification,
-        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, true); }));
-    m_observations.push_back(center.addObserver(WsAbstractNode::channelsRemovedNotification,
-        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, false); }));
-    m_observations.push_back(center.addObserver(WsAbstractNode::channelMovedNotification,
-        [this](const auto&, const auto& node) { nodeChannelsChanged(node, {}, false); }));
-    m_observations.push_back(center.addObserver(CPnPluginManager::linkButtonPressedNotification,
-        document->pluginManager(), [this](const auto& press) {
-            if (press.intValue != 0)
-                linkButtonPressed(press.pluginController->channelStripIndex());
-        }));
-    setSelectedNode(document->currentNode());
 }
 
 // ---- What it shows ----
 
+std::shared_ptr<WsChannelStripController> WsMixerViewController::stripControllerForChannelCreateIfNotExists(
+    const std::shared_ptr<WsAbstractChannel>& channel, bool createIfNotExists)
+{
+    const auto known = m_knownStrips.find(channel);
+    if (known != m_knownStrips.end())
+        return known->second;
+    if (!createIfNotExists)
+        return nullptr;
+    return m_knownStrips[channel] = std::make_shared<WsChannelStripController>(channel, *this);
+}
+
+WsChannelStripEditor& WsMixerViewController::editorForChannelStripDataSource(const WsChannelStripController& strip)
+{
+    m_stripEditor->startEditingWithChannel(strip.channel());
+    return *m_stripEditor;
+}
+
+std::shared_ptr<WsChannelStripDataSource> WsMixerViewController::channelStripDataSourceAtIndex(int index) const
+{
+    return m_stripControllers[index];
+}
+
+WsChannelStripView* WsMixerViewController::viewForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const
+{
+    const auto known = m_knownStrips.find(channel);
+    return known == m_knownStrips.end() ? nullptr : m_view->channelStripViewForDataSource(*known->second);
+}
+
+// The node's own channels and, with the signal flow, those of the folders around it, what the sound reaches, and the
+// master.
+WsMixerViewController::StripControllers WsMixerViewController::stripControllersForNode(
+    const std::shared_ptr<WsAbstractNode>& node)
+{
+    const auto& settings = UserSettings::standard();
+    auto channels = node->channels();
+    if (settings.boolForKey("ShowSignalFlow")) {
+        WsChannels flow;
+        for (auto folder = node->parent(); folder; folder = folder->parent())
+            for (const auto& channel : folder->channels())
+                if (!WsChannelTypeIsGlobal(channel->type()))
+                    flow.append(channel);
+        for (auto each = node; each; each = each->parent())
+            for (const auto& channel : each->signalFlowChannels())
+                if (channel->parent() != node && !channel->isInput() && !channel->isBus() && !flow.contains(channel))
+                    flow.append(channel);
+        const auto master = m_document->mixerModel()->masterChannel();
+        if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow") && !flow.contains(master)
+            && (!flow.isEmpty() || settings.boolForKey("AlwaysShowMaster")))
+            flow.append(master);
+        channels += flow;
+    }
+    StripControllers strips;
+    for (const auto& channel : channels) {
+        strips.append(stripControllerForChannelCreateIfNotExists(channel, true));
+        strips.last()->willDisplayInNode(node);
+    }
+    return strips;
+}
+
+void WsMixerViewController::recycleChannelStrips()
+{
+    m_stripControllers = m_selectedNode && !m_hasMultiplePatches ? stripControllersForNode(m_selectedNode)
+                                                                 : StripControllers();
+    std::erase_if(m_stripObservations, [&](const auto& strip) { return !m_stripControllers.contains(strip.first); });
+    for (const auto& strip : m_stripControllers)
+        if (!m_stripObservations.contains(strip))
+            observeStrip(strip);
+    // Channels that nobody else has any more are gone for good.
+    std::erase_if(m_knownStrips, [&](const auto& strip) {
+        return strip.first.use_count() == 2 && !m_stripControllers.contains(strip.second);
+    });
+    m_view->reloadData();
+    updateRuler();
+}
+
 void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode>& node)
 {
-    if (node == m_selectedNode)
-        return;
-    m_selectedNode = nullptr;  // keeps its selection
-    m_view->setChannels(node ? node->channels() : WsChannels());
+    const bool hasMultiplePatches = m_document && m_document->patchlistHasMultipleSelection();
+    if (node == m_selectedNode && hasMultiplePatches == m_hasMultiplePatches)
+        return postSelectionChange();
+    auto places = m_view->selectionIndexes();
+    m_view->deselectAll();
+    m_hasMultiplePatches = hasMultiplePatches;
     m_selectedNode = node;
+    m_nodeObservations.clear();
     if (node)
-        m_view->setSelectedChannels(node->lastSelectedChannels());
-    openSlavedPlugins();
-}
-
-// Linked plug-in windows follow a single selected strip, unless they are hidden.
-void WsMixerViewController::openSlavedPlugins()
-{
-    const auto selected = m_view->selectedChannels();
-    const auto* manager = m_document ? m_document->pluginManager() : nullptr;
-    if (!manager || manager->pluginsAreHidden() || selected.size() != 1 || selected.first()->isAux())
+        observeNode(*node);
+    recycleChannelStrips();
+    if (!node)
         return;
-    // TODO(selectedPlugInForStripController): when the strip has a selected plug-in, open its slot, also for an aux
-    for (const auto* window : manager->pluginControllers()) {
-        if (window->isSlaved())
-            selected.first()->openPlugIn(window->insert());
+
+    // Without the keyboard here nothing is selected, but linked plug-in windows go along all the same.
+    const bool hasKeyboard = window()->focusWidget() == m_view;
+    if (const auto last = node->lastSelectedChannels(); !last.isEmpty()) {
+        if (const auto strip = stripControllerForChannelCreateIfNotExists(last.last(), false))
+            openSlavedPluginForStripController(*strip);
+        if (hasKeyboard)
+            setSelectedChannels(last);
+    } else if (node != m_document->layoutProxyNode() && !m_stripControllers.isEmpty()) {
+        places.removeIf([&](int index) { return index >= m_stripControllers.size(); });
+        if (places.isEmpty())
+            places.append(0);
+        if (hasKeyboard)
+            m_view->setSelectionIndexes(places);
+        else
+            openSlavedPluginForStripController(*m_stripControllers[places.first()]);
     }
 }
 
-void WsMixerViewController::linkButtonPressed(qint32 instID)
+void WsMixerViewController::updateVisibleMask()
 {
-    const auto channel = m_document->mixerModel()->channelForInstID(instID);
-    // TODO(setLibraryIndicatorType): mark the window's slot in the strip
-    if (m_selectedNode && m_selectedNode->lastSelectedChannels().isEmpty()
-        && m_selectedNode->channels().contains(channel))
-        m_view->setSelectedChannels({channel});
+    m_view->setVisibleMask(
+        quint32(UserSettings::standard().intForKey("channelStripVisibleMask_1")) & ChannelStripVisible::All);
 }
 
-void WsMixerViewController::nodeChannelsChanged(
-    const NotificationSender& node, const WsAbstractNode::ChannelsChange& change, bool wereAdded)
+void WsMixerViewController::updateRuler()
 {
-    if (!m_document || !m_selectedNode || node.as<WsAbstractNode>() != m_selectedNode.get())
-        return;
-    const auto former = m_view->selectedChannels();
-    m_view->setChannels(m_selectedNode->channels());
-    const auto* undo = m_document->undoManager();
-    if (undo->isUndoing() || undo->isRedoing() || !change.isInteractive)
-        return;
-    const auto& indexes = change.indexes;
-    if (wereAdded) {
-        m_view->setSelectedChannels(m_selectedNode->objectsInChannelsAtIndexes(indexes));
-        m_scrollView->ensureWidgetVisible(m_view->channelStripViewForChannel(m_view->selectedChannels().first()), 0, 0);
-    } else if (!former.isEmpty() && m_view->selectedChannels().isEmpty() && m_selectedNode->countOfChannels() > 0) {
-        const auto next = std::min<qsizetype>(*indexes.begin(), m_selectedNode->countOfChannels() - 1);
-        m_view->setSelectedChannels({m_selectedNode->objectInChannelsAtIndex(next)});
+    const auto strips = m_view->channelStripViews();
+    const bool isShown = !strips.empty();
+    if (isShown) {
+        const auto meter = strips.front()->levelMeterFrame().topLeft().toPoint();
+        m_rulerView->setBaseline(
+            m_scrollView->mapFromGlobal(strips.front()->mapToGlobal(meter)).y());
     }
+    m_rulerView->setVisible(isShown);
+}
+
+void WsMixerViewController::jumpToOutputIndexIsBus(int index, bool isBus)
+{
+    const auto output = m_document->mixerModel()->getChannelWithTypeIndexCreateIfMissing(
+        isBus ? WsChannelType::Bus : WsChannelType::Output, index, false);
+    if (!output || !m_selectedNode)
+        return;
+    auto targets = isBus ? m_selectedNode->effectiveAuxesForBus(*output) : WsChannels {output};
+    if (targets.isEmpty())
+        return;
+    if (!UserSettings::standard().boolForKey("ShowSignalFlow")) {
+        const auto node = targets.first()->parent();
+        if (!node)
+            return;
+        targets.removeIf([&](const auto& channel) { return channel->parent() != node; });
+        m_document->setCurrentNode(node);
+    }
+    setSelectedChannels(targets);
+}
+
+// ---- Selection ----
+
+WsMixerViewController::StripControllers WsMixerViewController::selectedStripControllers() const
+{
+    StripControllers strips;
+    for (const auto* tile : m_view->selectedTiles())
+        strips.append(std::static_pointer_cast<WsChannelStripController>(
+            static_cast<const WsChannelStripView*>(tile)->dataSource()));
+    return strips;
+}
+
+WsChannels WsMixerViewController::selectedChannels() const
+{
+    WsChannels channels;
+    for (const auto& strip : selectedStripControllers())
+        channels.append(strip->channel());
+    return channels;
+}
+
+std::shared_ptr<WsChannelStripController> WsMixerViewController::selectedStripController() const
+{
+    const auto strips = selectedStripControllers();
+    return strips.isEmpty() ? nullptr : strips.last();
+}
+
+std::shared_ptr<WsAbstractChannel> WsMixerViewController::selectedChannel() const
+{
+    const auto strip = selectedStripController();
+    return strip ? strip->channel() : nullptr;
+}
+
+void WsMixerViewController::setSelectedChannels(const WsChannels& channels)
+{
+    QList<int> indexes;
+    for (int index = 0; index < m_stripControllers.size(); ++index)
+        if (channels.contains(m_stripControllers[index]->channel()))
+            indexes.append(index);
+    m_view->setSelectionIndexes(indexes);
 }
 
 void WsMixerViewController::selectionDidChange()
 {
-    if (!m_selectedNode)
-        return;
-    m_selectedNode->setLastSelectedChannels(m_view->selectedChannels());
-    openSlavedPlugins();
+    const auto selected = selectedChannels();
+    if (!selected.isEmpty() && m_selectedNode) {
+        auto ownChannels = selected;
+        ownChannels.removeIf([&](const auto& channel) { return channel->parent() != m_selectedNode; });
+        m_selectedNode->setLastSelectedChannels(ownChannels);
+        if (m_view->isVisible())
+            m_view->setFocus();
+    }
+    if (selected.size() == 1)
+        openSlavedPluginForStripController(*selectedStripController());
+    postSelectionChange();
+}
+
+void WsMixerViewController::postSelectionChange()
+{
     NotificationCenter::defaultCenter().post(
         WsDocument::selectionChangedNotification, m_document.data(), {.sender = this});
 }
 
+std::shared_ptr<DfPlugIn> WsMixerViewController::selectedPlugInForStripController(const WsChannelStripController& strip)
+{
+    const auto indicator = strip.getLibraryIndicator();
+    return indicator && indicator->type == LibraryIndicator::PlugIn ? strip.currentPlugInForSlot(indicator->slot)
+                                                                    : nullptr;
+}
+
+std::shared_ptr<DfPlugIn> WsMixerViewController::selectedPlugIn() const
+{
+    const auto strip = selectedStripController();
+    return strip ? selectedPlugInForStripController(*strip) : nullptr;
+}
+
+void WsMixerViewController::libraryIndicatorMoved(const WsChannelStripController& strip)
+{
+    if (&strip != selectedStripController().get())
+        return;
+    m_view->selectedChannelStripView()->updateLibraryIndicator();
+    NotificationCenter::defaultCenter().post(plugInSelectionChangedNotification, this, {selectedPlugIn()});
+}
+
+// Linked plug-in windows follow the strip, unless they are hidden: to what the library shows of it, or else to the slot
+// that they show of another one.
+void WsMixerViewController::openSlavedPluginForStripController(const WsChannelStripController& strip)
+{
+    const auto* manager = m_document ? m_document->pluginManager() : nullptr;
+    if (!manager || manager->pluginsAreHidden())
+        return;
+    const auto selected = selectedPlugInForStripController(strip);
+    for (const auto* window : manager->pluginControllers()) {
+        if (window->isSlaved() && (selected || !strip.channel()->isAux()))
+            strip.channel()->openPlugIn(selected ? selected->slot() : window->insert());
+    }
+}
+
+void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
+{
+    const auto channel = m_document->mixerModel()->channelForInstID(instID);
+    const auto strip = stripControllerForChannelCreateIfNotExists(channel, false);
+    if (!strip || !m_selectedNode || !m_selectedNode->lastSelectedChannels().isEmpty()
+        || channel->parent() != m_selectedNode)
+        return;
+    selectChannel(channel);
+    strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
+}
+
+// TODO(setChannelForTuning): the tuner listens to it, and follows when its input changes.
+std::shared_ptr<WsAbstractChannel> WsMixerViewController::channelForTuning() const
+{
+    return m_selectedNode ? m_selectedNode->channelForTuning() : nullptr;
+}
+
+// ---- Strips that the user moves, and files that he drops ----
+
+bool WsMixerViewController::canReorderStripAtIndex(int index) const
+{
+    const auto& channel = m_stripControllers[index]->channel();
+    return m_selectedNode->countOfNormalChannels() > 1 && channel->parent() == m_selectedNode && !channel->isMaster();
+}
+
+bool WsMixerViewController::canMoveStripToIndex(const WsChannelStripDataSource& strip, int index) const
+{
+    return index < m_selectedNode->countOfChannels()
+        && m_selectedNode->canMoveChannelToIndex(
+            *static_cast<const WsChannelStripController&>(strip).channel(), index);
+}
+
+void WsMixerViewController::didMoveStripFromIndexToIndex(int from, int to)
+{
+    m_selectedNode->moveChannelToIndex(m_stripControllers[from]->channel(), to);
+}
+
+bool WsMixerViewController::canDropCSTsWithPathsAtIndex(const QStringList& paths, int index) const
+{
+    return m_selectedNode
+        && WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(paths, index, *m_selectedNode);
+}
+
+bool WsMixerViewController::acceptDropOfCSTsWithPathsAtIndex(const QStringList& paths, int index)
+{
+    return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(paths, index, *m_selectedNode);
+}
+
+// TODO(importAudioFilePaths): each file gets a strip with the Playback plug-in.
+bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList& /*paths*/, int /*index*/) const
+{
+    return false;
+}
+
+bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& /*paths*/, int /*index*/)
+{
+    return false;
+}
+
 // ---- Commands ----
 
-bool WsMixerViewController::validate(const QString& command, QAction& /*item*/)
+bool WsMixerViewController::validate(const QString& command, QAction& item)
 {
-    const auto selected = m_view->selectedChannels();
+    const auto canAdd = [&](WsChannelType type) {
+        return m_selectedNode && m_document->mixerModel()->countOfAvailableChannelsOfType(type) > 0;
+    };
+    if (command == "addAudioChannelStrip")
+        return canAdd(WsChannelType::Audio);
     if (command == "addInstrumentChannelStrip")
-        return m_selectedNode
-            && m_document->mixerModel()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0;
-    if (command == "delete_")
+        return canAdd(WsChannelType::Instrument);
+    if (command == "addExtInstChannelStrip")
+        return canAdd(WsChannelType::ExternalInstrument);
+    if (command == "addAuxChannelStrip")
+        return canAdd(WsChannelType::Aux);
+    if (command == "selectNextChannelStrip" || command == "selectPreviousChannelStrip")
+        return m_view->canMoveSelection(command == "selectNextChannelStrip" ? 1 : -1);
+    if (command == "delete_") {
+        const auto selected = selectedChannels();
         return !selected.isEmpty() && std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed);
+    }
+    if (command == "toggleSignalFlow") {
+        item.setCheckable(true);
+        item.setChecked(UserSettings::standard().boolForKey("ShowSignalFlow"));
+    }
     return true;
 }
 
-void WsMixerViewController::selectAll(QObject* /*sender*/)
+void WsMixerViewController::selectAll(QObject* /*sender*/) { m_view->selectAll(); }
+void WsMixerViewController::selectNextChannelStrip(QObject* /*sender*/) { m_view->moveSelection(1, false); }
+void WsMixerViewController::selectPreviousChannelStrip(QObject* /*sender*/) { m_view->moveSelection(-1, false); }
+
+void WsMixerViewController::toggleSignalFlow(QObject* /*sender*/)
 {
-    if (m_selectedNode)
-        m_view->setSelectedChannels(m_selectedNode->channels());
+    auto& settings = UserSettings::standard();
+    settings.setValue(!settings.boolForKey("ShowSignalFlow"), "ShowSignalFlow");
 }
 
+// Behind the selected strips or, if those are of another node, at the end.
 qsizetype WsMixerViewController::insertionIndex() const
 {
-    const auto selected = m_view->selectedChannels();
+    const auto selected = selectedChannel();
     const auto end = m_selectedNode->countOfNormalChannels();
-    return selected.isEmpty() ? end : std::min(m_selectedNode->indexOfChannel(selected.last()) + 1, end);
+    const auto index = selected ? m_selectedNode->indexOfChannel(selected) : -1;
+    return index < 0 ? end : std::min(index + 1, end);
 }
+
+void WsMixerViewController::createChannelWithType(WsChannelType type)
+{
+    if (m_selectedNode && confirmCreateChannels())
+        WsNewChannelController::createChannelWithTypeDocumentAtIndex(type, *m_document, insertionIndex());
+}
+
+void WsMixerViewController::addAudioChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Audio); }
+void WsMixerViewController::addAuxChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Aux); }
 
 void WsMixerViewController::addInstrumentChannelStrip(QObject* /*sender*/)
 {
-    if (m_selectedNode && confirmCreateChannels())
-        WsNewChannelController::createChannelWithTypeDocumentAtIndex(
-            WsChannelType::Instrument, *m_document, insertionIndex());
+    createChannelWithType(WsChannelType::Instrument);
+}
+
+void WsMixerViewController::addExtInstChannelStrip(QObject* /*sender*/)
+{
+    createChannelWithType(WsChannelType::ExternalInstrument);
 }
 
 bool WsMixerViewController::confirmCreateChannels() const
@@ -208,7 +498,7 @@ bool WsMixerViewController::confirmCreateChannels() const
 
 void WsMixerViewController::delete_(QObject* /*sender*/)
 {
-    const auto selected = m_view->selectedChannels();
+    const auto selected = selectedChannels();
     if (std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed))
         deleteChannels(selected);
 }
@@ -217,8 +507,12 @@ void WsMixerViewController::deleteChannels(const WsChannels& channels)
 {
     Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
     Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
-    WsChannels deleted;
+    // With the signal flow, strips of several nodes are shown.
+    std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsChannels>> deleted;
     for (const auto& channel : channels) {
+        const auto node = channel->parent();
+        if (!node)
+            continue;
         const bool isShared = !channel->isAlias() && (channel->isBus() || channel->isOutput());
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
             const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
@@ -227,7 +521,7 @@ void WsMixerViewController::deleteChannels(const WsChannels& channels)
                 .runModal();
             continue;
         }
-        const auto mappings = m_selectedNode->activeParameterMappingsForChannel(*channel).size();
+        const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
         const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
             return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
@@ -238,8 +532,13 @@ void WsMixerViewController::deleteChannels(const WsChannels& channels)
             && isConfirmed(aliasesMayGo, aliases,
                 tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
                 tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?")))
-            deleted.append(channel);
+        {
+            auto found = std::ranges::find(deleted, node, [](const auto& each) { return each.first; });
+            if (found == deleted.end())
+                found = deleted.insert(found, {node, {}});
+            found->second.append(channel);
+        }
     }
-    if (!deleted.isEmpty())
-        m_selectedNode->deleteChannelsInteractively(deleted, true);
+    for (const auto& [node, ofNode] : deleted)
+        node->deleteChannelsInteractively(ofNode, true);
 }

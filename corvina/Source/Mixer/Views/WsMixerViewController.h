@@ -1,54 +1,200 @@
-// The mixer pane of the main window: the channel strips of the node that is played, and the commands for them. Main
-// thread only.
+// The mixer pane of the main window: the channel strips of the node that is played and, with its signal flow, those of the
+// nodes around it and all that its sound goes through. It keeps the selection, follows every change of the channels, and
+// has the commands for them. Main thread only.
 #pragma once
 
 #include <QPointer>
 #include <QWidget>
+#include <functional>
+#include <memory>
+#include <unordered_map>
 #include <vector>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
 class QScrollArea;
 class SegmentedProjectHeader;
+class WsChannelStripController;
+class WsChannelStripEditor;
+class WsChannelStripView;
 class WsDocument;
+class WsMixerRulerView;
 class WsMixerView;
+class WsRadioMenu;
 
-class WsMixerViewController : public QWidget, public CommandValidator {
+class WsMixerViewController : public QWidget, public CommandValidator, private WsMixerDataSource {
     Q_OBJECT
 public:
     explicit WsMixerViewController(WsDocument* document, QWidget* parent = nullptr);
+    ~WsMixerViewController() override;
 
     SegmentedProjectHeader* header() const { return m_header; }
     WsMixerView* view() const { return m_view; }
+    const std::shared_ptr<WsAbstractNode>& selectedNode() const { return m_selectedNode; }
 
+    // ---- Strips ----
+
+    using StripControllers = QList<std::shared_ptr<WsChannelStripController>>;
+    // Those that are shown, from left to right.
+    const StripControllers& stripControllers() const { return m_stripControllers; }
+    // Null for a channel that was never shown, unless it is to be made.
+    std::shared_ptr<WsChannelStripController> stripControllerForChannelCreateIfNotExists(
+        const std::shared_ptr<WsAbstractChannel>& channel, bool createIfNotExists);
+    // The one editor of all strips, which works on this one from now on.
+    WsChannelStripEditor& editorForChannelStripDataSource(const WsChannelStripController& strip);
+
+    // ---- Selection ----
+    //
+    // Each change posts WsDocument::selectionChangedNotification with this controller.
+
+    struct PlugInSelection {
+        std::shared_ptr<DfPlugIn> plugIn;
+    };
+    // The library is to show another plug-in of the selected strip, or with null the strip's settings.
+    static constexpr NotificationName<PlugInSelection> plugInSelectionChangedNotification {
+        "Mixer Plug-in Selection Changed Notification"};
+
+    // From left to right.
+    StripControllers selectedStripControllers() const;
+    WsChannels selectedChannels() const;
+    // The last of them, or null.
+    std::shared_ptr<WsChannelStripController> selectedStripController() const;
+    std::shared_ptr<WsAbstractChannel> selectedChannel() const;
+    // The plug-in that the library shows; null for none.
+    std::shared_ptr<DfPlugIn> selectedPlugIn() const;
+    // Channels that are not shown are left out.
+    void setSelectedChannels(const WsChannels& channels);
+    void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) { setSelectedChannels({channel}); }
+
+    // The channel that the tuner listens to, or null.
+    std::shared_ptr<WsAbstractChannel> channelForTuning() const;
+
+    // ---- Menus: WsMixerViewControllerMenus.cpp ---------------------------------------------------------------------
+    //
+    // Each item has a tag for what it stands for: -1 for none, inputs and outputs by their index, and busses, buses of
+    // instruments and ReWire sources in ranges of their own.
+
+    static int tagForIOIndexIsBus(int index, bool isBus);
+    // For tags of the first two kinds.
+    static WsChannelRoute getIOIndexFromTag(int tag);
+    static int tagForMultiOutputInstrumentAtIndexBusIndex(int instrument, int bus);
+    struct InstrumentBus {
+        std::shared_ptr<DfPlugIn> instrument;
+        int busIndex = 0;
+    };
+    // None for other tags, and for what is not there.
+    std::optional<InstrumentBus> getMultiOutputInstrumentFromTag(int tag) const;
+    static int tagForReWireSourceAtIndex(int index);
+    std::optional<int> getReWireSourceIndexFromTag(int tag) const;
+
+    // A submenu for the menu; names of outputs tell which auxes hear the bus.
+    WsRadioMenu* makeBussesMenu(QMenu& parent, const MenuAction& action, bool isOutput) const;
+    // `sourceAction` is for buses of instruments and ReWire sources.
+    std::unique_ptr<WsRadioMenu> makeInputMenuForChannelType(
+        WsChannelType type, int numChannels, const MenuAction& action, const MenuAction& sourceAction) const;
+    std::unique_ptr<WsRadioMenu> makeOutputMenu(const MenuAction& action) const;
+    std::unique_ptr<WsRadioMenu> makeMIDIOutputPortMenu(const MenuAction& action) const;
+
+    // Who keeps such a menu makes it anew.
+    static constexpr NotificationName<> audioInputMenusChangedNotification {"Mixer Audio Input Menus Changed"};
+    static constexpr NotificationName<> extInstInputMenusChangedNotification {"Mixer Ext Inst Input Menus Changed"};
+    static constexpr NotificationName<> auxInputMenusChangedNotification {"Mixer Aux Input Menus Changed"};
+    static constexpr NotificationName<> outputMenuChangedNotification {"Mixer Output Menu Changed"};
+    static constexpr NotificationName<> MIDIOutputMenusChangedNotification {"Mixer MIDI Output Menus Changed"};
+
+    // ---- Commands --------------------------------------------------------------------------------------------------
+
+    // Asks first when mappings or aliases go with a channel, and leaves out buses and outputs that are in use.
+    void deleteChannels(const WsChannels& channels);
     bool validate(const QString& command, QAction& item) override;
 
 public slots:
-    // Adds an instrument behind the selected strips.
+    // Add a strip behind the selected ones.
+    void addAudioChannelStrip(QObject* sender = nullptr);
     void addInstrumentChannelStrip(QObject* sender = nullptr);
-    // Deletes the selected channels. Asks first when mappings or aliases go with them.
+    void addExtInstChannelStrip(QObject* sender = nullptr);
+    void addAuxChannelStrip(QObject* sender = nullptr);
+    // Deletes the selected channels.
     void delete_(QObject* sender = nullptr);
     void selectAll(QObject* sender = nullptr);
+    void selectNextChannelStrip(QObject* sender = nullptr);
+    void selectPreviousChannelStrip(QObject* sender = nullptr);
+    // Also show the strips of the nodes around, and those that the sound goes through.
+    void toggleSignalFlow(QObject* sender = nullptr);
 
 private:
+    void makeHeader();
+    void makeStrips();
+    QMenu* newActionsMenu();
+    void addVisibilityItems(QMenu& menu) const;
+    void showVisibilityMenu(QPoint globalPosition);
+
+    // What is shown.
     void setSelectedNode(const std::shared_ptr<WsAbstractNode>& node);
+    StripControllers stripControllersForNode(const std::shared_ptr<WsAbstractNode>& node);
+    void recycleChannelStrips();
+    void updateVisibleMask();
+    void updateRuler();
+    WsChannelStripView* viewForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const;
+    void jumpToOutputIndexIsBus(int index, bool isBus);
+
+    // What follows a change: WsMixerViewControllerUpdates.cpp.
+    void observeModel();
+    template <typename Details, typename Update>
+    void observeStrips(NotificationName<Details> name, Update update);
+    void observeNode(WsAbstractNode& node);
+    void observeStrip(const std::shared_ptr<WsChannelStripController>& strip);
+    void channelKeyChanged(const WsChannelStripController& strip, const QString& key);
     void nodeChannelsChanged(
         const NotificationSender& node, const WsAbstractNode::ChannelsChange& change, bool wereAdded);
+    void channelStateChanged(const WsChannelID& channelID, WsChannelStateReason reason);
+    void updateBadges();
+    void inputsAndOutputsChanged();
+    void MIDIConfigurationChanged();
+
+    // The selection.
     void selectionDidChange();
-    void openSlavedPlugins();
-    void linkButtonPressed(qint32 instID);
+    void postSelectionChange();
+    static std::shared_ptr<DfPlugIn> selectedPlugInForStripController(const WsChannelStripController& strip);
+    void libraryIndicatorMoved(const WsChannelStripController& strip);
+    void openSlavedPluginForStripController(const WsChannelStripController& strip);
+    void linkButtonPressed(qint32 instID, int slot);
+
     bool confirmCreateChannels() const;
-    void deleteChannels(const WsChannels& channels);
+    void createChannelWithType(WsChannelType type);
     // Where new strips go.
     qsizetype insertionIndex() const;
 
-    QPointer<WsDocument> m_document;
+    // WsMixerDataSource
+    int numberOfChannelStrips() const override { return int(m_stripControllers.size()); }
+    std::shared_ptr<WsChannelStripDataSource> channelStripDataSourceAtIndex(int index) const override;
+    bool canReorderStripAtIndex(int index) const override;
+    bool canMoveStripToIndex(const WsChannelStripDataSource& strip, int index) const override;
+    void didMoveStripFromIndexToIndex(int from, int to) override;
+    bool canDropCSTsWithPathsAtIndex(const QStringList& paths, int index) const override;
+    bool canDropAudioFilesWithPathsAtIndex(const QStringList& paths, int index) const override;
+    bool acceptDropOfCSTsWithPathsAtIndex(const QStringList& paths, int index) override;
+    bool acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index) override;
+
+    const QPointer<WsDocument> m_document;
     std::shared_ptr<WsAbstractNode> m_selectedNode;
+    bool m_hasMultiplePatches = false;  // the patch list had several nodes selected when this one was set
+
+    StripControllers m_stripControllers;
+    // Channels that are shown again have their strip as it was.
+    std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::shared_ptr<WsChannelStripController>> m_knownStrips;
+    std::unordered_map<std::shared_ptr<WsChannelStripController>, std::vector<Observation>> m_stripObservations;
+    std::unique_ptr<WsChannelStripEditor> m_stripEditor;
+
     SegmentedProjectHeader* m_header;
+    WsMixerRulerView* m_rulerView;
     QScrollArea* m_scrollView;
     WsMixerView* m_view;
+    std::vector<Observation> m_nodeObservations;
     std::vector<Observation> m_observations;
 };

@@ -1,17 +1,14 @@
 // The highest level that a channel strip has lately had, in dB. It turns red when that was above full scale, and stays
-// so for five minutes; a click clears it. Main thread only.
+// so for five minutes; a click clears it, and so does another patch. Main thread only.
 #pragma once
 
+#include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
 #include "platform/model/DelayedCalls.h"
-#include "platform/ui/Cell.h"
-#include "platform/ui/Picture.h"
+#include "platform/model/Observation.h"
 
-class WsClipIndicatorCell : public Cell {
+class WsClipIndicatorCell : public MixerCell {
 public:
-    WsClipIndicatorCell()
-    {
-        action = [this](Click) { reset(); };
-    }
+    WsClipIndicatorCell();
 
     QSize size() const { return {19, 12}; }
     // An amplitude, with 1 for full scale. Lower ones than that which is shown are passed over.
@@ -24,8 +21,8 @@ protected:
     void draw(QPainter& painter) override;
 
 private:
-    Picture m_picture = Picture::named("LevelMeterClippingLEDTransp");
     float m_peak = 0;
     bool m_isClipping = false;
     DelayedCalls m_delayed;
+    Observation m_nodeObservation;
 };

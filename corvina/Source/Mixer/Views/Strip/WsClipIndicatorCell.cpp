@@ -1,9 +1,18 @@
-#include "corvina/Source/Mixer/Views/WsClipIndicatorCell.h"
+#include "corvina/Source/Mixer/Views/Strip/WsClipIndicatorCell.h"
 
 #include <QPainter>
 
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/model/NotificationCenter.h"
+
+WsClipIndicatorCell::WsClipIndicatorCell()
+    : m_nodeObservation(NotificationCenter::defaultCenter().addObserver(
+          WsCorvinaEngine::currentNodeChangedNotification, [this] { reset(); }))
+{
+    action = [this](Click) { reset(); };
+}
 
 void WsClipIndicatorCell::setPeakValue(float peak)
 {
@@ -23,6 +32,8 @@ void WsClipIndicatorCell::setPeakValue(float peak)
 void WsClipIndicatorCell::reset()
 {
     m_delayed.cancelAll();
+    if (m_peak == 0)
+        return;
     m_peak = 0;
     m_isClipping = false;
     setNeedsDisplay();
@@ -35,8 +46,9 @@ QString WsClipIndicatorCell::accessibleValue() const
 
 void WsClipIndicatorCell::draw(QPainter& painter)
 {
-    m_picture.draw(painter, frame(), QRectF(QPointF(0, m_isClipping ? size().height() : 0), size()));
+    image(MixerImage::ClippingLight)
+        .draw(painter, frame(), QRectF(QPointF(0, m_isClipping ? size().height() : 0), size()));
     painter.setFont(theme::font(9, true));
-    painter.setPen(theme::color(m_isClipping ? "clippingTextColor" : "peakTextColor"));
-    painter.drawText(frame().adjusted(0, 0, -2, 0), Qt::AlignRight | Qt::AlignVCenter, accessibleValue());
+    painter.setPen(color(m_isClipping ? MixerColor::ClippingText : MixerColor::PeakText));
+    painter.drawText(frame().adjusted(0, 0, -1, 0), Qt::AlignRight | Qt::AlignVCenter, accessibleValue());
 }

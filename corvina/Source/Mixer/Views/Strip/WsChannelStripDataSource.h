@@ -1,0 +1,98 @@
+// What a strip of the mixer reads of its channel. It changes the channel through the editor alone. Values are those of
+// ChannelParameters.h and WsAbstractChannel.h. Main thread only.
+#pragma once
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Views/Strip/WsMixerResourceProvider.h"
+
+class WsChannelStripEditor;
+
+// Marks what the library shows: the setting of the whole strip, or a plug-in.
+struct LibraryIndicator {
+    enum Type { Setting = 0, PlugIn = 1 };
+    Type type = Setting;
+    int slot = -1;
+
+    friend bool operator==(const LibraryIndicator& a, const LibraryIndicator& b)
+    {
+        return a.type == b.type && (a.type == Setting || a.slot == b.slot);
+    }
+};
+
+class WsChannelStripDataSource {
+public:
+    virtual ~WsChannelStripDataSource() = default;
+
+    // All strips of a mixer share one editor, which may work on another strip a moment later. So ask for it anew at every
+    // step.
+    virtual WsChannelStripEditor& currentEditor() = 0;
+
+    virtual WsChannelType type() const = 0;
+    virtual qint32 index() const = 0;
+    virtual QString name() const = 0;
+    virtual QColor color() const = 0;
+    // The place in the node that is shown; empty for a channel of another one.
+    virtual QString numberString() const = 0;
+    virtual QString labelAbbreviated(bool abbreviated) const = 0;
+    virtual WsGroupingPart groupingPart() const = 0;
+    // Empty for no icon.
+    virtual QString iconImagePath() const = 0;
+    virtual int countOfBadges() const = 0;
+    virtual MixerImage imageIDForBadgeAtIndex(int index) const = 0;
+
+    // The name of the loaded setting, or "Manual"; empty without one.
+    virtual QString channelStripTitle() const = 0;
+    // None for a channel that has no settings.
+    virtual std::optional<LibraryIndicator> getLibraryIndicator() const = 0;
+
+    virtual int numInsertSlots() const = 0;
+    virtual int numUsedPlugInSlots() const = 0;
+    virtual int plugInSlotBase() const = 0;
+    virtual std::shared_ptr<DfPlugIn> currentPlugInForSlot(int slot) const = 0;
+    // WsAbstractChannel::noSlot without an EQ.
+    virtual int slotForEQ() const = 0;
+    virtual QList<QPointF> EQPathPointsForSlot(int slot) const = 0;
+
+    virtual int numSendSlots() const = 0;
+    virtual int numUsedSendSlots() const = 0;
+    virtual qint32 sendOutputIndexForSlot(int slot) const = 0;
+    virtual float sendVolumeForSlot(int slot) const = 0;
+    // The original level, or silence when the send has that.
+    virtual float alternateSendVolumeForSlot(int slot) const = 0;
+    virtual SendMode sendModeForSlot(int slot) const = 0;
+    virtual bool sendIsMutedForSlot(int slot) const = 0;
+
+    virtual std::optional<WsChannelRoute> getInputIndex() const = 0;
+    virtual QString nameForInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const = 0;
+    virtual QString nameForInputBusAtIndex(int index) const = 0;
+    // Of the instrument's bus or ReWire source that feeds the channel; empty for other inputs.
+    virtual QString sourceName() const = 0;
+    virtual bool isSourceValid() const = 0;
+    virtual std::optional<WsChannelRoute> getOutputIndex() const = 0;
+    virtual QString nameForOutputWithIndexAbbreviate(int index, bool abbreviate) const = 0;
+    virtual QString nameForOutputBusAtIndex(int index) const = 0;
+    virtual int numChannels() const = 0;
+    virtual bool canCreateMultiOutputAux() const = 0;
+    virtual bool canDeleteMultiOutputAux() const = 0;
+
+    virtual WsMIDIPortReference MIDIOutputPort() const = 0;
+    virtual QString nameForMIDIOutputPort(WsMIDIPortReference port) const = 0;
+    virtual int MIDIOutputChannel() const = 0;
+    virtual QString nameForMIDIChannelAbbreviatePort(int channel, bool abbreviate, WsMIDIPortReference port) const = 0;
+    virtual bool multitimbralEnabled() const = 0;
+
+    virtual int numLevels() const = 0;
+    virtual float levelAtIndex(int index) const = 0;
+    virtual float peakLevelAtIndex(int index) const = 0;
+    virtual float msecProcessingDelay() const = 0;
+    // True while the channel itself changes its plug-ins, when values of theirs are not to be read.
+    virtual bool shouldInhibitExternalUpdates() const = 0;
+
+    virtual int expression() const = 0;
+    virtual int pan() const = 0;
+    virtual int alternatePan() const = 0;
+    virtual qint32 volume() const = 0;
+    virtual qint32 alternateVolume() const = 0;
+    virtual bool isMuted() const = 0;
+    virtual bool isSoloed() const = 0;
+};

@@ -1,0 +1,479 @@
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
+
+#include <QFileInfo>
+#include <algorithm>
+#include <utility>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaController.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/PlugInMenu.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
+#include "platform/base/Log.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+constexpr int headingTag = -2;
+// The choices of a send that are no bus.
+enum SendTag { PreTag = -2, PostTag = -3, PostPanTag = -4 };
+
+WsChannelRoute inputOf(const WsAbstractChannel& channel) { return channel.getInputIndex().value_or(WsChannelRoute()); }
+WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOutputIndex().value_or(WsChannelRoute()); }
+
+bool areEqual(const WsChannelRoute& a, const WsChannelRoute& b) { return a.index == b.index && a.isBus == b.isBus; }
+
+QAction* itemForRoute(const QMenu& menu, const WsChannelRoute& route)
+{
+    return menuItemWithTag(menu, WsMixerViewController::tagForIOIndexIsBus(route.index, route.isBus));
+}
+
+void disableItem(QAction* item)
+{
+    if (item)
+        item->setEnabled(false);
+}
+
+}  // namespace
+
+WsChannelStripEditor::WsChannelStripEditor(WsDocument* document, WsMixerViewController& mixerController)
+    : m_document(document), m_mixerController(mixerController)
+{
+}
+
+WsChannelStripEditor::~WsChannelStripEditor() = default;
+
+void WsChannelStripEditor::startEditingWithChannel(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    m_currentChannel = channel;
+}
+
+// Does not wait for the user: the mouse may be down, or another program may wait for the end of a drop.
+void WsChannelStripEditor::tellError(const QString& message, const QString& error) const
+{
+    Alert(Alert::Warning, message, error).openFor(m_mixerController.window(), [](auto) {});
+}
+
+// ---- Touched controls ----
+
+void WsChannelStripEditor::startTrackingParameter(qint32 parameter)
+{
+    m_trackingMapping = WsBaseplateParameterMapping::mappingWithChannelParameterIndex(m_currentChannel, parameter);
+}
+
+void WsChannelStripEditor::stopTracking() { m_trackingMapping = nullptr; }
+
+void WsChannelStripEditor::parameterTouched(qint32 parameter)
+{
+    const bool isTracked = m_trackingMapping && m_trackingMapping->parameterIndex() == parameter
+        && m_trackingMapping->channel() == m_currentChannel;
+    if (m_document && m_document->corvinaController())
+        m_document->corvinaController()->parameterTouchedAndUpdated(isTracked
+                ? m_trackingMapping
+                : WsBaseplateParameterMapping::mappingWithChannelParameterIndex(m_currentChannel, parameter));
+}
+
+// ---- Settings and plug-ins ----
+
+// TODO(loadChannelStripWithContentsOfFile): the settings of the whole strip take the place of the instrument's.
+void WsChannelStripEditor::showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point)
+{
+    const auto plugIn = m_currentChannel->isSoftware() ? m_currentChannel->currentPlugInForSlot(0) : nullptr;
+    if (!plugIn)
+        return;
+    auto* menu = new WsRadioMenu({}, view);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    for (const auto& path : plugIn->settingPaths()) {
+        const auto name = QFileInfo(path).completeBaseName();
+        auto* item = addMenuItem(*menu, name, 0, [this, channel = m_currentChannel, path, name](QAction*) {
+            if (!channel->loadSettingFromFileForSlot(path, 0))
+                tellError(tr("“%1” could not be loaded.").arg(name));
+        });
+        if (path == plugIn->fullSettingPath())
+            menu->setSelectedItem(item);
+    }
+    menu->popup(view->mapToGlobal(point));
+}
+
+bool WsChannelStripEditor::canLoadCSTFromPath(const QString& /*path*/) const { return false; }
+bool WsChannelStripEditor::loadCSTFromPath(const QString& /*path*/) { return false; }
+
+bool WsChannelStripEditor::canLoadAudioFileAtPath(const QString& path) const
+{
+    return m_currentChannel->canLoadAudioFileAtPath(path);
+}
+
+bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
+{
+    const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
+    if (!isLoaded)
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()));
+    return isLoaded;
+}
+
+std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
+{
+    return newPlugInMenu(m_currentChannel->sortedPlugInsFromSlot(slot), m_currentChannel->currentPlugInForSlot(slot),
+        [this, channel = m_currentChannel, slot](const std::shared_ptr<DfPlugIn>& plugIn) {
+            startEditingWithChannel(channel);
+            if (setCurrentPlugInForSlot(plugIn, slot) && plugIn)
+                openPlugIn(slot);
+        });
+}
+
+bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot)
+{
+    const bool isSet = m_currentChannel->setCurrentPlugInForSlot(plugIn, slot);
+    if (!isSet)
+        tellError(plugIn ? tr("“%1” cannot be used in this slot.").arg(plugIn->menuName())
+                         : tr("The plug-in cannot be removed."));
+    return isSet;
+}
+
+int WsChannelStripEditor::slotForEQCreateIfMissing() { return m_currentChannel->slotForEQCreateIfMissing(true); }
+bool WsChannelStripEditor::togglePlugIn(int slot) { return m_currentChannel->togglePlugIn(slot); }
+bool WsChannelStripEditor::openPlugIn(int slot) { return m_currentChannel->openPlugIn(slot); }
+bool WsChannelStripEditor::closePlugIn(int slot) { return m_currentChannel->closePlugIn(slot); }
+
+void WsChannelStripEditor::setBypassedForPlugInInSlot(bool bypasses, int slot)
+{
+    m_currentChannel->setPlugInBypassedForSlot(bypasses, slot);
+    m_document->corvinaController()->parameterTouchedAndUpdated(
+        WsBypassParameterMapping::mappingWithChannelSlot(m_currentChannel, slot));
+}
+
+bool WsChannelStripEditor::movePlugInToDataSourceSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+    const WsChannelStripController& destination, int slot, bool replacing)
+{
+    return m_currentChannel->movePlugInToChannelSlotReplacing(plugIn, destination.channel(), slot, replacing);
+}
+
+bool WsChannelStripEditor::copyPlugInToDataSourceSlotReplacing(const std::shared_ptr<DfPlugIn>& plugIn,
+    const WsChannelStripController& destination, int slot, bool replacing)
+{
+    return m_currentChannel->copyPlugInToChannelSlotReplacing(plugIn, destination.channel(), slot, replacing);
+}
+
+void WsChannelStripEditor::setLibraryIndicator(LibraryIndicator indicator)
+{
+    if (const auto strip = m_mixerController.stripControllerForChannelCreateIfNotExists(m_currentChannel, false))
+        strip->setLibraryIndicator(indicator);
+}
+
+// ---- Menus ----
+
+std::function<void(QAction*)> WsChannelStripEditor::boundAction(void (WsChannelStripEditor::*change)(int tag))
+{
+    return [this, channel = m_currentChannel, change](const QAction* item) {
+        startEditingWithChannel(channel);
+        (this->*change)(item->data().toInt());
+    };
+}
+
+std::unique_ptr<WsRadioMenu> WsChannelStripEditor::sendMenuForSlot(int slot)
+{
+    auto menu = std::make_unique<WsRadioMenu>(tr("Send Menu"));
+    const auto choose = [this, channel = m_currentChannel, slot](const QAction* item) {
+        startEditingWithChannel(channel);
+        changeSend(slot, item->data().toInt());
+    };
+    const auto bus = m_currentChannel->sendOutputIndexForSlot(slot);
+    const auto mode = m_currentChannel->sendModeForSlot(slot);
+    const auto addMode = [&](const QString& title, SendTag tag, SendMode itemMode) {
+        auto* item = addMenuItem(*menu, title, tag, choose);
+        item->setEnabled(bus >= 0);
+        setMenuItemMarked(item, mode == itemMode);
+    };
+    addMode(tr("Post Pan"), PostPanTag, SendMode::PostPan);
+    addMode(tr("Post"), PostTag, SendMode::Post);
+    addMode(tr("Pre"), PreTag, SendMode::Pre);
+    menu->addSeparator();
+    addMenuItem(*menu, tr("No Send"), WsMixerViewController::tagForIOIndexIsBus(-1, false), choose);
+    menu->addSeparator();
+    auto* busses = m_mixerController.makeBussesMenu(*menu, choose, true);
+    addMenuItem(*menu, busses->title())->setMenu(busses);
+    menu->setSelectedItem(itemForRoute(*menu, {bus, true}));
+    return menu;
+}
+
+void WsChannelStripEditor::changeSend(int slot, int tag)
+{
+    if (tag == PreTag || tag == PostTag || tag == PostPanTag) {
+        setSendMode(tag == PreTag ? SendMode::Pre : tag == PostTag ? SendMode::Post : SendMode::PostPan, slot);
+        return;
+    }
+    QString error;
+    if (!m_currentChannel->setSendOutputIndexForSlot(
+            WsMixerViewController::getIOIndexFromTag(tag).index, slot, &error))
+        tellError(tr("The send cannot be changed."), error);
+}
+
+void WsChannelStripEditor::addChangeAll(WsRadioMenu& menu, std::unique_ptr<WsRadioMenu> all, int tag)
+{
+    auto* selected = menuItemWithTag(menu, tag);
+    menu.setSelectedItem(selected);
+    auto* submenu = all.release();
+    submenu->setParent(&menu, submenu->windowFlags());
+    submenu->setShowsIndicatorItem(false);
+    auto* first = submenu->items().value(0);
+    disableItem(addMenuItem(*submenu, tr("Change all \"%1\" to:").arg(selected ? selected->text() : QString()),
+        headingTag, {}, first));
+    submenu->insertSeparator(first);
+    disableItem(menuItemWithTag(*submenu, tag));  // they have that already
+    addMenuItem(menu, tr("Change All"))->setMenu(submenu);
+}
+
+std::unique_ptr<WsRadioMenu> WsChannelStripEditor::inputMenu()
+{
+    const auto type = m_currentChannel->type();
+    if (!hasInputStream(type))
+        return nullptr;
+    const int numChannels = m_currentChannel->numChannels();
+    const auto changeSource = boundAction(&WsChannelStripEditor::changeSource);
+    auto menu = m_mixerController.makeInputMenuForChannelType(
+        type, numChannels, boundAction(&WsChannelStripEditor::changeInputIndex), changeSource);
+    addChangeAll(*menu,
+        m_mixerController.makeInputMenuForChannelType(
+            type, numChannels, boundAction(&WsChannelStripEditor::changeAllInputIndexes), changeSource),
+        inputTag());
+    return menu;
+}
+
+// An input counts before the other sources.
+int WsChannelStripEditor::inputTag() const
+{
+    const auto input = inputOf(*m_currentChannel);
+    if (input.index >= 0)
+        return WsMixerViewController::tagForIOIndexIsBus(input.index, input.isBus);
+    int bus = 0;
+    if (const auto instrument = m_currentChannel->getSourceInstrument(&bus)) {
+        const auto& instruments = m_document->currentNode()->effectiveMultiOutputInstruments();
+        if (const auto found = std::ranges::find(instruments, instrument); found != instruments.end())
+            return WsMixerViewController::tagForMultiOutputInstrumentAtIndexBusIndex(
+                int(found - instruments.begin()), bus);
+    }
+    if (const auto source = m_currentChannel->reWireSourceIndex(); source >= 0)
+        return WsMixerViewController::tagForReWireSourceAtIndex(source);
+    return -1;
+}
+
+int WsChannelStripEditor::outputTag() const
+{
+    const auto output = outputOf(*m_currentChannel);
+    return WsMixerViewController::tagForIOIndexIsBus(output.index, output.isBus);
+}
+
+std::unique_ptr<WsRadioMenu> WsChannelStripEditor::outputMenu()
+{
+    auto menu = m_mixerController.makeOutputMenu(boundAction(&WsChannelStripEditor::changeOutputIndex));
+    if (m_currentChannel->isBus())
+        disableItem(itemForRoute(*menu, {m_currentChannel->index(), true}));  // it cannot feed itself
+    addChangeAll(*menu, m_mixerController.makeOutputMenu(boundAction(&WsChannelStripEditor::changeAllOutputIndexes)),
+        outputTag());
+    return menu;
+}
+
+std::unique_ptr<WsRadioMenu> WsChannelStripEditor::MIDIOutputPortMenu()
+{
+    auto menu = m_mixerController.makeMIDIOutputPortMenu([channel = m_currentChannel](const QAction* item) {
+        channel->setMIDIOutputPort(WsMIDIPortFromIndex(item->data().toInt()));
+    });
+    menu->setSelectedItem(menuItemWithTag(*menu, WsMIDIPortToIndex(m_currentChannel->MIDIOutputPort())));
+    return menu;
+}
+
+std::unique_ptr<WsRadioMenu> WsChannelStripEditor::MIDIOutputChannelMenu()
+{
+    auto menu = WsMIDISourceController::makeMIDIOutputChannelMenuForPort(m_currentChannel->MIDIOutputPort(),
+        [channel = m_currentChannel](const QAction* item) { channel->setMIDIOutputChannel(item->data().toInt()); });
+    menu->setSelectedItem(menuItemWithTag(*menu, m_currentChannel->MIDIOutputChannel()));
+    return menu;
+}
+
+// ---- Routing ----
+
+void WsChannelStripEditor::changeInputIndex(int tag) { setInputOfChannelsFromTag({m_currentChannel}, tag); }
+void WsChannelStripEditor::changeSource(int tag) { setSourceOfChannelsFromTag({m_currentChannel}, tag); }
+void WsChannelStripEditor::changeOutputIndex(int tag) { setOutputOfChannelsFromTag({m_currentChannel}, tag); }
+
+// The channel itself clears its sources of other kinds.
+void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels, int tag)
+{
+    const auto input = WsMixerViewController::getIOIndexFromTag(tag);
+    for (const auto& channel : channels)
+        channel->setInputIndexIsBus(input.index, input.isBus);
+}
+
+void WsChannelStripEditor::setSourceOfChannelsFromTag(const WsChannels& channels, int tag)
+{
+    const auto bus = m_mixerController.getMultiOutputInstrumentFromTag(tag);
+    const auto reWire = m_mixerController.getReWireSourceIndexFromTag(tag);
+    const bool isSet = std::ranges::all_of(channels, [&](const auto& channel) {
+        return bus ? channel->setSourceInstrument(bus->instrument, bus->busIndex)
+                   : reWire && channel->setReWireSourceIndex(*reWire);
+    });
+    if (!isSet)
+        tellError(tr("The input cannot be changed."), tr("The source is not there any more."));
+}
+
+void WsChannelStripEditor::setOutputOfChannelsFromTag(const WsChannels& channels, int tag)
+{
+    const auto output = WsMixerViewController::getIOIndexFromTag(tag);
+    QString error;
+    for (const auto& channel : channels) {
+        if (!channel->setOutputIndexIsBus(output.index, output.isBus, &error))
+            return tellError(tr("The output of “%1” cannot be changed.").arg(channel->name()), error);
+    }
+}
+
+void WsChannelStripEditor::changeAllInputIndexes(int tag)
+{
+    const auto present = inputOf(*m_currentChannel);
+    const bool isBus = WsMixerViewController::getIOIndexFromTag(tag).isBus;
+    WsChannels channels;
+    for (const auto& channel : m_document->mixerModel()->channels()) {
+        const bool fits = channel->hasAudioInput() && channel->numChannels() == m_currentChannel->numChannels();
+        if ((fits || (isBus && channel->hasBusInput())) && areEqual(inputOf(*channel), present))
+            channels.append(channel);
+    }
+    setInputOfChannelsFromTag(channels, tag);
+}
+
+void WsChannelStripEditor::changeAllOutputIndexes(int tag)
+{
+    const auto present = outputOf(*m_currentChannel);
+    WsChannels channels;
+    for (const auto& channel : m_document->mixerModel()->channels())
+        if (channel->hasAudioOutput() && areEqual(outputOf(*channel), present))
+            channels.append(channel);
+    setOutputOfChannelsFromTag(channels, tag);
+}
+
+void WsChannelStripEditor::setNumChannels(int count) { m_currentChannel->setNumChannels(count); }
+
+void WsChannelStripEditor::createMultiOutputAux()
+{
+    const auto instrument = m_currentChannel->multiOutputInstrument();
+    const auto node = m_currentChannel->parent();
+    const auto used = m_currentChannel->usedMultiOutputMask();
+    int bus = 1;
+    while (used.contains(bus))
+        ++bus;
+    if (!instrument || !node || bus >= m_currentChannel->numMultiOutputs())
+        return;
+    QString error;
+    const auto aux = m_document->mixerModel()->createChannelWithType(WsChannelType::Aux, &error);
+    if (!aux)
+        return tellError(tr("Can't create Channel"), error);
+    aux->setNumChannels(instrument->numChannelsOfOutputBusAtIndex(bus));
+    aux->setSourceInstrument(instrument, bus);
+    if (const auto output = m_currentChannel->getOutputIndex())
+        aux->setOutputIndexIsBus(output->index, output->isBus);
+    aux->setColor(m_currentChannel->color());
+    aux->setShouldCreateSignalFlowAuxes(true);
+
+    // Behind the instrument and the auxes that it feeds already.
+    const auto& channels = node->channels();
+    qsizetype last = channels.size() - 1;
+    while (last >= 0 && channels[last] != m_currentChannel && channels[last]->getSourceInstrument() != instrument)
+        --last;
+    node->insertChannelAtIndexInteractively(aux, last >= 0 ? last + 1 : node->countOfNormalChannels(), true);
+}
+
+void WsChannelStripEditor::deleteMultiOutputAux()
+{
+    std::shared_ptr<WsAbstractChannel> highest;
+    int highestBus = 0;
+    for (const auto& aux : m_document->mixerModel()->auxChannels()) {
+        int bus = 0;
+        if (aux->parent() != m_currentChannel->parent()
+            || aux->getSourceInstrument(&bus) != m_currentChannel->multiOutputInstrument() || bus <= highestBus)
+            continue;
+        highest = aux;
+        highestBus = bus;
+    }
+    if (highest)
+        m_mixerController.deleteChannels({highest});
+}
+
+// ---- Values ----
+
+void WsChannelStripEditor::startTrackingVolume() { startTrackingParameter(BaseplateParameter::Volume); }
+
+void WsChannelStripEditor::setVolume(qint32 volume)
+{
+    m_currentChannel->setLongVolume(volume);
+    parameterTouched(BaseplateParameter::Volume);
+}
+
+void WsChannelStripEditor::startTrackingPan() { startTrackingParameter(BaseplateParameter::Pan); }
+
+void WsChannelStripEditor::setPan(int pan)
+{
+    m_currentChannel->setIntPan(pan);
+    parameterTouched(BaseplateParameter::Pan);
+}
+
+void WsChannelStripEditor::startTrackingExpressionValue() { startTrackingParameter(BaseplateParameter::Expression); }
+
+void WsChannelStripEditor::setExpression(int expression)
+{
+    m_currentChannel->setExpression(expression);
+    parameterTouched(BaseplateParameter::Expression);
+}
+
+void WsChannelStripEditor::startTrackingSendVolumeForSlot(int slot)
+{
+    startTrackingParameter(BaseplateParameter::SendVolume + slot);
+}
+
+bool WsChannelStripEditor::setSendVolumeForSlot(float volume, int slot)
+{
+    const bool isSet = m_currentChannel->setSendVolumeForSlot(volume, slot);
+    if (isSet)
+        parameterTouched(BaseplateParameter::SendVolume + slot);
+    return isSet;
+}
+
+bool WsChannelStripEditor::setSendMode(SendMode mode, int slot)
+{
+    const bool isSet = m_currentChannel->setSendModeForSlot(mode, slot);
+    if (isSet)
+        parameterTouched(BaseplateParameter::SendVolume + slot);
+    return isSet;
+}
+
+bool WsChannelStripEditor::setSendMuted(bool muted, int slot)
+{
+    const bool isSet = m_currentChannel->setSendMutedForSlot(muted, slot);
+    if (isSet)
+        parameterTouched(BaseplateParameter::SendMute + slot);
+    return isSet;
+}
+
+void WsChannelStripEditor::setMuted(bool muted)
+{
+    m_currentChannel->setMuted(muted);
+    parameterTouched(BaseplateParameter::Mute);
+}
+
+void WsChannelStripEditor::setSoloedExclusively(bool soloed, bool exclusively)
+{
+    m_currentChannel->setSoloed(soloed);
+    if (const auto node = exclusively ? m_document->currentNode() : nullptr)
+        for (const auto& other : node->channels())
+            if (other != m_currentChannel)
+                other->setSoloed(false);
+    parameterTouched(BaseplateParameter::Solo);
+}
+
+void WsChannelStripEditor::setName(const QString& name) { m_currentChannel->setName(name); }

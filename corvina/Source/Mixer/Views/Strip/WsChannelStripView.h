@@ -1,0 +1,200 @@
+// A channel strip: settings, plug-in slots, sends, input and output, meter, pan, fader, switches and name of a channel, as
+// far as they are to be shown. A section that this type of channel lacks leaves its room empty, so that equal sections of
+// all strips stand side by side.
+//
+// It shows what its data source says when the mixer calls one of the update operations. What the user does goes to the
+// data source's editor. A click that none of its parts takes is left to the mixer, which selects the strip. Main thread
+// only.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "corvina/Source/Mixer/Views/Strip/ChannelStripVisibility.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripDataSource.h"
+#include "platform/model/DelayedCalls.h"
+#include "platform/ui/CellView.h"
+
+class DrawnCell;
+class NameCell;
+class QMenu;
+class WsChannelStripSliderCell;
+class WsClipIndicatorCell;
+class WsEQThumbnailCell;
+class WsLevelIndicatorCell;
+class WsMixerButtonCell;
+class WsMixerPopUpButtonCell;
+
+class WsChannelStripView : public CellView {
+    Q_OBJECT
+public:
+    explicit WsChannelStripView(const std::shared_ptr<WsChannelStripDataSource>& dataSource, QWidget* parent = nullptr);
+    ~WsChannelStripView() override;
+
+    const std::shared_ptr<WsChannelStripDataSource>& dataSource() const { return m_dataSource; }
+
+    // ---- What the mixer decides for all strips alike ----
+
+    // See ChannelStripVisible. The strip keeps room for all of it.
+    quint32 visibleMask() const { return m_visibleMask; }
+    void setVisibleMask(quint32 mask);
+    quint32 effectiveVisibleMaskForMask(quint32 mask) const { return ::effectiveVisibleMask(mask, m_dataSource->type()); }
+    // At least two of each are shown.
+    void setNumShownPlugInSlots(int count);
+    void setNumShownSendSlots(int count);
+
+    // ---- Selection ----
+
+    bool isSelected() const { return m_isSelected; }
+    void setSelected(bool isSelected);
+    // Where files that are dragged over the mixer would go: beside the strip, or into it.
+    enum class DropGuide { None, Before, After, Setting, Instrument };
+    void setDropGuide(DropGuide guide);
+    // A frame around what the library shows. Moves to the next thing that it can show, up or down; false when there is no
+    // other.
+    void setShowsLibraryIndicator(bool shows);
+    bool moveLibraryIndicatorUp() { return moveLibraryIndicator(-1); }
+    bool moveLibraryIndicatorDown() { return moveLibraryIndicator(1); }
+
+    // ---- Bring up to date what shows something of the channel: everything but the meter, or a part ----
+
+    void reloadData();
+    void updateBadges();
+    void updateIcon();
+    void updateMIDIOutput();
+    void updateExpression();
+    void updateSetting();
+    void updateSettingButton();
+    void updateEQ();
+    void updateInserts();
+    void updateInsertForSlot(int slot);
+    void updateInsertStatuses();
+    void updateSends();
+    void updateSendForSlot(int slot);
+    void updateInput();
+    void updateOutput();
+    void updateOutputs();
+    void updateLabel();
+    // Of the plug-ins. It is read a moment later, as a change rarely comes alone.
+    void updateLatency();
+    void updateChannels();
+    void updateAuxButtons();
+    void updatePan();
+    void updateVolume();
+    void updateMute();
+    void updateSolo();
+    void updateName();
+    void updateGroupingPart();
+    void updateLibraryIndicator() { setNeedsLayout(); }
+    void updateNumLevels();
+    void updateLevels();
+
+    // ---- Where it is ----
+
+    // The meter's place, for the scale beside the strips.
+    QRectF levelMeterFrame();
+    QSize sizeHint() const override;
+    QSize minimumSizeHint() const override { return sizeHint(); }
+
+signals:
+    // The strip is to be the selected one.
+    void selectionWanted();
+    // The strips behind this output or bus are to be shown.
+    void jumpWanted(int outputIndex, bool isBus);
+    void visibilityMenuWanted(QPoint globalPosition);
+
+protected:
+    void layoutCells() override;
+    void drawBackground(QPainter& painter) override;
+    void mousePressEvent(QMouseEvent* event) override;
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
+    void moveEvent(QMoveEvent* event) override;
+
+private:
+    struct Send {
+        std::shared_ptr<WsMixerPopUpButtonCell> output;
+        std::shared_ptr<WsChannelStripSliderCell> volume;
+    };
+
+    quint32 effectiveVisibleMask() const { return effectiveVisibleMaskForMask(m_visibleMask); }
+    WsChannelStripEditor& editor() const { return m_dataSource->currentEditor(); }
+    bool hasInstrumentSlot() const { return m_dataSource->plugInSlotBase() > 0; }
+    bool isMaster() const { return m_dataSource->type() == WsChannelType::Master; }
+
+    // One walk down the strip, which gives each part its frame and returns where it ends.
+    using Place = std::function<void(Cell& cell, const QRectF& frame, bool isShown)>;
+    double layOut(double y, const Place& place) const;
+    double layOutFader(double y, const Place& place) const;
+    double layOutName(double y, const Place& place) const;
+    void layOutLibraryIndicator();
+    void layOutDropGuide();
+    // The strip has other sections, or more or fewer slots.
+    void partsDidChange();
+
+    // Its parts: WsChannelStripViewParts.cpp.
+    template <typename T>
+    std::shared_ptr<T> addPart(const QString& name, std::shared_ptr<T> part);
+    std::shared_ptr<DrawnCell> addText(std::function<QString()> text);
+    void addLabels();
+    void addSlots();
+    void addSliders();
+    void addSwitches();
+    std::shared_ptr<WsMixerButtonCell> newInsert(int slot, const QString& name);
+    Send newSend(int slot);
+    void editName();
+
+    int numShownPlugInSlots() const;
+    // Null for a slot that is not shown.
+    std::shared_ptr<WsMixerButtonCell> insertForSlot(int slot) const;
+    void updateInsert(WsMixerButtonCell& insert, int slot);
+
+    void selectForLibrary(LibraryIndicator indicator);
+    bool canShowInLibrary(LibraryIndicator indicator) const;
+    bool moveLibraryIndicator(int direction);
+
+    const std::shared_ptr<WsChannelStripDataSource> m_dataSource;
+    quint32 m_visibleMask = ChannelStripVisible::All;
+    mutable int m_height = 0;  // 0 until it is needed
+    int m_numShownPlugInSlots = 2;
+    int m_numShownSendSlots = 2;
+    bool m_isSelected = false;
+    bool m_showsLibraryIndicator = false;
+    quint32 m_sendShowsVolumeMask = 0;  // these sends show their volume in place of their name
+    std::optional<float> m_msecLatency;
+    DelayedCalls m_delayed;
+
+    // From the top down.
+    std::shared_ptr<DrawnCell> m_badges;
+    std::shared_ptr<DrawnCell> m_icon;
+    std::shared_ptr<DrawnCell> m_MIDIOutputLabel;
+    std::shared_ptr<WsMixerPopUpButtonCell> m_MIDIOutputPort;
+    std::shared_ptr<WsMixerPopUpButtonCell> m_MIDIOutputChannel;
+    std::shared_ptr<DrawnCell> m_expressionLabel;
+    std::shared_ptr<WsChannelStripSliderCell> m_expression;
+    std::shared_ptr<WsMixerButtonCell> m_setting;
+    std::shared_ptr<WsEQThumbnailCell> m_eq;
+    std::shared_ptr<DrawnCell> m_insertsLabel;
+    std::vector<std::shared_ptr<WsMixerButtonCell>> m_inserts;
+    std::shared_ptr<DrawnCell> m_sendsLabel;
+    std::vector<Send> m_sends;
+    std::shared_ptr<DrawnCell> m_ioLabel;
+    std::shared_ptr<WsMixerButtonCell> m_instrument;  // one of these two
+    std::shared_ptr<WsMixerPopUpButtonCell> m_input;
+    std::shared_ptr<WsMixerPopUpButtonCell> m_output;
+    std::shared_ptr<DrawnCell> m_label;
+    std::shared_ptr<WsClipIndicatorCell> m_clip;
+    std::shared_ptr<WsLevelIndicatorCell> m_levels;
+    std::shared_ptr<WsChannelStripSliderCell> m_pan;
+    std::shared_ptr<WsChannelStripSliderCell> m_volume;
+    std::shared_ptr<WsMixerButtonCell> m_mute;
+    std::shared_ptr<WsMixerButtonCell> m_solo;
+    std::shared_ptr<WsMixerButtonCell> m_format;
+    std::shared_ptr<WsMixerButtonCell> m_addAux;
+    std::shared_ptr<WsMixerButtonCell> m_removeAux;
+    std::shared_ptr<DrawnCell> m_latency;
+    std::shared_ptr<NameCell> m_name;
+    std::shared_ptr<DrawnCell> m_libraryIndicator;
+    std::shared_ptr<DrawnCell> m_dropGuide;
+    DropGuide m_shownDropGuide = DropGuide::None;
+};

@@ -1,0 +1,211 @@
+// How the mixer follows its channels, whoever changes them. Strips are redrawn in part where that is enough.
+#include <QHash>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
+#include "platform/model/UserSettings.h"
+
+using Strip = WsChannelStripView;
+
+// Notifications of channels, whose sender is the channel.
+template <typename Details, typename Update>
+void WsMixerViewController::observeStrips(NotificationName<Details> name, Update update)
+{
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        name, [this, update](const Details& details, const NotificationSender& sender) {
+            const auto* channel = sender.as<WsAbstractChannel>();
+            for (const auto& controller : m_stripControllers)
+                if (controller->channel().get() == channel)
+                    if (auto* strip = m_view->channelStripViewForDataSource(*controller))
+                        update(*strip, details);
+        }));
+}
+
+void WsMixerViewController::observeModel()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    const auto add = [&](auto name, const NotificationSender& sender, auto hear) {
+        m_observations.push_back(center.addObserver(name, sender, hear));
+    };
+    add(WsCorvinaEngine::currentNodeChangedNotification, m_document->corvinaEngine(), [this] {
+        setSelectedNode(m_document ? m_document->currentNode() : nullptr);
+        auto& center = NotificationCenter::defaultCenter();
+        center.post(extInstInputMenusChangedNotification, this);
+        center.post(auxInputMenusChangedNotification, this);
+        center.post(outputMenuChangedNotification, this);
+    });
+    add(WsAbstractNode::channelsAddedNotification, nullptr,
+        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, true); });
+    add(WsAbstractNode::channelsRemovedNotification, nullptr,
+        [this](const auto& change, const auto& node) { nodeChannelsChanged(node, change, false); });
+    add(WsAbstractNode::channelMovedNotification, nullptr,
+        [this](const auto&, const auto& node) { nodeChannelsChanged(node, {}, false); });
+    add(WsAbstractNode::signalFlowChangedNotification, nullptr, [this](const auto&, const auto& node) {
+        if (UserSettings::standard().boolForKey("ShowSignalFlow"))
+            nodeChannelsChanged(node, {}, false);
+    });
+    add(WsDocument::channelStateChangedNotification, m_document.data(),
+        [this](const auto& change) { channelStateChanged(*change.channelID, change.reason); });
+    // It is posted for another audio device, too.
+    add(WsMixerModel::outputsChangedNotification, m_document->mixerModel(), [this] { inputsAndOutputsChanged(); });
+    add(WsMixerModel::channelRemovedNotification, m_document->mixerModel(),
+        [this](const auto& change) { m_knownStrips.erase(change.channel); });
+    add(WsMixerModel::plugInsReloadedNotification, m_document->mixerModel(),
+        [this] { m_view->updateAll(&Strip::updateInsertStatuses); });
+    add(MIDIConfChangedNotification, nullptr, [this] { MIDIConfigurationChanged(); });
+    add(CPnPluginManager::linkButtonPressedNotification, m_document->pluginManager(), [this](const auto& press) {
+        if (press.intValue != 0)
+            linkButtonPressed(press.pluginController->channelStripIndex(), press.pluginController->insert());
+    });
+
+    using Channel = WsAbstractChannel;
+    observeStrips(Channel::insertChangedNotification,
+        [](Strip& strip, const auto& change) { strip.updateInsertForSlot(change.slot); });
+    observeStrips(Channel::EQChangedNotification, [](Strip& strip, const auto&) { strip.updateEQ(); });
+    observeStrips(Channel::EQParamChangedNotification, [](Strip& strip, const auto&) { strip.updateEQ(); });
+    observeStrips(Channel::sendOutputChangedNotification,
+        [](Strip& strip, const auto& change) { strip.updateSendForSlot(change.slot); });
+    observeStrips(Channel::sendPropertyChangedNotification,
+        [](Strip& strip, const auto& change) { strip.updateSendForSlot(change.slot); });
+    observeStrips(Channel::inputChangedNotification, [this](Strip& strip, const auto&) {
+        strip.updateInput();
+        updateBadges();  // another channel can be the one to tune
+    });
+    observeStrips(Channel::sourceChangedNotification, [](Strip& strip, const auto&) { strip.updateInput(); });
+    observeStrips(Channel::numLevelsChangedNotification, [](Strip& strip, const auto&) { strip.updateNumLevels(); });
+    observeStrips(Channel::latencyChangedNotification, [](Strip& strip, const auto&) { strip.updateLatency(); });
+
+    auto& settings = UserSettings::standard();
+    for (const auto* key : {"ShowSignalFlow", "ShowMasterInSignalFlow", "AlwaysShowMaster"})
+        m_observations.push_back(settings.observe(key, [this](const auto&) { recycleChannelStrips(); }));
+    m_observations.push_back(
+        settings.observe("channelStripVisibleMask_1", [this](const auto&) { updateVisibleMask(); }));
+}
+
+void WsMixerViewController::observeNode(WsAbstractNode& node)
+{
+    m_nodeObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsAbstractNode::effectiveAuxesChangedNotification, &node, [this] { inputsAndOutputsChanged(); }));
+    m_nodeObservations.push_back(node.observe("effectiveMultiOutputInstruments", [this](const auto&) {
+        NotificationCenter::defaultCenter().post(auxInputMenusChangedNotification, this);
+        m_view->updateAll(&Strip::updateInput);
+        m_view->updateAll(&Strip::updateGroupingPart);
+    }));
+}
+
+// ---- Channels ----
+
+void WsMixerViewController::observeStrip(const std::shared_ptr<WsChannelStripController>& strip)
+{
+    auto& observations = m_stripObservations[strip];
+    auto& channel = *strip->channel();
+    observations.push_back(channel.observeKeys(
+        [this, strip = strip.get()](const QString& key) { channelKeyChanged(*strip, key); }));
+    if (channel.isExtInst())
+        observations.push_back(channel.observe("keyboardLayer.multitimbralEnabled",
+            [this, strip = strip.get()](const auto&) { channelKeyChanged(*strip, "MIDIOutputChannel"); }));
+    observations.push_back(
+        NotificationCenter::defaultCenter().addObserver(WsChannelStripController::libraryIndicatorMovedNotification,
+            strip, [this, strip = strip.get()] { libraryIndicatorMoved(*strip); }));
+}
+
+void WsMixerViewController::channelKeyChanged(const WsChannelStripController& controller, const QString& key)
+{
+    static const QHash<QString, void (Strip::*)()> updates {
+        {"numUsedMultiOutputs", &Strip::updateAuxButtons},
+        {"MIDIOutputPort", &Strip::updateMIDIOutput},
+        {"MIDIOutputChannel", &Strip::updateMIDIOutput},
+        {"name", &Strip::updateName},
+        {"color", &Strip::updateName},
+        {"iconID", &Strip::updateIcon},
+        {"expression", &Strip::updateExpression},
+        {"longVolume", &Strip::updateVolume},
+        {"intPan", &Strip::updatePan},
+        {"muted", &Strip::updateMute},
+        {"soloed", &Strip::updateSolo},
+        {"numChannels", &Strip::updateChannels},
+    };
+    if (key == "numUsedPlugInSlots" || key == "numUsedSendSlots")
+        return m_view->updateNumShownSlots();
+    auto* strip = m_view->channelStripViewForDataSource(controller);
+    if (const auto update = updates.value(key); strip && update)
+        (strip->*update)();
+}
+
+void WsMixerViewController::channelStateChanged(const WsChannelID& channelID, WsChannelStateReason reason)
+{
+    auto* strip = viewForChannel(m_document->mixerModel()->channelForChannelID(channelID));
+    if (!strip)
+        return;
+    if (reason == WsChannelStateReason::StripChanged)
+        strip->updateSetting();
+    else if (reason == WsChannelStateReason::OutputChanged)
+        strip->updateOutput();
+    else if (reason == WsChannelStateReason::NumChaChanged)
+        strip->updateChannels();
+}
+
+void WsMixerViewController::updateBadges()
+{
+    for (const auto& strip : m_stripControllers)
+        strip->updateBadges();
+    m_view->updateAll(&Strip::updateBadges);
+}
+
+// ---- Nodes ----
+
+// What the user adds is selected, and so is the neighbour of what he removes. Undo and redo leave the selection alone.
+void WsMixerViewController::nodeChannelsChanged(
+    const NotificationSender& sender, const WsAbstractNode::ChannelsChange& change, bool wereAdded)
+{
+    const auto* node = sender.as<WsAbstractNode>();
+    if (!m_document || !m_selectedNode || !node
+        || (node != m_selectedNode.get() && !m_selectedNode->isDescendantOfNode(*node)))
+        return;
+    const auto selected = m_view->selectionIndexes();
+    const auto formerStrips = m_stripControllers;
+    recycleChannelStrips();
+    const auto* undo = m_document->undoManager();
+    if (node != m_selectedNode.get() || !change.isInteractive || undo->isUndoing() || undo->isRedoing())
+        return;
+    if (wereAdded) {
+        setSelectedChannels(change.channels);
+        if (auto* strip = m_view->selectedChannelStripView())
+            m_view->scrollTileToVisible(strip);
+    } else if (!selected.isEmpty() && m_view->selectionIndexes().isEmpty() && !m_stripControllers.isEmpty()) {
+        const auto next = selected.last() + 1 < formerStrips.size() ? formerStrips[selected.last() + 1]
+                                                                   : m_stripControllers.last();
+        selectChannel(next->channel());
+    }
+}
+
+// ---- Devices ----
+
+void WsMixerViewController::inputsAndOutputsChanged()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    center.post(audioInputMenusChangedNotification, this);
+    center.post(extInstInputMenusChangedNotification, this);
+    center.post(auxInputMenusChangedNotification, this);
+    center.post(outputMenuChangedNotification, this);
+    m_view->updateAll(&Strip::updateInput);
+    m_view->updateAll(&Strip::updateOutputs);
+    m_view->updateAll(&Strip::updateGroupingPart);
+}
+
+// External instruments can have lost their port, or found it.
+void WsMixerViewController::MIDIConfigurationChanged()
+{
+    NotificationCenter::defaultCenter().post(MIDIOutputMenusChangedNotification, this);
+    for (const auto& strip : m_stripControllers)
+        strip->channel()->updateMIDIOutputs();
+    m_view->updateAll(&Strip::updateMIDIOutput);
+}

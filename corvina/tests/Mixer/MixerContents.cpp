@@ -1,0 +1,165 @@
+// Which strips the mixer shows, in which order, and what of them.
+#include <QDragEnterEvent>
+#include <QMimeData>
+#include <QUrl>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/tests/Mixer/ShownMixer.h"
+
+namespace {
+
+class MixerContents : public ShownMixer {
+protected:
+    Channel addNamed(const QString& name, WsChannelType type, const std::shared_ptr<WsAbstractNode>& node)
+    {
+        const auto channel = add(type, node);
+        channel->setName(name);
+        return channel;
+    }
+    std::shared_ptr<WsSet> addSet()
+    {
+        const auto set = make<WsSet>(&document);
+        document.concert()->addSet(set);
+        return set;
+    }
+};
+
+TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached)
+{
+    const auto set = addSet();
+    const auto song = WsPatch::patchWithNameAndDocument("Song", &document);
+    set->addPatch(song);
+    const auto piano = addNamed("piano", WsChannelType::Instrument, song);
+    addNamed("set aux", WsChannelType::Aux, set);
+    addNamed("concert aux", WsChannelType::Aux, document.concert());
+    select(song);
+    settle();
+    EXPECT_EQ(names(), QStringList("piano"));
+    EXPECT_TRUE(isUpToDate(pane));
+
+    setSetting("ShowSignalFlow", true);
+    settle();
+    EXPECT_EQ(names().mid(0, 3), QStringList({"piano", "set aux", "concert aux"}));
+    EXPECT_EQ(names().count(piano->name()), 1);
+    EXPECT_FALSE(names().contains(mixer()->masterChannel()->name()));
+    setSetting("ShowMasterInSignalFlow", true);
+    settle();
+    EXPECT_EQ(names().last(), mixer()->masterChannel()->name());
+    EXPECT_TRUE(isUpToDate(pane));
+
+    auto* kept = &strip();
+    const auto organ = add(WsChannelType::Instrument, song);
+    settle();
+    EXPECT_EQ(&strip(), kept) << "what stays is not made anew";
+    select(document.concert());
+    settle();
+    EXPECT_EQ(names().count(mixer()->masterChannel()->name()), 1) << "it is the concert's own";
+    document.setPatchlistHasMultipleSelection(true);
+    select(song);
+    settle();
+    EXPECT_TRUE(names().isEmpty());
+}
+
+TEST_F(MixerContents, equalSectionsOfAllStripsStandSideBySide)
+{
+    select(document.concert());
+    for (const auto type : {WsChannelType::Audio, WsChannelType::Instrument, WsChannelType::ExternalInstrument,
+             WsChannelType::Aux})
+        add(type, document.concert());
+    settle();
+    const auto count = pane.view()->channelStripViews().size();
+    ASSERT_GT(count, 5U);
+    const auto topOf = [&](const QString& name, size_t index) { return part(name, index)->frame().top(); };
+    for (size_t index = 0; index < count; ++index) {
+        EXPECT_EQ(strip(index).sizeHint(), strip().sizeHint());
+        for (const auto* name : {"Volume", "Mute"})
+            EXPECT_EQ(topOf(name, index), topOf(name, 0)) << name << ' ' << index;
+    }
+    for (const auto* name : {"Output", "Insert 1", "Expression", "Pan"})
+        EXPECT_EQ(topOf(name, 2), topOf(name, 0)) << name;
+    for (const quint32 mask : {0x39EU, 0x80U, 0U, 0x100U, 0x18U, 0x7F9FU}) {
+        setSetting("channelStripVisibleMask_1", int(mask));
+        settle();
+        EXPECT_TRUE(isUpToDate(pane)) << mask;
+        const auto bottom = std::ranges::max(strip().cells() | std::views::filter([](const auto& cell) {
+            return !cell->isHidden();
+        }) | std::views::transform([](const auto& cell) { return cell->frame().bottom(); }));
+        EXPECT_NEAR(bottom, strip().height() - 4, 3) << "the strip is as high as its parts: " << mask;
+    }
+}
+
+TEST_F(MixerContents, theUserChoosesWhatStripsShow)
+{
+    addSampler(patch);
+    settle();
+    const int height = strip().sizeHint().height();
+    const auto sends = part("Send 1");
+    QTest::mouseClick(
+        pane.windowHandle(), Qt::RightButton, {}, strip().mapTo(&pane, middleOf("Volume")));
+    EXPECT_TRUE(item({"Sends"})->isChecked());
+    choose({"Sends"});
+    EXPECT_TRUE(sends->isHidden());
+    EXPECT_LT(strip().sizeHint().height(), height);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(MixerContents, stripsAreMovedByDragging)
+{
+    const auto first = addNamed("first", WsChannelType::Instrument, patch);
+    addNamed("second", WsChannelType::Instrument, patch);
+    addNamed("third", WsChannelType::Instrument, patch);
+    settle();
+    undo.removeAllActions();
+    const auto drag = [&](int steps, bool isDropped = true) {
+        Mouse mouse {*pane.view()};
+        mouse.press({30, 4});
+        for (int step = 1; step <= 10; ++step)
+            mouse.move({30 + steps * 68 * step / 10, 4});
+        if (!isDropped)
+            pane.hide();
+        mouse.release({30 + steps * 68, 4});
+        pane.show();
+        settle();
+    };
+    drag(2);
+    EXPECT_EQ(names(), QStringList({"second", "third", "first"}));
+    EXPECT_EQ(patch->channels().last(), first);
+    EXPECT_TRUE(isUpToDate(pane)) << "with their new numbers";
+    undo.undo();
+    settle();
+    EXPECT_EQ(names(), QStringList({"first", "second", "third"}));
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(MixerContents, filesThatAreNoSettingsLeaveNothingBehind)
+{
+    addSampler(patch);
+    settle();
+    const auto text = QString::fromStdString(folder.path()) + "/notes.txt";
+    const auto broken = QString::fromStdString(folder.path()) + "/broken.cst";
+    for (const auto& path : {text, broken}) {
+        QFile file(path);
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("nothing") > 0);
+    }
+    const auto drop = [&](const QString& path) {
+        QMimeData data;
+        data.setUrls({QUrl::fromLocalFile(path)});
+        const QPoint end(300, 100);
+        QDragEnterEvent enter(end, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(pane.view(), &enter);
+        if (!enter.isAccepted())
+            return false;
+        QDropEvent event(end, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QApplication::sendEvent(pane.view(), &event);
+        return event.isAccepted();
+    };
+    EXPECT_FALSE(drop(text));
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(drop(broken));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(patch->countOfChannels(), 1);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+}  // namespace

@@ -1,0 +1,121 @@
+// What is done to one of several selected strips is done to all of them.
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/tests/Mixer/ShownMixer.h"
+
+namespace {
+
+class SelectedStrips : public ShownMixer {
+protected:
+    static int placeOf(const Channel& channel) { return PnEvent_AutomationToVolume233(channel->longVolume()); }
+    static void setPlace(const Channel& channel, int place)
+    {
+        channel->setLongVolume(PnEvent_Volume233ToAutomation(place));
+    }
+
+    const Channel first = addSampler(patch), second = addSampler(patch), third = addSampler(patch);
+};
+
+TEST_F(SelectedStrips, keepTheirDistancesInADragAndComeBackFromTheirEnds)
+{
+    first->setLongVolume(80 << 24);
+    second->setLongVolume(64 << 24);
+    third->setLongVolume(120 << 24);
+    settle();
+    undo.removeAllActions();
+    selectStrips({first, second, third});
+    Mouse mouse {strip()};
+    const auto start = middleOf("Volume");
+    mouse.press(start);
+    mouse.move(start - QPoint(0, 30));
+    const auto moved = first->longVolume() - (80 << 24);
+    EXPECT_EQ(second->longVolume(), (64 << 24) + moved);
+    EXPECT_EQ(third->longVolume(), kPnVolumeMax);
+    mouse.move(start);
+    mouse.release(start);
+    settle();
+    EXPECT_EQ(std::tuple(first->longVolume(), second->longVolume(), third->longVolume()),
+        std::tuple(80 << 24, 64 << 24, 120 << 24));
+
+    type("Volume", "0");
+    EXPECT_EQ(third->longVolume(), kPnVolumeUnity) << "what is typed holds for all";
+    undo.undo();
+    EXPECT_EQ(std::tuple(first->longVolume(), second->longVolume(), third->longVolume()),
+        std::tuple(80 << 24, 64 << 24, 120 << 24));
+}
+
+TEST_F(SelectedStrips, leaveOutWhatDoesNotHaveTheControl)
+{
+    select(document.concert());
+    settle();
+    const auto master = mixer()->masterChannel();
+    ASSERT_TRUE(document.concert()->channels().contains(master));
+    const auto audio = add(WsChannelType::Audio, document.concert());
+    settle();
+    selectStrips({audio, master});
+    const auto pan = master->intPan();
+    drag("Pan", 20);
+    type("Pan", "30");
+    EXPECT_EQ(audio->intPan(), 30);
+    EXPECT_EQ(master->intPan(), pan);
+    click("Mute");
+    EXPECT_TRUE(master->isMuted());
+}
+
+TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
+{
+    selectStrips({second, third});
+    click("Mute");
+    EXPECT_TRUE(first->isMuted() && !second->isMuted());
+    click("Solo", {}, 1);
+    EXPECT_TRUE(second->isSoloed() && third->isSoloed());
+    click("Solo", {}, 1);
+    click("Solo", Qt::AltModifier, 1);
+    EXPECT_TRUE(second->isSoloed() && !third->isSoloed());
+    click("Mute", Qt::AltModifier, 1);
+    click("Mute", Qt::ControlModifier, 1);
+    EXPECT_FALSE(second->isMuted()) << "these clicks mean nothing there";
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+// A control that learns tells a drag from single changes by the mapping.
+TEST_F(SelectedStrips, aDragReportsOneAndTheSameMapping)
+{
+    std::vector<std::shared_ptr<WsMapping>> touched;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::parameterTouchedNotification, [&](const auto& touch) { touched.push_back(touch.mapping); });
+    drag("Volume", 5);
+    ASSERT_GT(touched.size(), 1U);
+    EXPECT_EQ(std::ranges::count(touched, touched.front()), std::ptrdiff_t(touched.size()));
+    const auto former = touched.back();
+    touched.clear();
+    click("Volume", Qt::AltModifier);
+    ASSERT_EQ(touched.size(), 1U);
+    EXPECT_NE(touched.front(), former);
+}
+
+TEST_F(SelectedStrips, aStripThatGoesWhileItsFaderIsHeldLeavesTheOthersInPeace)
+{
+    const auto organ = addSampler(addPatch("Organ"));
+    selectStrips({first, second});
+    Mouse mouse {pane};
+    const auto start = strip().mapTo(&pane, middleOf("Volume"));
+    mouse.press(start);
+    mouse.move(start + QPoint(0, 10));
+    const auto held = second->longVolume();
+    EXPECT_LT(held, kPnVolumeUnity);
+    select(organ->parent());
+    settle();
+    mouse.move(start + QPoint(0, 30));
+    mouse.release(start + QPoint(0, 30));
+    settle();
+    EXPECT_EQ(second->longVolume(), held);
+    EXPECT_EQ(organ->longVolume(), kPnVolumeUnity);
+    select(patch);
+    settle();
+    selectStrips({second, third});
+    drag("Volume", 5, 1);
+    EXPECT_GT(placeOf(third), PnEvent_AutomationToVolume233(kPnVolumeUnity)) << "a new drag begins anew";
+}
+
+}  // namespace

@@ -1,0 +1,155 @@
+// Plug-ins, sends, inputs and outputs, as a musician sets them in the channel strip.
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/tests/Mixer/ShownMixer.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+
+namespace {
+
+class StripSlots : public ShownMixer {
+protected:
+    StripSlots() { piano->setShouldCreateSignalFlowAuxes(true); }
+
+    bool hasWindow() const { return !document.pluginManager()->pluginControllers().isEmpty(); }
+
+    Channel piano = addSampler(patch);
+};
+
+TEST_F(StripSlots, takeEffectsFromTheirMenu)
+{
+    click("Insert 1");
+    choose({"Gainer"});
+    const auto gainer = piano->currentPlugInForSlot(1);
+    ASSERT_TRUE(gainer);
+    EXPECT_EQ(shown("Insert 1"), gainer->shortName());
+    EXPECT_TRUE(hasWindow()) << "a new plug-in is there to be set";
+    document.pluginManager()->closeAllPlugins();
+
+    click("Insert 1", Qt::AltModifier);
+    EXPECT_TRUE(gainer->isBypass());
+    EXPECT_TRUE(isUpToDate(pane));
+    Mouse {strip()}.doubleClick(middleOf("Insert 1"));
+    settle();
+    EXPECT_TRUE(hasWindow());
+    document.pluginManager()->closeAllPlugins();
+
+    Mouse mouse {strip()};
+    mouse.press(middleOf("Insert 1"));
+    choose({"No Plug-in"});
+    mouse.release(middleOf("Insert 1"));
+    EXPECT_FALSE(piano->currentPlugInForSlot(1));
+    EXPECT_EQ(shown("Insert 1"), "");
+    undo.undo();
+    EXPECT_EQ(piano->currentPlugInForSlot(1), gainer);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, aShortClickMarksThePlugInForTheLibrary)
+{
+    addGainer(piano, 1);
+    addGainer(piano, 3);
+    addSampler(patch);
+    settle();
+    click("Insert 1");
+    EXPECT_TRUE(pane.selectedChannels().isEmpty()) << "it may be the first of two clicks";
+    EXPECT_TRUE(eventually([&] { return pane.selectedPlugIn() == piano->currentPlugInForSlot(1); }));
+    EXPECT_EQ(pane.selectedChannel(), piano);
+    EXPECT_FALSE(hasWindow() || QApplication::activePopupWidget());
+    EXPECT_TRUE(isUpToDate(pane));
+
+    const auto press = [&](Qt::Key key) {
+        QTest::keyClick(pane.view(), key);
+        settle();
+        return pane.selectedPlugIn();
+    };
+    EXPECT_EQ(press(Qt::Key_Down), piano->currentPlugInForSlot(3)) << "an empty slot is passed over";
+    EXPECT_EQ(press(Qt::Key_Down), piano->currentPlugInForSlot(0)) << "from the last slot to the instrument";
+    EXPECT_EQ(press(Qt::Key_Down), nullptr) << "then the setting of the strip";
+    EXPECT_EQ(press(Qt::Key_Up), piano->currentPlugInForSlot(0));
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
+{
+    choose("Send 1", {"Bus", "Bus 3"});
+    ASSERT_EQ(piano->sendOutputIndexForSlot(0), 2);
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    const auto aux = patch->channels().last();
+    EXPECT_EQ(shown("Send 1"), aux->name());
+
+    drag("Send 1 Amount", 30);
+    EXPECT_GT(piano->sendVolumeForSlot(0), 0.25F);
+    EXPECT_NE(shown("Send 1"), aux->name()) << "it shows the level for a moment";
+    EXPECT_TRUE(eventually([&] { return shown("Send 1") == aux->name(); }));
+    click("Send 1", Qt::AltModifier);
+    EXPECT_TRUE(piano->sendIsMutedForSlot(0));
+    EXPECT_TRUE(isUpToDate(pane));
+
+    click("Send 1");
+    EXPECT_TRUE(item({"Post Pan"})->isEnabled());
+    choose({"Pre"});
+    EXPECT_EQ(piano->sendModeForSlot(0), SendMode::Pre);
+    choose("Send 1", {"No Send"});
+    EXPECT_EQ(piano->sendOutputIndexForSlot(0), -1);
+    EXPECT_TRUE(isUpToDate(pane)) << "the knob goes with the send";
+    click("Send 1");
+    EXPECT_FALSE(item({"Pre"})->isEnabled());
+    openMenu()->close();
+}
+
+TEST_F(StripSlots, tellWhyASendCannotBeHad)
+{
+    while (mixer()->countOfAvailableChannelsOfType(WsChannelType::Aux) > 0)
+        ASSERT_TRUE(mixer()->createChannelWithType(WsChannelType::Aux));
+    const AlertAnswer answer("OK");
+    choose("Send 1", {"Bus", "Bus 3"});
+    choose("Output", {"Bus", "Bus 4"});
+    EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; })) << answer.messages().join('|').toStdString();
+    EXPECT_EQ(piano->sendOutputIndexForSlot(0), -1);
+    EXPECT_FALSE(piano->getOutputIndex()->isBus);
+}
+
+TEST_F(StripSlots, changeAllChannelsWithTheSameOutput)
+{
+    const auto organ = addSampler(patch);
+    const auto other = addSampler(addPatch("Other"));
+    organ->setOutputIndexIsBus(-1, false);
+    settle();
+    choose("Output", {"Change All", "Bus", "Bus 5"});
+    for (const auto& channel : {piano, other})
+        EXPECT_TRUE(channel->getOutputIndex()->isBus && channel->getOutputIndex()->index == 4);
+    EXPECT_EQ(organ->getOutputIndex()->index, -1);
+    undo.undo();
+    EXPECT_FALSE(piano->getOutputIndex()->isBus || other->getOutputIndex()->isBus);
+}
+
+TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
+{
+    const auto aux = add(WsChannelType::Aux, patch);
+    const auto drums = piano->sortedPlugInsFromSlot(0);
+    const auto multi = std::ranges::find_if(drums, [](const auto& plugIn) { return plugIn->configuration() > 0; });
+    ASSERT_NE(multi, drums.end());
+    ASSERT_TRUE(piano->setCurrentPlugInForSlot(*multi, 0));
+    settle();
+    ASSERT_GT(piano->numMultiOutputs(), 2);
+    click("Add multi-output Aux");
+    ASSERT_EQ(patch->countOfChannels(), 3);
+    const auto first = patch->channels()[1];
+    int bus = 0;
+    EXPECT_EQ(first->getSourceInstrument(&bus), piano->multiOutputInstrument());
+    EXPECT_EQ(bus, 1);
+    EXPECT_EQ(shown("Input", 1), first->sourceName());
+    click("Add multi-output Aux");
+    const auto second = patch->channels()[2];
+    EXPECT_EQ(second->getSourceInstrument(&bus), piano->multiOutputInstrument());
+    EXPECT_EQ(bus, 2) << "behind the first";
+    EXPECT_TRUE(isUpToDate(pane));
+    click("Remove multi-output Aux");
+    EXPECT_EQ(patch->channels(), (WsChannels {piano, first, aux}));
+
+    choose("Input", {"Bus", "Bus 1"}, 1);
+    EXPECT_FALSE(first->getSourceInstrument()) << "there is one source at most";
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+}  // namespace

@@ -1,0 +1,69 @@
+// Channel strips in the real program: sound goes in through JACK, is seen on the meter, and comes out at the fader's level.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+
+#include "corvina/tests/Program/RunningProgram.h"
+
+namespace {
+
+using namespace stage;
+
+// A sine at half of full scale, which is 6 dB below it.
+class Sine : public JackPart {
+public:
+    explicit Sine(JackClient& jack) : m_jack(jack), m_port(jack.addPort("out", JackPortKind::AudioOutput))
+    {
+        m_jack.add(*this);
+    }
+    ~Sine() override { m_jack.remove(*this); }
+
+private:
+    void play(const JackCycle& cycle) override
+    {
+        auto* samples = static_cast<float*>(m_port->buffer());
+        for (uint32_t i = 0; samples && i < cycle.frames; ++i)
+            samples[i] = 0.5F * float(std::sin(2 * std::numbers::pi * 500 * double(m_frame++) / rate));
+    }
+
+    JackClient& m_jack;
+    std::shared_ptr<JackPort> m_port;
+    uint64_t m_frame = 0;
+};
+
+TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
+{
+    RunningProgram program;
+    JackClient client("Sine", program.server.name());
+    Sine sine(client);
+    program.openConcert();
+    program.choose({"Channel strip actions", "New Audio Channel Strip"});
+    const auto last = [](const char* name) { return Control {"mixer", name}.number(-1); };
+    program.click(last("Input"));
+    program.click("Input 1");
+    EXPECT_TRUE(eventually([&] {
+        program.server.run("jack_connect Sine:out 'Corvina:in 1' 2>&1");
+        return program.server.areConnected("Sine:out", "Corvina:in 1");
+    }));
+    EXPECT_TRUE(program.showsThat([&](const ShownControl& windows) {
+        const auto readout = windows.find(last("Clipping"));
+        return readout && readout->value == "6.0";
+    }));
+
+    const auto levelAfter = [&](const char* volume) {
+        program.doubleClick(last("Volume"));
+        program.press("ctrl+a");
+        program.type(volume);
+        program.press("Return");
+        program.sound.record(0.5);
+        return program.sound.record(0.5).peak();
+    };
+    const double unity = levelAfter("0");
+    ASSERT_GT(unity, 0.1);
+    EXPECT_NEAR(20 * std::log10(levelAfter("-10") / unity), -10, 0.2);
+    program.click(last("Mute"));
+    EXPECT_TRUE(program.isSilent());
+}
+
+}  // namespace
