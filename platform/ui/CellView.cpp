@@ -223,8 +223,9 @@ void CellView::mouseDoubleClickEvent(QMouseEvent* event)
 
 void CellView::press(QMouseEvent& event)
 {
-    if (m_trackedCell)
+    if (m_trackedCell && event.button() != Qt::LeftButton)
         return;
+    stopTracking(false);  // a menu can have had the last release
     const auto cell = event.button() == Qt::LeftButton ? cellAt(event.position()) : nullptr;
     if (!cell || !cell->isEnabled()) {
         event.ignore();

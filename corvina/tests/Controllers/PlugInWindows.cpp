@@ -24,7 +24,7 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     WsChannels channels;
     for (int count = 0; count < 2; ++count) {
         mixer.addInstrumentChannelStrip();
-        channels += mixer.view()->selectedChannels();
+        channels += mixer.selectedChannels();
     }
     ASSERT_EQ(channels.size(), 2);
     ASSERT_TRUE(channels.last()->openPlugIn(0));
@@ -36,7 +36,7 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
         }
     };
     press("Link");
-    mixer.view()->setSelectedChannels({channels.first()});
+    mixer.setSelectedChannels({channels.first()});
     EXPECT_EQ(window.channelStripIndex(), channels.first()->instID());
 
     settle();

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "platform/testing/Benchmark.h"
 
 namespace {
 
@@ -42,7 +43,7 @@ TEST_F(MixerContents, withTheSignalFlowComeTheStripsAroundAndThoseThatAreReached
     settle();
     EXPECT_EQ(names().mid(0, 3), QStringList({"piano", "set aux", "concert aux"}));
     EXPECT_EQ(names().count(piano->name()), 1);
-    EXPECT_FALSE(names().contains(mixer()->masterChannel()->name()));
+    EXPECT_FALSE(names().contains(mixer()->masterChannel()->name())) << names().join(", ").toStdString();
     setSetting("ShowMasterInSignalFlow", true);
     settle();
     EXPECT_EQ(names().last(), mixer()->masterChannel()->name());
@@ -160,6 +161,27 @@ TEST_F(MixerContents, filesThatAreNoSettingsLeaveNothingBehind)
     EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_EQ(patch->countOfChannels(), 1);
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(MixerContents, followAPatchChangeAtOnce)
+{
+    constexpr int count = 30;
+    const auto other = addPatch("Other");
+    for (const auto& node : {patch, other})
+        for (int i = 0; i < count; ++i)
+            add(WsChannelType::Audio, node);
+    constexpr int changes = 10;
+    const auto time = timeOf([&] {
+        for (int change = 0; change < changes; ++change)
+            select(change % 2 ? patch : other);
+    });
+    EXPECT_EQ(names().size(), count);
+    reportTime("Showing another patch with 30 strips", time / changes, Milliseconds(20));
+    const auto levels = timeOf([&] {
+        for (int i = 0; i < 100; ++i)
+            pane.view()->updateAll(&WsChannelStripView::updateLevels);
+    });
+    reportTime("Reading the levels of 30 strips", levels / 100, Milliseconds(1));
 }
 
 }  // namespace

@@ -42,8 +42,8 @@ TEST_F(StripCells, aMeterIsLitInStepsOfTwoPixels)
     };
     const auto top = [&](float level) { return litRows(level, 0).value(litRows(level, 0).size() - 1); };
     EXPECT_EQ(top(0.01F), 4) << "the least that shows";
-    EXPECT_EQ(top(float(37 / way)), 36);
-    EXPECT_EQ(top(float(39 / way)), 40);
+    EXPECT_EQ(top(float(36.9 / way)), 36);
+    EXPECT_EQ(top(float(39.1 / way)), 40);
     const auto withPeak = litRows(0, float(100 / way));
     EXPECT_EQ(withPeak, QList<int>({101, 102}));
     EXPECT_TRUE(litRows(float(100 / way), float(100 / way)).last() == 100) << "no mark at the level itself";

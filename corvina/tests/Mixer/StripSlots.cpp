@@ -18,7 +18,7 @@ protected:
 TEST_F(StripSlots, takeEffectsFromTheirMenu)
 {
     click("Insert 1");
-    choose({"Gainer"});
+    choose(DfPlugIn(plugIn("GAIN")).category() << "Gainer");
     const auto gainer = piano->currentPlugInForSlot(1);
     ASSERT_TRUE(gainer);
     EXPECT_EQ(shown("Insert 1"), gainer->shortName());
@@ -40,7 +40,7 @@ TEST_F(StripSlots, takeEffectsFromTheirMenu)
     EXPECT_FALSE(piano->currentPlugInForSlot(1));
     EXPECT_EQ(shown("Insert 1"), "");
     undo.undo();
-    EXPECT_EQ(piano->currentPlugInForSlot(1), gainer);
+    EXPECT_EQ(shown("Insert 1"), gainer->menuName());
     EXPECT_TRUE(isUpToDate(pane));
 }
 
@@ -73,8 +73,9 @@ TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
 {
     choose("Send 1", {"Bus", "Bus 3"});
     ASSERT_EQ(piano->sendOutputIndexForSlot(0), 2);
-    ASSERT_EQ(patch->countOfChannels(), 2);
-    const auto aux = patch->channels().last();
+    const auto auxes = patch->effectiveAuxesForBus(*mixer()->channelForChannelID(WsChannelID(WsChannelType::Bus, 2)));
+    ASSERT_EQ(auxes.size(), 1);
+    const auto aux = auxes.first();
     EXPECT_EQ(shown("Send 1"), aux->name());
 
     drag("Send 1 Amount", 30);

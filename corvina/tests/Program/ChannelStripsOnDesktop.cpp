@@ -40,7 +40,9 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     program.openConcert();
     program.choose({"Channel strip actions", "New Audio Channel Strip"});
     const auto last = [](const char* name) { return Control {"mixer", name}.number(-1); };
+    program.click(last("Channels"));  // mono
     program.click(last("Input"));
+    program.click("Input");
     program.click("Input 1");
     EXPECT_TRUE(eventually([&] {
         program.server.run("jack_connect Sine:out 'Corvina:in 1' 2>&1");

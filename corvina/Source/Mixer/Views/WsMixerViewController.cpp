@@ -153,7 +153,8 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
                     flow.append(channel);
         for (auto each = node; each; each = each->parent())
             for (const auto& channel : each->signalFlowChannels())
-                if (channel->parent() != node && !channel->isInput() && !channel->isBus() && !flow.contains(channel))
+                if (channel->parent() != node && !channel->isInput() && !channel->isBus() && !channel->isMaster()
+                    && !flow.contains(channel))
                     flow.append(channel);
         const auto master = m_document->mixerModel()->masterChannel();
         if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow") && !flow.contains(master)

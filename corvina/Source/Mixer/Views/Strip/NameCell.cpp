@@ -46,9 +46,9 @@ void NameCell::draw(QPainter& painter)
     drawLine(m_numberLine, m_content.number);
 }
 
-bool NameCell::startTracking(QPointF point, Click click)
+bool NameCell::startTracking(QPointF /*point*/, Click click)
 {
-    if (click != Click::Double || !m_nameLine.translated(frame().topLeft()).contains(point))
+    if (click != Click::Double || m_nameLine.isEmpty())
         return false;
     this->click(click);
     return true;

@@ -1,5 +1,5 @@
 // The name of a channel and its number, on the channel's colour. Strips that belong together have one band for all. A
-// double click on the name lets the user edit it. Main thread only.
+// double click lets the user edit the name. Main thread only.
 #pragma once
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"

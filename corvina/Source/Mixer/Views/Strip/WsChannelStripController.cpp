@@ -1,8 +1,11 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 
+#include <QFileInfo>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -38,6 +41,13 @@ void WsChannelStripController::setLibraryIndicator(LibraryIndicator indicator)
 {
     if (std::exchange(m_libraryIndicator, indicator) != indicator)
         NotificationCenter::defaultCenter().post(libraryIndicatorMovedNotification, this);
+}
+
+// TODO(channelStripTitle): ask the channel. Until it has settings, this is the sound of its instrument.
+QString WsChannelStripController::channelStripTitle() const
+{
+    const auto instrument = m_channel->isSoftware() ? m_channel->currentPlugInForSlot(0) : nullptr;
+    return instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
 }
 
 std::optional<LibraryIndicator> WsChannelStripController::getLibraryIndicator() const

@@ -30,6 +30,8 @@ constexpr double left = (stripWidth - rowWidth) / 2;
 
 }  // namespace
 
+WsChannelStripView::~WsChannelStripView() = default;
+
 // ---- What the mixer decides ----
 
 void WsChannelStripView::setVisibleMask(quint32 mask)

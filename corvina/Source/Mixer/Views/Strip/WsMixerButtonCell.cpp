@@ -29,8 +29,11 @@ void WsMixerButtonCell::setState(int state)
 void WsMixerButtonCell::setTitle(const QString& title, const QString& toolTip, MixerColor color)
 {
     this->toolTip = toolTip.isEmpty() ? title : toolTip;
-    if (std::exchange(m_title, title) != title || std::exchange(m_titleColor, color) != color)
-        setNeedsDisplay();
+    if (title == m_title && color == m_titleColor)
+        return;
+    m_title = title;
+    m_titleColor = color;
+    setNeedsDisplay();
 }
 
 void WsMixerButtonCell::setPluginLoaded(bool isLoaded)

@@ -4,14 +4,15 @@
 
 #include "platform/ui/CellView.h"
 
-void WsMixerPopUpButtonCell::popUp(std::unique_ptr<QMenu> menu, const Cell& cell)
+QMenu* WsMixerPopUpButtonCell::popUp(std::unique_ptr<QMenu> menu, const Cell& cell)
 {
     if (!menu || !cell.view())
-        return;
+        return nullptr;
     auto* shown = menu.release();
     shown->setParent(cell.view(), shown->windowFlags());
     shown->setAttribute(Qt::WA_DeleteOnClose);
     shown->popup(cell.view()->mapToGlobal(cell.frame().bottomLeft().toPoint()));
+    return shown;
 }
 
 void WsMixerPopUpButtonCell::perform(Click click)
@@ -24,5 +25,9 @@ void WsMixerPopUpButtonCell::perform(Click click)
     if (click == Click::Alternate || click == Click::Drag)
         return WsMixerButtonCell::perform(click);
     m_sinceOpened.start();
-    popUp(menu ? menu() : nullptr, *this);
+    if (const auto* shown = popUp(menu ? menu() : nullptr, *this)) {
+        // After a choice the next click is a first one.
+        const auto self = std::static_pointer_cast<WsMixerPopUpButtonCell>(shared_from_this());
+        QObject::connect(shown, &QMenu::triggered, shown, [self] { self->m_sinceOpened.invalidate(); });
+    }
 }

@@ -16,8 +16,8 @@ public:
     // Called whenever the menu opens. Null for none.
     std::function<std::unique_ptr<QMenu>()> menu;
 
-    // Opens any menu below a cell, to which the view's end puts an end as well.
-    static void popUp(std::unique_ptr<QMenu> menu, const Cell& cell);
+    // Opens any menu below a cell. It goes with the cell's view. Null when there is nothing to open.
+    static QMenu* popUp(std::unique_ptr<QMenu> menu, const Cell& cell);
 
     bool isClickable() const override { return true; }
     void click(Click click = Click::Single) override { perform(click); }
