@@ -1,6 +1,7 @@
 // Writes the concerts that come with the program into a folder. The build runs it, so that they are always of the form
 // that the program itself writes.
 #include <QApplication>
+#include <QDir>
 #include <QtMath>
 #include <cstdio>
 
@@ -22,6 +23,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
 #include "platform/model/EngineServices.h"
+#include "platform/model/PropertyList.h"
 
 namespace {
 
@@ -79,6 +81,30 @@ std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
     return patch;
 }
 
+// What the template chooser says of a concert.
+struct Description {
+    QString category;
+    QString name;
+    QString text;
+};
+
+bool write(WsDocument& document, const QString& folder, const Description& description)
+{
+    document.concert()->resetCurrentPatchNumbers();
+    document.concert()->reorderPatchChangeNumbers();
+    const QString path = folder + '/' + description.category + '/' + description.name + ".concert";
+    QDir().mkpath(QFileInfo(path).path());
+    DocumentError error;
+    if (!document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error)) {
+        std::fprintf(stderr, "%s %s\n", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
+        return false;
+    }
+    const QVariantMap texts {{"Name", description.name}, {"Description", description.text}};
+    QFile file(path + "/template.plist");
+    return file.open(QIODevice::WriteOnly)
+        && file.write(writePropertyList(QVariantMap {{"_LOCALIZABLE_", texts}}, PropertyListFormat::Xml)) > 0;
+}
+
 bool writeKeyboard(const QString& folder)
 {
     WsDocument document;
@@ -87,15 +113,8 @@ bool writeKeyboard(const QString& folder)
     addKeyboard(*document.workspaceManager());
     const auto first = addPatch(document, "Electric Piano");
     addPatch(document, "Warm Pad");
-    document.concert()->resetCurrentPatchNumbers();
-    document.concert()->reorderPatchChangeNumbers();
     document.setCurrentNode(first);
-    DocumentError error;
-    const bool isWritten =
-        document.saveToURLForSaveOperation(folder + "/Keyboard.concert", WsDocument::SaveOperation::SaveTo, &error);
-    if (!isWritten)
-        std::fprintf(stderr, "%s %s\n", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
-    return isWritten;
+    return write(document, folder, {"Keyboards", "Keyboard", "Two sounds and a keyboard, to begin with."});
 }
 
 }  // namespace

@@ -7,10 +7,11 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
-#include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/PackagePanel.h"
 
@@ -53,7 +54,8 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     document->setAutosavingDelay(m_autosavingDelay);
     if (display) {
         document->showWindows();
-        endChoiceOfConcertTemplate();  // only now: the program ends with its last window
+        if (m_templatePicker)
+            m_templatePicker->close();  // only now: the program ends with its last window
     }
     return document;
 }
@@ -104,7 +106,10 @@ WsDocument* WsDocumentController::openUntitledDocumentAndDisplay(bool display, D
 
 QString WsDocumentController::templatePath() const
 {
-    return m_templatePath.isEmpty() ? concertTemplates().value(0) : m_templatePath;
+    if (!m_templatePath.isEmpty())
+        return m_templatePath;
+    const auto first = WsFanshowTemplateCatalog().templateAtIndex(0);
+    return first && first->isTemplate() ? first->path() : QString();
 }
 
 std::unique_ptr<WsDocument> WsDocumentController::makeDocument(const std::function<bool(WsDocument&)>& read)

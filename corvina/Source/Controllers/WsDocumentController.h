@@ -15,6 +15,7 @@
 #include "platform/model/DelayedCalls.h"
 
 class WsDocument;
+class WsFanshowWindowController;
 struct FoundConcert;
 
 class WsDocumentController : public QObject {
@@ -41,7 +42,7 @@ public:
         const QString& path, bool display, DocumentError* error = nullptr);
     // Makes an untitled concert from the template.
     WsDocument* openUntitledDocumentAndDisplay(bool display, DocumentError* error = nullptr);
-    // The concert that new ones are copies of. Until another one is set, the first of concertTemplates().
+    // The concert that new ones are copies of. Until another one is set, the first that the template chooser offers.
     QString templatePath() const;
     void setTemplatePath(const QString& path) { m_templatePath = path; }
 
@@ -68,7 +69,7 @@ public:
     bool checkToCloseCurrentDocument();
 
 public slots:
-    // Makes a concert from a template, which the user chooses when there are several.
+    // Lets the user choose a template, or a concert that was opened lately.
     void newDocument(QObject* sender = nullptr);
     // Asks which concert.
     void openDocument(QObject* sender = nullptr);
@@ -87,12 +88,14 @@ private:
     void reopenLastConcert();
     void offerAutosavedConcerts();
     void reopenAutosavedConcert(const FoundConcert& found);
+    // The template chooser, which it makes when it is first wanted.
     void showTemplates();
-    void newDocumentFromTemplate(const QString& path);
+    void templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument);
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
     WsDocument* m_currentDocument = nullptr;
     QString m_templatePath;
+    std::unique_ptr<WsFanshowWindowController> m_templatePicker;
     double m_autosavingDelay = 0;
     bool m_isLoading = false;
     DelayedCalls m_delayed;

@@ -7,12 +7,12 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
-#include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 
@@ -46,10 +46,7 @@ void WsDocumentController::applicationDidFinishLaunching()
         return;
     if (isRecovering)
         settings().setValue(false, recoveringKey);
-    if (action == ShowTemplates)
-        newDocument();
-    else
-        showTemplates();  // there is no menu without a window
+    showTemplates();  // whatever the preference: there is no menu without a window
 }
 
 void WsDocumentController::reopenLastConcert()
@@ -125,30 +122,30 @@ void WsDocumentController::lastDocumentDidClose()
 
 // ---- New concerts --------------------------------------------------------------------------------------------------
 
-void WsDocumentController::newDocument(QObject*)
-{
-    if (concertTemplates().size() > 1)
-        showTemplates();
-    else
-        newDocumentFromTemplate({});
-}
+void WsDocumentController::newDocument(QObject*) { showTemplates(); }
 
 void WsDocumentController::showTemplates()
 {
-    chooseConcertTemplate([this](const QString& path) {
-        if (path.isEmpty())
-            openDocument();
-        else
-            newDocumentFromTemplate(path);
-    });
+    if (!m_templatePicker) {
+        m_templatePicker = std::make_unique<WsFanshowWindowController>();
+        m_templatePicker->didSelectTemplate =
+            std::bind_front(&WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument, this);
+    }
+    m_templatePicker->show();
 }
 
-void WsDocumentController::newDocumentFromTemplate(const QString& path)
+void WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument(const QString& path, bool newDocument)
 {
-    setTemplatePath(path);
+    if (path.isEmpty())
+        return openDocument();
     DocumentError error;
-    if (!openUntitledDocumentAndDisplay(true, &error))
-        error.present();
+    if (newDocument)
+        setTemplatePath(path);
+    if (newDocument ? openUntitledDocumentAndDisplay(true, &error) : openDocumentWithContentsOfURLDisplay(path, true, &error))
+        return;
+    error.present();
+    if (m_documents.empty())
+        showTemplates();
 }
 
 void WsDocumentController::openRecentDocument(QObject* sender)
@@ -159,7 +156,12 @@ void WsDocumentController::openRecentDocument(QObject* sender)
         error.present();
 }
 
-void WsDocumentController::clearRecentDocuments(QObject*) { clearRecentConcerts(); }
+void WsDocumentController::clearRecentDocuments(QObject*)
+{
+    clearRecentConcerts();
+    if (m_templatePicker)
+        m_templatePicker->updateRecentItems();
+}
 
 // ---- Before another concert opens ----------------------------------------------------------------------------------
 

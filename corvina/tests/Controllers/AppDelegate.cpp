@@ -12,6 +12,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
@@ -43,8 +44,14 @@ struct Counter {
         : observation(NotificationCenter::defaultCenter().addObserver(name, [this](const auto&) { ++count; }))
     {
     }
-    bool reaches(int number) const { return eventually([&] { return count >= number; }); }
-    bool stays() const { return staysTrue([this, before = count] { return count == before; }, 150ms); }
+    bool reaches(int number) const
+    {
+        return eventually([&] { return count >= number; });
+    }
+    bool stays() const
+    {
+        return staysTrue([this, before = count] { return count == before; }, 150ms);
+    }
 
     int count = 0;
     Observation observation;
@@ -78,16 +85,19 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
     const Counter ticks(WsDocument::idleCallNotification);
     EXPECT_TRUE(ticks.stays()) << "without a concert";
     delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
     auto* document = WsApplication::currentDocument();
     ASSERT_TRUE(document && document->isActive());
     EXPECT_FALSE(document->isDirty());
     EXPECT_TRUE(ticks.reaches(3));
     bool hasWaited = false;
-    auto observation = NotificationCenter::defaultCenter().addObserver(WsDocument::idleCallNotification, [&](const auto&) {
-        if (!std::exchange(hasWaited, true)) {
-            EXPECT_TRUE(ticks.reaches(ticks.count + 5)) << "time goes on while something that came with a tick waits";
-        }
-    });
+    auto observation =
+        NotificationCenter::defaultCenter().addObserver(WsDocument::idleCallNotification, [&](const auto&) {
+            if (!std::exchange(hasWaited, true)) {
+                EXPECT_TRUE(ticks.reaches(ticks.count + 5))
+                    << "time goes on while something that came with a tick waits";
+            }
+        });
     EXPECT_TRUE(eventually([&] { return hasWaited; }));
     observation = {};
 
@@ -112,6 +122,7 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
 TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
 {
     delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
     const AlertAnswer answer("OK");
     for (int i = 0; i < 3; ++i)
         NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
@@ -127,6 +138,7 @@ TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
 TEST_F(AppDelegate, asksWhatToDoAboutALoop)
 {
     delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
     const auto detect = [&](const char* button) {
         const AlertAnswer answer(button);
         const Counter panics(WsDocument::panicNotification);
@@ -143,6 +155,7 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
 TEST_F(AppDelegate, hasAReceiverForEveryCommand)
 {
     delegate.launch({});
+    chooseTemplate(documents);
     auto commands = Commands::commandsThatNobodyTakes(*documents.currentDocument()->mainWindowController()->window());
     commands.removeIf([](const QString& command) {  // the tests' application is a plain one
         return WsApplication::staticMetaObject.indexOfSlot(qPrintable(command + "(QObject*)")) >= 0;

@@ -40,8 +40,14 @@ struct Autosaving : testing::Test {
         EXPECT_TRUE(document && document->saveToURLForSaveOperation(path, SaveOperation::SaveAs));
         return *document;
     }
-    static bool isCopied() { return eventually([] { return !autosavedConcerts().isEmpty(); }); }
-    static bool isGone() { return eventually([] { return autosavedConcerts().isEmpty(); }); }
+    static bool isCopied()
+    {
+        return eventually([] { return !autosavedConcerts().isEmpty(); });
+    }
+    static bool isGone()
+    {
+        return eventually([] { return autosavedConcerts().isEmpty(); });
+    }
 
     // What the program finds after a crash: a copy whose concert is not open.
     void leaveCopy()
@@ -128,7 +134,7 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
         const AlertAnswer answer("Not Now");
         documents.applicationDidFinishLaunching();
         EXPECT_EQ(answer.messages().size(), 1);
-        documents.currentDocument()->close();
+        EXPECT_EQ(documents.currentDocument(), nullptr);
     }
     const AlertAnswer answer("Reopen");
     documents.applicationDidFinishLaunching();
@@ -152,7 +158,6 @@ TEST_F(Autosaving, doesNotReopenAgainWhatCrashedWhileItWasReopened)
     EXPECT_EQ(answer.messages(), QStringList());
     EXPECT_EQ(autosavedConcerts().size(), 1) << "it is not lost";
     EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
-    documents.currentDocument()->close();
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(answer.messages().size(), 1);
     EXPECT_TRUE(isGone());

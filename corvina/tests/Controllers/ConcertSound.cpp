@@ -11,6 +11,7 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
@@ -53,6 +54,7 @@ TEST_F(ConcertSound, isTheSameWhenTheProgramHasBeenQuit)
         WsDocumentController documents;
         WsAppDelegate delegate(documents);
         delegate.launch({});
+        chooseTemplate(documents);
         auto* concert = documents.currentDocument();
         concert->selectPatchWithProgramChange(1);
         concert->currentNode()->channels().first()->setIntPan(-30);
@@ -79,6 +81,7 @@ TEST_F(ConcertSound, hasItsInstrumentsWhenTheConcertHasOpened)
     WsDocumentController documents;
     WsAppDelegate delegate(documents);
     delegate.launch({});
+    chooseTemplate(documents);
     const auto progress = PnRuntime::shared().instruments.progress();
     EXPECT_NE(progress.name, "") << "some were read";
     EXPECT_EQ(progress.numWaiting, 0);
@@ -89,6 +92,7 @@ TEST_F(ConcertSound, isSaidToBeHeardOnlyWhileItIs)
     WsDocumentController documents;
     WsAppDelegate delegate(documents);
     delegate.launch({});
+    chooseTemplate(documents);
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to")) << label.text().toStdString();
     server.stop();

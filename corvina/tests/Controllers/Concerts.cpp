@@ -281,8 +281,8 @@ TEST_F(Concerts, askBeforeChangesAreLost)
     auto& concert = savedConcert();
     EXPECT_TRUE(concert.canClose());
     concert.setDirty(true);
-    const std::tuple<const char*, bool, bool> cases[]
-        = {{"Cancel", false, true}, {"Don't Save", true, true}, {"Save", true, false}};
+    const std::tuple<const char*, bool, bool> cases[] = {
+        {"Cancel", false, true}, {"Don't Save", true, true}, {"Save", true, false}};
     for (const auto& [button, closes, isDirty] : cases) {
         const AlertAnswer answer(button);
         EXPECT_EQ(concert.canClose(), closes) << button;

@@ -3,9 +3,7 @@
 
 #include <QDialog>
 #include <QDir>
-#include <QListWidget>
 
-#include "corvina/Source/Controllers/ConcertTemplates.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -14,6 +12,7 @@
 #include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -35,12 +34,12 @@ struct Launch : testing::Test {
     {
         EXPECT_TRUE(QDir().mkpath(QFileInfo(path).path()));
         std::error_code error;
-        EXPECT_FALSE(FileWrapper::read(concertTemplates().first(), error)->write(path));
+        EXPECT_FALSE(FileWrapper::read(documents.templatePath(), error)->write(path));
         return path;
     }
 
-    // The list of templates that is shown, or null.
-    static QDialog* shownList()
+    // The template chooser, while it is shown.
+    static QDialog* shownChooser()
     {
         for (auto* window : QApplication::topLevelWidgets()) {
             if (auto* dialog = qobject_cast<QDialog*>(window); dialog && dialog->isVisible())
@@ -53,31 +52,37 @@ struct Launch : testing::Test {
     WsDocumentController documents;
 };
 
-TEST_F(Launch, makesAConcertWhenThereIsNothingToChoose)
+TEST_F(Launch, makesAConcertOfTheTemplateThatIsChosen)
 {
     documents.applicationDidFinishLaunching();
-    ASSERT_TRUE(documents.currentDocument());
+    EXPECT_EQ(documents.currentDocument(), nullptr);
+    ASSERT_TRUE(shownChooser());
+    QTest::keyClick(shownChooser()->windowHandle(), Qt::Key_Return);
+    ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
     EXPECT_EQ(documents.currentDocument()->filePath(), "");
-    EXPECT_EQ(shownList(), nullptr);
+    EXPECT_EQ(shownChooser(), nullptr);
 }
 
-TEST_F(Launch, listsTheUsersTemplates)
+TEST_F(Launch, hasNothingMoreToChooseWhenAConcertOpens)
 {
-    const auto own = WsPreferences::userApplicationSupportFolder() + "/Corvina Concerts";
-    makeConcert(own + "/Gig.concert");
-    makeConcert(own + "/Church/Sunday.concert");
-    const auto templates = concertTemplates();
-    EXPECT_TRUE(templates.contains(own + "/Gig.concert"));
-    EXPECT_TRUE(templates.contains(own + "/Church/Sunday.concert"));
-
     documents.newDocument();
-    EXPECT_EQ(documents.currentDocument(), nullptr);
-    auto* list = shownList();
-    ASSERT_TRUE(list);
-    EXPECT_EQ(list->findChild<QListWidget*>()->count(), templates.size());
+    ASSERT_TRUE(shownChooser());
+    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(documents.templatePath(), true));
+    EXPECT_EQ(shownChooser(), nullptr);
+}
 
-    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(templates.last(), true));
-    EXPECT_EQ(shownList(), nullptr) << "there is no more to choose when a concert opens";
+TEST_F(Launch, offersTheChoiceAgainWhenAConcertCannotBeOpened)
+{
+    const auto path = makeConcert(QString::fromStdString((folder.path() / "Damaged.concert").string()));
+    ASSERT_TRUE(QFile::remove(path + "/Nodes/base.plist"));
+    noteRecentConcert(path);
+    UserSettings::standard().setValue(path, "selectedTemplatePath");
+    documents.newDocument();
+    const AlertAnswer answer("OK");
+    QTest::keyClick(shownChooser()->windowHandle(), Qt::Key_Return);
+    ASSERT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
+    ASSERT_TRUE(eventually([&] { return shownChooser() != nullptr; }));
+    UserSettings::standard().remove("selectedTemplatePath");
 }
 
 TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
@@ -91,16 +96,16 @@ TEST_F(Launch, reopensTheLastConcertUnlessThatHasFailedBefore)
         documents.applicationDidFinishLaunching();
         EXPECT_EQ(answer.messages().size(), 1);
     }
-    ASSERT_TRUE(shownList()) << "a program without a window is of no use";
-    shownList()->close();
+    ASSERT_TRUE(shownChooser()) << "a program without a window is of no use";
+    shownChooser()->close();
     EXPECT_TRUE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
 
     const AlertAnswer answer("OK");
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(answer.messages(), QStringList());
     EXPECT_FALSE(UserSettings::standard().boolForKey("RecoveringFromCrash"));
-    ASSERT_TRUE(shownList());
-    shownList()->close();
+    ASSERT_TRUE(shownChooser());
+    shownChooser()->close();
 }
 
 TEST_F(Launch, forgetsConcertsThatHaveGone)
@@ -115,11 +120,12 @@ TEST_F(Launch, forgetsConcertsThatHaveGone)
 TEST_F(Launch, asksBeforeAnotherConcertOpens)
 {
     EXPECT_TRUE(documents.checkToCloseCurrentDocument()) << "nothing is open";
-    documents.newDocument();
+    documents.openUntitledDocumentAndDisplay(true);
     const auto ask = [&](const char* button) {
         const AlertAnswer answer(button);
         const bool goesOn = documents.checkToCloseCurrentDocument();
-        EXPECT_EQ(answer.messages(), QStringList("Do you want to close the current concert before opening a new concert?"));
+        EXPECT_EQ(
+            answer.messages(), QStringList("Do you want to close the current concert before opening a new concert?"));
         return goesOn;
     };
     EXPECT_FALSE(ask("Cancel"));

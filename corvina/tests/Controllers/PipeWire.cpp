@@ -5,6 +5,7 @@
 #include <QFile>
 #include <QProcess>
 
+#include "platform/base/Folders.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -46,7 +47,11 @@ protected:
             "{ factory.name=support.null-audio-sink node.name=speakers media.class=Audio/Sink object.linger=true "
             "audio.position=[FL FR] }"});
     }
-    void startProgram() { start({QCoreApplication::applicationDirPath() + "/corvina"}); }
+    void startProgram()
+    {
+        const auto concert = resourceFolder() / "Corvina Concerts/Keyboards/Keyboard.concert";
+        start({QCoreApplication::applicationDirPath() + "/corvina", QString::fromStdString(concert.string())});
+    }
 
     testing::AssertionResult reachesTheSpeakers() const
     {

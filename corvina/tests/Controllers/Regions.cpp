@@ -33,7 +33,7 @@ struct Regions : testing::Test {
     double stored(const QString& key) const { return concert.document.docValueForKey(key).toDouble(); }
     void drag(int from, int to)
     {
-        Mouse mouse{*view};
+        Mouse mouse {*view};
         mouse.press({from, 100});
         mouse.move({to, 100});
         mouse.release({to, 100});
@@ -72,7 +72,7 @@ TEST_F(Regions, areDraggedWithinTheirLimitsAndKeptInTheConcert)
 TEST_F(Regions, showByThePointerWhichWayADividerCanGo)
 {
     const auto wayAt = [&](int x) {
-        Mouse{*view}.move({x, 100});
+        Mouse {*view}.move({x, 100});
         const QImage arrow = view->cursor().pixmap().toImage();
         if (arrow.isNull())
             return view->cursor().shape() == Qt::SizeHorCursor ? "both" : "none";
@@ -126,7 +126,7 @@ TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
     EXPECT_NE(focus.currentBox(), patchList);
     EXPECT_TRUE(qobject_cast<WsPerformanceView*>(controller->window()->focusWidget()))
         << "its parts would keep the arrow keys, which step through patches";
-    Mouse{*view}.doubleClick({3, 100});
+    Mouse {*view}.doubleClick({3, 100});
     EXPECT_EQ(center(), view->rect().adjusted(6, 6, -6, -6)) << "the hidden panes are locked";
     controller->setWindowMode(WsWindowMode::Edit);
     EXPECT_EQ(left().width(), 317);
@@ -136,11 +136,11 @@ TEST_F(Regions, comeBackAsTheyWereAfterPerforming)
 TEST_F(Regions, hideTheChannelStripsOnADoubleClick)
 {
     drag(right().left() - 3, right().left() - 33);
-    Mouse{*view}.doubleClick({right().left() - 3, 100});
+    Mouse {*view}.doubleClick({right().left() - 3, 100});
     EXPECT_TRUE(view->rightView()->isHidden());
     EXPECT_EQ(center().right(), view->width() - 7);
     EXPECT_TRUE(UserSettings::standard().boolForKey("Hide Channel Strips"));
-    Mouse{*view}.doubleClick({view->width() - 3, 100});
+    Mouse {*view}.doubleClick({view->width() - 3, 100});
     EXPECT_EQ(right().width(), 254);
 }
 

@@ -32,7 +32,7 @@ protected:
     {
         program.setPreferences({{"compressConcert", false}});
         const auto concert = program.pathOf("Stage.concert");
-        const auto original = resourceFolder() / "Corvina Concerts/Keyboard.concert";
+        const auto original = resourceFolder() / "Corvina Concerts/Keyboards/Keyboard.concert";
         std::filesystem::copy(original, concert.toStdString(), std::filesystem::copy_options::recursive);
         program.home().write("Stage.concert/workspace.layout/setup.layout", m_layout);
         program.openConcert(concert);

@@ -50,11 +50,14 @@ public:
     // A path in its home folder.
     QString pathOf(const QString& name) const { return QString::fromStdString(home().path()) + '/' + name; }
 
-    // Starts the program with that concert or a new one, and waits for it. For a start with questions, call start(),
+    // Starts the program with that concert or one of the first template, and waits for it. For a start with questions, call start(),
     // answer them, and call waitForConcert().
     void openConcert(const QString& path = {})
     {
         start(path.isEmpty() ? QStringList() : QStringList(path));
+        if (path.isEmpty()) {
+            click("Choose");
+        }
         waitForConcert();
     }
 

@@ -20,7 +20,8 @@ public:
         const double angle = twoPi * frequency / rate, alpha = std::sin(angle) / (2 * q), scale = 1 / (1 + alpha);
         m_feedback = {-2 * std::cos(angle) * scale, (1 - alpha) * scale};
         const double high = (1 + std::cos(angle)) / 2 * scale;
-        m_forward = kind == BandPass ? std::array {alpha * scale, 0.0, -alpha * scale} : std::array {high, -2 * high, high};
+        m_forward =
+            kind == BandPass ? std::array {alpha * scale, 0.0, -alpha * scale} : std::array {high, -2 * high, high};
     }
     double operator()(double in)
     {
@@ -48,7 +49,7 @@ private:
 double decay(double time, double seconds) { return std::exp(-6.9 * time / seconds); }
 
 // A function of the time, as long as it says, ending in silence and with its peak at 0.8.
-template<typename Sound>
+template <typename Sound>
 Samples drum(double seconds, Sound sound)
 {
     Samples samples(size_t(seconds * rate));
@@ -93,7 +94,8 @@ Samples snare()
 {
     Filter wires(Filter::HighPass, 1800, 0.7);
     return drum(0.4, [&, noise = Noise()](double time) mutable {
-        const double body = 0.7 * skin(time, 182, 60, 60) * decay(time, 0.2) + 0.35 * skin(time, 331, 40, 60) * decay(time, 0.13);
+        const double body =
+            0.7 * skin(time, 182, 60, 60) * decay(time, 0.2) + 0.35 * skin(time, 331, 40, 60) * decay(time, 0.13);
         return body + 0.6 * wires(noise()) * (0.5 * decay(time, 0.05) + 0.5 * decay(time, 0.34));
     });
 }

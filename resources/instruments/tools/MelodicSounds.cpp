@@ -39,7 +39,7 @@ Samples tine(int key, bool isHard)
     const double chime = (isHard ? 0.16 : 0.05) * std::clamp(std::exp2((key - 60) / 40.0), 0.6, 1.2);
     const int numOvertones = std::clamp(int(0.4 * rate / frequency), 1, 16);
     const auto spread = std::polar(1.0, 2.4);  // of the overtones' phases: together they would make a sharp peak
-    constexpr double chimeRatio = 6.267;  // the second mode of a rod that is held at one end
+    constexpr double chimeRatio = 6.267;       // the second mode of a rod that is held at one end
     const bool hasChime = chimeRatio * frequency < 0.4 * rate;
 
     Samples samples(size_t(4.5 * ringing * rate));

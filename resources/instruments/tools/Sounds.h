@@ -9,9 +9,9 @@ constexpr int rate = 44100;
 using Samples = std::vector<float>;
 
 // Melodic ones, for a key. All of them are as loud as each other to the ear.
-Samples tine(int key, bool isHard);    // an electric piano
-Samples pluck(int key, bool isHard);   // a bass, played with the fingers
-Samples ensemble(int key);             // a pad, stereo and without a seam
+Samples tine(int key, bool isHard);   // an electric piano
+Samples pluck(int key, bool isHard);  // a bass, played with the fingers
+Samples ensemble(int key);            // a pad, stereo and without a seam
 
 // Drums, each at its peak level.
 Samples kick();
@@ -19,7 +19,7 @@ Samples snare();
 Samples sideStick();
 Samples clap();
 Samples tom(double frequency);
-Samples hat(double ringing);           // seconds until it has gone, as for the cymbals
+Samples hat(double ringing);  // seconds until it has gone, as for the cymbals
 Samples crash();
 Samples ride();
 Samples tambourine();

@@ -30,8 +30,7 @@ public:
         m_isWritten = m_isWritten && io.CreateAndOpen(file, length, format, 16, rate, bytes::fourCC("WAVE")) == kFileOk
             && io.Write(samples.data(), 0, length) == kFileOk && io.Close() == kFileOk;
 
-        auto* zone = m_instrument.AddObject(
-            std::make_unique<CSamplerZone>(m_instrument.GetNextIndex(kSamplerZone)));
+        auto* zone = m_instrument.AddObject(std::make_unique<CSamplerZone>(m_instrument.GetNextIndex(kSamplerZone)));
         zone->file = m_instrument.AddObject(std::make_unique<CSamplerFile>(&file));
         zone->setName(path.stem().string());
         zone->data.rootKey = zone->data.keyLow = zone->data.keyHigh = int8_t(key);
@@ -85,7 +84,8 @@ void addStrokes(Instrument& instrument, Keys keys, Samples (*sound)(int key, boo
 {
     for (int key = keys.lowest; key <= keys.highest; key += Keys::distance) {
         for (const bool isHard : {false, true}) {
-            auto& zone = instrument.add((isHard ? "Hard " : "Soft ") + std::to_string(key), key, sound(key, isHard)).data;
+            auto& zone =
+                instrument.add((isHard ? "Hard " : "Soft ") + std::to_string(key), key, sound(key, isHard)).data;
             keys.spread(zone);
             zone.flags |= kZoneVelocityOn;
             zone.velocityLow = isHard ? hardest : 0;
@@ -100,7 +100,7 @@ bool makeElectricPiano(const std::filesystem::path& folder)
     Instrument instrument(folder, "Electric Piano");
     addStrokes(instrument, {24, 102}, tine);
     return instrument.save({{kControlVelocityXFade, hardest - softest}, {kControlXFadeType, linear},
-                            {kControlVoices, 64}, {kControlLevelFixed, -40}, {kControlEnv2Release, 45}});
+        {kControlVoices, 64}, {kControlLevelFixed, -40}, {kControlEnv2Release, 45}});
 }
 
 bool makeFingerBass(const std::filesystem::path& folder)
@@ -108,7 +108,7 @@ bool makeFingerBass(const std::filesystem::path& folder)
     Instrument instrument(folder, "Finger Bass");
     addStrokes(instrument, {24, 84}, pluck);
     return instrument.save({{kControlVelocityXFade, hardest - softest}, {kControlXFadeType, linear},
-                            {kControlVoices, 32}, {kControlLevelFixed, -40}, {kControlEnv2Release, 36}});
+        {kControlVoices, 32}, {kControlLevelFixed, -40}, {kControlEnv2Release, 36}});
 }
 
 bool makeWarmPad(const std::filesystem::path& folder)
@@ -122,8 +122,8 @@ bool makeWarmPad(const std::filesystem::path& folder)
         zone.loopStart = 0;
         zone.loopEnd = zone.sampleEnd;
     }
-    return instrument.save({{kControlVoices, 64}, {kControlLevelFixed, -24}, {kControlEnv2Attack, 46},
-                            {kControlEnv2Release, 68}});
+    return instrument.save(
+        {{kControlVoices, 64}, {kControlLevelFixed, -24}, {kControlEnv2Attack, 46}, {kControlEnv2Release, 68}});
 }
 
 // On the keys where drums are played everywhere.

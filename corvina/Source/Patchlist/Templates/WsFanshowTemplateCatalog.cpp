@@ -1,0 +1,147 @@
+#include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
+
+#include <QDir>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "platform/base/Folders.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr const char* folderName = "Corvina Concerts";
+
+void sort(QStringList& texts)
+{
+    std::ranges::sort(texts, [](const QString& a, const QString& b) { return numericCompare(a, b) < 0; });
+}
+
+// The folders in it, without those that the preference leaves out.
+QStringList foldersIn(const QString& path)
+{
+    const auto filter = UserSettings::standard().value("filterTemplateCategories").toString();
+    QStringList folders;
+    for (const auto& name : QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        if (filter.isEmpty() || !name.startsWith(filter))
+            folders.append(path + '/' + name);
+    }
+    return folders;
+}
+
+bool isConcert(const QString& path) { return QFileInfo(path).suffix() == "concert"; }
+
+// The concert at that path, or that of the project at it. Null when there is neither.
+WsFanshowTemplateCatalog::Item templateAt(const QString& path)
+{
+    if (isConcert(path))
+        return std::make_shared<WsFanshowConcertItem>(path, true);
+    for (const auto& name : QDir(path).entryList({"*.concert"}, QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const auto concert = path + '/' + name;
+        if (QFileInfo::exists(concert + "/isProject"))
+            return std::make_shared<WsFanshowConcertItem>(concert, true);
+    }
+    return nullptr;
+}
+
+Picture pictureOf(const QString& folder) { return Picture::file(folder + "/template.tiff"); }
+
+}  // namespace
+
+void WsFanshowTemplateCatalog::reloadData()
+{
+    const auto selectedName = m_categories.value(m_selectedIndex).name;
+    m_categories = {{tr("All"), Picture::named("TemplatePicker_Icon_All"), {}}};
+    m_recentCategoryIndex = 0;
+    m_selectedIndex = 0;
+
+    const auto programsFolder = QString::fromStdString((resourceFolder() / folderName).string());
+    auto programs = foldersIn(programsFolder);
+    sort(programs);
+    loadTemplatesFromPaths(programs);
+    loadRecents();
+
+    QStringList users;
+    auto folders = WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(folderName, false, false);
+    folders.removeAll(programsFolder);
+    for (const auto& folder : folders)
+        users += foldersIn(folder);
+    users.removeDuplicates();
+    sort(users);
+    loadTemplatesFromPaths(users, tr("My Templates"));
+    updateRecents();
+    m_selectedIndex = indexOfCategoryWithDisplayName(selectedName);
+}
+
+void WsFanshowTemplateCatalog::loadTemplatesFromPaths(const QStringList& paths, const QString& displayName)
+{
+    for (const auto& path : paths) {
+        if (const auto item = templateAt(path)) {
+            displayName.isEmpty() ? add({item}, path) : addToOwn({item}, path, displayName);
+            continue;
+        }
+        auto names = QDir(path).entryList(QDir::Dirs | QDir::NoDotAndDotDot);
+        sort(names);
+        Items items;
+        for (const auto& name : names) {
+            if (const auto item = templateAt(path + '/' + name))
+                items.append(item);
+        }
+        add(items, path);
+    }
+}
+
+// As a category of the folder's name.
+void WsFanshowTemplateCatalog::add(const Items& items, const QString& path)
+{
+    m_categories.append({QFileInfo(path).completeBaseName(), pictureOf(path), items});
+    m_categories.first().items += items;
+}
+
+// To the category of templates that lie in no folder, which follows the recent concerts.
+void WsFanshowTemplateCatalog::addToOwn(const Items& items, const QString& path, const QString& displayName)
+{
+    const int index = indexOfCategoryWithDisplayName(displayName);
+    if (index > 0)
+        m_categories[index].items += items;
+    else
+        m_categories.insert(m_recentCategoryIndex + 1, {displayName, pictureOf(path), items});
+    m_categories.first().items += items;
+}
+
+void WsFanshowTemplateCatalog::updateRecents()
+{
+    m_categories.first().items.removeIf([&](const Item& item) { return m_recentItems.contains(item); });
+    m_categories.removeAt(m_recentCategoryIndex);
+    loadRecents();
+}
+
+void WsFanshowTemplateCatalog::loadRecents()
+{
+    m_recentItems.clear();
+    for (const auto& path : recentConcerts())
+        m_recentItems.append(std::make_shared<WsFanshowConcertItem>(path));
+    if (m_recentCategoryIndex == 0)
+        m_recentCategoryIndex = int(m_categories.size());
+    m_categories.insert(
+        m_recentCategoryIndex, {tr("Recent Concerts"), Picture::named("TemplatePicker_Icon_Recent"), m_recentItems});
+    m_categories.first().items += m_recentItems;
+}
+
+int WsFanshowTemplateCatalog::indexOfCategoryWithDisplayName(const QString& name) const
+{
+    const auto found = std::ranges::find(m_categories, name, &Category::name);
+    return found == m_categories.end() ? 0 : int(found - m_categories.begin());
+}
+
+void WsFanshowTemplateCatalog::setSelectedIndex(int index)
+{
+    m_selectedIndex = std::clamp(index, 0, int(m_categories.size()) - 1);
+}
+
+int WsFanshowTemplateCatalog::indexOfItemAtPath(const QString& path) const
+{
+    const auto found = std::ranges::find(items(), path, [](const Item& item) { return item->path(); });
+    return path.isEmpty() || found == items().end() ? firstTemplateIndex() : int(found - items().begin());
+}

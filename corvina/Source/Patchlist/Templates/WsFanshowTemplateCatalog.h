@@ -1,0 +1,59 @@
+// What the template chooser shows: the templates that come with the program, those of the user, and the concerts that
+// were opened lately, in categories. Main thread only.
+//
+// The program's templates lie in "Corvina Concerts" among its resources, a folder for each category. The user's lie in
+// folders of that name in the support folders; those that are in no folder of their own are "My Templates".
+#pragma once
+
+#include <QCoreApplication>
+#include <QList>
+#include <memory>
+
+#include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
+#include "platform/ui/Picture.h"
+
+class WsFanshowTemplateCatalog {
+    Q_DECLARE_TR_FUNCTIONS(WsFanshowTemplateCatalog)
+public:
+    using Item = std::shared_ptr<const WsFanshowConcertItem>;
+    using Items = QList<Item>;
+    struct Category {
+        QString name;
+        Picture image;  // none: the category has no picture of its own
+        Items items;
+    };
+    static constexpr int notFound = 2147483647;
+
+    WsFanshowTemplateCatalog() { reloadData(); }
+
+    // Reads all folders again. The selected category stays, by its name.
+    void reloadData();
+    // Only the concerts that were opened lately.
+    void updateRecents();
+
+    // The first one has everything.
+    const QList<Category>& categories() const { return m_categories; }
+    // That of all templates when no category has the name.
+    int indexOfCategoryWithDisplayName(const QString& name) const;
+    int selectedIndex() const { return m_selectedIndex; }
+    void setSelectedIndex(int index);
+
+    // In the selected category. None for notFound and beyond the end.
+    const Items& items() const { return m_categories.at(m_selectedIndex).items; }
+    Item templateAtIndex(int index) const { return items().value(index); }
+    // The first item when there is none of that path.
+    int indexOfItemAtPath(const QString& path) const;
+    // 0, or notFound in an empty category.
+    int firstTemplateIndex() const { return items().isEmpty() ? notFound : 0; }
+
+private:
+    void loadRecents();
+    void loadTemplatesFromPaths(const QStringList& paths, const QString& displayName = {});
+    void add(const Items& items, const QString& path);
+    void addToOwn(const Items& items, const QString& path, const QString& displayName);
+
+    QList<Category> m_categories;
+    Items m_recentItems;
+    int m_recentCategoryIndex = 0;
+    int m_selectedIndex = 0;
+};

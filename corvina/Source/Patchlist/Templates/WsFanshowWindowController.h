@@ -1,0 +1,76 @@
+// The template chooser: the window in which a new concert begins. It shows templates and the concerts that were opened
+// lately, by category, as a grid or one after the other, and remembers what was chosen. Main thread only.
+//
+//     m_templatePicker.didSelectTemplate = [this](const QString& path, bool newDocument) { ... };
+//     m_templatePicker.show();
+#pragma once
+
+#include <QDialog>
+#include <functional>
+#include <memory>
+
+#include "corvina/Source/UI/Foundation/WsFSEventController.h"
+
+class QPushButton;
+class QStackedLayout;
+class SegmentedControl;
+class CPnZoomSlider;
+class WsFanshowTableView;
+class WsFanshowTemplateCatalog;
+class WsImageBrowserSubtitleView;
+class WsImageBrowserView;
+class WsImageFlowView;
+class WsTemplateDisplay;
+
+class WsFanshowWindowController : public QDialog, public WsFSEventDelegate {
+    Q_OBJECT
+public:
+    WsFanshowWindowController();
+    ~WsFanshowWindowController() override;
+
+    // Is told the path that the user has chosen, when the window has gone; without a path when a concert is to be
+    // opened with the file panel. `newDocument`: the concert is a template, to be copied.
+    std::function<void(const QString& path, bool newDocument)> didSelectTemplate;
+
+    // Returns at once. The other windows of the program wait until this one has closed.
+    void show();
+    bool isShown() const { return m_catalog != nullptr; }
+    // Called when the list of these concerts was cleared.
+    void updateRecentItems();
+
+    // Whether there is anything to choose in the category.
+    bool allowSelection() const;
+
+    void fsPathUpdatedPath(WsFSEventController* controller, const QString& path) override;
+
+public slots:
+    void chooseTemplate();
+    void openExistingConcert();
+
+protected:
+    void done(int result) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    enum Mode { Grid = 0, Flow = 1 };
+
+    WsTemplateDisplay& currentView() const;
+    void changeView(int mode);
+    void adjustZoom();
+    void selectCategory(int row);
+    void showCategory();
+    void selectRememberedItem();
+    void didSelect(int index);
+    void updateSelection();
+
+    std::unique_ptr<WsFanshowTemplateCatalog> m_catalog;  // while it is shown
+    std::shared_ptr<WsFSEventController> m_watcher;
+    WsFanshowTableView* m_categoryTable;
+    WsImageBrowserView* m_browserView;
+    WsImageBrowserSubtitleView* m_subtitleView;
+    WsImageFlowView* m_flowView;
+    QStackedLayout* m_contentView;
+    SegmentedControl* m_modeSelector;
+    CPnZoomSlider* m_zoomSlider;
+    QPushButton* m_chooseButton;
+};

@@ -1,0 +1,175 @@
+// The concerts that the template chooser offers, and its window.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
+#include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
+#include "corvina/Source/Patchlist/Templates/WsImageBrowserView.h"
+#include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
+#include "frameworks/Tessel/SegmentedControl.h"
+#include "platform/model/PropertyList.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct TemplateChooser : testing::Test {
+    TemplateChooser()
+    {
+        qputenv("XDG_DATA_HOME", home.path().c_str());
+        for (const char* key : keys)
+            UserSettings::standard().remove(key);
+    }
+    ~TemplateChooser() override
+    {
+        for (const char* key : keys)
+            UserSettings::standard().remove(key);
+    }
+
+    // Paths are within the user's folder of templates, which is returned.
+    static QString makeFolders(const QStringList& paths)
+    {
+        const auto own = WsPreferences::userApplicationSupportFolder() + "/Corvina Concerts";
+        for (const auto& path : paths)
+            EXPECT_TRUE(QDir().mkpath(own + '/' + path));
+        return own;
+    }
+    // "Category: item, item" for each category that begins behind the recent concerts.
+    static QStringList userCategories(const WsFanshowTemplateCatalog& catalog)
+    {
+        QStringList texts;
+        for (int i = catalog.indexOfCategoryWithDisplayName("Recent Concerts") + 1; i < catalog.categories().size();
+             ++i) {
+            const auto& category = catalog.categories().at(i);
+            QStringList titles;
+            for (const auto& item : category.items)
+                titles.append(item->imageTitle());
+            texts.append(category.name + ": " + titles.join(", "));
+        }
+        return texts;
+    }
+
+    static constexpr std::array keys {"RecentConcerts", "filterTemplateCategories", "selectedTemplatePath",
+        "selectedCategoryName", "templatePickerView", "templatePickerZoom", "templatePickerFrame"};
+    const TemporaryFolder home;
+};
+
+TEST_F(TemplateChooser, sortsTheUsersTemplatesIntoCategories)
+{
+    makeFolders({"Show.concert", "Tour 10/B.concert", "Tour 2/Set 10.concert", "Tour 2/Set 9.concert", "Empty/Notes",
+        "Theatre/Theatre.concert/isProject", "Old Gigs/X.concert", "Oldies.concert"});
+    UserSettings::standard().setValue("Old", "filterTemplateCategories");
+    EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()),
+        QStringList({"My Templates: Show, Theatre", "Empty: ", "Tour 2: Set 9, Set 10", "Tour 10: B"}));
+}
+
+TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)
+{
+    const auto own = makeFolders({"Plain.concert", "Told.concert", "Damaged.concert"});
+    const auto describe = [&](const char* concert, const QByteArray& text) {
+        QFile file(own + '/' + concert + "/template.plist");
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(text) > 0);
+    };
+    const QVariantMap texts {{"Name", "Sunday Service"}, {"Description", "Organ and choir"}};
+    describe("Told.concert", writePropertyList(QVariantMap {{"_LOCALIZABLE_", texts}}, PropertyListFormat::Xml));
+    describe("Damaged.concert", "<plist><dict>");
+    EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()), QStringList("My Templates: Damaged, Plain, Sunday Service"));
+    EXPECT_EQ(WsFanshowConcertItem(own + "/Told.concert").imageSubtitle(), "Organ and choir");
+    EXPECT_EQ(WsFanshowConcertItem(own + "/Plain.concert").imageSubtitle(), "");
+}
+
+TEST_F(TemplateChooser, listsRecentConcertsBehindAllTemplates)
+{
+    const auto own = makeFolders({"Show.concert"});
+    noteRecentConcert(own + "/Show.concert");
+    WsFanshowTemplateCatalog catalog;
+    const auto& all = catalog.items();
+    ASSERT_GE(all.size(), 3);
+    EXPECT_TRUE(all.at(all.size() - 2)->isTemplate());
+    EXPECT_FALSE(all.last()->isTemplate()) << "it opens as itself";
+    EXPECT_EQ(all.last()->path(), own + "/Show.concert");
+
+    clearRecentConcerts();
+    catalog.updateRecents();
+    EXPECT_TRUE(catalog.items().last()->isTemplate());
+    catalog.setSelectedIndex(catalog.indexOfCategoryWithDisplayName("Recent Concerts"));
+    EXPECT_EQ(catalog.firstTemplateIndex(), WsFanshowTemplateCatalog::notFound);
+    EXPECT_EQ(catalog.indexOfItemAtPath(own), WsFanshowTemplateCatalog::notFound);
+}
+
+struct TemplateChooserWindow : TemplateChooser {
+    TemplateChooserWindow()
+    {
+        chooser.didSelectTemplate = [this](const QString& path, bool newDocument) {
+            chosen = QFileInfo(path).completeBaseName() + (newDocument ? " new" : "");
+        };
+    }
+    void show()
+    {
+        chooser.show();
+        ASSERT_TRUE(becomesActive(chooser));
+    }
+    void press(Qt::Key key) { QTest::keyClick(chooser.windowHandle(), key); }
+
+    WsFanshowWindowController chooser;
+    WsImageFlowView& flow = *chooser.findChild<WsImageFlowView*>();
+    WsImageBrowserView& grid = *chooser.findChild<WsImageBrowserView*>();
+    QString chosen;
+};
+
+TEST_F(TemplateChooserWindow, choosesWithTheKeyboardAndRemembersIt)
+{
+    makeFolders({"Gigs/A.concert", "Gigs/B.concert"});
+    show();
+    EXPECT_TRUE(flow.isVisible());
+    EXPECT_EQ(flow.selectedIndex(), 0);
+    for (int i = 0; i < 20; ++i)
+        press(Qt::Key_Down);  // to the last category
+    press(Qt::Key_Right);
+    EXPECT_TRUE(eventually([&] { return bool(isUpToDate(chooser)); })) << "it glides";
+    press(Qt::Key_Return);
+    EXPECT_TRUE(eventually([&] { return !chosen.isEmpty(); }));
+    EXPECT_EQ(chosen, "B new");
+    EXPECT_FALSE(chooser.isVisible());
+
+    show();
+    EXPECT_EQ(flow.selectedIndex(), 1);
+    press(Qt::Key_Up);  // the recent concerts: none
+    EXPECT_FALSE(chooser.allowSelection());
+    chosen.clear();
+    press(Qt::Key_Return);
+    settle();
+    EXPECT_TRUE(chooser.isVisible());
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(chooser.isShown());
+    EXPECT_EQ(chosen, "");
+}
+
+TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplates)
+{
+    const auto own = makeFolders({"A.concert", "B.concert"});
+    UserSettings::standard().setValue("My Templates", "selectedCategoryName");
+    show();
+    press(Qt::Key_Right);
+    auto& modes = *chooser.findChild<SegmentedControl*>();
+    QTest::mouseClick(
+        chooser.windowHandle(), Qt::LeftButton, {}, modes.mapTo(&chooser, modes.rectForSegment(0).center().toPoint()));
+    ASSERT_TRUE(grid.isVisible());
+    EXPECT_EQ(grid.selectedIndex(), 1);
+    ASSERT_TRUE(QDir(own).mkdir("C.concert"));
+    EXPECT_TRUE(eventually([&] { return grid.model()->rowCount() == 3; }));
+    EXPECT_EQ(grid.selectedIndex(), 1);
+    EXPECT_TRUE(isUpToDate(chooser));
+
+    const auto third = grid.visualRect(grid.model()->index(2, 0)).center();
+    QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, grid.viewport()->mapTo(&chooser, third));
+    EXPECT_TRUE(eventually([&] { return chosen == "C new"; }));
+}
+
+}  // namespace
