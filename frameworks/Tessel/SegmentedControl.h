@@ -23,7 +23,7 @@ public:
     void setImage(const Picture& image);
     QMenu* menu() const;
     void setMenu(QMenu* menu);
-    bool isSelected() const { return m_isSelected; }
+    bool isSelected() const override { return m_isSelected; }
     void setSelected(bool isSelected);
     // As wide as label or image need it, unless it was set.
     double width() const;

@@ -27,6 +27,16 @@ const QHash<QString, QColor>& colors()
         {"alternateSelectedControlColor", 0x2a6496},  // a selection in the view that has the keyboard
         {"secondarySelectedControlColor", 0x4a5d6e},  // and in any other
 
+        // Rows of tabs
+        {"tabStripColor", 0x232528},
+        {"tabSelectedColor", 0x3f4348},
+        {"tabLineColor", 0x17181a},
+        {"tabHighlightColor", 0x5a6066},
+        {"tabTextColor", 0xb9bec3},
+        {"tabSelectedTextColor", 0xf0f2f3},
+        {"tabDropColor", 0x1493e3},
+        {"tabDropLineColor", 0x0d51b8},
+
         // Patch list and browsers
         {"patchlistLabelColor", 0xa3a8ad},
         {"patchlistSeparatorLineColor", 0x44474b},

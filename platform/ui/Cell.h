@@ -31,8 +31,9 @@ public:
     QString toolTip;
     // What screen readers call the cell; without it they use the tool tip, and pass over a cell that has neither.
     QString accessibleName;
-    // A title is a text to them, even if it takes clicks.
+    // A title is a text to them, even if it takes clicks, and a tab tells whether it is selected.
     bool isTitle = false;
+    bool isTab = false;
 
     // The view that shows the cell, or null.
     CellView* view() const { return m_view; }
@@ -51,6 +52,7 @@ public:
     bool isPressed() const { return m_isPressed; }
 
     virtual bool isClickable() const { return bool(action); }
+    virtual bool isSelected() const { return false; }
     // Clicks the cell without a mouse.
     virtual void click(Click click = Click::Single);
     // The value that screen readers tell with the name.

@@ -1,6 +1,7 @@
 #include "platform/ui/CellAccessibility.h"
 
 #include <QAccessible>
+#include <algorithm>
 
 #include "platform/ui/CellView.h"
 
@@ -29,7 +30,9 @@ public:
 
     QAccessible::Role role() const override
     {
-        return isValid() && cell()->isClickable() && !cell()->isTitle ? QAccessible::Button : QAccessible::StaticText;
+        if (!isValid() || !cell()->isClickable() || cell()->isTitle)
+            return QAccessible::StaticText;
+        return cell()->isTab ? QAccessible::PageTab : QAccessible::Button;
     }
 
     QAccessible::State state() const override
@@ -38,6 +41,8 @@ public:
         state.invalid = !isValid();
         state.disabled = isValid() && !(cell()->isEnabled() && view()->isEnabled());
         state.pressed = isValid() && cell()->isPressed();
+        state.selectable = isValid() && cell()->isTab;
+        state.selected = isValid() && cell()->isSelected();
         return state;
     }
 
@@ -96,6 +101,12 @@ AccessibleCellView::~AccessibleCellView()
 }
 
 CellView* AccessibleCellView::view() const { return static_cast<CellView*>(widget()); }
+
+QAccessible::Role AccessibleCellView::role() const
+{
+    const bool hasTabs = std::ranges::any_of(view()->cells(), &Cell::isTab);
+    return hasTabs ? QAccessible::PageTabList : QAccessibleWidget::role();
+}
 
 int AccessibleCellView::childCount() const { return int(shownCells().size()) + QAccessibleWidget::childCount(); }
 

@@ -19,6 +19,7 @@ public:
     explicit AccessibleCellView(CellView* view);
     ~AccessibleCellView() override;
 
+    QAccessible::Role role() const override;
     int childCount() const override;
     QAccessibleInterface* child(int index) const override;
     int indexOfChild(const QAccessibleInterface* child) const override;
