@@ -103,6 +103,8 @@ void WsDocument::close()
 {
     m_observations.clear();
     m_delayed.cancelAll();
+    if (m_mainWindowController)
+        m_mainWindowController->focusController().setIsClosing(true);
     if (m_isLive)
         setLiveMode(false);
     Document::close();

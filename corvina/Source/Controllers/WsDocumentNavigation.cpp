@@ -10,6 +10,8 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 
@@ -151,7 +153,11 @@ void WsDocument::updateCurrentPatchPath(const std::shared_ptr<WsAbstractNode>& n
 void WsDocument::currentNodeDidChange()
 {
     updateCurrentPatchPath(currentNode());
-    // TODO(WsPaneTabView): below the perform mode, have the workspace's pluginController reload its values.
+    const auto* window = m_mainWindowController;
+    const auto* workspace =
+        window && !isPerforming(window->windowMode()) ? window->standardWorkspaceController() : nullptr;
+    if (auto* inspector = workspace ? workspace->pluginController() : nullptr)
+        inspector->reloadValues();
     // TODO(triggerScript): run "changePatch.scpt" for a patch.
     auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
     NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {.sender = patchList});

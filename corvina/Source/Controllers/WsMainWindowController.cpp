@@ -21,6 +21,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -30,7 +31,10 @@
 
 using enum WsWindowMode;
 
-WsMainWindowController::WsMainWindowController() : WindowController(std::make_unique<WsWindow>())
+WsMainWindowController::WsMainWindowController()
+    : WindowController(std::make_unique<WsWindow>()),
+      m_focusController(*this),
+      m_learnController(std::make_unique<WsLearnController>(*this))
 {
     m_toolBar = new ToolBar("Main", mainWindow());
     m_toolBar->setMovable(false);
@@ -40,7 +44,10 @@ WsMainWindowController::WsMainWindowController() : WindowController(std::make_un
     addMainMenu(*mainWindow());
 }
 
-WsMainWindowController::~WsMainWindowController() = default;
+WsMainWindowController::~WsMainWindowController()
+{
+    m_focusController.setIsClosing(true);  // the panes go one after the other, and the focus with them
+}
 
 WsDocument* WsMainWindowController::concertDocument() const { return static_cast<WsDocument*>(document()); }
 WsWindow* WsMainWindowController::mainWindow() const { return static_cast<WsWindow*>(window()); }
@@ -96,6 +103,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
         return Commands::validateToolBars();
     }
     auto* document = concertDocument();
+    m_learnController->setLearnModeEnabled(false);
     if (m_oldWindowMode == Layout)
         document->restoreNode();
     m_standardWorkspaceController->resetKeyPluginElement();
@@ -132,6 +140,28 @@ void WsMainWindowController::toggleChannelStrips(QObject*)
     showChannelStrips(UserSettings::standard().boolForKey("Hide Channel Strips"));
 }
 
+void WsMainWindowController::toggleLearnMode(QObject*) { m_learnController->toggleGlobalLearnMode(); }
+void WsMainWindowController::toggleInspector(QObject*) { showInspector(isInspectorHidden()); }
+
+const char* WsMainWindowController::inspectorSetting() const
+{
+    return m_windowMode == Layout ? "Hide Layout Inspector" : "Hide Edit Inspector";
+}
+
+bool WsMainWindowController::isInspectorHidden() const
+{
+    return UserSettings::standard().boolForKey(inspectorSetting());
+}
+
+void WsMainWindowController::showInspector(bool isShown)
+{
+    UserSettings::standard().setValue(!isShown, inspectorSetting());
+    m_layoutController->layoutView()->showRegion(
+        m_windowMode == Layout ? WsLayoutRegionLeft : WsLayoutRegionBottomCenter, isShown, false);
+    m_layoutController->checkFocus();
+    Commands::validateToolBars();
+}
+
 void WsMainWindowController::showChannelStrips(bool isShown)
 {
     UserSettings::standard().setValue(!isShown, "Hide Channel Strips");
@@ -163,6 +193,8 @@ void WsMainWindowController::dividerWasDoubleClicked(const WsLayoutSubview* regi
 {
     if (region == m_layoutController->layoutView()->rightView())
         showChannelStrips(region->isHidden());
+    else if (region == m_layoutController->inspectorRegion())
+        showInspector(region->isHidden());
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -196,6 +228,16 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());
         return m_windowMode == Edit;
+    }
+    if (command == "toggleInspector") {
+        item.setCheckable(true);
+        item.setChecked(!isInspectorHidden());
+        return !isPerforming(m_windowMode);
+    }
+    if (command == "toggleLearnMode") {
+        item.setCheckable(true);
+        item.setChecked(m_learnController->learnModeEnabled());
+        return !isPerforming(m_windowMode);
     }
     if (command == "togglePlugins") {
         const auto* manager = concertDocument()->pluginManager();

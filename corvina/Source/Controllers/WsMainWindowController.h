@@ -16,6 +16,7 @@ class ToolBar;
 struct MappingCommand;
 class WsDocument;
 class WsLayoutController;
+class WsLearnController;
 class WsLayoutSubview;
 class WsMixerViewController;
 class WsPatchListController;
@@ -45,6 +46,7 @@ public:
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
     WsLayoutController* layoutController() const { return m_layoutController.get(); }
     WsFocusController& focusController() { return m_focusController; }
+    WsLearnController& learnController() const { return *m_learnController; }
     PatchListPane* patchListPane() const { return m_patchListPane; }
     // Null before the window has its content.
     WsPatchListController* outlineController() const;
@@ -61,6 +63,8 @@ public slots:
     void setWindowViewMode(QObject* sender);
     void layoutPatchToggle(QObject* sender);
     void toggleChannelStrips(QObject* sender);
+    void toggleInspector(QObject* sender);
+    void toggleLearnMode(QObject* sender);
     void togglePlugins(QObject* sender);
 
     // Change the patch list, wherever the keyboard is.
@@ -96,12 +100,17 @@ private:
     WsWindow* mainWindow() const;
     void windowDidLoad();
     void showChannelStrips(bool isShown);
+    // Layout mode and edit mode each have a setting of their own.
+    void showInspector(bool isShown);
+    bool isInspectorHidden() const;
+    const char* inspectorSetting() const;
     void dividerWasDoubleClicked(const WsLayoutSubview* region);
 
     ToolBar* m_toolBar;
     PatchListPane* m_patchListPane = nullptr;
     WsMixerViewController* m_mixerViewController = nullptr;
     WsFocusController m_focusController;
+    const std::unique_ptr<WsLearnController> m_learnController;
     std::unique_ptr<WsStandardWorkspaceController> m_standardWorkspaceController;
     std::unique_ptr<WsLayoutController> m_layoutController;
     WsWindowMode m_windowMode = WsWindowMode::None;

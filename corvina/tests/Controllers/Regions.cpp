@@ -48,8 +48,8 @@ TEST_F(Regions, fillTheWindowButForTheGaps)
 {
     EXPECT_EQ(left(), QRect(6, 6, 277, view->height() - 12));
     EXPECT_EQ(right(), QRect(1280 - 230, 6, 224, view->height() - 12));
-    EXPECT_EQ(center(), QRect(289, 6, 1280 - 289 - 236, view->height() - 12));
-    EXPECT_TRUE(view->bottomCenterView()->isHidden());
+    EXPECT_EQ(center(), QRect(289, 6, 1280 - 289 - 236, view->height() - 18 - 271));
+    EXPECT_EQ(view->bottomCenterView()->geometry(), QRect(289, view->height() - 6 - 271, center().width(), 271));
 }
 
 TEST_F(Regions, areDraggedWithinTheirLimitsAndKeptInTheConcert)

@@ -84,7 +84,7 @@ protected:
     {
         endAction();
         m_inspected = control.controller();
-        pane = std::move(m_inspected->editInspectorViews().at(0));
+        pane = std::move(m_inspected->editInspectorViews().attributes);
         showOnScreen(*pane);
         EXPECT_THAT(static_cast<Form&>(*pane).keysThatNoObjectHad(), IsEmpty());
         return *pane->findChild<Field*>();

@@ -234,7 +234,7 @@ TEST_F(ScreenControls, aPatchOverridesTheColourOfTheConcertAndUndoReturnsThere)
     const auto lamp = addControl<WsPActivityPlugin>({10, 40, 8, 8});
     auto& inspector = inspectorOf<WsPActivityController>(*lamp);
     const auto views = inspector.editInspectorViews();
-    EXPECT_EQ(static_cast<Form&>(*views.at(0)).keysThatNoObjectHad(), QStringList());
+    EXPECT_EQ(static_cast<Form&>(*views.attributes).keysThatNoObjectHad(), QStringList());
     const auto goTo = [&](const std::shared_ptr<WsAbstractNode>& node) {
         select(node);
         lamp->reloadAttributeDictionary();

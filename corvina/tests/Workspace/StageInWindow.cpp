@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <QScrollBar>
 
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -17,8 +18,8 @@
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/model/FileWrapper.h"
-#include "platform/testing/Benchmark.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
@@ -216,10 +217,9 @@ TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
 
 TEST_F(StageInWindow, theInspectorAndThePaletteGoWhereTheModeHasThem)
 {
-    auto* inspector = new QWidget;
+    const auto* inspector = window().window()->findChild<InspectorPane*>();
     auto* palette = new QWidget;
     auto& layout = *window().layoutController();
-    layout.setInspectorView(inspector);
     layout.setPaletteView(palette);
     const auto& regions = *layout.layoutView();
     const auto shows = [](const QWidget* region, const QWidget* pane) {

@@ -1,17 +1,48 @@
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 
 #include <QApplication>
+#include <QLabel>
 #include <algorithm>
 
-WsFocusController::WsFocusController()
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "platform/model/NotificationCenter.h"
+
+WsFocusController::WsFocusController(WsMainWindowController& windowController) : m_windowController(windowController)
 {
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { focusDidChange(now); });
 }
 
+WsFocusController::~WsFocusController()
+{
+    m_isClosing = true;
+    if (m_inspectorPane)
+        m_inspectorPane->tabView().setDelegate(nullptr);  // the owners go before the window does
+}
+
+// ---- The focus ----
+
 void WsFocusController::focusDidChange(QWidget* now)
 {
+    if (m_isClosing)
+        return;
     const auto found = std::ranges::find_if(m_boxes, [&](const auto& box) { return box && box->isAncestorOf(now); });
-    if (now && found != m_boxes.end() && *found != m_currentBox)
+    if (!now || found == m_boxes.end() || *found == m_currentBox)
+        return;
+    // The user touches the parameter that a screen control is to drive, and stays with the control.
+    const bool isLearned = m_currentBox && m_windowController.learnController().learnModeEnabled()
+        && (*found)->pane() == m_windowController.mixerViewController();
+    if (isLearned)
+        QMetaObject::invokeMethod(m_currentBox, &WsFocussingBox::takeFocus, Qt::QueuedConnection);
+    else
         setCurrentBox(*found);
 }
 
@@ -21,10 +52,109 @@ void WsFocusController::setCurrentBox(WsFocussingBox* box)
         box->takeFocus();
     if (box == m_currentBox)
         return;
+    auto* former = currentController();
     m_currentBox = box;
     for (const auto& other : m_boxes) {
         if (other)
             other->setShowsFocus(other == box);
     }
+    if (m_inspectorPane)
+        m_inspectorPane->tabView().setFocusProxy(box->pane());
+    if (former)
+        former->inspectorWillLoseFocus();
     emit focusUpdated();
+    reloadData();
+}
+
+void WsFocusController::setCurrentController(const WsInspectorOwner* owner)
+{
+    const auto found =
+        std::ranges::find_if(m_boxes, [&](const auto& box) { return owner && box && box->controller() == owner; });
+    if (found != m_boxes.end())
+        setCurrentBox(*found);
+}
+
+// ---- The inspectors ----
+
+InspectorPane* WsFocusController::newInspectorPane()
+{
+    m_inspectorPane = new InspectorPane;
+    auto message = std::make_unique<QLabel>(tr("Nothing Selected"));
+    message->setAlignment(Qt::AlignCenter);
+    message->setEnabled(false);
+    m_emptySelectionTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), tr("Nothing Selected"));
+    connect(inspectorView(), &WsPaneTabView::didEndDragging, this, [this] {
+        if (std::exchange(m_waitsForDrag, false))
+            reloadData();
+    });
+    observe();
+    return m_inspectorPane;
+}
+
+WsPaneTabView* WsFocusController::inspectorView() const
+{
+    return m_inspectorPane ? &m_inspectorPane->tabView() : nullptr;
+}
+
+void WsFocusController::observe()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    auto* document = static_cast<WsDocument*>(m_windowController.document());
+    m_observations.push_back(center.addObserver(WsDocument::selectionChangedNotification, document,
+        [this](const auto& change) { selectionDidChange(change.sender); }));
+    m_observations.push_back(center.addObserver(
+        WsMainWindowController::windowModeChangedNotification, &m_windowController, [this] { reloadData(); }));
+    m_observations.push_back(center.addObserver(
+        WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] { reloadData(); }));
+    m_observations.push_back(center.addObserver(
+        WsAbstractNode::effectiveMappingChangedNotification, [this, document](const auto& change, const auto& sender) {
+            const auto* node = sender.template as<WsAbstractNode>();
+            if (node && node->document() == document && change.isNewMapping)
+                selectionDidChange(m_windowController.standardWorkspaceController());
+        }));
+}
+
+void WsFocusController::selectionDidChange(const QObject* sender)
+{
+    const auto* owner = currentController();
+    if (owner && sender && dynamic_cast<const WsInspectorOwner*>(sender) == owner)
+        reloadData();
+}
+
+void WsFocusController::reloadData()
+{
+    const auto mode = m_windowController.windowMode();
+    const bool showsInspectors = mode == WsWindowMode::Layout || mode == WsWindowMode::Edit;
+    if (!m_inspectorPane || m_isClosing || m_isReloading || !showsInspectors)
+        return;
+    if (inspectorView()->isDragging()) {
+        m_waitsForDrag = true;
+        return;
+    }
+    m_isReloading = true;
+    // TODO(WsBrowserController): its updateMenu()
+    auto* owner = currentController();
+    if (owner)
+        owner->inspectorWillReload();
+    setInspectors(owner);
+    // TODO(WsGraphPanelController): closeGraphPanel() without a selected object, or when the owner has no graph
+    m_isReloading = false;
+}
+
+void WsFocusController::setInspectors(WsInspectorOwner* owner)
+{
+    const bool hasSelection = owner && owner->numberOfSelectedObjects() > 0;
+    const auto tabs = hasSelection ? owner->inspectors() : WsInspectorOwner::Tabs {m_emptySelectionTab};
+    m_inspectorPane->setInspectorHeader(owner ? owner->headerTitle() : tr("Inspector"), owner && owner->canAddTabs(),
+        owner ? owner->inspectorMenu() : nullptr);
+    auto& view = *inspectorView();
+    view.setTabsHidden(tabs.size() <= 1);
+    view.setDelegate(hasSelection ? owner->tabViewDelegate() : nullptr);
+    view.setTabsSelectedIndex(tabs, hasSelection ? owner->selectedTabIndex() : 0);
+}
+
+void WsFocusController::resetTabSelection()
+{
+    if (auto* owner = currentController())
+        inspectorView()->selectTabAtIndexPerformAction(owner->selectedTabIndex(), true);
 }

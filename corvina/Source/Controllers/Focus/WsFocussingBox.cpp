@@ -7,7 +7,8 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "frameworks/Tessel/theme.h"
 
-WsFocussingBox::WsFocussingBox(QWidget* pane, QWidget* parent) : QWidget(parent), m_pane(pane)
+WsFocussingBox::WsFocussingBox(QWidget* pane, WsInspectorOwner* controller, QWidget* parent)
+    : QWidget(parent), m_pane(pane), m_controller(controller)
 {
     auto* layout = new QVBoxLayout(this);
     layout->setContentsMargins(1, 1, 1, 1);

@@ -4,13 +4,16 @@
 
 #include <QWidget>
 
+class WsInspectorOwner;
+
 class WsFocussingBox : public QWidget {
     Q_OBJECT
 public:
-    // Takes the pane.
-    explicit WsFocussingBox(QWidget* pane, QWidget* parent = nullptr);
+    // Takes the pane. The controller has the inspectors for what is selected there; null for none.
+    explicit WsFocussingBox(QWidget* pane, WsInspectorOwner* controller = nullptr, QWidget* parent = nullptr);
 
     QWidget* pane() const { return m_pane; }
+    WsInspectorOwner* controller() const { return m_controller; }
     bool showsFocus() const { return m_showsFocus; }
     // For WsFocusController.
     void setShowsFocus(bool showsFocus);
@@ -22,5 +25,6 @@ protected:
 
 private:
     QWidget* m_pane;
+    WsInspectorOwner* m_controller;
     bool m_showsFocus = false;
 };

@@ -2,11 +2,16 @@
 
 #include <QMenu>
 
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -23,31 +28,37 @@ QMenu* newWorkspaceLayoutMenu(QWidget* parent)
 
 WsLayoutController::WsLayoutController(
     WsMainWindowController* windowController, QWidget* patchList, WorkspacePane* workspace, QWidget* channelStrips)
-    : m_windowController(windowController)
-    , m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document())))
-    , m_workspace(workspace)
-    , m_workspaceLayoutMenu(newWorkspaceLayoutMenu(workspace))
-    , m_patchlistBox(newBox(patchList))
-    , m_workspaceBox(newBox(workspace))
-    , m_channelStripBox(newBox(channelStrips))
+    : m_windowController(windowController),
+      m_layoutView(new WsLayoutView(static_cast<WsDocument*>(windowController->document()))),
+      m_workspace(workspace),
+      m_workspaceLayoutMenu(newWorkspaceLayoutMenu(workspace)),
+      m_patchlistBox(newBox(patchList, windowController->outlineController())),
+      m_workspaceBox(newBox(workspace, windowController->standardWorkspaceController())),
+      m_channelStripBox(newBox(channelStrips, windowController->mixerViewController())),
+      m_inspectorBox(new WsFocussingBox(windowController->focusController().newInspectorPane(), nullptr, m_layoutView))
 {
+    m_inspectorBox->hide();
     m_focusState[WsWindowMode::Edit] = m_patchlistBox;
     m_layoutView->setContentForView(m_layoutView->topCenterView(), m_workspaceBox, {610, 281});
     connect(m_layoutView, &WsLayoutView::dividerMoved, this,
         [this] { m_layoutView->saveSizesForWindowMode(m_windowController->windowMode()); });
 }
 
-WsFocussingBox* WsLayoutController::newBox(QWidget* pane)
+WsFocussingBox* WsLayoutController::newBox(QWidget* pane, QObject* controller)
 {
-    auto* box = new WsFocussingBox(pane, m_layoutView);
+    auto* box = new WsFocussingBox(pane, dynamic_cast<WsInspectorOwner*>(controller), m_layoutView);
     box->hide();
     m_windowController->focusController().addBox(box);
     return box;
 }
 
-void WsLayoutController::setInspectorView(QWidget* inspector) { m_inspectorBox = newBox(inspector); }
+void WsLayoutController::setPaletteView(QWidget* palette) { m_paletteBox = newBox(palette, palette); }
 
-void WsLayoutController::setPaletteView(QWidget* palette) { m_paletteBox = newBox(palette); }
+WsLayoutSubview* WsLayoutController::inspectorRegion() const
+{
+    const bool isInLayout = m_windowController->windowMode() == WsWindowMode::Layout;
+    return isInLayout ? m_layoutView->leftView() : m_layoutView->bottomCenterView();
+}
 
 // Without a pane the region is hidden and locked.
 void WsLayoutController::place(WsLayoutRegion region, WsFocussingBox* box, QSize minSize, const char* hidingSetting)
@@ -69,7 +80,7 @@ void WsLayoutController::setWindowMode(WsWindowMode mode)
         m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu);
         place(WsLayoutRegionRight, nullptr, {224, 0});
         place(WsLayoutRegionBottomCenter, m_paletteBox, {250, 164});
-        place(WsLayoutRegionLeft, m_inspectorBox, {277, m_inspectorBox ? 642 : 0}, "Hide Layout Inspector");
+        place(WsLayoutRegionLeft, m_inspectorBox, {277, 642}, "Hide Layout Inspector");
     } else if (mode == WsWindowMode::Edit) {
         m_workspace->updateWorkspaceTitleMenu(tr("Workspace"));
         place(WsLayoutRegionRight, m_channelStripBox, {224, 0}, "Hide Channel Strips");

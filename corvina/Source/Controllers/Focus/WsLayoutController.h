@@ -22,10 +22,10 @@ public:
 
     WsLayoutView* layoutView() const { return m_layoutView; }
 
-    // The inspector is at the left in layout mode and below the workspace in edit mode; the palette is there in layout
-    // mode. Both are taken. A region whose pane is absent stays hidden.
-    void setInspectorView(QWidget* inspector);
+    // The palette is below the workspace in layout mode. It is taken, and without it the region stays hidden.
     void setPaletteView(QWidget* palette);
+    // The inspector is at the left in layout mode and below the workspace in edit mode.
+    WsLayoutSubview* inspectorRegion() const;
     // What the workspace's header offers in layout mode.
     QMenu* workspaceLayoutMenu() const { return m_workspaceLayoutMenu; }
 
@@ -35,7 +35,8 @@ public:
     void checkFocus();
 
 private:
-    WsFocussingBox* newBox(QWidget* pane);
+    // The controller can be a WsInspectorOwner.
+    WsFocussingBox* newBox(QWidget* pane, QObject* controller = nullptr);
     void place(WsLayoutRegion region, WsFocussingBox* box, QSize minSize, const char* hidingSetting = nullptr);
     void saveAndRestoreFocusState(WsFocussingBox* lastBox);
 
@@ -46,7 +47,7 @@ private:
     WsFocussingBox* m_patchlistBox;
     WsFocussingBox* m_workspaceBox;
     WsFocussingBox* m_channelStripBox;
-    WsFocussingBox* m_inspectorBox = nullptr;
+    WsFocussingBox* m_inspectorBox;  // never the one with the focus
     WsFocussingBox* m_paletteBox = nullptr;
     QMap<WsWindowMode, WsFocussingBox*> m_focusState;
 };

@@ -81,7 +81,7 @@ WsPluginController::Views WsPluginController::editInspectorViews()
 {
     auto views = m_plugin ? newEditViews() : Views();
     fillNewForms();
-    if (!views.empty()) {
+    if (!views.isEmpty()) {
         destroyViews();
         m_mode = Mode::Edit;
         awakeEditInspector();

@@ -40,7 +40,13 @@ class WsPluginController : public Object, public Observable {
     Q_PROPERTY(QString overrideParentTooltip READ overrideParentTooltip)
     Q_DECLARE_TR_FUNCTIONS(WsPluginController)
 public:
-    using Views = std::vector<std::unique_ptr<QWidget>>;
+    // What edit mode shows, each view in a tab. All mappings of a control share one, which shows the current mapping.
+    struct Views {
+        std::unique_ptr<QWidget> attributes = {};
+        std::unique_ptr<QWidget> mappingTable = {};
+        std::unique_ptr<QWidget> mapping = {};
+        bool isEmpty() const { return !attributes && !mappingTable && !mapping; }
+    };
     // Which inspector was loaded last.
     enum class Mode { None = 0, Layout = 1, Edit = 2 };
 
@@ -60,8 +66,8 @@ public:
 
     // ---- The panes -------------------------------------------------------------------------------------------------
 
-    // The inspector for layout mode, and those for edit mode, one for each tab; none when this kind of control has
-    // none. They follow the control until destroyViews().
+    // The inspectors for layout mode and for edit mode; none when this kind of control has none. They follow the
+    // control until destroyViews().
     std::unique_ptr<QWidget> layoutInspectorView();
     Views editInspectorViews();
     // For whoever shows them, before it deletes them. A second call does nothing; mode() stays.
@@ -102,6 +108,7 @@ public:
     virtual void setCurrentMappingIndex(int /*index*/) {}
     virtual bool mappingIsSelected() const { return false; }
     virtual bool isLearning() const { return false; }
+    // In layout mode the learn mode has found the control that the user moves.
     virtual void handleLearnedEventNotification(const WsController& /*learned*/) {}
 
 protected:

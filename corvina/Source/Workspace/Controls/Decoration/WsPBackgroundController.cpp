@@ -167,13 +167,10 @@ std::unique_ptr<QWidget> WsPBackgroundController::newLayoutView()
 WsPluginController::Views WsPBackgroundController::newEditViews()
 {
     auto form = newForm();
-    form->setWindowTitle(tr("Attributes"));
     addOverrideRow(*form);
     form->checkBox(tr("Custom Image"), "showCustomImage").enabled("parametersActive");
     addImageRows(*form);
-    Views views;
-    views.push_back(std::move(form));
-    return views;
+    return {.attributes = std::move(form)};
 }
 
 void WsPBackgroundController::awakeLayoutInspector()

@@ -55,10 +55,7 @@ std::unique_ptr<QWidget> WsPImageController::newLayoutView()
 WsPluginController::Views WsPImageController::newEditViews()
 {
     auto form = newForm();
-    form->setWindowTitle(tr("Attributes"));
     addOverrideRow(*form);
     addPictureRows(*form, "parametersActive", [this] { selectImage(); });
-    Views views;
-    views.push_back(std::move(form));
-    return views;
+    return {.attributes = std::move(form)};
 }

@@ -257,12 +257,9 @@ std::unique_ptr<QWidget> WsPTextController::newLayoutView()
 WsPluginController::Views WsPTextController::newEditViews()
 {
     auto form = newForm();
-    form->setWindowTitle(tr("Attributes"));
     addOverrideRow(*form);
     addTextRows(*form);
-    Views views;
-    views.push_back(std::move(form));
-    return views;
+    return {.attributes = std::move(form)};
 }
 
 void WsPTextController::awakeLayoutInspector()

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/UI/Views/WsSlider.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBBoardModel.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
@@ -109,7 +110,7 @@ std::unique_ptr<QWidget> WsPKBController::newLayoutView()
     form->number(tr("Number of Keys:"), "keyboardSize", {.minimum = fewestKeys, .maximum = noteLimit});
     form->number(tr("Lowest Key:"), "startKey",
         {.maximum = highestStartKey, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()});
-    addLearnButton(*form, "learnLowestKey", tr("Learn lowest key"));
+    addLearnRow(*form, "learnLowestKey", tr("Learn lowest key"));
     form->title(tr("Layer Display"));
     form->checkBox(tr("Display keyboard layers"), "enableLayerDisplay");
     form->number(tr("Height:"), "layerDisplayHeight", {.minimum = 1, .maximum = mostLayerRows})

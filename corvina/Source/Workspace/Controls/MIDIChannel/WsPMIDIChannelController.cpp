@@ -1,12 +1,14 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
-#include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "platform/midi/CEv.h"
 #include "platform/ui/Form.h"
 
@@ -93,15 +95,27 @@ void WsPMIDIChannelController::setControllerWithPortAndChannel(WsMIDIPortReferen
         setup->removePluginIdentityForController(control().identity(), *old);
     setup->setPluginIdentityForController(
         control().identity(), WsController::controllerWithNote(port, channel, 1, 0, WsController::KeyboardRange));
-    // TODO(WsLearnController): setLearningObjectLearned(true)
     didReloadValues();
 }
 
 // ---- Learning ----
 
+WsLearnSupport WsPMIDIChannelController::canEnableLearnMode() const
+{
+    return mode() == Mode::Layout && isAwake() ? WsLearnSupport::InspectorLearns : WsLearnSupport::None;
+}
+
+// Null while the control's concert has no window.
+WsLearnController* WsPMIDIChannelController::learnController() const
+{
+    const auto* window = document() ? document()->mainWindowController() : nullptr;
+    return window ? &window->learnController() : nullptr;
+}
+
 void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButton button)
 {
-    if (learns ? !canEnableLearnMode() || button == m_learningButton : !isLearning())
+    const bool canLearn = canEnableLearnMode() != WsLearnSupport::None;
+    if (learns ? !canLearn || button == m_learningButton : !isLearning())
         return;
     willReloadValues();
     m_learningButton = learns ? button : LearnButton::None;
@@ -114,28 +128,24 @@ void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButt
             });
         document()->setDirty(true);
     }
-    // TODO(WsLearnController): the document's learn mode goes on with LearnButton::Keyboard, and off when learning ends
     didReloadValues();
+    if (auto* learn = learnController())
+        learn->setLearnModeEnabled(learnKeyboard());
 }
 
 void WsPMIDIChannelController::notificationCallback(WsMIDIPortReference port, const CEv& event)
 {
     if (!learnKeyboard() || (event.kind() != midi::NoteOn && event.kind() != midi::NoteOff))
         return;
-    setControllerWithPortAndChannel(port, event.channel());
+    const auto assign = [&] { setControllerWithPortAndChannel(port, event.channel()); };
+    if (auto* learn = learnController())
+        learn->learn(assign);
+    else
+        assign();
     setLearnKeyboard(false);
 }
 
 // ---- The panes ----
-
-void WsPMIDIChannelController::addLearnButton(Form& form, const QString& key, const QString& accessibleName)
-{
-    auto* button = new WsLearnButton;
-    button->setAccessibleName(accessibleName);
-    QObject::connect(
-        button, &WsLearnButton::learnModeChanged, &form, [&form, key](bool learns) { form.write(key, learns); });
-    form.field({}, key, button, [button](const QVariant& learns) { button->setPulsating(learns.toBool()); });
-}
 
 std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
 {
@@ -144,7 +154,7 @@ std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
     form->text(tr("Name:"), "name");
     form->popUp(tr("MIDI Port:"), "deviceIndex", "deviceList");
     form->popUp(tr("Channel:"), "channelIndex", "channelList").enabled("isMIDIChannelUsed");
-    addLearnButton(*form, "learnKeyboard", tr("Learn port and channel"));
+    addLearnRow(*form, "learnKeyboard", tr("Learn port and channel"));
     return form;
 }
 
@@ -154,8 +164,12 @@ void WsPMIDIChannelController::awakeLayoutInspector()
     auto& center = NotificationCenter::defaultCenter();
     observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
-    // TODO(WsLearnController): learnKeyboard follows the document's learn mode from here on, and awakeEditInspector()
-    // switches that off
+    observeWhileAwake(center.addObserver(
+        WsLearnController::learnEnabledNotification, document(), [this] { setLearnKeyboard(true); }));
+    observeWhileAwake(center.addObserver(WsLearnController::learnDisabledNotification, document(), [this] {
+        if (learnKeyboard())
+            setLearnKeyboard(false);
+    }));
 }
 
 void WsPMIDIChannelController::destroyLayoutInspector()

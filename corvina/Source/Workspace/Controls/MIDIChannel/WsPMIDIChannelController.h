@@ -3,10 +3,12 @@
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 
+class WsLearnController;
 class WsPMIDIChannel;
 
-class WsPMIDIChannelController : public WsPluginController {
+class WsPMIDIChannelController : public WsPluginController, public WsLearnableObject {
     Q_GADGET
     Q_PROPERTY(QString name READ name WRITE setName)
     Q_PROPERTY(int keyboardSensitivity READ keyboardSensitivity WRITE setKeyboardSensitivity)
@@ -47,10 +49,10 @@ public:
 
     // ---- Learning, in the layout inspector -------------------------------------------------------------------------
 
-    bool canEnableLearnMode() const { return mode() == Mode::Layout && isAwake(); }
+    WsLearnSupport canEnableLearnMode() const override;
     bool isLearning() const override { return m_learningButton != LearnButton::None; }
     LearnButton learningButton() const { return m_learningButton; }
-    // One button learns at a time.
+    // One button learns at a time. That of the keyboard goes on and off with the window's learn mode.
     void setLearnModeForLearnButton(bool learns, LearnButton button);
     bool learnKeyboard() const { return m_learningButton == LearnButton::Keyboard; }
     void setLearnKeyboard(bool learns) { setLearnModeForLearnButton(learns, LearnButton::Keyboard); }
@@ -61,7 +63,6 @@ public:
 protected:
     // The rows that all these controls have in layout mode.
     std::unique_ptr<Form> newAssignmentForm();
-    static void addLearnButton(Form& form, const QString& key, const QString& accessibleName);
 
     void awakeLayoutInspector() override;
     void destroyLayoutInspector() override;
@@ -73,6 +74,7 @@ private:
     };
     static QList<Device> devices();
     WsPMIDIChannel& control() const;
+    WsLearnController* learnController() const;
 
     LearnButton m_learningButton = LearnButton::None;
     Observation m_activityObservation;

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
-#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderLabel.h"
@@ -100,11 +100,10 @@ std::shared_ptr<WsGLMesh> WsPMixerItem::meshInWorkspace(const WsRenderHost& work
     return WsGLMesh::meshForPath(workspace.meshPathInCurrentThemeForKey(pluginName));
 }
 
-// TODO(WsPMixerController): make that one; level meters, drum pads and parameter texts override this with their own.
-// Its colour wells offer opacity.
+// TODO(WsPMSDrumPadController): level meters, drum pads and parameter texts override this with their own.
 std::shared_ptr<WsPluginController> WsPMixerItem::newController(WsPMixerPlugin& control) const
 {
-    return make<WsPluginController>(control);
+    return make<WsPMixerController>(control);
 }
 
 // ---- Its life ----

@@ -251,9 +251,10 @@ void WsStandardWorkspace::selectionChanged()
 
 // ---- Learning ----
 
-bool WsStandardWorkspace::learnModeEnabled() const
+void WsStandardWorkspace::learnModeStateUpdated(bool isEnabled)
 {
-    return false;  // TODO(WsLearnController): ask the workspace controller
+    m_learnModeEnabled = isEnabled;
+    enqueueRenderCommand(RIS_CONTENTSCHANGED);
 }
 
 void WsStandardWorkspace::setLearnModeEnabledInPlugin(bool isEnabled, const Control& control)

@@ -9,6 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
@@ -35,12 +36,23 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
                 return;
             standardWorkspace()->setActivePluginIdentity(change.identity);
         });
-    // TODO(WsLearnController): learnModeStateUpdated() on the stage when the document's learn mode changes
+    m_learnObservations[0] = NotificationCenter::defaultCenter().addObserver(
+        WsLearnController::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
+    m_learnObservations[1] = NotificationCenter::defaultCenter().addObserver(
+        WsLearnController::learnDisabledNotification, document(), [this] { learnModeStateUpdated(); });
+    auto& focusController = mainWindowController.focusController();
+    connect(&focusController, &WsFocusController::focusUpdated, this, [this, &focusController] {
+        if (focusController.currentController() == this || !standardWorkspace())
+            return;
+        standardWorkspace()->removeAllKeyPluginElements();
+        m_mainWindowController.learnController().setLearnModeEnabled(false);
+    });
     // TODO(WsPTunerPlugin): setShowingHUD() when the document's tuner goes on or off
 }
 
 WsStandardWorkspaceController::~WsStandardWorkspaceController()
 {
+    dropInspector();
     if (auto* manager = workspaceManager())
         manager->setStandardWorkspaceController(nullptr);
     delete m_insertView;  // it refers to the controller
@@ -174,14 +186,14 @@ QList<QVariantMap> WsStandardWorkspaceController::selectedObjects() const
     return standardWorkspace() ? standardWorkspace()->keyPluginElementsObjectTypes() : QList<QVariantMap>();
 }
 
-void WsStandardWorkspaceController::resetKeyPluginElement() { setKeyPluginObjectTypes(selectedObjects()); }
+Key WsStandardWorkspaceController::activePluginIdentity() const
+{
+    return standardWorkspace() ? standardWorkspace()->activePluginIdentity() : Key();
+}
 
-void WsStandardWorkspaceController::postSelectionChangedNotification() { resetKeyPluginElement(); }
-
-void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariantMap>& /*types*/)
+void WsStandardWorkspaceController::postSelectionChangedNotification()
 {
     emit didChangeSelection();
-    // TODO(WsPaneTabView): exchange the inspector for that of these controls
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
@@ -197,6 +209,19 @@ void WsStandardWorkspaceController::setLearnModeEnabledInPluginIdentity(bool isE
 {
     if (auto* workspace = standardWorkspace())
         workspace->setLearnModeEnabledInPlugin(isEnabled, workspace->pluginForIdentity(identity));
+}
+
+bool WsStandardWorkspaceController::learnModeEnabled() const
+{
+    return m_mainWindowController.learnController().learnModeEnabled();
+}
+
+void WsStandardWorkspaceController::learnModeStateUpdated()
+{
+    if (auto* workspace = standardWorkspace())
+        workspace->learnModeStateUpdated(learnModeEnabled());
+    if (learnModeEnabled() && windowMode() == WsWindowMode::Edit && !m_mappingTabIsSelected)
+        openCurrentMappingTab();
 }
 
 void WsStandardWorkspaceController::dumpViewItems() const

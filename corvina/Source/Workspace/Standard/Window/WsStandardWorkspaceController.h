@@ -9,6 +9,8 @@
 #include <QPointer>
 #include <atomic>
 
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
+#include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -19,8 +21,10 @@ class LayoutCommands;
 class UndoManager;
 class WsInsertView;
 class WsMainWindowController;
+class WsPMappingController;
+class WsPluginController;
 
-class WsStandardWorkspaceController : public QObject {
+class WsStandardWorkspaceController : public QObject, public WsInspectorOwner, public WsTabDelegate {
     Q_OBJECT
 public:
     // The window controller has its document already.
@@ -70,16 +74,43 @@ public:
 
     // What the selected controls say of themselves: see WsPluginFactory::extendedObjectType().
     QList<QVariantMap> selectedObjects() const;
-    qsizetype numberOfSelectedObjects() const { return selectedObjects().size(); }
-    // Has the inspectors follow the selection.
-    void resetKeyPluginElement();
-    // For the stage, when the selection has changed.
-    void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
+    qsizetype numberOfSelectedObjects() const override { return selectedObjects().size(); }
+    Key activePluginIdentity() const;
+    // For the stage, when the selection has changed. The inspector pane follows if the stage has the focus.
     void postSelectionChangedNotification();
     void selectNextObject();
     void setLearnModeEnabledInPluginIdentity(bool isEnabled, const Key& identity);
+    bool learnModeEnabled() const;
     // Logs the selected controls with their assignments.
     void dumpViewItems() const;
+
+    // ---- The inspectors: WsStandardWorkspaceInspectors.cpp ---------------------------------------------------------
+    //
+    // In layout mode the selected control has one, in edit mode a tab for its attributes, and one for each of its
+    // mappings: these are the last ones, in the order of the mappings.
+
+    // The one that is shown, or null.
+    WsPluginController* pluginController() const { return m_pluginElementController.get(); }
+    // Has the inspector follow selection and mode. It stays while both do.
+    void resetKeyPluginElement() { setKeyPluginObjectTypes(selectedObjects()); }
+    void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
+    // For a table of mappings: goes to the tab of the current one.
+    void openCurrentMappingTab();
+    bool canRemoveSelectedMapping() const;
+
+    QString headerTitle() const override { return tr("Screen Control Inspector"); }
+    Tabs inspectors() override;
+    int selectedTabIndex() const override;
+    WsTabDelegate* tabViewDelegate() override { return this; }
+    bool canAddTabs() const override;
+    bool hasGraph() const override;
+    void inspectorWillReload() override { resetKeyPluginElement(); }
+    void inspectorWillLoseFocus() override;
+
+    std::shared_ptr<WsTabbedViewObject> newTab() override;
+    void tabWasSelectedAtIndex(WsTabbedViewObject& tab, int index) override;
+    void tabWasClosed(WsTabbedViewObject& tab) override;
+    void tabWasDraggedFromIndexToIndex(WsTabbedViewObject& tab, int from, int to) override;
 
     // ---- The mouse -------------------------------------------------------------------------------------------------
 
@@ -100,11 +131,35 @@ signals:
 
 private:
     bool mayLeaveLayoutMode();
+    void learnModeStateUpdated();
+
+    WsPMappingController* mappingController() const;
+    void loadInspector(const std::shared_ptr<WsPluginController>& controller, bool isMultiSelected);
+    void dropInspector();
+    void observeInspector();
+    void showInspectorsAnew();
+    std::shared_ptr<WsTabbedViewObject> newMappingTab(int index) const;
 
     WsMainWindowController& m_mainWindowController;
     LayoutCommands* const m_layoutCommands;
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
+    Observation m_learnObservations[2];
+
+    std::shared_ptr<WsPluginController> m_pluginElementController;
+    WsWindowMode m_lastWindowMode = WsWindowMode::None;
+    bool m_lastTimeMultiSelected = false;
+    struct InspectorViews {
+        std::shared_ptr<QWidget> attributes;
+        std::shared_ptr<QWidget> mappingTable;
+        std::shared_ptr<QWidget> mapping;
+    };
+    InspectorViews m_currentInspectorViews;
+    Tabs m_inspectors;
+    int m_firstMappingTab = 0;  // its index, when there are any
+    int m_selectedInspectorIndex = 0;
+    bool m_mappingTabIsSelected = false;
+    std::vector<Observation> m_inspectorObservations;
 
     std::atomic<bool> m_isInLayoutState = false;
     std::atomic<bool> m_inMouseDrag = false;

@@ -7,8 +7,11 @@
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLDeallocHelper.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
@@ -82,7 +85,8 @@ void WsStandardWorkspace::teardown()
 {
     if (std::exchange(m_didTeardown, true))
         return;
-    // TODO(WsLearnController): end learn mode.
+    if (auto* controller = workspaceManager().standardWorkspaceController(); controller && m_learnModeEnabled)
+        controller->mainWindowController().learnController().setLearnModeEnabled(false);
     m_threads->wake = {};
     m_threads->deselectAll = {};
     m_threads->screens.reset();

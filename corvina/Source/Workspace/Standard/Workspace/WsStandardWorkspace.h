@@ -155,10 +155,11 @@ public:
     // Has the stage of the document that sends it select nothing.
     static constexpr NotificationName<> deselectAllNotification {"Deselect All Selected Notification"};
 
-    // The control that learns a controller follows the selection.
-    bool learnModeEnabled() const;
+    // The control that learns follows the selection. From any thread.
+    bool learnModeEnabled() const { return m_learnModeEnabled; }
     void setLearnModeEnabledInPlugin(bool isEnabled, const Control& control);
-    void learnModeStateUpdated() { enqueueRenderCommand(RIS_CONTENTSCHANGED); }
+    // For the controller: shows whether the window learns.
+    void learnModeStateUpdated(bool isEnabled);
 
     // The same for those who know controls by identity, and by what they say of themselves. Empty for none.
     Control pluginForIdentity(const Key& identity) const;
@@ -435,6 +436,7 @@ private:
     WsWorkspaceManager* m_workspaceManager = nullptr;
     std::shared_ptr<WsShelfManager> m_shelfManager;
     std::shared_ptr<WsPluginGroups> m_pluginGroups;
+    std::atomic<bool> m_learnModeEnabled = false;
     bool m_didTeardown = false;
 
     mutable ReentrantSharedMutex m_viewItemsRWLock;

@@ -136,7 +136,7 @@ void StageFrame::drawDisableHelperVisuals(bool noHelpers)
 
     m_glRenderer.renderMode = isOverlayMode ? WsWindowMode::FullScreen : mode;
     m_glRenderer.drawsHelperVisuals = !noHelpers;
-    // TODO(learnModeEnabled): set the renderer's `learnModeOutline` from the workspace's learn mode.
+    m_glRenderer.learnModeOutline = m_workspace.learnModeEnabled();
     m_gl.glEnable(GL_DEPTH_TEST);
     if (showsHUD)
         m_workspace.ldHUD().drawInContext(m_gl, m_glRenderer);

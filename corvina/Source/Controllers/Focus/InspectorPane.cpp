@@ -1,0 +1,39 @@
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+
+#include <QMenu>
+#include <QVBoxLayout>
+
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+
+InspectorPane::InspectorPane(QWidget* parent)
+    : QWidget(parent), m_header(new SegmentedProjectHeader), m_tabView(new WsPaneTabView)
+{
+    m_header->setFocusPolicy(Qt::NoFocus);
+    m_tabView->setStyle(WsPaneTabView::Style::Flat);
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_header);
+    layout->addWidget(m_tabView, 1);
+}
+
+void InspectorPane::setInspectorHeader(const QString& title, bool hasPlusButton, QMenu* gearMenu)
+{
+    m_tabView->setAccessibleName(title);
+    m_header->setSegmentCount(1);  // the others start anew
+    m_header->setSegmentCount(1 + int(hasPlusButton) + int(gearMenu != nullptr));
+    m_header->segment(0).setLabel(title);
+    if (hasPlusButton) {
+        auto& add = m_header->segment(1);
+        add.setImage(Picture::named("plus"));
+        add.toolTip = tr("Add a new mapping");
+        add.action = [this](Click) { m_tabView->createTab(); };
+    }
+    if (gearMenu) {
+        auto& actions = m_header->segment(m_header->segmentCount() - 1);
+        actions.setImage(Picture::named("action"));
+        actions.toolTip = tr("Inspector actions");
+        actions.setMenu(gearMenu);
+    }
+}

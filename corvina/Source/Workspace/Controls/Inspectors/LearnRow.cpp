@@ -1,0 +1,13 @@
+#include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
+
+#include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "platform/ui/Form.h"
+
+void addLearnRow(Form& form, const QString& key, const QString& accessibleName)
+{
+    auto* button = new WsLearnButton;
+    button->setAccessibleName(accessibleName);
+    QObject::connect(
+        button, &WsLearnButton::learnModeChanged, &form, [&form, key](bool learns) { form.write(key, learns); });
+    form.field({}, key, button, [button](const QVariant& learns) { button->setPulsating(learns.toBool()); });
+}

@@ -1,0 +1,8 @@
+// The row of an inspector's form with a "Learn" button, which turns a key on and off.
+#pragma once
+
+#include <QString>
+
+class Form;
+
+void addLearnRow(Form& form, const QString& key, const QString& accessibleName);

@@ -1,0 +1,172 @@
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+template <typename Mapping>
+std::shared_ptr<WsMapping> editedCopy(const Mapping& mapping, const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    const auto copy = mapping.mutableCopy();
+    copy->setChannel(channel);
+    return copy;
+}
+
+// The same mapping for another channel; null for a kind that cannot be moved there.
+std::shared_ptr<WsMapping> copyForChannel(const WsMapping& mapping, const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(&mapping))
+        return ofPlugIn->copyForChannelAndSlot(channel, ofPlugIn->plugInSlot());
+    if (const auto* ofStrip = dynamic_cast<const WsBaseplateParameterMapping*>(&mapping))
+        return editedCopy(*ofStrip, channel);
+    if (const auto* level = dynamic_cast<const WsLevelParameterMapping*>(&mapping))
+        return editedCopy(*level, channel);
+    return nullptr;
+}
+
+// A parameter of another level of the concert can be driven through an alias of its channel. Null when that is not on
+// the node either.
+std::shared_ptr<WsMapping> mappingAtNode(const std::shared_ptr<WsMapping>& mapping, const WsAbstractNode& node)
+{
+    const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get());
+    if (!ofChannel)
+        return mapping;
+    const auto channel = ofChannel->channel();
+    if (channel && channel->parent().get() == &node)
+        return mapping;
+    const auto alias = std::ranges::find_if(node.channels(),
+        [&](const auto& own) { return own->isAlias() && channel && own->originalChannel() == channel; });
+    if (alias == node.channels().end())
+        return nullptr;
+    return copyForChannel(*mapping, *alias);
+}
+
+}  // namespace
+
+WsDocument& WsLearnController::document() const { return static_cast<WsDocument&>(*m_windowController.document()); }
+
+WsStandardWorkspaceController& WsLearnController::workspaceController() const
+{
+    return *m_windowController.standardWorkspaceController();
+}
+
+void WsLearnController::setLearnModeEnabled(bool isEnabled)
+{
+    if (isEnabled == m_learnModeEnabled || !m_windowController.standardWorkspaceController())
+        return;
+    auto& workspace = workspaceController();
+    const auto selected = isEnabled ? workspace.selectedObjects() : QList<QVariantMap>();
+    const auto inspector =
+        selected.size() == 1 ? objectIn<WsPluginController>(selected.first()[WsPluginObjectControllerKey]) : nullptr;
+    const auto* learnable = dynamic_cast<const WsLearnableObject*>(inspector.get());
+    const auto support = learnable ? learnable->canEnableLearnMode() : WsLearnSupport::None;
+    m_learnModeEnabled = support != WsLearnSupport::None;
+    m_learnedSteps.clear();
+    m_learnWarningShown = false;
+    m_learnModeEnabled ? qApp->installEventFilter(this) : qApp->removeEventFilter(this);
+    stopListening();
+    if (support == WsLearnSupport::ControllerLearns)
+        startListening();
+    NotificationCenter::defaultCenter().post(
+        m_learnModeEnabled ? WsLearnController::learnEnabledNotification : WsLearnController::learnDisabledNotification,
+        &document());
+    const auto identity = m_learnModeEnabled ? Key::fromVariant(selected.first()[WsPluginObjectIdentityKey]) : Key();
+    workspace.setLearnModeEnabledInPluginIdentity(m_learnModeEnabled, identity);
+}
+
+void WsLearnController::startListening()
+{
+    if (m_windowController.windowMode() == WsWindowMode::Layout) {
+        return;  // TODO(WsControllerEventManager): setLearnMode(true), and false to stop listening
+    }
+    m_touchObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::parameterTouchedNotification,
+        document().corvinaEngine(), [this](const auto& touch) { parameterTouched(touch.mapping); });
+    m_stopListening = [this] { m_touchObservation = {}; };
+}
+
+void WsLearnController::stopListening()
+{
+    if (const auto stop = std::exchange(m_stopListening, nullptr))
+        stop();
+}
+
+void WsLearnController::parameterTouched(const std::shared_ptr<WsMapping>& mapping)
+{
+    const auto node = document().currentNode();
+    const auto* inspector = workspaceController().pluginController();
+    const auto identity = workspaceController().activePluginIdentity();
+    if (!mapping || !node || !inspector || identity == Key() || mapping->kind() == WsMapping::Kind::PassThrough
+        || mapping->kind() == WsMapping::Kind::DirectToChannelMIDI)
+        return;
+    const auto learned = mappingAtNode(mapping, *node);
+    if (!learned)
+        return warnOfDifferentLevel();
+    learn([&] { node->setMappingAtIndexForPluginIdentity(learned, inspector->currentMappingIndex(), identity); });
+    if (auto* stage = workspaceController().standardWorkspace())
+        stage->activePluginPostPluginParameterLearnedNotification({learned});
+}
+
+void WsLearnController::warnOfDifferentLevel()
+{
+    if (std::exchange(m_learnWarningShown, true))
+        return;
+    Alert alert(Alert::Critical, WsMainWindowController::tr("Mappings must be made at the selected level"),
+        WsMainWindowController::tr(
+            "You are trying to map a screen control to a parameter at a different level. To map to a set-level "
+            "parameter, first select the set in the Patch List. To map to a concert-level parameter, first select the "
+            "concert icon in the Patch List."));
+    alert.setButtons(WsMainWindowController::tr("OK"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_MappingNotPossible", Alert::Default);
+    alert.runModal();
+}
+
+// ---- What was learned ----
+
+void WsLearnController::learn(const std::function<void()>& change, const std::optional<WsController>& controller)
+{
+    const auto* undo = document().undoManager();
+    const auto before = undo->state();
+    change();
+    if (undo->state() != before)
+        m_learnedSteps.push_back({before, undo->state(), controller});
+}
+
+// Also in a plug-in's window.
+bool WsLearnController::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (event->type() != QEvent::KeyPress || !receiver->isWindowType() || QApplication::activeModalWidget()
+        || QApplication::activePopupWidget() || static_cast<QKeyEvent*>(event)->key() != Qt::Key_Escape)
+        return false;
+    abortLearnMode();
+    return true;
+}
+
+void WsLearnController::abortLearnMode()
+{
+    const auto learned = m_learnedSteps;
+    setLearnModeEnabled(false);
+    auto* undo = document().undoManager();
+    for (size_t left = learned.size(); left > 0 && undo->state() == learned[left - 1].stateAfter; --left) {
+        const auto& step = learned[left - 1];
+        const bool belongsToLast = step.controller && step.controller == learned.back().controller;
+        if (left < learned.size() && !belongsToLast)
+            break;
+        undo->undo();
+    }
+}

@@ -1,0 +1,257 @@
+// The inspectors of the selected screen controls, and the tabs of their mappings.
+#include <QLabel>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/Focus/WsFocusController.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "platform/base/Log.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+std::shared_ptr<QWidget> messageView(const QString& message)
+{
+    auto label = std::make_unique<QLabel>(message);
+    label->setAlignment(Qt::AlignCenter);
+    label->setEnabled(false);
+    return tabContent(std::move(label));
+}
+
+std::shared_ptr<QWidget> contentOf(std::unique_ptr<QWidget> view)
+{
+    return view ? scrolledTabContent(std::move(view)) : nullptr;
+}
+
+}  // namespace
+
+// ---- The inspector ----
+
+void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariantMap>& types)
+{
+    const bool isMultiSelected = types.size() > 1;
+    const auto controller =
+        types.size() == 1 ? objectIn<WsPluginController>(types.first()[WsPluginObjectControllerKey]) : nullptr;
+    if (!controller || !dynamic_cast<const WsLearnableObject*>(controller.get()))
+        m_mainWindowController.learnController().setLearnModeEnabled(false);
+    const bool isSameSelection = controller == m_pluginElementController && isMultiSelected == m_lastTimeMultiSelected;
+    if (isSameSelection && windowMode() == m_lastWindowMode)
+        return;
+    dropInspector();
+    m_lastWindowMode = windowMode();
+    m_lastTimeMultiSelected = isMultiSelected;
+    if (!isPerforming(windowMode()))
+        loadInspector(controller, isMultiSelected);
+}
+
+void WsStandardWorkspaceController::loadInspector(
+    const std::shared_ptr<WsPluginController>& controller, bool isMultiSelected)
+{
+    auto& views = m_currentInspectorViews;
+    if (isMultiSelected)  // TODO(WsMultipleSelectionLayoutController): the inspector for what they have in common
+        views.attributes = messageView(tr("Multiple Screen Controls Selected"));
+    if (!controller)
+        return;
+    m_pluginElementController = controller;
+    if (windowMode() == WsWindowMode::Layout) {
+        views.attributes = contentOf(controller->layoutInspectorView());
+    } else if (document()->patchlistHasMultipleSelection()) {
+        views.attributes = messageView(tr("Multiple Patches Selected"));
+    } else {
+        auto made = controller->editInspectorViews();
+        views = {contentOf(std::move(made.attributes)), contentOf(std::move(made.mappingTable)),
+            contentOf(std::move(made.mapping))};
+    }
+    if (!views.attributes && !views.mapping)
+        logText("Couldn't load inspector");
+    observeInspector();
+}
+
+void WsStandardWorkspaceController::observeInspector()
+{
+    const auto inspector = m_pluginElementController;
+    // TODO(WsControllerEventManager): in layout mode, hand the controllers that it announces to the inspector.
+    if (mappingController()) {
+        m_inspectorObservations.push_back(inspector->observe("parametersActive", [this](const auto& change) {
+            if (change.oldValue != change.newValue)
+                showInspectorsAnew();
+        }));
+    }
+}
+
+void WsStandardWorkspaceController::dropInspector()
+{
+    m_inspectorObservations.clear();
+    if (const auto controller = std::exchange(m_pluginElementController, nullptr))
+        controller->destroyViews();
+    m_currentInspectorViews = {};
+}
+
+void WsStandardWorkspaceController::inspectorWillLoseFocus()
+{
+    dropInspector();
+    m_inspectors.clear();
+}
+
+void WsStandardWorkspaceController::showInspectorsAnew()
+{
+    auto& focus = m_mainWindowController.focusController();
+    if (focus.currentController() == this)
+        focus.reloadData();
+}
+
+// Null while the inspector is not one of mappings.
+WsPMappingController* WsStandardWorkspaceController::mappingController() const
+{
+    return dynamic_cast<WsPMappingController*>(m_pluginElementController.get());
+}
+
+// ---- The tabs ----
+
+WsInspectorOwner::Tabs WsStandardWorkspaceController::inspectors()
+{
+    const auto& views = m_currentInspectorViews;
+    m_inspectors.clear();
+    const auto add = [&](const std::shared_ptr<QWidget>& view, const QString& title) {
+        if (view)
+            m_inspectors.append(WsTabbedViewObject::tabWithViewTitle(view, title));
+    };
+    add(views.attributes, document()->patchlistHasMultipleSelection() ? QString() : tr("Attributes"));
+    const auto* controller = mappingController();
+    const bool hasMappings = controller && controller->parametersActive();
+    if (hasMappings)
+        add(views.mappingTable, tr("Mappings"));
+    m_firstMappingTab = int(m_inspectors.size());
+    if (hasMappings && views.mapping) {
+        const int count = int(controller->parameterMappings().size());
+        for (int index = 0; index < count; ++index)
+            m_inspectors.append(newMappingTab(index));
+    }
+    return m_inspectors;
+}
+
+// A single mapping stays where it is.
+std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newMappingTab(int index) const
+{
+    const auto mappings = mappingController()->parameterMappings();
+    const auto mapping = mappings.value(index) ? mappings[index]->parameterMapping() : nullptr;
+    const bool isEmpty = !mapping || mapping->kind() == WsMapping::Kind::None;
+    // TODO(WsMappingParentItem): the title is the last step of the mapping's path, the tool tip all of it.
+    const auto title = isEmpty ? tr("Unmapped") : mapping->name();
+    const auto tab = WsTabbedViewObject::tabWithViewTitle(m_currentInspectorViews.mapping, title);
+    if (!isEmpty)
+        tab->setTooltip("/" + QStringList {mapping->targetName(), mapping->name()}.join("/"));
+    tab->setClosable(mappings.size() > 1);
+    tab->setDraggable(mappings.size() > 1);
+    tab->setPadding(0);
+    return tab;
+}
+
+int WsStandardWorkspaceController::selectedTabIndex() const
+{
+    if (windowMode() != WsWindowMode::Edit)
+        return 0;
+    auto* controller = mappingController();
+    const bool hasMappingTabs = controller && m_firstMappingTab < m_inspectors.size();
+    if (!hasMappingTabs)
+        return m_selectedInspectorIndex < m_inspectors.size() ? m_selectedInspectorIndex : 0;
+    // A control that was never mapped opens where that is done.
+    const bool opensFirst = controller->editInspectorJustOpened() && controller->isInDefaultMappingState();
+    if (opensFirst || m_mappingTabIsSelected)
+        return m_firstMappingTab + (opensFirst ? 0 : controller->currentMappingIndex());
+    return m_selectedInspectorIndex < m_firstMappingTab ? m_selectedInspectorIndex : 0;
+}
+
+bool WsStandardWorkspaceController::canAddTabs() const
+{
+    const auto* controller = mappingController();
+    return controller && controller->supportsMultimappings() && controller->parametersActive()
+        && windowMode() == WsWindowMode::Edit;
+}
+
+bool WsStandardWorkspaceController::hasGraph() const
+{
+    const auto* controller = mappingController();
+    return controller && controller->supportsMultimappings() && controller->mappingIsSelected();
+}
+
+bool WsStandardWorkspaceController::canRemoveSelectedMapping() const
+{
+    const auto* controller = mappingController();
+    return controller && m_mappingTabIsSelected && controller->parameterMappings().size() > 1;
+}
+
+void WsStandardWorkspaceController::openCurrentMappingTab()
+{
+    if (const auto* controller = mappingController())
+        if (const auto tab = m_inspectors.value(m_firstMappingTab + controller->currentMappingIndex()))
+            tab->select();
+}
+
+// ---- What the user does with them ----
+
+void WsStandardWorkspaceController::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
+{
+    if (windowMode() != WsWindowMode::Edit || !m_pluginElementController)
+        return;
+    m_selectedInspectorIndex = index;
+    auto* controller = mappingController();
+    m_mappingTabIsSelected = controller && index >= m_firstMappingTab;
+    if (!m_mappingTabIsSelected)
+        m_mainWindowController.learnController().setLearnModeEnabled(false);
+    if (!controller)
+        return;
+    if (m_mappingTabIsSelected)
+        controller->setCurrentMappingIndex(index - m_firstMappingTab);
+    else if (index == 0)
+        controller->setCurrentMappingIndex(-1);
+    else if (!controller->mappingIsSelected())  // in the table one is always selected
+        controller->setCurrentMappingIndex(0);
+}
+
+std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()
+{
+    auto* controller = mappingController();
+    if (!satisfied(controller != nullptr, "[selectedControl isKindOfClass:[WsPMappingController class]]"))
+        return nullptr;
+    const auto count = controller->parameterMappings().size();
+    if (count != 1 && count >= UserSettings::standard().intForKey("DefaultMaxMappings"))
+        return nullptr;
+    document()->currentNode()->newVirtualMappingAtIndexForPluginIdentity(count, controller->plugin()->identity());
+    if (count == 1 && !m_inspectors.isEmpty()) {
+        m_inspectors.last()->setDraggable(true);
+        m_inspectors.last()->setClosable(true);
+    }
+    m_inspectors.append(newMappingTab(int(count)));
+    return m_inspectors.last();
+}
+
+void WsStandardWorkspaceController::tabWasClosed(WsTabbedViewObject& tab)
+{
+    const auto found = std::ranges::find(m_inspectors, &tab, &std::shared_ptr<WsTabbedViewObject>::get);
+    const int index = int(found - m_inspectors.begin()) - m_firstMappingTab;
+    auto* controller = mappingController();
+    if (found == m_inspectors.end() || index < 0
+        || !satisfied(controller != nullptr, "[selectedControl isKindOfClass:[WsPMappingController class]]"))
+        return;
+    controller->removeMappingAtIndex(index);
+}
+
+void WsStandardWorkspaceController::tabWasDraggedFromIndexToIndex(WsTabbedViewObject& /*tab*/, int from, int to)
+{
+    auto* controller = mappingController();
+    if (from < m_firstMappingTab || to < m_firstMappingTab
+        || !satisfied(controller != nullptr, "[selectedControl isKindOfClass:[WsPMappingController class]]"))
+        return;
+    m_inspectors.move(from, to);
+    controller->moveMappingAtIndexToIndex(from - m_firstMappingTab, to - m_firstMappingTab);
+    if (m_mappingTabIsSelected)
+        m_selectedInspectorIndex = m_firstMappingTab + controller->currentMappingIndex();
+}

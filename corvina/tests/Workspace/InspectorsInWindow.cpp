@@ -1,0 +1,272 @@
+#include <QCheckBox>
+#include <QLabel>
+
+#include "corvina/Source/Controllers/Focus/InspectorPane.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "corvina/Source/UI/Views/WsLearnButton.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Screen.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+using enum WsWindowMode;
+
+class InspectorsInWindow : public testing::Test, protected ConcertWithLayout {
+protected:
+    InspectorsInWindow()
+    {
+        UserSettings::standard().registerDefaults({{"DefaultMaxMappings", 3}});
+        select(patch);
+        document.showWindows();
+        EXPECT_TRUE(becomesActive(*window().window()));
+        clickOnStage();
+    }
+
+    WsMainWindowController& window() const { return *document.mainWindowController(); }
+    WsStandardWorkspaceController& workspace() const { return *window().standardWorkspaceController(); }
+    WsLearnController& learning() const { return window().learnController(); }
+    WsPaneTabView& pane() const { return *window().focusController().inspectorView(); }
+    SegmentedProjectHeader& header() const { return window().window()->findChild<InspectorPane*>()->header(); }
+    WsPMappingController& inspector() const
+    {
+        return dynamic_cast<WsPMappingController&>(*workspace().pluginController());
+    }
+    WsPerformanceView& view() const { return *workspace().insertView()->performanceView(); }
+
+    // The stage has the keyboard from then on.
+    void clickOnStage()
+    {
+        view().setFocus();
+        settle();
+    }
+    void setMode(WsWindowMode mode)
+    {
+        window().setWindowMode(mode);
+        clickOnStage();
+    }
+    void inspect(const WsPluginFactory& control)
+    {
+        endAction();
+        stage().setActivePluginIdentity(control.identity());
+        settle();
+    }
+    // Each tab by its title, the selected one in brackets.
+    QString tabs() const
+    {
+        settle();
+        QStringList titles;
+        for (int index = 0; index < pane().numberOfTabs(); ++index) {
+            const auto tab = pane().tabAtIndex(index);
+            titles.append(tab->isSelected() ? '[' + tab->title() + ']' : tab->title());
+        }
+        return titles.join(", ");
+    }
+    void map(const WsPluginFactory& control, std::initializer_list<int> parameters,
+        const std::shared_ptr<WsAbstractNode>& node)
+    {
+        int slot = 0;
+        for (const int parameter : parameters)
+            node->setMappingAtIndexForPluginIdentity(
+                WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, parameter), slot++,
+                control.identity());
+        endAction();
+    }
+    void touch(const std::shared_ptr<WsAbstractChannel>& channel, int parameter)
+    {
+        endAction();
+        NotificationCenter::defaultCenter().post(WsCorvinaEngine::parameterTouchedNotification,
+            document.corvinaEngine(),
+            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, parameter)});
+        settle();
+        endAction();
+    }
+    QString mapped(const std::shared_ptr<WsAbstractNode>& node) const
+    {
+        QStringList names;
+        for (const auto& mapping : node->parameterMappingsForPluginIdentity(knob->identity()))
+            names.append(mapping->parameterMapping()->name());
+        return names.join(", ");
+    }
+
+    std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
+    MixerControl knob = addMixerControl(stage(), "Round Knob", {20, 40, 12, 20});
+    std::shared_ptr<WsPKBPlugin> keyboard = addKeyboard({20, 10, 86, 20});
+};
+
+}  // namespace
+
+TEST_F(InspectorsInWindow, thePaneFollowsTheSelectionOfThePaneWithTheFocus)
+{
+    EXPECT_EQ(tabs(), "[Nothing Selected]");
+    EXPECT_TRUE(pane().tabsHidden());
+    inspect(*knob);
+    EXPECT_EQ(tabs(), "Attributes, [Unmapped]");
+    EXPECT_EQ(header().segment(0).label(), "Screen Control Inspector");
+
+    window().outlineController()->takeFocus();
+    EXPECT_EQ(tabs().count("Unmapped"), 0);
+    EXPECT_FALSE(knob->isSelectedPlugin());
+    EXPECT_NE(header().segment(0).label(), "Screen Control Inspector");
+
+    setMode(Perform);
+    inspect(*knob);
+    EXPECT_EQ(workspace().pluginController(), nullptr);
+}
+
+TEST_F(InspectorsInWindow, layoutModeEditsTheSelectedControl)
+{
+    setMode(Layout);
+    inspect(*keyboard);
+    auto* name = pane().findChild<QLineEdit*>();
+    ASSERT_TRUE(name);
+    QTest::mouseClick(name, Qt::LeftButton);
+    name->selectAll();
+    QTest::keyClicks(name, "Upper\r");
+    EXPECT_EQ(keyboard->name(), "Upper");
+    EXPECT_TRUE(keyboard->isSelectedPlugin()) << "the inspector leaves the focus to the stage";
+    EXPECT_EQ(window().focusController().currentController(), &workspace());
+
+    inspect(*knob);
+    EXPECT_EQ(pane().findChild<Form*>()->keysThatNoObjectHad(), QStringList());
+    stage().selectAllPluginElements();
+    settle();
+    EXPECT_EQ(pane().findChild<QLabel*>()->text(), "Multiple Screen Controls Selected");
+}
+
+TEST_F(InspectorsInWindow, eachMappingHasATabThatIsAddedDraggedAndClosed)
+{
+    map(*knob, {kPnVolume, kPnPan}, patch);
+    inspect(*knob);
+    EXPECT_EQ(tabs(), "[Attributes], Volume, Pan");
+    pane().selectTabAtIndexPerformAction(1, true);
+    EXPECT_EQ(inspector().currentMappingIndex(), 0);
+
+    header().segment(1).click();
+    EXPECT_EQ(tabs(), "Attributes, Volume, Pan, [Unmapped]");
+    EXPECT_EQ(inspector().currentMappingIndex(), 2);
+    header().segment(1).click();
+    EXPECT_EQ(pane().numberOfTabs(), 4) << "no more than the preferences allow";
+    endAction();
+
+    Mouse mouse {pane()};
+    const auto middle = [&](int index) { return QPoint(2 + 100 * index + 50, 9); };
+    mouse.press(middle(1));
+    for (int step = 1; step <= 10; ++step)
+        mouse.move(middle(1) + QPoint(step * 22, 0));
+    mouse.release(middle(3));
+    EXPECT_EQ(tabs(), "Attributes, Pan, [Unmapped], Volume");
+    EXPECT_EQ(inspector().currentMappingIndex(), 1);
+    EXPECT_EQ(mapped(patch), "Pan, Volume");
+    endAction();
+    undo.undo();
+    EXPECT_EQ(tabs(), "Attributes, Volume, [Pan], Unmapped") << "the drag was one step";
+
+    pane().performCloseTabAtIndex(3);
+    EXPECT_EQ(tabs(), "Attributes, Volume, [Pan]");
+    endAction();
+    pane().performCloseTabAtIndex(1);
+    EXPECT_EQ(tabs(), "Attributes, [Pan]");
+    EXPECT_FALSE(pane().tabAtIndex(1)->closable() || pane().tabAtIndex(1)->draggable());
+    endAction();
+    undo.undo();
+    EXPECT_EQ(tabs(), "Attributes, [Volume], Pan");
+}
+
+TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)
+{
+    const auto reverb = add(WsChannelType::Instrument, document.concert());
+    document.concert()->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(reverb, kPnPan), 0, knob->identity());
+    inspect(*knob);
+    EXPECT_EQ(tabs(), "[Attributes]");
+    learning().setLearnModeEnabled(true);
+    EXPECT_FALSE(learning().learnModeEnabled());
+    pane().findChild<QCheckBox*>()->click();
+    EXPECT_EQ(tabs(), "Attributes, [Unmapped]");
+}
+
+TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
+{
+    inspect(*knob);
+    auto* button = pane().findChild<WsLearnButton*>();
+    ASSERT_TRUE(button);
+    Mouse {*button}.click(button->rect().center());
+    ASSERT_TRUE(learning().learnModeEnabled());
+    Mouse {*window().mixerViewController()->view()}.click({5, 5});
+    settle();
+    EXPECT_TRUE(learning().learnModeEnabled()) << "the parameter is in the mixer";
+
+    touch(piano, kPnPan);
+    EXPECT_EQ(mapped(patch), "Pan");
+    EXPECT_EQ(tabs(), "Attributes, [Pan]");
+    EXPECT_TRUE(pane().findChild<WsLearnButton*>()->learning());
+    QTest::keyClick(window().window()->windowHandle(), Qt::Key_Escape);
+    EXPECT_FALSE(learning().learnModeEnabled());
+    EXPECT_EQ(mapped(patch), "");
+    EXPECT_EQ(tabs(), "Attributes, [Unmapped]");
+
+    touch(piano, kPnPan);
+    EXPECT_EQ(mapped(patch), "") << "learning has ended";
+    learning().setLearnModeEnabled(true);
+    touch(piano, kPnPan);
+    patch->setName("Organ");
+    endAction();
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "Pan") << "the newest step is another one";
+    EXPECT_EQ(patch->name(), "Organ");
+}
+
+TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)
+{
+    const auto shared = add(WsChannelType::Instrument, document.concert());
+    inspect(*knob);
+    learning().setLearnModeEnabled(true);
+    {
+        const AlertAnswer answer("OK");
+        touch(shared, kPnPan);
+    }
+    touch(shared, kPnVolume);  // the alert shows once
+    EXPECT_EQ(mapped(patch), "");
+
+    const auto alias = WsChannelAlias::aliasOfChannel(shared);
+    patch->addChannelInteractively(alias, false);
+    touch(shared, kPnPan);
+    ASSERT_EQ(mapped(patch), "Pan");
+    const auto mapping = patch->mappingForPluginIdentityAtIndex(knob->identity(), 0);
+    EXPECT_EQ(std::dynamic_pointer_cast<WsBaseplateParameterMapping>(mapping)->channel(), alias);
+}
+
+TEST_F(InspectorsInWindow, learningNeedsOneControlThatCanLearnAndEndsWithTheMode)
+{
+    learning().toggleGlobalLearnMode();
+    EXPECT_FALSE(learning().learnModeEnabled());
+    inspect(*knob);
+    learning().toggleGlobalLearnMode();
+    EXPECT_TRUE(learning().learnModeEnabled());
+    pane().selectTabAtIndexPerformAction(0, true);
+    EXPECT_FALSE(learning().learnModeEnabled());
+    learning().toggleGlobalLearnMode();
+    EXPECT_EQ(tabs(), "Attributes, [Unmapped]");
+    setMode(Layout);
+    EXPECT_FALSE(learning().learnModeEnabled());
+
+    inspect(*keyboard);
+    learning().toggleGlobalLearnMode();
+    EXPECT_TRUE(workspace().pluginController()->isLearning());
+    learning().toggleGlobalLearnMode();
+    EXPECT_FALSE(workspace().pluginController()->isLearning());
+}
