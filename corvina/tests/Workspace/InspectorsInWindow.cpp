@@ -4,6 +4,7 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
@@ -228,6 +229,33 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     learning().abortLearnMode();
     EXPECT_EQ(mapped(patch), "Pan") << "the newest step is another one";
     EXPECT_EQ(patch->name(), "Organ");
+}
+
+TEST_F(InspectorsInWindow, aMovedHardwareControlIsLearnedInLayoutModeAndEscapeTakesItBack)
+{
+    setMode(Layout);
+    inspect(*knob);
+    const auto assigned = [&] { return manager.hardwareSetup()->uncheckedControllerForPluginIdentity(knob->identity()); };
+    const auto before = assigned();
+    const auto announce = [&](int32_t type) {
+        endAction();
+        NotificationCenter::defaultCenter().post(WsControllerEventManager::controllerLearnedNotification,
+            document.controllerEventManager(), {WsController(Port::all(), 3, 74, type)});
+        endAction();
+    };
+    learning().setLearnModeEnabled(true);
+    EXPECT_TRUE(document.controllerEventManager()->isLearnMode());
+    announce(WsController::ButtonSingle);
+    announce(WsController::Absolute);
+    ASSERT_TRUE(assigned());
+    EXPECT_EQ(assigned()->controllerID(), 74);
+    EXPECT_EQ(assigned()->type(), WsController::Absolute);
+    EXPECT_TRUE(inspector().assignmentText().contains("74"));
+    learning().abortLearnMode();
+    EXPECT_EQ(assigned(), before) << "all that was learned of one control";
+    EXPECT_FALSE(document.controllerEventManager()->isLearnMode());
+    announce(WsController::Absolute);
+    EXPECT_EQ(assigned(), before) << "it came late";
 }
 
 TEST_F(InspectorsInWindow, aParameterOfAnotherLevelIsMappedThroughItsAliasOrRefused)

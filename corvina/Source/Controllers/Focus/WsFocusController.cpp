@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -137,7 +138,8 @@ void WsFocusController::reloadData()
     if (owner)
         owner->inspectorWillReload();
     setInspectors(owner);
-    // TODO(WsGraphPanelController): closeGraphPanel() without a selected object, or when the owner has no graph
+    if (!owner || owner->numberOfSelectedObjects() == 0 || !owner->hasGraph())
+        WsGraphPanelController::sharedInstance().closeGraphPanel();
     m_isReloading = false;
 }
 

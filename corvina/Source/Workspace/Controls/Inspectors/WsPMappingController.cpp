@@ -128,9 +128,9 @@ void WsPMappingController::observeLearnMode()
 {
     auto& center = NotificationCenter::defaultCenter();
     observeWhileAwake(
-        center.addObserver(WsLearnController::learnEnabledNotification, document(), [this] { reloadValues(); }));
+        center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { reloadValues(); }));
     observeWhileAwake(
-        center.addObserver(WsLearnController::learnDisabledNotification, document(), [this] { reloadValues(); }));
+        center.addObserver(WsDocument::learnDisabledNotification, document(), [this] { reloadValues(); }));
 }
 
 // ---- The panes ----

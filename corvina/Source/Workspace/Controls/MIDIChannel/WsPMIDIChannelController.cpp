@@ -165,8 +165,8 @@ void WsPMIDIChannelController::awakeLayoutInspector()
     observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(
-        WsLearnController::learnEnabledNotification, document(), [this] { setLearnKeyboard(true); }));
-    observeWhileAwake(center.addObserver(WsLearnController::learnDisabledNotification, document(), [this] {
+        WsDocument::learnEnabledNotification, document(), [this] { setLearnKeyboard(true); }));
+    observeWhileAwake(center.addObserver(WsDocument::learnDisabledNotification, document(), [this] {
         if (learnKeyboard())
             setLearnKeyboard(false);
     }));

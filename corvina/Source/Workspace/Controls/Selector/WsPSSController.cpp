@@ -76,11 +76,8 @@ std::unique_ptr<QWidget> WsPSSController::newLayoutView()
 WsPluginController::Views WsPSSController::newEditViews()
 {
     auto form = newForm();
-    form->setWindowTitle(tr("Attributes"));
     addOverrideRow(*form);
     form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive");
     form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).enabled("overrideObjectColor");
-    Views views;
-    views.push_back(std::move(form));
-    return views;
+    return {.attributes = std::move(form)};
 }

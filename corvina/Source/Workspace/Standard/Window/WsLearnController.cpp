@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -84,7 +85,7 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
     if (support == WsLearnSupport::ControllerLearns)
         startListening();
     NotificationCenter::defaultCenter().post(
-        m_learnModeEnabled ? WsLearnController::learnEnabledNotification : WsLearnController::learnDisabledNotification,
+        m_learnModeEnabled ? WsDocument::learnEnabledNotification : WsDocument::learnDisabledNotification,
         &document());
     const auto identity = m_learnModeEnabled ? Key::fromVariant(selected.first()[WsPluginObjectIdentityKey]) : Key();
     workspace.setLearnModeEnabledInPluginIdentity(m_learnModeEnabled, identity);
@@ -93,7 +94,10 @@ void WsLearnController::setLearnModeEnabled(bool isEnabled)
 void WsLearnController::startListening()
 {
     if (m_windowController.windowMode() == WsWindowMode::Layout) {
-        return;  // TODO(WsControllerEventManager): setLearnMode(true), and false to stop listening
+        const auto manager = document().controllerEventManager();
+        manager->setLearnMode(true);
+        m_stopListening = [manager] { manager->setLearnMode(false); };
+        return;
     }
     m_touchObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::parameterTouchedNotification,
         document().corvinaEngine(), [this](const auto& touch) { parameterTouched(touch.mapping); });

@@ -2,7 +2,7 @@
 // moves a hardware control, which is then assigned to it; in edit mode he touches a parameter of a strip or plug-in,
 // which it then drives. The control's inspector says whether it can learn: see WsLearnableObject.
 //
-// Learning starts with WsLearnController::learnEnabledNotification and ends with learnDisabledNotification. It goes on
+// Learning starts with WsDocument::learnEnabledNotification and ends with learnDisabledNotification. It goes on
 // while another control that can learn is selected. Main thread only.
 #pragma once
 
@@ -12,7 +12,6 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/base/NotificationName.h"
 #include "platform/model/Key.h"
 #include "platform/model/Observation.h"
 
@@ -23,10 +22,6 @@ class WsStandardWorkspaceController;
 
 class WsLearnController : public QObject {
 public:
-    // With the document as sender.
-    static constexpr NotificationName<> learnEnabledNotification {"Document Learn Enabled Notification"};
-    static constexpr NotificationName<> learnDisabledNotification {"Document Learn Disabled Notification"};
-
     explicit WsLearnController(WsMainWindowController& windowController) : m_windowController(windowController) {}
 
     bool learnModeEnabled() const { return m_learnModeEnabled; }

@@ -37,9 +37,9 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
             standardWorkspace()->setActivePluginIdentity(change.identity);
         });
     m_learnObservations[0] = NotificationCenter::defaultCenter().addObserver(
-        WsLearnController::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
+        WsDocument::learnEnabledNotification, document(), [this] { learnModeStateUpdated(); });
     m_learnObservations[1] = NotificationCenter::defaultCenter().addObserver(
-        WsLearnController::learnDisabledNotification, document(), [this] { learnModeStateUpdated(); });
+        WsDocument::learnDisabledNotification, document(), [this] { learnModeStateUpdated(); });
     auto& focusController = mainWindowController.focusController();
     connect(&focusController, &WsFocusController::focusUpdated, this, [this, &focusController] {
         if (focusController.currentController() == this || !standardWorkspace())

@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
@@ -77,7 +78,16 @@ void WsStandardWorkspaceController::loadInspector(
 void WsStandardWorkspaceController::observeInspector()
 {
     const auto inspector = m_pluginElementController;
-    // TODO(WsControllerEventManager): in layout mode, hand the controllers that it announces to the inspector.
+    if (windowMode() == WsWindowMode::Layout) {
+        m_inspectorObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+            WsControllerEventManager::controllerLearnedNotification, document()->controllerEventManager(),
+            [this, inspector](const auto& learned) {
+                if (!learnModeEnabled())  // the last one can come late
+                    return;
+                m_mainWindowController.learnController().learn(
+                    [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
+            }));
+    }
     if (mappingController()) {
         m_inspectorObservations.push_back(inspector->observe("parametersActive", [this](const auto& change) {
             if (change.oldValue != change.newValue)
