@@ -19,7 +19,8 @@ void UndoManager::registerUndoForTarget(const void* target, std::function<void()
     if (m_run == Run::None) {
         openAction();
         if (m_action.steps.empty()) {
-            const auto dropped = std::exchange(m_redo, {});
+            if (!m_redo.empty())
+                m_redoBefore = std::exchange(m_redo, {});
             m_action.stateAfter = ++m_lastState;
         }
     }
@@ -141,8 +142,11 @@ void UndoManager::undoNestedGroup()
         step.call();
     }
     m_action.name = group.nameBefore;
-    if (m_action.steps.empty())
+    if (m_action.steps.empty()) {
+        if (!m_redoBefore.empty())
+            m_redo = std::exchange(m_redoBefore, {});
         setState(m_action.stateBefore);
+    }
 }
 
 void UndoManager::enableUndoRegistration()
@@ -155,6 +159,7 @@ void UndoManager::removeAllActions()
 {
     const auto undo = std::exchange(m_undo, {});
     const auto redo = std::exchange(m_redo, {});
+    const auto redoBefore = std::exchange(m_redoBefore, {});
     const auto steps = std::exchange(m_action.steps, {});
     m_endedGroup.reset();
 }
@@ -170,7 +175,7 @@ void UndoManager::removeAllActionsWithTarget(const void* target)
     m_endedGroup.reset();
     std::erase_if(m_action.steps, isOfTarget);
     // Whole, as half an action would leave the document as it never was.
-    for (auto* actions : {&m_undo, &m_redo})
+    for (auto* actions : {&m_undo, &m_redo, &m_redoBefore})
         std::erase_if(*actions, [&](const Action& action) { return std::ranges::any_of(action.steps, isOfTarget); });
 }
 
@@ -204,6 +209,7 @@ void UndoManager::closeAction()
         m_loopMark->disconnect(this);
     m_loopMark.clear();
     auto action = std::exchange(m_action, {});
+    const auto dropped = std::exchange(m_redoBefore, {});
     if (!action.steps.empty())
         m_undo.push_back(std::move(action));
 }

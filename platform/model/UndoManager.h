@@ -61,8 +61,8 @@ public:
     void beginUndoGrouping();
     void endUndoGrouping();
     int groupingLevel() const { return int(m_groups.size()); }
-    // Takes back what was registered since the group began that has just ended, as though it had never been: no redo is
-    // left.
+    // Takes back what was registered since the group began that has just ended, as though it had never been: it leaves no
+    // redo of its own, and the one that there was stays.
     void undoNestedGroup();
     // While off, a group that begins is an action by itself and not part of the user action under way.
     void setGroupsByEvent(bool on) { m_groupsByEvent = on; }
@@ -115,6 +115,7 @@ private:
 
     std::vector<Action> m_undo;
     std::vector<Action> m_redo;
+    std::vector<Action> m_redoBefore;  // what the open action has made void, unless it is taken back
     Action m_action;                // the one that is registered just now
     bool m_isOpen = false;
     bool m_isAutomatic = false;     // ends with the event loop's turn

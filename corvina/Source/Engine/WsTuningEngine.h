@@ -9,6 +9,8 @@
 class WsTuningEngine : public Object {
 public:
     enum Mode { UseParent = -1, EqualTempered = 0, Preset = 1, Hermode = 2, User = 3 };
+    // What Hermode tuning makes pure.
+    enum HermodeType { ThirdsAndFifths = 18, SeventhsToo = 19 };
 
     int tuningMode() const { return m_tuningMode; }
     void setTuningMode(int mode) { m_tuningMode = mode; }

@@ -78,6 +78,8 @@ WsPatchListController::DropOperation WsPatchListController::validateDrop(
     const auto& concert = m_document->concert();
     if (!target.node)
         target = {concert, concert->numberOfChildren()};
+    if (target.node->isSet() && target.node->disabled())  // where nobody would see it
+        target = {concert, concert->indexOfChild(*target.node) + 1};
     // Nodes come first: asking a drag of nodes for its files would write them.
     if (!data.hasFormat(pasteboardType::nodes))
         return validateFileDrop(droppedPaths(data), target);

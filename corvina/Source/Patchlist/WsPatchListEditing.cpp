@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
@@ -47,7 +48,9 @@ WsPatchListController::Place WsPatchListController::placeOf(const WsAbstractNode
 
 WsPatchListController::Place WsPatchListController::placeThatTakes(const WsNodes& nodes, const Place& place)
 {
-    if (place.folder->isSet() && std::ranges::any_of(nodes, &WsAbstractNode::isSet))
+    const bool takesThem = !place.folder->isSet()
+        || (!place.folder->disabled() && std::ranges::none_of(nodes, &WsAbstractNode::isSet));
+    if (!takesThem)
         return {place.folder->parent(), placeOf(*place.folder).index + 1};
     return {place.folder, std::min(place.index, place.folder->numberOfChildren())};
 }
@@ -57,7 +60,7 @@ WsPatchListController::Place WsPatchListController::placeOfNewPatch() const
     const auto selected = selectedNodes();
     auto anchor = selected.isEmpty() ? m_document->concert() : selected.first();
     if (const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(anchor))
-        return {folder, folder->numberOfChildren()};
+        return placeThatTakes({}, {folder, folder->numberOfChildren()});
     const auto folder = anchor->parent();
     for (const auto& node : selected.sliced(1)) {
         if (node->parent() != folder)
@@ -137,9 +140,10 @@ std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
 void WsPatchListController::addPatch(QObject*)
 {
     const auto patch = insertNewPatch();
-    // TODO(WsBrowserController): its browser gets the keyboard instead, so that a sound can be chosen at once.
     takeFocus();
-    m_outlineView->edit(indexOf(patch));
+    // A sound can be chosen at once; without the library on the screen, the name is typed first.
+    if (!m_inspectors->showLibrary())
+        m_outlineView->edit(indexOf(patch));
 }
 
 void WsPatchListController::addPatchWithChannelStrip(QObject*)

@@ -92,6 +92,13 @@ void takeOverAttributes(WsNodeEngine& patch, const WsNodeEngine& old)
     patch.setTimeSignature(old.ownTimeSignature());
 }
 
+void putOnClipboard(const QByteArray& nodes)
+{
+    auto data = std::make_unique<QMimeData>();
+    data->setData(pasteboardType::nodes, nodes);
+    QGuiApplication::clipboard()->setMimeData(data.release());
+}
+
 QByteArray nodesOnClipboard()
 {
     const auto* data = QGuiApplication::clipboard()->mimeData();
@@ -211,30 +218,38 @@ bool WsPatchListController::copyChannelsToNode(const WsChannels& channels, WsAbs
     }
 }
 
-void WsPatchListController::copy(QObject*)
+QByteArray WsPatchListController::archiveSelection() const
 {
     const auto nodes = minimumSelectedNodeCover();
     if (nodes.isEmpty() || isTheConcertSelected())
-        return;
-    auto data = std::make_unique<QMimeData>();
-    data->setData(pasteboardType::nodes, archiveNodes(nodes));
-    QGuiApplication::clipboard()->setMimeData(data.release());
+        return {};
+    try {
+        return archiveNodes(nodes);
+    } catch (const ArchiveError& error) {
+        Alert(Alert::Warning, tr("The selection cannot be copied."), QString::fromUtf8(error.what())).runModal();
+        return {};
+    }
 }
 
-void WsPatchListController::cut(QObject* sender)
+void WsPatchListController::copy(QObject*)
 {
-    copy(sender);
+    if (const auto nodes = archiveSelection(); !nodes.isEmpty())
+        putOnClipboard(nodes);
+}
+
+void WsPatchListController::cut(QObject*)
+{
+    const auto nodes = archiveSelection();
+    if (nodes.isEmpty())
+        return;
+    putOnClipboard(nodes);
     deleteSelectedItems(tr("Cut"));
 }
 
 void WsPatchListController::paste(QObject*) { pasteNodeData(nodesOnClipboard(), false, tr("Paste")); }
 void WsPatchListController::pasteAsAlias(QObject*) { pasteNodeData(nodesOnClipboard(), true, tr("Paste")); }
 
-void WsPatchListController::duplicate(QObject*)
-{
-    if (const auto nodes = minimumSelectedNodeCover(); !nodes.isEmpty() && !isTheConcertSelected())
-        pasteNodeData(archiveNodes(nodes), false, tr("Duplicate"));
-}
+void WsPatchListController::duplicate(QObject*) { pasteNodeData(archiveSelection(), false, tr("Duplicate")); }
 
 // ---- Loading a file ------------------------------------------------------------------------------------------------
 

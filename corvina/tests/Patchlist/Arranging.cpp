@@ -13,7 +13,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
-#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -35,6 +35,8 @@ struct ArrangedConcert : OpenConcert {
             set->addPatch(WsPatch::patchWithNameAndDocument(name, &document));
         for (const char* name : {"A", "B", "x"})
             add(WsChannelType::Instrument, node(name))->setName(QString("of") + name);
+        showOnScreen(view);  // copying and deleting is for the list that has the keyboard
+        view.setFocus();
         turn();
         undo.removeAllActions();
     }
@@ -282,6 +284,40 @@ TEST_F(ArrangingPatches, anAliasThatIsCutWithItsChannelFollowsIt)
     EXPECT_EQ(node("x")->channels().last()->originalChannel(), node("y")->channels().first());
 }
 
+TEST_F(ArrangingPatches, nothingLandsInASkippedSet)
+{
+    const auto file = exported("B").first();
+    choose("S");
+    run("disableSelection");
+    choose("D");
+    EXPECT_TRUE(drop(*list.writeSelectedItems(), {node("S")}));
+    EXPECT_EQ(tree(), "A B C -S[-x -y] D");
+    EXPECT_TRUE(dropFiles({file}, {node("S")}));
+    EXPECT_EQ(tree(), "A B C -S[-x -y] B D");
+    choose("S");
+    run("addPatch");
+    EXPECT_EQ(tree(), "A B C -S[-x -y]  B D") << "where the user sees the new patch";
+}
+
+struct Unwritable : WsAbstractChannel {
+    using WsAbstractChannel::WsAbstractChannel;
+    void encodeWithCoder(Coder&) const override { throw ArchiveError("It cannot be written."); }
+};
+
+TEST_F(ArrangingPatches, whatCannotBeCopiedIsNotCut)
+{
+    const auto id = std::make_shared<WsChannelID>(WsChannelType::Instrument, 99);
+    node("B")->addChannelInteractively(make<Unwritable>(id), false);
+    turn();
+    for (const char* command : {"copy", "cut", "duplicate"}) {
+        const AlertAnswer answer("OK");
+        choose("B");
+        run(command);
+        EXPECT_EQ(answer.messages().size(), 1) << command;
+        EXPECT_EQ(tree(), "A B C D S[x y]") << command;
+    }
+}
+
 TEST_F(ArrangingPatches, moveAgainCollectsPatchesBehindTheLastDrop)
 {
     choose("D");
@@ -383,6 +419,21 @@ TEST_F(ArrangingPatches, aDamagedFileLeavesTheConcertAsItWas)
         EXPECT_EQ(document.currentNode(), node("B"));
         EXPECT_FALSE(undo.canUndo() || undo.canRedo() || undo.groupingLevel());
     }
+}
+
+TEST_F(ArrangingPatches, aRefusedFileLeavesTheRedo)
+{
+    choose("D");
+    run("delete_");
+    undo.undo();
+    const auto broken = QString::fromStdString(folder.write("Broken.patch", "no patch"));
+    const AlertAnswer answer("OK");
+    choose("B");
+    EXPECT_FALSE(list.loadPatch(broken));
+    turn();
+    EXPECT_EQ(undo.redoActionName(), "Delete");
+    undo.redo();
+    EXPECT_EQ(tree(), "A B C S[x y]");
 }
 
 TEST_F(ArrangingPatches, aLoadedFileReplacesThePatch)

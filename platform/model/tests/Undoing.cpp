@@ -180,6 +180,18 @@ TEST_F(Undoing, aGroupThatIsTakenBackLeavesNoTrace)
     EXPECT_EQ(undo.state(), state);
     EXPECT_EQ(undo.undoActionName(), "Rename");
     EXPECT_FALSE(undo.canRedo());
+
+    undo.undo();
+    act([&] {
+        undo.beginUndoGrouping();
+        root->setName("b");
+        EXPECT_FALSE(undo.canRedo());
+        undo.endUndoGrouping();
+        undo.undoNestedGroup();
+    });
+    EXPECT_EQ(undo.redoActionName(), "Rename") << "what was undone before can be done again";
+    undo.redo();
+    EXPECT_EQ(root->text(), "a()");
 }
 
 TEST_F(Undoing, aGroupOfItsOwnIsNotPartOfTheUserAction)

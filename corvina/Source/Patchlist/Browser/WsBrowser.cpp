@@ -21,6 +21,7 @@ namespace {
 constexpr QSize iconSize {16, 16};
 constexpr int roomBesideIcon = 5;
 constexpr int rowHeight = 18;
+constexpr int usualColumnWidth = 234;
 
 Picture withRoomBeside(const Picture& image)
 {
@@ -122,6 +123,8 @@ WsBrowser::WsBrowser(QWidget* parent) : DfBrowserControl(parent)
 {
     setAccessibleName(tr("Library"));
     setRowHeight(rowHeight);
+    setColumnWidth(-1, usualColumnWidth);
+    setMinimumColumnCount(3);
     createRows = [this](int column) {
         Rows rows(size_t(m_delegate ? m_delegate->numberOfRowsInColumn(column) : 0));
         std::ranges::generate(rows, [] { return std::make_shared<WsBrowserCell>(); });

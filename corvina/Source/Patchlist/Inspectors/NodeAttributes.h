@@ -1,0 +1,112 @@
+// What the patch list's inspector shows and changes of the selected nodes: tempo and time signature, how a patch is
+// chosen, and what concerns the whole concert. With several nodes it is that of the first. Main thread only.
+//
+//     m_attributes.reloadValues();
+//     form.setObject(&m_attributes);
+//
+// A key that the kind of node does not have reads as 0 or false, and is not written.
+#pragma once
+
+#include <QCoreApplication>
+#include <QHash>
+#include <QStringList>
+#include <functional>
+#include <memory>
+
+#include "platform/midi/WsMIDIPortReference.h"
+#include "platform/model/Observable.h"
+
+class WsAbstractNode;
+class WsConcert;
+class WsDocument;
+class WsPatch;
+class WsPatchListController;
+
+class NodeAttributes : public Observable {
+    Q_GADGET
+    Q_PROPERTY(float tempo READ tempo WRITE setTempo)
+    Q_PROPERTY(bool hasTempo READ hasTempo WRITE setHasTempo)
+    Q_PROPERTY(bool followMIDITempo READ followMIDITempo WRITE setFollowMIDITempo)
+    Q_PROPERTY(bool hasTimeSignature READ hasTimeSignature WRITE setHasTimeSignature)
+    Q_PROPERTY(int timeSignatureNumerator READ timeSignatureNumerator WRITE setTimeSignatureNumerator)
+    Q_PROPERTY(int timeSignatureDenominator READ timeSignatureDenominator WRITE setTimeSignatureDenominator)
+    Q_PROPERTY(bool hasDeferredPatchChange READ hasDeferredPatchChange WRITE setHasDeferredPatchChange)
+    Q_PROPERTY(bool canDeferPatchChange READ canDeferPatchChange)
+    Q_PROPERTY(bool hasInstantlyKillsPatches READ hasInstantlyKillsPatches WRITE setHasInstantlyKillsPatches)
+    Q_PROPERTY(float programChange READ programChange WRITE setProgramChange)
+    Q_PROPERTY(bool hasProgramChange READ hasProgramChange WRITE setHasProgramChange)
+    Q_PROPERTY(bool duplicateProgramChange READ duplicateProgramChange)
+    Q_PROPERTY(QString duplicateProgramChangeWarning READ duplicateProgramChangeWarning)
+    Q_PROPERTY(int panLaw READ panLaw WRITE setPanLaw)
+    Q_PROPERTY(QStringList deviceList READ deviceList)
+    Q_PROPERTY(int programChangePortIndex READ programChangePortIndex WRITE setProgramChangePortIndex)
+    Q_PROPERTY(int programChangeChannel READ programChangeChannel WRITE setProgramChangeChannel)
+    Q_PROPERTY(int midiClockPortIndex READ midiClockPortIndex WRITE setMidiClockPortIndex)
+    Q_PROPERTY(QString imagePath READ imagePath WRITE setImagePath)
+    Q_DECLARE_TR_FUNCTIONS(NodeAttributes)
+
+public:
+    explicit NodeAttributes(const WsPatchListController& patchList) : m_patchList(patchList) {}
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // Announces all keys, as other nodes are selected or they have changed elsewhere.
+    void reloadValues();
+
+    // In beats per minute; what holds at the node, also when it has no tempo of its own.
+    float tempo() const;
+    void setTempo(float tempo);
+    bool hasTempo() const;
+    void setHasTempo(bool hasTempo);
+    // As a musician writes it: 6 and 8.
+    int timeSignatureNumerator() const;
+    void setTimeSignatureNumerator(int numerator);
+    int timeSignatureDenominator() const;
+    void setTimeSignatureDenominator(int denominator);
+    bool hasTimeSignature() const;
+    void setHasTimeSignature(bool hasTimeSignature);
+
+    // ---- Of a patch ------------------------------------------------------------------------------------------------
+
+    bool hasDeferredPatchChange() const;
+    void setHasDeferredPatchChange(bool isDeferred);
+    // Whether it has a channel with notes to wait for.
+    bool canDeferPatchChange() const;
+    bool hasInstantlyKillsPatches() const;
+    void setHasInstantlyKillsPatches(bool kills);
+    float programChange() const;
+    void setProgramChange(float number);
+    bool hasProgramChange() const;
+    void setHasProgramChange(bool hasProgramChange);
+    // Whether another patch answers to the number of the last selected one, too; and how that is told.
+    bool duplicateProgramChange() const;
+    QString duplicateProgramChangeWarning() const;
+    QString imagePath() const;
+    void setImagePath(const QString& path);
+
+    // ---- Of the concert --------------------------------------------------------------------------------------------
+
+    bool followMIDITempo() const;
+    void setFollowMIDITempo(bool follows);
+    int panLaw() const;
+    void setPanLaw(int panLaw);
+    // The MIDI inputs as a menu lists them. Ports are indexes into the list that was read last.
+    QStringList deviceList();
+    WsMIDIPortReference programChangePort() const;
+    int programChangePortIndex() const;
+    void setProgramChangePortIndex(int index);
+    int programChangeChannel() const;
+    void setProgramChangeChannel(int channel);
+    int midiClockPortIndex() const;
+    void setMidiClockPortIndex(int index);
+
+private:
+    std::shared_ptr<WsAbstractNode> node() const;
+    // Null when the first node is another kind.
+    std::shared_ptr<WsPatch> patch() const;
+    std::shared_ptr<WsConcert> concert() const;
+    void updateConfiguration();
+    void changeProgram(const std::function<void(WsPatch&)>& change);
+
+    const WsPatchListController& m_patchList;
+    QHash<int, int> m_deviceMap;  // the ports' own indexes by those in the menu
+};
