@@ -1,9 +1,11 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QKeyEvent>
+#include <QMenu>
+#include <QMenuBar>
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -335,29 +337,46 @@ bool WsPatchListController::validate(const QString& command, QAction&)
         return false;
     const auto selected = selectedNodes();
     const auto any = [&](auto condition) { return std::ranges::any_of(selected, condition); };
-    const bool areAllPatches = std::ranges::all_of(selected, &WsAbstractNode::isPatch);
-    const bool canBeTaken = !selected.isEmpty() && !isTheConcertSelected();
-    if (Commands::needsSelection(command))
-        return canBeTaken;
-    if (command == "moveAgain")
-        return canBeTaken && m_moveAgainPlace.folder;
-    if (command == "expand" || command == "collapse")
-        return any([&](const auto& node) {
-            return node->isSet() && !node->disabled() && node->expanded() == (command == "collapse");
-        });
-    if (command == "disableSelection")
-        return any([](const auto& node) { return !node->isConcert() && !node->disabled(); });
-    if (command == "enableSelection")
-        return any(&WsAbstractNode::disabled);
-    if (command == "addSetFromSelection")
-        return !selected.isEmpty() && areAllPatches;
-    if (command == "newPatchFromSelection")
-        return selected.size() >= 2 && areAllPatches;
-    if (command == "renumberProgramChanges")
-        return m_document->concert()->patchCount() > 0;
-    if (command == "paste" || command == "pasteAsAlias") {
+    const auto anySet = [&](bool isExpanded) {
+        return any([=](const auto& node) { return node->isSet() && !node->disabled() && node->expanded() == isExpanded; });
+    };
+    const auto always = [] { return true; };
+    // A menu that is opened by key takes the keyboard from the list.
+    const auto hasKeyboard = [&] {
+        const auto* focus = QApplication::focusWidget();
+        return m_outlineView->hasKeyboard() || qobject_cast<const QMenuBar*>(focus) || qobject_cast<const QMenu*>(focus);
+    };
+    const auto areAllPatches = [&] { return std::ranges::all_of(selected, &WsAbstractNode::isPatch); };
+    const auto canBeTaken = [&] { return !selected.isEmpty() && !isTheConcertSelected(); };
+    const auto canBeCopied = [&] { return canBeTaken() && hasKeyboard(); };
+    const auto canPaste = [&] {
         const auto* data = QGuiApplication::clipboard()->mimeData();
-        return data && data->hasFormat(pasteboardType::nodes);
-    }
-    return true;
+        return hasKeyboard() && data && data->hasFormat(pasteboardType::nodes);
+    };
+
+    const struct {
+        const char* command;
+        std::function<bool()> isEnabled;
+    } commands[] {
+        {"expand", [&] { return anySet(false); }},
+        {"collapse", [&] { return anySet(true); }},
+        {"disableSelection", [&] { return any([](const auto& node) { return !node->isConcert() && !node->disabled(); }); }},
+        {"enableSelection", [&] { return any(&WsAbstractNode::disabled); }},
+        {"addSetFromSelection", areAllPatches},
+        {"newPatchFromSelection", [&] { return selected.size() >= 2 && areAllPatches(); }},
+        {"copy", canBeCopied},
+        {"cut", canBeCopied},
+        {"delete_", canBeCopied},
+        {"duplicate", canBeCopied},
+        {"selectAll", hasKeyboard},
+        {"paste", canPaste},
+        {"pasteAsAlias", canPaste},
+        {"moveAgain", [&] { return canBeTaken() && m_moveAgainPlace.folder; }},
+        {"renumberProgramChanges", [&] { return m_document->concert()->patchCount() > 0; }},
+        {"addPatch", always},
+        {"addPatchWithChannelStrip", always},
+        {"addSet", always},
+    };
+    const auto found = std::ranges::find_if(commands, [&](const auto& entry) { return command == entry.command; });
+    return found != std::end(commands) && found->isEnabled();
 }

@@ -77,7 +77,7 @@ public:
     // Insert and select the nodes of a patch file or of archiveNodes(), and advance the place past them.
     WsNodes addPatchSetWithURL(const QString& path, Place& place, bool warnsIfMultiplePatches);
     WsNodes insertNodeData(const QByteArray& data, Place& place, bool channelsAsAliases, const QString& undoName);
-    QByteArray archiveNodes(const WsNodes& nodes) const;
+    QByteArray archiveNodes(const WsNodes& nodes) const;  // throws ArchiveError
 
     // Positions in the order of the whole tree, where the concert is 0 and a set comes before its patches. Null and -1
     // for none. Inserting registers no undo, and the second throws ArchiveError.
@@ -160,7 +160,8 @@ private:
 
     // ---- Changes of the tree: WsPatchListEditing.cpp ----
     static Place placeOf(const WsAbstractNode& node);
-    // The place itself, or that after its set when one of the nodes is a set.
+    // The place itself, or that after its set when the set is skipped, where nobody would see them, or one of the nodes
+    // is a set, too.
     static Place placeThatTakes(const WsNodes& nodes, const Place& place);
     Place placeOfNewPatch() const;
     qsizetype concertInsertIndex() const;
@@ -184,6 +185,8 @@ private:
     // Throws ArchiveError; whoever calls it takes back the channels that were made when it returns nothing.
     WsNodes decodePatchSetWithDecoder(Coder& coder, Place& place, const QString& undoName, bool warnsIfMultiple);
     WsNodes importNodes(const QString& failure, const std::function<WsNodes()>& decode);
+    // The selected nodes; null when there are none, or they cannot be archived, which the user is told.
+    QByteArray archiveSelection() const;
     WsNodes pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName);
     bool copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node);
     std::shared_ptr<WsPatch> addPatchForCSTPath(const QString& path, Place& place);
