@@ -1,0 +1,184 @@
+// What the inspector shows and changes of the concert, its sets and patches.
+#include <QAction>
+#include <QClipboard>
+
+#include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Patchlist/Inspectors/NodeAttributes.h"
+#include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
+#include "corvina/Source/Patchlist/PatchListPane.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/tests/Patchlist/Models/ConcertForTests.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct PatchInspector : ConcertForTests {
+    PatchInspector()
+    {
+        select({organ});
+        endAction();
+        undo.removeAllActions();
+    }
+    void select(const WsNodes& nodes) { list.selectItemsByExtendingSelection(nodes, false); }
+
+    std::shared_ptr<WsPatch> piano = addPatch("Piano", *concert);
+    std::shared_ptr<WsSet> set = addSet("Set");
+    std::shared_ptr<WsPatch> organ = addPatch("Organ", *set);
+    PatchListPane pane {&document};
+    WsPatchListController& list = pane.controller();
+    NodeAttributes attributes {list};
+    NodeTuning tuning {&document};
+};
+
+TEST_F(PatchInspector, changesTheFirstSelectedNode)
+{
+    select({piano, organ});
+    const auto oldTempo = organ->tempo();
+    attributes.setHasTempo(true);
+    attributes.setTempo(90);
+    EXPECT_TRUE(piano->hasTempo() && !organ->hasTempo());
+    EXPECT_EQ(piano->tempo(), 90);
+    EXPECT_EQ(organ->tempo(), oldTempo);
+    EXPECT_EQ(undo.undoActionName(), "Change Patch Tempo");
+
+    attributes.setHasTimeSignature(true);
+    attributes.setTimeSignatureNumerator(6);
+    attributes.setTimeSignatureDenominator(8);
+    EXPECT_EQ(piano->timeSignature(), (WsTimeSignature {6, 3}));
+    EXPECT_EQ(attributes.timeSignatureDenominator(), 8);
+    endAction();
+    undo.undo();
+    EXPECT_FALSE(piano->hasTempo() || piano->hasTimeSignature());
+
+    select({set});
+    attributes.setHasProgramChange(true);
+    attributes.setProgramChange(5);
+    attributes.setFollowMIDITempo(true);
+    EXPECT_FALSE(attributes.hasProgramChange() || attributes.followMIDITempo());
+    EXPECT_EQ(attributes.programChange(), 0);
+}
+
+TEST_F(PatchInspector, warnsOfTwoPatchesWithOneProgramChange)
+{
+    attributes.setProgramChange(5);
+    EXPECT_FALSE(attributes.duplicateProgramChange());
+    QStringList announced;
+    const auto observation = attributes.observeKeys([&](const QString& key) { announced.append(key); });
+    select({piano});
+    announced.clear();
+    attributes.setProgramChange(5.9F);
+    EXPECT_EQ(piano->patchChangeNumber(), 5);
+    EXPECT_TRUE(attributes.duplicateProgramChange());
+    EXPECT_TRUE(announced.contains("duplicateProgramChange"));
+    attributes.setHasProgramChange(false);
+    select({organ});
+    EXPECT_FALSE(attributes.duplicateProgramChange());
+}
+
+TEST_F(PatchInspector, listsTheMIDIInputsWithTheirPlaces)
+{
+    select({concert});
+    const auto devices = attributes.deviceList();
+    EXPECT_EQ(devices.first(2), QStringList({"None", "All"}));
+    attributes.setProgramChangePortIndex(0);
+    EXPECT_EQ(concert->programChangePort(), WsMIDIPortReference::none());
+    attributes.setProgramChangePortIndex(1);
+    EXPECT_EQ(concert->programChangePort(), WsMIDIPortReference::all());
+    EXPECT_EQ(attributes.programChangePortIndex(), 1);
+    attributes.setProgramChangePortIndex(int(devices.size()) + 7);
+    EXPECT_EQ(attributes.programChangePortIndex(), 1);
+}
+
+TEST_F(PatchInspector, tunesTheNodeThatIsPlayed)
+{
+    const auto record = organ->engineNode()->tuning();
+    ASSERT_EQ(document.currentNode(), organ);
+    EXPECT_EQ(tuning.tuningModeIndex(), 0);
+    tuning.setTuningMode(WsTuningEngine::User);
+    tuning.setValueForKey(12.5, "user3");
+    tuning.setUserRootKey(2);
+    tuning.setHermodeDepth(57.9F);
+    EXPECT_EQ(record->user(3), 12.5F);
+    EXPECT_EQ(record->hermodeDepth(), 57);
+    EXPECT_TRUE(tuning.tuningModeIsUser());
+    EXPECT_EQ(undo.undoActionName(), "Tuning Settings");
+    endAction();
+
+    tuning.resetUserTuning();
+    endAction();
+    EXPECT_EQ(record->user(3), 0);
+    EXPECT_EQ(record->userRootKey(), 2);
+
+    select({piano});  // whose tuning undo leaves alone
+    piano->engineNode()->tuning()->setUserForKey(7, 3);
+    undo.undo();
+    EXPECT_EQ(record->user(3), 12.5F) << "all offsets in one step";
+    undo.undo();
+    EXPECT_EQ(record->tuningMode(), WsTuningEngine::UseParent);
+    EXPECT_EQ(record->user(3), 0);
+    undo.redo();
+    EXPECT_EQ(record->user(3), 12.5F);
+    EXPECT_EQ(piano->engineNode()->tuning()->user(3), 7);
+}
+
+TEST_F(PatchInspector, leavesNoStepForTheInvertedStretch)
+{
+    tuning.setUserStretchLowerInverted(150);
+    EXPECT_EQ(tuning.userStretchLower(), 50);
+    EXPECT_FALSE(undo.canUndo());
+    EXPECT_TRUE(document.isDirty());
+    tuning.setUserStretchLower(30);
+    EXPECT_EQ(tuning.userStretchLowerInverted(), 170);
+    EXPECT_TRUE(undo.canUndo());
+}
+
+TEST_F(PatchInspector, keepsTheUserTuningWhenNothingCanBeCopied)
+{
+    const LogCapture log;
+    tuning.setValueForKey(12, "user0");
+    tuning.copyPresetTuningToUserTuning();
+    EXPECT_EQ(tuning.user(0), 12);
+}
+
+TEST_F(PatchInspector, enablesTheCommandsThatMakeSense)
+{
+    pane.resize(240, 400);
+    showOnScreen(pane);
+    pane.outlineView().setFocus();
+    const WsNodes none;
+    const struct {
+        const char* command;
+        QList<WsNodes> enabled;
+        QList<WsNodes> disabled;
+    } cases[] {
+        {"expand", {}, {{set}, {piano}, {concert}}},
+        {"collapse", {{set}}, {{piano}, {concert}}},
+        {"disableSelection", {{piano}, {concert, set}}, {{concert}}},
+        {"enableSelection", {}, {{piano}, {concert}}},
+        {"addSetFromSelection", {none, {piano}, {piano, organ}}, {{set}, {piano, set}}},
+        {"newPatchFromSelection", {{piano, organ}}, {{piano}, {piano, set}}},
+        {"copy", {{piano}, {set}}, {{concert}, {concert, piano}}},
+        {"delete_", {{piano}}, {{concert}}},
+        {"selectAll", {{piano}}, {}},
+        {"paste", {}, {{piano}}},
+        {"renumberProgramChanges", {{concert}}, {}},
+        {"addPatch", {none, {concert}}, {}},
+        {"anythingElse", {}, {{piano}}},
+    };
+    QGuiApplication::clipboard()->clear();
+    QAction item;
+    for (const auto& entry : cases) {
+        for (const auto& selection : entry.enabled + entry.disabled) {
+            list.deselectSelection();
+            select(selection);
+            EXPECT_EQ(list.validate(entry.command, item), entry.enabled.contains(selection))
+                << entry.command << " with " << names(selection).toStdString();
+        }
+    }
+    select({piano});
+    pane.outlineView().clearFocus();
+    EXPECT_FALSE(list.validate("copy", item));
+}
+
+}  // namespace
