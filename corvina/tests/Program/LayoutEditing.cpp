@@ -31,12 +31,18 @@ protected:
     explicit LayoutEditing(std::string layout = layoutWithKeyboard()) : m_layout(std::move(layout))
     {
         program.setPreferences({{"compressConcert", false}});
-        const auto concert = program.pathOf("Stage.concert");
+        const auto concert = program.pathOf("Edited.concert");
         const auto original = resourceFolder() / "Corvina Concerts/Keyboards/Keyboard.concert";
         std::filesystem::copy(original, concert.toStdString(), std::filesystem::copy_options::recursive);
-        program.home().write("Stage.concert/workspace.layout/setup.layout", m_layout);
+        program.home().write("Edited.concert/workspace.layout/setup.layout", m_layout);
         program.openConcert(concert);
         program.press("ctrl+1");
+        measureStage();
+    }
+
+    // After each change of mode.
+    void measureStage()
+    {
         m_view = program.find("Stage").frame.size();
         m_pixelsPerBlock = std::min(m_view.width() / 140, m_view.height() / 87.5);
     }
@@ -167,4 +173,34 @@ TEST_F(KnobArranging, knobsAreAlignedDistributedAndGroupedAndMoveWithTheirPlate)
 
     program.press("ctrl+z ctrl+z ctrl+z ctrl+z ctrl+z");
     EXPECT_TRUE(savedLayoutHas({"{10, 50}", "{30, 56}", "{70, 44}", "{12, 20}"}));
+}
+
+TEST_F(KnobArranging, aKnobLearnsWhatMovesItAndWhatItMoves)
+{
+    const auto showsText = [this](const std::string& text) {
+        return program.showsThat(
+            [&](const ShownControl& windows) { return windows.outline().find(text) != std::string::npos; });
+    };
+    program.click(block(16, 60));
+    ASSERT_TRUE(showsText("Not assigned"));
+    program.click("Learn the hardware control");
+    for (int turn = 0; turn < 3; ++turn) {
+        for (uint8_t value = 0; value < 128; value += 4) {
+            program.keyboard.play({0xB3, 74, value});
+            QTest::qWait(5);
+        }
+    }
+    ASSERT_TRUE(showsText("74"));
+    EXPECT_TRUE(showsText("Channel 4"));
+    program.press("Escape");
+    EXPECT_TRUE(showsText("Not assigned"));
+
+    program.press("ctrl+2");
+    measureStage();
+    program.click(block(16, 60));
+    program.click("Learn the parameter");
+    program.drag({"mixer", "Volume"}, {0, 20});
+    EXPECT_TRUE(program.shows({"Screen Control Inspector", "Volume"}));
+    program.press("Escape");
+    EXPECT_TRUE(program.shows({"Screen Control Inspector", "Unmapped"}));
 }

@@ -223,6 +223,15 @@ TEST_F(InspectorsInWindow, aTouchedParameterIsLearnedAndEscapeTakesItBack)
     touch(piano, kPnPan);
     EXPECT_EQ(mapped(patch), "") << "learning has ended";
     learning().setLearnModeEnabled(true);
+    patch->setTempo(100);  // in one step with what is learned, as when a fader is dragged
+    NotificationCenter::defaultCenter().post(WsCorvinaEngine::parameterTouchedNotification, document.corvinaEngine(),
+        {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, kPnPan)});
+    EXPECT_EQ(mapped(patch), "Pan");
+    endAction();
+    learning().abortLearnMode();
+    EXPECT_EQ(mapped(patch), "");
+
+    learning().setLearnModeEnabled(true);
     touch(piano, kPnPan);
     patch->setName("Organ");
     endAction();

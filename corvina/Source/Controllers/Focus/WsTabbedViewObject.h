@@ -20,7 +20,7 @@ class WsPaneTabViewTabView;
 
 // The view ends with the last tab that has it; not at once, as what it shows may be the cause of its end.
 std::shared_ptr<QWidget> tabContent(std::unique_ptr<QWidget> view);
-// The same with scroll bars, for a form that may be higher than the pane.
+// The same for a form that may be higher than the pane: it is as wide, and scrolls.
 std::shared_ptr<QWidget> scrolledTabContent(std::unique_ptr<QWidget> view);
 
 class WsTabbedViewObject {

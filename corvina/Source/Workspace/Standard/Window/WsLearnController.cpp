@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -142,13 +143,27 @@ void WsLearnController::warnOfDifferentLevel()
 
 // ---- What was learned ----
 
+bool WsLearnController::Ties::operator==(const Ties& other) const
+{
+    const auto type = [](const Ties& ties) { return ties.controller ? ties.controller->type() : 0; };
+    return controller == other.controller && type(*this) == type(other) && mappings == other.mappings;
+}
+
+WsLearnController::Ties WsLearnController::ties() const
+{
+    const auto identity = workspaceController().activePluginIdentity();
+    const auto node = document().currentNode();
+    return {document().hardwareSetup()->uncheckedControllerForPluginIdentity(identity),
+        node ? node->parameterMappingsForPluginIdentity(identity) : WsMappings()};
+}
+
+// The step can be that of the fader which the user has touched, and still holds.
 void WsLearnController::learn(const std::function<void()>& change, const std::optional<WsController>& controller)
 {
-    const auto* undo = document().undoManager();
-    const auto before = undo->state();
+    const auto before = ties();
     change();
-    if (undo->state() != before)
-        m_learnedSteps.push_back({before, undo->state(), controller});
+    if (!(ties() == before))
+        m_learnedSteps.push_back({document().undoManager()->state(), controller});
 }
 
 // Also in a plug-in's window.
@@ -166,7 +181,7 @@ void WsLearnController::abortLearnMode()
     const auto learned = m_learnedSteps;
     setLearnModeEnabled(false);
     auto* undo = document().undoManager();
-    for (size_t left = learned.size(); left > 0 && undo->state() == learned[left - 1].stateAfter; --left) {
+    for (size_t left = learned.size(); left > 0 && undo->state() == learned[left - 1].state; --left) {
         const auto& step = learned[left - 1];
         const bool belongsToLast = step.controller && step.controller == learned.back().controller;
         if (left < learned.size() && !belongsToLast)

@@ -6,6 +6,7 @@
 // while another control that can learn is selected. Main thread only.
 #pragma once
 
+#include <QList>
 #include <QObject>
 #include <functional>
 #include <optional>
@@ -40,10 +41,16 @@ protected:
 
 private:
     struct LearnedStep {
-        qint64 stateBefore = 0;
-        qint64 stateAfter = 0;
+        qint64 state = 0;  // of the undo manager
         std::optional<WsController> controller;
     };
+    // What the selected control belongs to.
+    struct Ties {
+        std::optional<WsController> controller;
+        QList<std::shared_ptr<WsMapping>> mappings;
+        bool operator==(const Ties& other) const;
+    };
+    Ties ties() const;
 
     WsDocument& document() const;
     WsStandardWorkspaceController& workspaceController() const;

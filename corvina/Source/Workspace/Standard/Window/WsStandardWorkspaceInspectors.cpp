@@ -88,6 +88,7 @@ void WsStandardWorkspaceController::observeInspector()
                     [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
             }));
     }
+    // TODO(makeGraphForMapping): have it derive the graph of a mapping that was set, or set again, from the first one's.
     if (mappingController()) {
         m_inspectorObservations.push_back(inspector->observe("parametersActive", [this](const auto& change) {
             if (change.oldValue != change.newValue)
@@ -179,6 +180,7 @@ int WsStandardWorkspaceController::selectedTabIndex() const
     return m_selectedInspectorIndex < m_firstMappingTab ? m_selectedInspectorIndex : 0;
 }
 
+// TODO(WsBrowserController): inspectorMenu() is that of the mapping targets in edit mode, while there are mapping tabs.
 bool WsStandardWorkspaceController::canAddTabs() const
 {
     const auto* controller = mappingController();
