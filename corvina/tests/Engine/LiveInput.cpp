@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/MainThread.h"
@@ -23,7 +24,8 @@ bool isHeard(TimedDesk& desk, const WsAbstractChannel& channel, auto meanwhile)
 {
     const auto pansTo = [&](uint8_t value) {
         desk.play({{0, {0xB0, 10, value}}});
-        return within(200ms, [&] { return channel.intPan() == value - 64; }, meanwhile);
+        return within(
+            200ms, [&] { return channel.intPan() == value - 64; }, meanwhile);
     };
     return eventually([&] { return pansTo(60) && pansTo(64); });
 }
@@ -36,6 +38,7 @@ struct LiveInput : testing::Test {
         installEngineServices();
         qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         delegate.launch({});
+        chooseTemplate(documents);
         concert = documents.currentDocument();
         piano = concert->currentNode()->channels().first();
         desk.emplace(server.name());

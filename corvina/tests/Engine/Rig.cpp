@@ -10,6 +10,7 @@
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "pelionpro/core/PnTransport.h"
@@ -100,6 +101,7 @@ struct Rig : testing::Test {
         installEngineServices();
         qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         delegate.launch({});
+        chooseTemplate(documents);
         concert = documents.currentDocument();
         patch = concert->currentNode();
     }

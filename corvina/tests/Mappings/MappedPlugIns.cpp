@@ -12,6 +12,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
@@ -29,6 +30,7 @@ struct MappedPlugIns : testing::Test {
         qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
         qputenv("XDG_DATA_HOME", folder.path().c_str());
         delegate.launch({});
+        chooseTemplate(documents);
         concert = documents.currentDocument();
     }
     ~MappedPlugIns() override
