@@ -1,5 +1,5 @@
-// Writes the concerts that come with the program into a folder. The build runs it, so that they are always of the form
-// that the program itself writes.
+// Writes the concerts and the channel strip settings that come with the program into its folder of resources. The build
+// runs it, so that they are always of the form that the program itself writes.
 #include <QApplication>
 #include <QDir>
 #include <QtMath>
@@ -7,6 +7,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -67,6 +68,13 @@ void loadInstrument(WsDocument& document, WsAbstractChannel& channel, const QStr
     }
 }
 
+void putInstrumentInto(WsAbstractChannel& channel, WsDocument& document, const QString& name)
+{
+    if (!channel.setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
+        qFatal("There is no sampler.");
+    loadInstrument(document, channel, name);
+}
+
 // With a sampler that plays the instrument of that name.
 std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
 {
@@ -74,9 +82,7 @@ std::shared_ptr<WsPatch> addPatch(WsDocument& document, const QString& name)
     document.concert()->addPatch(patch);
     const auto channel = document.mixerModel()->createChannelWithType(WsChannelType::Instrument);
     patch->addChannelInteractively(channel, false);
-    if (!channel->setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
-        qFatal("There is no sampler.");
-    loadInstrument(document, *channel, name);
+    putInstrumentInto(*channel, document, name);
     channel->setNameIsCustom(name, false);
     return patch;
 }
@@ -117,6 +123,35 @@ bool writeKeyboard(const QString& folder)
     return write(document, folder, {"Keyboards", "Keyboard", "Two sounds and a keyboard, to begin with."});
 }
 
+// What new channels begin with: the preferences "FactoryDefaultCST_..." name these files.
+bool writeDefaultStrips(const QString& folder)
+{
+    const std::pair<WsChannelType, const char*> names[] {
+        {WsChannelType::Audio, "Default Audio"},
+        {WsChannelType::Instrument, "Electric Piano"},
+        {WsChannelType::Input, "Default Input"},
+        {WsChannelType::Bus, "Default Bus"},
+        {WsChannelType::Output, "Default Output"},
+        {WsChannelType::Aux, "Default Aux"},
+        {WsChannelType::ExternalInstrument, "Default External Instrument"},
+    };
+    WsDocument document;
+    document.openEmptyPelionDocument();
+    document.documentDidBecomeMain();
+    for (const auto& [type, name] : names) {
+        const auto channel = document.mixerModel()->getChannelWithTypeIndexCreateIfMissing(type, 0, true);
+        if (channel->isSoftware())
+            putInstrumentInto(*channel, document, name);
+        const QDir typeFolder(folder + '/' + WsPreferences::channelSettingsFolderName(type));
+        typeFolder.mkpath(".");
+        if (const auto problem = channel->saveChannelStripToFile(typeFolder.filePath(QString(name) + ".cst"))) {
+            std::fprintf(stderr, "%s: %s\n", name, qUtf8Printable(*problem));
+            return false;
+        }
+    }
+    return true;
+}
+
 }  // namespace
 
 int main(int argc, char** argv)
@@ -131,7 +166,9 @@ int main(int argc, char** argv)
     installEngineServices();
     AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
     PnApplicationInit({.programName = "templates"});
-    const bool isWritten = writeKeyboard(QString::fromLocal8Bit(argv[1]));
+    const auto folder = QString::fromLocal8Bit(argv[1]);
+    const bool isWritten =
+        writeKeyboard(folder + "/Corvina Concerts") && writeDefaultStrips(folder + "/Channel Strip Settings");
     PnApplicationExit();
     return isWritten ? EXIT_SUCCESS : EXIT_FAILURE;
 }

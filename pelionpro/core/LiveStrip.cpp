@@ -125,7 +125,7 @@ void LiveStrip::silence(std::atomic<bool>& reason, bool applies, CDriver* engine
 
 StripValues LiveStrip::values() const
 {
-    StripValues values { m_volume, m_pan, m_expression, m_isMuted, m_isSoloed, m_bypassed, {} };
+    StripValues values { m_volume, m_pan, m_ownExpression, m_isMuted, m_isSoloed, m_bypassed, {} };
     for (size_t i = 0; i < values.sends.size(); ++i)
         values.sends[i] = { m_sendVolumes[i], m_sendMutes[i] };
     return values;
@@ -143,6 +143,15 @@ void LiveStrip::setValues(const StripValues& values)
         set(kPnSendVolume + i, values.sends[size_t(i)].volume, nullptr);
         set(kPnSendMute + i, values.sends[size_t(i)].isMuted, nullptr);
     }
+}
+
+void LiveStrip::takeValues(const StripValues& values)
+{
+    const int32_t moved = m_expression;
+    const bool isMoved = moved != m_ownExpression.get();
+    setValues(values);
+    if (isMoved)
+        m_expression = moved;
 }
 
 void LiveStrip::noteChange(int32_t index)

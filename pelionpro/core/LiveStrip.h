@@ -93,8 +93,11 @@ public:
 
     // ---- Main thread
 
+    // With the expression that was set last, and not where the pedal has moved it.
     StripValues values() const;
     void setValues(const StripValues& values);
+    // The same, but a pedal that is down keeps the expression there.
+    void takeValues(const StripValues& values);
 
     // Where the strip is heard: a stream, or two for an output pair. No kind: nowhere.
     void setStream(StreamKind kind, Long index);

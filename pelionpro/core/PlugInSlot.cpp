@@ -128,6 +128,30 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
     return true;
 }
 
+bool PlugInSlot::takeOver(const PlugInData& other)
+{
+    if (!m_live || other.typeCode != m_data.typeCode || other.makerCode != m_data.makerCode
+        || other.configuration != m_data.configuration)
+        return false;
+    if (other == data())
+        return true;
+    if (!takesInstruments()) {
+        if (!takeSetting(other, other.settingPath))
+            return false;
+        m_data.unknown = other.unknown;
+        return true;
+    }
+    const bool isThere = other.instrumentPath.empty() || PnRuntime::shared().instruments.indexOf(other.instrumentPath);
+    if (!isThere || other.settings.empty())
+        return false;
+    m_chosenInstrument.clear();
+    m_failedInstrument.clear();
+    m_data = other;
+    restore(other);
+    static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+    return true;
+}
+
 bool PlugInSlot::apply(const PlugInData& data)
 {
     CPlugIn& node = *plugIn();

@@ -43,6 +43,9 @@ public:
     // Replaces the settings by those of a file; false when they are another plug-in's.
     bool takeSetting(const PlugInData& setting, const std::string& path);
 
+    // Becomes the other plug-in without being made anew, so that it plays on. False when it has to be.
+    bool takeOver(const PlugInData& other);
+
     // A sampler plays an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);

@@ -27,6 +27,17 @@ PnProject::~PnProject()
 
 StripData PnProject::dataOf(const Strip& strip) const
 {
+    if (strip.own) {
+        StripData data = strip.own->data;
+        data.settings.name = strip.settings.name;
+        data.settings.icon = strip.settings.icon;
+        data.settings.input = strip.settings.input;
+        data.settings.output = strip.settings.output;
+        data.settings.isInputBypassed = strip.settings.isInputBypassed;
+        data.values.isMuted = strip.live.values().isMuted;
+        data.values.isSoloed = strip.live.values().isSoloed;
+        return data;
+    }
     const std::lock_guard lock(PnRuntime::shared().streamLock);
     StripData data { strip.instance, strip.settings, strip.live.values(), {}, strip.unknown };
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
@@ -139,11 +150,16 @@ void PnProject::remove(int32_t instance)
 void PnProject::fill(Strip& strip, StripData data)
 {
     strip.unknown = std::move(data.unknown);
-    strip.live.setValues(data.values);
+    strip.live.takeValues(data.values);
     setNumChannels(strip, data.settings.numChannels);
     strip.settings = data.settings;
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot)
-        setPlugIn(strip, slot, std::move(data.slots[slot]));
+    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        auto& plugIn = data.slots[slot];
+        if (plugIn && strip.plugIn(slot) && strip.slots[slot]->takeOver(*plugIn))
+            strip.plugIn(slot)->SetControlValue(0, strip.isBypassed(slot));
+        else if (plugIn || strip.slots[slot])
+            setPlugIn(strip, slot, std::move(plugIn));
+    }
     for (size_t send = 0; send < strip.settings.sends.size(); ++send)
         setSend(strip, send, strip.settings.sends[send]);
     setInput(strip, strip.settings.input);
@@ -180,6 +196,13 @@ void PnProject::setInput(Strip& strip, const PnStripInput& input)
 void PnProject::setInputBypassed(Strip& strip, bool isBypassed)
 {
     strip.settings.isInputBypassed = isBypassed;
+    if (m_sound)
+        m_sound->updateInputBypass(strip);
+}
+
+void PnProject::setInputCut(Strip& strip, bool isCut)
+{
+    strip.isInputCut = isCut;
     if (m_sound)
         m_sound->updateInputBypass(strip);
 }

@@ -74,6 +74,7 @@ public:
     void setNumChannels(pelion::Strip& strip, int32_t count);
     void setInput(pelion::Strip& strip, const PnStripInput& input);
     void setInputBypassed(pelion::Strip& strip, bool isBypassed);
+    void setInputCut(pelion::Strip& strip, bool isCut);
     void setOutput(pelion::Strip& strip, const PnStripOutput& output);
     void setSend(pelion::Strip& strip, size_t send, const PnSend& value);
     void setPanLaw(int32_t law);
@@ -82,8 +83,9 @@ public:
     void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
     bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
 
+    // Its own sound, also while it is compared with another one.
     pelion::StripData dataOf(const pelion::Strip& strip) const;
-    // All but its number, and its name on request.
+    // All but its number. What the strip has already plays on.
     void fill(pelion::Strip& strip, pelion::StripData data);
 
     // ---- Plug-ins

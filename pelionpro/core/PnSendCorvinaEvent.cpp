@@ -12,6 +12,8 @@ namespace {
 
 void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t index, int32_t value)
 {
+    int32_t before = 0;
+    strip.get(index, before);
     if (!strip.set(index, value, engine))
         return;
     if (index == kPnSolo)
@@ -20,7 +22,8 @@ void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t 
         if (const LivePlugIn* plugIn = strip.plugIns[size_t(index - kPnBypass)]; plugIn && plugIn->plug)
             plugIn->plug->SwitchBypass(value != 0);
     }
-    strip.noteChange(index);
+    if (int32_t now = 0; strip.get(index, now) && now != before)
+        strip.noteChange(index);
 }
 
 void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)

@@ -16,6 +16,16 @@ Strip* find(PNDOCUMENT document, int32_t instance) { return document ? document-
 
 bool isSend(int32_t send) { return send >= 0 && send < kPnNumSends; }
 
+std::vector<std::string> instrumentPaths(const StripData& strip)
+{
+    std::vector<std::string> paths;
+    for (const auto& plugIn : strip.slots) {
+        if (plugIn && !plugIn->instrumentPath.empty())
+            paths.push_back(plugIn->instrumentPath);
+    }
+    return paths;
+}
+
 }  // namespace
 
 int32_t PnStripLimit(int32_t type)
@@ -165,6 +175,15 @@ bool PnStripSetInputBypassed(PNDOCUMENT document, int32_t instance, bool isBypas
     return true;
 }
 
+bool PnStripSetInputCut(PNDOCUMENT document, int32_t instance, bool isCut)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource())
+        return false;
+    document->setInputCut(*strip, isCut);
+    return true;
+}
+
 PnStripOutput PnStripGetOutput(PNDOCUMENT document, int32_t instance)
 {
     const Strip* strip = find(document, instance);
@@ -247,6 +266,18 @@ PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint po
     return levels;
 }
 
+void PnStripClearLevels(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return;
+    strip->meters = {};
+    for (auto& meter : strip->live.meters) {
+        for (size_t channel = 0; channel < meter.peak.size(); ++channel)
+            meter.level[channel] = meter.peak[channel] = 0;
+    }
+}
+
 int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance)
 {
     const Strip* strip = find(document, instance);
@@ -272,21 +303,52 @@ std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const
     return writeStripSetting(setting);
 }
 
-bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
+namespace {
+
+// The setting as the strip can take it; none for one that is damaged, or of another kind.
+std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t> data, bool withRouting)
 {
-    Strip* strip = find(document, instance);
     auto setting = strip ? readStripSetting(data) : std::nullopt;
     if (!setting || (PnTypeOfInstance(setting->strip.instance) == kPnInstStrip) != strip->isInstrument())
-        return false;
+        return std::nullopt;
     auto& settings = setting->strip.settings;
     settings.name = strip->settings.name;
     if (!withRouting) {
         settings.input = strip->settings.input;
         settings.output = strip->settings.output;
-        for (size_t send = 0; send < settings.sends.size(); ++send)
-            settings.sends[send].bus = strip->settings.sends[send].bus;
+        // The inputs of the device are counted in steps of that number.
+        if (settings.input.kind != PnStripInput::None)
+            settings.numChannels = strip->settings.numChannels;
     }
-    document->fill(*strip, std::move(setting->strip));
+    return std::move(setting->strip);
+}
+
+}  // namespace
+
+bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
+{
+    Strip* strip = find(document, instance);
+    auto setting = settingFor(strip, data, withRouting);
+    if (!setting)
+        return false;
+    strip->own = nullptr;
+    document->fill(*strip, std::move(*setting));
+    return true;
+}
+
+bool PnStripReset(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return false;
+    StripData empty { instance, {}, {}, {}, {} };
+    empty.settings.name = strip->settings.name;
+    empty.settings.icon = strip->settings.icon;
+    empty.settings.numChannels = strip->settings.numChannels;
+    empty.settings.input = strip->settings.input;
+    empty.settings.output = strip->settings.output;
+    strip->own = nullptr;
+    document->fill(*strip, std::move(empty));
     return true;
 }
 
@@ -295,6 +357,44 @@ std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
     const auto setting = readStripSetting(data);
     if (!setting)
         return std::nullopt;
-    return PnStripDataInfo { PnTypeOfInstance(setting->strip.instance), setting->strip.settings.numChannels,
-        setting->category };
+    const auto& settings = setting->strip.settings;
+    PnStripDataInfo info { PnTypeOfInstance(setting->strip.instance), settings.numChannels, settings.isInputBypassed,
+        {}, setting->category };
+    for (const auto& send : settings.sends) {
+        if (send.bus >= 0)
+            info.sendBuses.push_back(send.bus);
+    }
+    return info;
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data)
+{
+    Strip* strip = find(document, instance);
+    auto setting = strip && !strip->own ? settingFor(strip, data, false) : std::nullopt;
+    if (!setting)
+        return false;
+    auto own = std::make_unique<Strip::OwnSound>(document->dataOf(*strip), nullptr);
+    own->instruments = PnRuntime::shared().instruments.keep(instrumentPaths(own->data));
+    document->fill(*strip, std::move(*setting));
+    strip->own = std::move(own);
+    return true;
+}
+
+bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->own)
+        return false;
+    auto data = document->dataOf(*strip);
+    const auto own = std::move(strip->own);  // until its instruments are played again
+    document->fill(*strip, std::move(data));
+    return true;
+}
+
+std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data)
+{
+    const auto setting = readStripSetting(data);
+    return setting ? PnRuntime::shared().instruments.keep(instrumentPaths(setting->strip)) : nullptr;
 }

@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -68,8 +69,9 @@ struct PnStripInput {
 };
 PnStripInput PnStripGetInput(PNDOCUMENT document, int32_t instance);
 bool PnStripSetInput(PNDOCUMENT document, int32_t instance, const PnStripInput& input);
-// Keeps the input from being heard.
+// Keeps the input from being heard: the user, which is stored, and the program for the time being.
 bool PnStripSetInputBypassed(PNDOCUMENT document, int32_t instance, bool isBypassed);
+bool PnStripSetInputCut(PNDOCUMENT document, int32_t instance, bool isCut);
 
 struct PnStripOutput {
     enum Kind : int32_t {
@@ -116,6 +118,8 @@ struct PnLevels {
 enum class PnMeterPoint { Input, Output };
 // Any thread.
 PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint point);
+// Lets the peaks begin anew.
+void PnStripClearLevels(PNDOCUMENT document, int32_t instance);
 // The frames by which its plug-ins delay the sound.
 int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 
@@ -123,12 +127,24 @@ int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance);
 
 std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category = {});
 // Replaces all settings but the name, or changes nothing and answers false. Without `withRouting` the strip also keeps
-// where its signal comes from and goes to: input, output, and the buses of its sends.
+// its input and output, and with an input its number of channels. Plug-ins that both sounds have play on, with other
+// settings.
 bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting = false);
+// The same with the settings of a new strip.
+bool PnStripReset(PNDOCUMENT document, int32_t instance);
 struct PnStripDataInfo {
     int32_t type = 0;
     int32_t numChannels = 0;
+    bool isInputBypassed = false;
+    std::vector<int32_t> sendBuses;
     std::string category;
 };
 // None for bytes that are no strip setting.
 std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data);
+
+// Has the strip sound as in the data, as by PnStripSetData without routing, and then again as before. Meanwhile projects
+// and PnStripGetData hold the strip's own sound, and what changes is forgotten in the end.
+bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data);
+bool PnStripEndCompare(PNDOCUMENT document, int32_t instance);
+// The sampler instruments of a strip setting are not closed as long as the result lives, so that it can sound at once.
+std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data);

@@ -17,6 +17,7 @@ namespace pelion {
 struct UnknownChunk {
     uint32_t id = 0;
     std::vector<uint8_t> data;
+    friend bool operator==(const UnknownChunk&, const UnknownChunk&) = default;
 };
 
 struct PlugInData {
@@ -29,6 +30,7 @@ struct PlugInData {
     std::string settingPath;      // of the file that the settings came from, or empty
     std::string instrumentPath;   // of the instrument that a sampler plays, or empty
     std::vector<UnknownChunk> unknown;
+    friend bool operator==(const PlugInData&, const PlugInData&) = default;
 };
 
 struct StripSettings {

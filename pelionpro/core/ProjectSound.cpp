@@ -197,8 +197,9 @@ void ProjectSound::updateInput(Strip& strip)
 
 void ProjectSound::updateInputBypass(Strip& strip)
 {
+    const bool isSilent = strip.settings.isInputBypassed || strip.isInputCut;
     if (const Place* place = placeOf(strip))
-        m_engine.SetStreamPreGain(place->kind, place->index, strip.settings.isInputBypassed ? 0.0F : 1.0F);
+        m_engine.SetStreamPreGain(place->kind, place->index, isSilent ? 0.0F : 1.0F);
 }
 
 void ProjectSound::updateOutput(Strip& strip)

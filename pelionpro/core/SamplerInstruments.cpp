@@ -54,6 +54,20 @@ void SamplerInstruments::stopLoading()
     m_onTheirWay.clear();
 }
 
+std::shared_ptr<void> SamplerInstruments::keep(const std::vector<std::string>& paths)
+{
+    if (paths.empty())
+        return nullptr;
+    auto files = std::make_shared<std::vector<std::string>>();
+    for (const auto& path : paths)
+        files->emplace_back(CFileRef(path.c_str()));
+    m_kept.insert(files->begin(), files->end());
+    return std::shared_ptr<void>(files.get(), [this, files](void*) {
+        for (const auto& file : *files)
+            m_kept.erase(m_kept.find(file));
+    });
+}
+
 std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 {
     // An instrument knows its file by the path that symbolic links lead to.
@@ -91,7 +105,9 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
         }
         came(loaded->path);
     }
-    std::erase_if(m_open, [](const auto& instrument) { return MDSampler::IsInstrumentInUse(instrument.get()) == 0; });
+    std::erase_if(m_open, [this](const auto& instrument) {
+        return MDSampler::IsInstrumentInUse(instrument.get()) == 0 && !m_kept.contains(std::string(instrument->file()));
+    });
 }
 
 // ---- The loading thread --------------------------------------------------------------------------------------------

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -37,6 +38,8 @@ public:
     void open(const std::string& path);
     // Ends the loading thread, and forgets what is on its way. It must not go on while the program ends.
     void stopLoading();
+    // Those that are open, or will be, are not closed as long as the result lives.
+    std::shared_ptr<void> keep(const std::vector<std::string>& paths);
     // Its number, once it is open.
     std::optional<Long> indexOf(const std::string& path);
     // Whether an instrument of that name is on its way.
@@ -73,6 +76,7 @@ private:
 
     std::vector<std::unique_ptr<CSamplerInst>> m_open;
     std::vector<std::string> m_onTheirWay;
+    std::multiset<std::string> m_kept;  // files, as instruments know them
 
     HandoffQueue<std::string> m_wanted { 15 };
     HandoffQueue<LoadedInstrument> m_loaded { 15 };

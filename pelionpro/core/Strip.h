@@ -32,6 +32,7 @@ struct Strip {
     bool mayWiden() const { return !isInput() && type() != kPnOutputStrip; }
 
     StripSettings settings;
+    bool isInputCut = false;  // by the program, so it is not stored
     LiveStrip& live;
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
     // Null for an empty slot, and one whose plug-in is not loaded.
@@ -48,6 +49,13 @@ struct Strip {
     }
     int32_t reportedDelay = 0;  // frames
     std::vector<UnknownChunk> unknown;
+
+    // While the strip is compared with another sound: its own, which is what counts for all that is stored.
+    struct OwnSound {
+        StripData data;
+        std::shared_ptr<void> instruments;
+    };
+    std::unique_ptr<OwnSound> own;
 
     // Patches.
     uint64_t fallsAsleepAt = 0;  // microseconds; 0: it is not to

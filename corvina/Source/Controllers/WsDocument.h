@@ -74,6 +74,13 @@ public:
     // Without a sender.
     static constexpr NotificationName<> audioDeviceChangedNotification {"Audio Device Changed"};
 
+    // An input of a protected channel hears its own loudspeaker.
+    static constexpr NotificationName<> audioDidFeedBackNotification {"Audio Did Feed Back Notification"};
+    struct TunerChange {
+        bool state = false;
+    };
+    static constexpr NotificationName<TunerChange> tunerChangedNotification {"Tuner Changed Notification"};
+
     struct TransportState {
         bool isPlaying = false;
     };

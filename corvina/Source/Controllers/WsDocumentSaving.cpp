@@ -131,6 +131,7 @@ void WsDocument::storeCurrentValues() const
 bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error)
 {
     m_workspaceManager->cacheWorkspaceSnapshot();
+    m_mixerModel->endComparing();  // the values that are stored are those that sound
     storeCurrentValues();
     PnApplicationSavePreferences();
     const auto fails = [&](int32_t status) {
@@ -153,6 +154,7 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
         setFilePath(path);
     updateChangeCount(ChangeKind::Cleared);
     m_isHalfDirty = false;
+    m_mixerModel->concertWasSaved();
     rememberProjectFlags();
     return true;
 }

@@ -57,6 +57,13 @@ void makeFolderOfUser(const QString& path)
 
 constexpr const char* kRecentSettings = "RecentCSTs";
 
+constexpr const char* kChannelSettings = "Channel Strip Settings";
+
+QString channelSettingsPlace(WsChannelType type)
+{
+    return QStringLiteral("%1/%2").arg(kChannelSettings, WsPreferences::channelSettingsFolderName(type));
+}
+
 QString recentKey(WsChannelType type) { return QString::number(int(type)); }
 
 }  // namespace
@@ -107,12 +114,12 @@ QString WsPreferences::userCutterbyPlugInFolder() { return userCutterbyFolder() 
 
 QString WsPreferences::factoryChannelSettingsFolder()
 {
-    return localApplicationSupportFolder() + "/Channel Strip Settings";
+    return localApplicationSupportFolder() + "/" + kChannelSettings;
 }
 
 QString WsPreferences::userChannelSettingsFolder()
 {
-    return userApplicationSupportFolder() + "/Channel Strip Settings";
+    return userApplicationSupportFolder() + "/" + kChannelSettings;
 }
 
 QString WsPreferences::factoryChannelSettingsFolder(WsChannelType type)
@@ -140,6 +147,19 @@ QString WsPreferences::channelSettingsFolderName(WsChannelType type)
     case WsChannelType::Tuner: break;
     }
     return "Unknown";
+}
+
+QStringList WsPreferences::channelSettingsFolders(WsChannelType type)
+{
+    return buildSupportFolderListWithDocumentCreateUserFolder(channelSettingsPlace(type), false, false);
+}
+
+QString WsPreferences::userChannelSettingPath(const QString& name, WsChannelType type)
+{
+    auto fileName = QString(name).replace('/', ':').remove(QChar(0));
+    while (fileName.startsWith('.'))
+        fileName.remove(0, 1);
+    return userChannelSettingsFolder(type) + "/" + fileName + ".cst";
 }
 
 QString WsPreferences::velvoChannelSettingsFolderName(WsChannelType type)
@@ -229,7 +249,7 @@ QString WsPreferences::defaultChannelStripPathForChannelType(WsChannelType type)
     if (const QFileInfo file(path); file.exists() && !file.isDir())
         return path;
     const auto name = settings().stringForKey("FactoryDefaultCST_" + stringForTypeAbbreviate(type, true));
-    return name.isEmpty() ? QString() : factoryChannelSettingsFolder(type) + "/" + name;
+    return name.isEmpty() ? QString() : getSupportFileInFolderWithDocument(name, channelSettingsPlace(type), false);
 }
 
 QStringList WsPreferences::recentChannelStripSettingsForChannelType(WsChannelType type)

@@ -52,6 +52,10 @@ public:
     static QString factoryChannelSettingsFolder(WsChannelType type);
     static QString userChannelSettingsFolder(WsChannelType type);
     static QString channelSettingsFolderName(WsChannelType type);
+    // Those for the type that exist, beginning with the user's.
+    static QStringList channelSettingsFolders(WsChannelType type);
+    // The file for a setting of the user's. It lies in the folder, whatever the name is.
+    static QString userChannelSettingPath(const QString& name, WsChannelType type);
     // The folder's name in content packs; empty for a type that they have no settings for.
     static QString velvoChannelSettingsFolderName(WsChannelType type);
 

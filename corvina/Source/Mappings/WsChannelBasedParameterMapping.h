@@ -20,6 +20,8 @@ public:
     virtual bool isChannelParameter() const = 0;
     // An equal mapping, asleep, that is never this very object, which copy() may return: each slot has one of its own.
     virtual std::shared_ptr<WsMapping> distinctCopy() const = 0;
+    // The same for another channel.
+    virtual std::shared_ptr<WsMapping> copyForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const = 0;
 
     // The node calls these when its channels come into use, and before they go out of it. An awake mapping follows its
     // channel.

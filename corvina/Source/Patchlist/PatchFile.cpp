@@ -2,6 +2,8 @@
 
 #include <QDir>
 
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
@@ -32,6 +34,31 @@ public:
                 .runModal();
     }
 };
+
+// Asks whether to add the channels that aliases in the file stand for, and neither the file nor the concert has. False
+// when the user would rather not import it.
+bool resolveAliases(Coder& coder, WsUnarchiverDelegate& delegate)
+{
+    const auto inFile = coder.decodeObjectForKey("channelUUIDs").value<KeySet>();
+    const auto mixer = delegate.document()->mixerModel();
+    QSet<QString> missing;
+    for (const auto& uuid : coder.decodeObjectForKey("aliasedChannelUUIDs").value<KeySet>()) {
+        if (!inFile.contains(uuid) && !mixer->channelForUUID(uuid.text()))
+            missing.insert(uuid.text());
+    }
+    if (missing.isEmpty())
+        return true;
+    Alert alert(Alert::Warning, PatchFileVersion::tr("Imported Patch or Set Contains Alias"),
+        PatchFileVersion::tr("One or more items (patches or sets) you are importing contains an alias to a channel strip not found "
+                  "in this concert. Choose Add to add the channel strip to the current concert, or choose Cancel to "
+                  "cancel the import."));
+    alert.setButtons(PatchFileVersion::tr("Cancel"), PatchFileVersion::tr("Add"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_importAliases", Alert::Alternate);
+    if (alert.runModal() == Alert::Default)
+        return false;
+    delegate.setUnresolvedAliasedChannelUUIDs(missing);
+    return true;
+}
 
 void encodeChannelUUIDs(const WsNodes& nodes, Coder& coder)
 {
@@ -93,5 +120,5 @@ WsNodes patchFile::read(const QString& path, WsDocument& document, const std::fu
     unarchiver.openArchiveNamed("nodes");
     unarchiver.setVersion(unarchiver.decodeIntForKey("VersionPatches"));
     PatchFileVersion::check(unarchiver.version());
-    return decode(unarchiver);
+    return resolveAliases(unarchiver, delegate) ? decode(unarchiver) : WsNodes();
 }

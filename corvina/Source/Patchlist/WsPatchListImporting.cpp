@@ -55,8 +55,7 @@ public:
         return alert.runModal() == Alert::Default;
     }
 
-    // False when the user would rather cancel.
-    // TODO(unresolvedAliasedChannelUUIDs): offer to add the missing channels, once archives of aliases hold them.
+    // Aliases in older files do not bring their channels along. False when the user would rather cancel.
     static bool dropAliasesWithoutChannel(const WsNodes& nodes)
     {
         QList<std::pair<std::shared_ptr<WsAbstractNode>, std::shared_ptr<WsAbstractChannel>>> lost;

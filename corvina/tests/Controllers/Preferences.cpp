@@ -167,8 +167,13 @@ TEST_F(Preferences, rememberSettingsOfChannelStrips)
     WsPreferences::setDefaultChannelStripPathForChannelType(own, instrument);
     EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(instrument), own);
     QFile::remove(own);
-    EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(instrument),
-        textOf(folder.path() / "machine/Pelion/Channel Strip Settings/Instrument/#default.cst"));
+    EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(instrument), "");
+    const auto factory = folder.write("machine/Pelion/Channel Strip Settings/Instrument/#default.cst");
+    EXPECT_EQ(WsPreferences::defaultChannelStripPathForChannelType(instrument), QString::fromStdString(factory));
+
+    const auto users = WsPreferences::userChannelSettingsFolder(instrument);
+    EXPECT_EQ(WsPreferences::userChannelSettingPath("Lead 2.5", instrument), users + "/Lead 2.5.cst");
+    EXPECT_EQ(WsPreferences::userChannelSettingPath("../../AC/DC", instrument), users + "/:..:AC:DC.cst");
 }
 
 TEST_F(Preferences, rememberWhereFilePanelsWere)

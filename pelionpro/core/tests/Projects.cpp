@@ -138,6 +138,7 @@ TEST(Projects, stripSettingsGoToOtherStrips)
     const Stage stage;
     PNDOCUMENT project = makeProject();
     const int32_t piano = PnInstance(kPnInstStrip, 3);
+    PnStripSetOutput(project, piano, { PnStripOutput::Bus, 2 });
     const Bytes setting = PnStripGetData(project, piano, "Keys");
     const auto info = PnGetStripDataInfo(setting);
     ASSERT_TRUE(info);
@@ -150,9 +151,10 @@ TEST(Projects, stripSettingsGoToOtherStrips)
     EXPECT_EQ(PnStripGetName(project, other), "Other");
     EXPECT_EQ(PnStripGetParam(project, other, 0, cutoff), 321);
     EXPECT_EQ(PnStripGetParam(project, other, -1, kPnVolume), 70 << 24);
-    EXPECT_EQ(PnSendGet(project, other, 4).bus, -1);
-    ASSERT_TRUE(PnStripSetData(project, other, setting, true));
     EXPECT_EQ(PnSendGet(project, other, 4).bus, 12);
+    EXPECT_NE(PnStripGetOutput(project, other), PnStripGetOutput(project, piano));
+    ASSERT_TRUE(PnStripSetData(project, other, setting, true));
+    EXPECT_EQ(PnStripGetOutput(project, other), PnStripGetOutput(project, piano));
 
     EXPECT_FALSE(PnStripSetData(project, PnInstance(kPnAuxStrip, 0), setting)) << "an instrument's";
     EXPECT_FALSE(PnStripSetData(project, other, PnDocumentGetData(project)));

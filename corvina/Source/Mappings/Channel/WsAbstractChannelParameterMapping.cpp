@@ -51,6 +51,16 @@ void WsAbstractChannelParameterMapping::storeChannel(const std::shared_ptr<WsAbs
         m_channelID = channel->channelID();
 }
 
+std::shared_ptr<WsMapping> WsAbstractChannelParameterMapping::copyForChannel(
+    const std::shared_ptr<WsAbstractChannel>& channel) const
+{
+    auto copy = std::static_pointer_cast<WsAbstractChannelParameterMapping>(distinctCopy());
+    copy->storeChannel(channel);
+    copy->setGraphPresetPath(graphPresetPath());
+    copy->setRelationType(relationType());
+    return copy;
+}
+
 void WsAbstractChannelParameterMapping::awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel)
 {
     if (!satisfied(channel != nullptr, "theChannel") || (m_isAwake && this->channel() == channel))

@@ -28,6 +28,7 @@ public:
     QString targetName() const override;
     QString channelStripName() const override { return WsAbstractChannelParameterMapping::targetName(); }
 
+    std::shared_ptr<WsMapping> copyForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const final;
     void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) final;
     void sleepInChannel() final;
     bool isAwakeInChannel() const { return m_isAwake; }

@@ -51,11 +51,8 @@ std::shared_ptr<WsMutablePlugInParameterMapping> WsPlugInParameterMapping::mutab
 std::shared_ptr<WsMapping> WsPlugInParameterMapping::copyForChannelAndSlot(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot) const
 {
-    const auto moved = std::static_pointer_cast<WsPlugInParameterMapping>(distinctCopy());
-    moved->storeChannel(channel);
+    const auto moved = std::static_pointer_cast<WsPlugInParameterMapping>(copyForChannel(channel));
     moved->storeSlot(slot);
-    moved->setGraphPresetPath(graphPresetPath());
-    moved->setRelationType(relationType());
     return moved;
 }
 

@@ -24,6 +24,10 @@ public:
     int plugInSlot() const override { return m_slot; }
     bool isChannelParameter() const override { return false; }
 
+    std::shared_ptr<WsMapping> copyForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const final
+    {
+        return copyForChannelAndSlot(channel, m_slot);
+    }
     // Each call makes new sources, and so does another plug-in that comes into the slot.
     void awakeInChannel(const std::shared_ptr<WsAbstractChannel>& channel) override;
     void sleepInChannel() override;

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
@@ -243,16 +244,9 @@ QStringList DfPlugIn::requiredFileExtension() const { return {isSampler() ? "ovt
 bool DfPlugIn::loadAdjacentSetting(int step)
 {
     const auto owner = channel();
-    const auto paths = settingPaths();
-    auto index = paths.indexOf(fullSettingPath());
-    if (index < 0 && step < 0)
-        index = 0;
-    for (qsizetype tried = 0; owner && tried < paths.size(); ++tried) {
-        index = (index + step + paths.size()) % paths.size();
-        if (owner->loadSettingFromFileForSlot(paths[index], m_slot))
-            return true;
-    }
-    return false;
+    return owner && loadNeighbourSetting(settingPaths(), fullSettingPath(), step, [&](const QString& path) {
+        return owner->loadSettingFromFileForSlot(path, m_slot);
+    });
 }
 
 int DfPlugIn::numFactoryPresets() const { return PnPlugInFactoryCount(pelionDocument(), instID(), m_slot); }

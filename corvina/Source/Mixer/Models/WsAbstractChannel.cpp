@@ -4,6 +4,9 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+#include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsIdentity.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/Coder.h"
@@ -262,6 +265,18 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
         coder.encodeObjectForKey(sourceName(), "sourceName");
     if (m_shared->storedReWireSourceIndex != -1)
         coder.encodeIntForKey(m_shared->storedReWireSourceIndex, "reWireSourceIndex");
+    if (isFeedbackProtectionEnabled())
+        coder.encodeBoolForKey(true, "isFeedbackProtectionEnabled");
+    if (const auto& setting = *m_shared->setting; !setting.origin().name.isEmpty()) {
+        coder.encodeObjectForKey(setting.origin().path, "channelStripPath");
+        coder.encodeObjectForKey(setting.origin().name, "channelStripName");
+        coder.encodeObjectForKey(setting.origin().category, "channelStripCategory");
+        coder.encodeBoolForKey(setting.isDirty(), "isChannelStripDirty");
+    }
+    // A concert's nodes hold them.
+    if (const auto* delegate = delegateOfCoder(coder);
+        delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert)
+        channelMappings::encode(*this, coder);
 }
 
 std::shared_ptr<Object> WsAbstractChannel::initWithCoder(Coder& coder)
@@ -294,6 +309,11 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     if (coder.containsValueForKey("reWireSourceIndex"))
         m_shared->storedReWireSourceIndex = coder.decodeIntForKey("reWireSourceIndex");
     m_shared->shouldCreateSignalFlowAuxes = true;
+    m_shared->isFeedbackProtected = coder.decodeBoolForKey("isFeedbackProtectionEnabled");
+    const auto text = [&](const char* key) { return coder.decodeObjectForKey(key).toString(); };
+    m_shared->setting->restore({text("channelStripPath"), text("channelStripName"), text("channelStripCategory")},
+        coder.decodeBoolForKey("isChannelStripDirty"));
+    decodeMappings(coder);
     setShouldFilterPitchBend(coder.decodeBoolForKey("shouldFilterPitchBend"));
     setShouldFilterSustain(coder.decodeBoolForKey("shouldFilterSustain"));
     setShouldFilterModulation(coder.decodeBoolForKey("shouldFilterModulation"));
@@ -306,3 +326,5 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
         setMIDIOutputPort(WsMIDIPortFromDictionary(port));
     setMIDIOutputChannel(coder.decodeIntForKey("MIDIOutputChannel"));
 }
+
+void WsAbstractChannel::decodeMappings(Coder& coder) { m_archivedMappings = channelMappings::decode(*this, coder); }

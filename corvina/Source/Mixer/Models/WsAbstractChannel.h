@@ -25,7 +25,9 @@
 #include "platform/model/Guarded.h"
 #include "platform/model/UndoableObject.h"
 
+class ChannelStripSetting;
 class DfPlugIn;
+class QKeyEvent;
 class QPoint;
 class QPointF;
 class QWidget;
@@ -65,6 +67,8 @@ class WsAbstractChannel : public UndoableObject {
     Q_PROPERTY(bool soloed READ isSoloed WRITE setSoloed)
     Q_PROPERTY(bool isSoloed READ isSoloed)
     Q_PROPERTY(int numChannels READ numChannels WRITE setNumChannels)
+    Q_PROPERTY(bool isChannelStripDirty READ isChannelStripDirty)
+    Q_PROPERTY(bool isFeedbackProtectionEnabled READ isFeedbackProtectionEnabled WRITE setFeedbackProtectionEnabled)
     Q_PROPERTY(int numUsedPlugInSlots READ numUsedPlugInSlots)
     Q_PROPERTY(int numUsedSendSlots READ numUsedSendSlots)
     Q_PROPERTY(int numUsedMultiOutputs READ numUsedMultiOutputs)
@@ -100,6 +104,11 @@ public:
     static constexpr NotificationName<> keyboardLayerChangedNotification {
         "Channel Keyboard Layer Changed Notification"};
     static constexpr NotificationName<> didUpdateMIDIOutputNotification {"Channel Did Update MIDI Output Notification"};
+
+    // With "isChannelStripDirty": the setting has another title, or another file.
+    static constexpr NotificationName<> stripDirtyNotification {"ChannelStripDirty Notification"};
+    // The channel shows its saved sound or the edited one, or can do so from now on.
+    static constexpr NotificationName<> resetCompareToggledNotification {"Reset/Compare Toggled Notification"};
 
     struct SlotChange {
         int slot = 0;
@@ -236,6 +245,8 @@ public:
     float peakLevelAtIndex(int index) const;
     float inputLevelAtIndex(int index) const;
     float peakInputLevelAtIndex(int index) const;
+    // Lets the peaks begin anew.
+    void clearLevels();
     // By how much the plug-ins delay the sound.
     float msecProcessingDelay() const;
 
@@ -260,9 +271,20 @@ public:
     QString sourceName() const { return m_shared->sourceName; }
     // Whether that bus is there, with as many channels as this one has.
     bool isSourceValid() const;
-    // Keeps the input from being heard. Without undo.
+    // Keeps the input from being heard; the tuner still hears it. Without undo.
     bool isBypassingInput() const { return m_shared->isBypassingInput; }
     void setBypassingInput(bool bypasses);
+
+    // A protected channel has its inputs watched for feedback, and the document announces it. What was found stays on
+    // the input channels until it is cleared there; other channels return it for theirs.
+    bool isFeedbackProtectionEnabled() const { return m_shared->isFeedbackProtected; }
+    void setFeedbackProtectionEnabled(bool isEnabled);
+    bool isFeedbackDetected() const;
+    void setFeedbackDetected(bool isDetected);
+    // Whether an unprotected channel could cause some: its input is heard.
+    bool isFeedbackPossible() const;
+    // Has the input of the channel report feedback.
+    void debugSimulateFeedback();
 
     // Index -1 leads nowhere. None for channels that cannot be led elsewhere.
     std::optional<WsChannelRoute> getOutputIndex() const;
@@ -380,10 +402,45 @@ public:
     // As an edit, which can be undone; a mapping plays with DfPlugIn::setBypass.
     void setPlugInBypassedForSlot(bool bypasses, int slot);
 
-    // Whether the setting as it was saved sounds, in place of the edited one.
-    bool compareActive() const { return false; }
-    void setCompareActive(bool /*active*/) {}
-    bool compareEnabled() const { return false; }
+    // ---- Its setting -----------------------------------------------------------------------------------------------
+    //
+    // All that makes the sound of a strip can be kept in a file (".cst") and loaded into others: values, plug-ins and
+    // sends. Input and output, mute and solo stay the channel's own. Loading can be undone; when it fails, it returns
+    // false and changes nothing.
+
+    // The file that the setting came from, or "".
+    QString channelStripPath() const;
+    // Its name; "Manual" once the strip has been changed since; "" without a setting.
+    QString channelStripTitle() const;
+    bool isChannelStripDirty() const;
+    // With `restoresInputMonitoring` the setting also says whether the input is bypassed. Without, browsing never opens
+    // a closed microphone.
+    bool loadChannelStripWithContentsOfFileRestoreInputMonitoring(const QString& path, bool restoresInputMonitoring);
+    // The same with the contents of a file, whose path may be "". Without `interactively` there is no undo.
+    bool setChannelStripFromDataWithNameCategoryPathInteractively(
+        const QByteArray& data, const QString& name, const QString& category, const QString& path, bool interactively);
+    // What the setting says of its kind of sound; "" for no setting.
+    static QString categoryOfChannelStrip(const QByteArray& data);
+    // Empties the strip: no plug-ins and sends, and 0 dB.
+    bool resetChannelStrip();
+    // Writes the strip into a file, which is then that of its setting. None, or what went wrong.
+    std::optional<QString> saveChannelStripToFile(const QString& path);
+    // For the user: asks where to save, and loads the neighbour in the folder of the setting.
+    void channelStripSaveAction(QObject* sender);
+    void channelStripNextAction(QObject* sender);
+    void channelStripPreviousAction(QObject* sender);
+    // The menu of settings. The point is the view's.
+    static constexpr int channelStripMenuCancelled = -1;  // else 0 for a setting that was loaded, or an error
+    int showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point);
+    // Takes the keys for the next and the previous setting.
+    bool plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event);
+
+    // Lets the strip sound as it was when the concert was opened or saved last, or its setting loaded, and then again
+    // as the user has edited it, which is what is saved meanwhile. Nothing for undo; an edit brings the edited sound
+    // back first. Enabled once there is a difference.
+    bool compareActive() const;
+    void setCompareActive(bool active);
+    bool compareEnabled() const;
 
     // Makes the strip as new. Without undo, like the next one.
     void reset();
@@ -427,6 +484,8 @@ public:
     UndoScope undoScope() const override;
     // Called by the keyboard layer after each change.
     void keyboardLayerChanged() { post(keyboardLayerChangedNotification); }
+    // The mappings that the channel was archived with. Once, for the node that takes it up: see ChannelMappings.h.
+    QVariant takeArchivedMappings() { return std::exchange(m_archivedMappings, {}); }
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
@@ -434,6 +493,7 @@ public:
 protected:
     // Reads everything but the identity, which the archive need not say.
     void decode(Coder& coder, const std::shared_ptr<WsChannelID>& channelID);
+    void decodeMappings(Coder& coder);
     // The archive's belongs to another channel.
     void renewUUID();
     // From here on this channel is an alias of the other one.
@@ -455,9 +515,13 @@ protected:
 
 private:
     friend class WsMixerModel;
+    friend class ChannelStripSetting;
 
     // What a channel has in common with its aliases.
     struct Shared {
+        Shared();
+        ~Shared();
+
         std::vector<WsAbstractChannel*> channels;  // all that have it
         Guarded<QString> name;
         bool isNameCustom = false;
@@ -475,6 +539,8 @@ private:
         bool isBypassingInput = false;
         bool hasYieldedInput = false;
         bool isSilenced = false;  // while it is not active
+        bool isFeedbackProtected = false;
+        std::unique_ptr<ChannelStripSetting> setting;
         std::atomic<bool> isActive = true;
         std::atomic<bool> isMuted = false;
         std::atomic<bool> isSoloed = false;
@@ -529,7 +595,11 @@ private:
     void movePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
     void rearrangePlugIns(const std::vector<PnSlotMove>& moves, const std::shared_ptr<WsAbstractChannel>& other);
     void followPlugInWithName();
-    void stripReplaced();
+
+    // Runs `replace`, which gives the strip another sound, and announces all that is different then. False when it does.
+    bool replaceStrip(const std::function<bool()>& replace);
+    // Before an edit that counts for the setting registers its undo.
+    void willEditStrip();
 
     std::shared_ptr<WsChannelID> m_channelID;
     std::shared_ptr<WsChannelEngine> m_channelEngine;
@@ -539,6 +609,7 @@ private:
     QPointer<WsDocument> m_document;
     std::weak_ptr<WsAbstractNode> m_parent;
     std::vector<std::weak_ptr<WsAbstractChannel>> m_announcedSignalFlow; // weak, as buses can form a ring
+    QVariant m_archivedMappings;
     int m_indexInParent = 0;
     WsGroupingPart m_groupingPart = WsGroupingPart::None;
 };

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
@@ -70,6 +71,7 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
     const bool isForInstrument = slot < plugInSlotBase();
     if (slot < 0 || slot >= numberOfSlots() || (plugIn >= 0 && DfPlugIn(plugIn).isInstrument() != isForInstrument))
         return false;
+    setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     if (plugIn < 0 && old.empty())
         return true;
@@ -81,6 +83,7 @@ bool WsAbstractChannel::setCurrentPlugInIndexForSlot(qint32 plugIn, int slot, qi
         return false;
     }
     plugInMappings::remove(self(this), slot);
+    willEditStrip();
     registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
         tr("Change Plug-in"));
     plugInReplaced(slot);
@@ -94,9 +97,14 @@ bool WsAbstractChannel::loadSettingFromFileForSlot(const QString& path, int slot
 
 bool WsAbstractChannel::changeSettingForSlot(int slot, const std::function<bool()>& load)
 {
+    setCompareActive(false);
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
-    if (!currentPlugInForSlot(slot) || !load())
-        return false;
+    {
+        const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
+        if (!currentPlugInForSlot(slot) || !load())
+            return false;
+    }
+    willEditStrip();
     registerUndo([channel = self(this), slot, old] { channel->restoreSetting(slot, old); }, tr("Load Setting"));
     return true;
 }
@@ -112,6 +120,7 @@ void WsAbstractChannel::restoreSetting(int slot, const std::vector<uint8_t>& dat
 
 void WsAbstractChannel::setPlugInData(int slot, const std::vector<uint8_t>& data, bool isBypassed)
 {
+    willEditStrip();
     const auto old = PnInsertGetData(pelionDocument(), instID(), slot);
     const bool wasBypassed = parameter(kPnBypass + slot);
     registerUndo([channel = self(this), slot, old, wasBypassed] { channel->setPlugInData(slot, old, wasBypassed); },
@@ -183,20 +192,26 @@ void WsAbstractChannel::plugInDidChange(int slot)
 {
     updateMultiOutputInstrument();
     post(insertChangedNotification, {slot});
-    plugInParameterDidChange(slot);
+    // An instrument arrives some time after it was chosen, which has been counted then.
+    if (auto& setting = ChannelStripSetting::of(*this); !setting.isDirty() && !m_shared->isChangingPlugIns)
+        setting.didChange(*this);
+    if (slot == m_shared->announcedEQSlot)
+        post(EQParamChangedNotification);
     if (slot < plugInSlotBase())
         followPlugInWithName();
 }
 
 void WsAbstractChannel::plugInParameterDidChange(int slot)
 {
+    ChannelStripSetting::of(*this).didChange(*this);
     if (slot == m_shared->announcedEQSlot)
         post(EQParamChangedNotification);
 }
 
 void WsAbstractChannel::followPlugInWithName()
 {
-    if (!isSoftware() || isNameCustom())
+    const bool isNamedAfterSetting = !channelStripTitle().isEmpty() && !isChannelStripDirty();
+    if (!isSoftware() || isNameCustom() || isNamedAfterSetting)
         return;
     const auto instrument = currentPlugInForSlot(0);
     const auto setting = instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
@@ -270,6 +285,8 @@ void WsAbstractChannel::rearrangePlugIns(
     auto back = moves;
     for (auto& move : back)
         std::swap(move.from, move.to);
+    willEditStrip();
+    other->willEditStrip();
     registerUndo([channel = self(this), back, other] { channel->rearrangePlugIns(back, other); }, tr("Move Plug-in"));
     const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
     const QScopedValueRollback changingOther(other->m_shared->isChangingPlugIns, true);

@@ -246,9 +246,10 @@ bool WsAbstractChannel::setSendModeForSlot(SendMode mode, int slot)
 
 bool WsAbstractChannel::setSend(const PnSend& send, int slot)
 {
-    const auto old = PnSendGet(pelionDocument(), instID(), slot);
-    if (send == old)
+    if (send == PnSendGet(pelionDocument(), instID(), slot))
         return true;
+    setCompareActive(false);
+    const auto old = PnSendGet(pelionDocument(), instID(), slot);
     const bool hasOtherBus = send.bus != old.bus;
     if (hasOtherBus)
         announceWillChange("numUsedSendSlots");
@@ -258,6 +259,7 @@ bool WsAbstractChannel::setSend(const PnSend& send, int slot)
         announceDidChange("numUsedSendSlots");
     if (!isSet)
         return false;
+    willEditStrip();
     registerUndo([channel = self(this), old, slot] { channel->setSend(old, slot); },
         hasOtherBus ? tr("Change Send") : tr("Change Send Mode"));
     updateSignalFlowEverywhere(true);
@@ -291,11 +293,13 @@ bool WsAbstractChannel::setSendParameter(qint32 firstIndex, int slot, qint32 val
 {
     if (!hasSendSlot(slot))
         return false;
-    const auto old = parameter(firstIndex + slot);
-    if (value == old)
+    if (value == parameter(firstIndex + slot))
         return true;
+    setCompareActive(false);
+    const auto old = parameter(firstIndex + slot);
     if (!PnStripSetParam(pelionDocument(), instID(), -1, firstIndex + slot, value))
         return false;
+    willEditStrip();
     registerUndo(
         [=, channel = self(this)] { channel->setSendParameter(firstIndex, slot, old, actionName); }, actionName);
     sendPropertyDidChange(slot);

@@ -1,13 +1,18 @@
 // What a channel asks and tells its strip in the engine framework.
+#include <QScopedValueRollback>
 #include <algorithm>
+#include <array>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
@@ -75,10 +80,11 @@ qint32 WsAbstractChannel::parameter(qint32 index) const
 void WsAbstractChannel::setParameter(qint32 index, qint32 value)
 {
     const auto& [key, undoName, highest] = *parameterWithIndex(index);
-    const auto old = parameter(index);
     value = std::clamp(value, 0, highest);
-    if (value == old || instID() < 0)
+    if (value == parameter(index) || instID() < 0)
         return;
+    willEditStrip();
+    const auto old = parameter(index);
     registerUndo([channel = self(this), index, old] { channel->setParameter(index, old); }, tr(undoName));
     announceWillChange(key);
     PnStripSetParam(pelionDocument(), instID(), -1, index, value);
@@ -87,6 +93,10 @@ void WsAbstractChannel::setParameter(qint32 index, qint32 value)
 
 void WsAbstractChannel::parameterDidChange(qint32 index)
 {
+    // Pedals move the expression only for the time being.
+    if (index != BaseplateParameter::Expression && index != BaseplateParameter::Mute
+        && index != BaseplateParameter::Solo)
+        ChannelStripSetting::of(*this).didChange(*this);
     if (const auto* changed = parameterWithIndex(index))
         return announceDidChange(changed->key);
     if (index >= BaseplateParameter::Bypass && index < BaseplateParameter::Bypass + plugInSlotCount)
@@ -141,14 +151,16 @@ int WsAbstractChannel::numChannels() const { return PnStripGetNumChannels(pelion
 
 void WsAbstractChannel::setNumChannels(int count)
 {
-    const int old = numChannels();
-    if (count == old)
+    if (count == numChannels())
         return;
+    setCompareActive(false);
+    const int old = numChannels();
     announceWillChange("numChannels");
     const bool hasChanged = PnStripSetNumChannels(pelionDocument(), instID(), count);
     announceDidChange("numChannels");
     if (!hasChanged)
         return;
+    willEditStrip();
     registerUndo([channel = self(this), old] { channel->setNumChannels(old); }, tr("Change Format"));
     plugInsDidReload();
     makeConnectedChannels();
@@ -187,7 +199,8 @@ void WsAbstractChannel::applyInputBypass()
     const auto input = PnStripGetInput(pelionDocument(), instID());
     const bool hearsPlayer = type() == WsChannelType::Audio && input.kind == PnStripInput::DeviceInputs;
     const bool isCut = !isActive() && (hearsPlayer || m_shared->hasYieldedInput);
-    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput() || isCut);
+    PnStripSetInputBypassed(pelionDocument(), instID(), isBypassingInput());
+    PnStripSetInputCut(pelionDocument(), instID(), isCut);
 }
 
 // ---- Meters ----
@@ -227,6 +240,8 @@ float WsAbstractChannel::peakInputLevelAtIndex(int index) const
     return levelIn(levels, levels.peak, index);
 }
 
+void WsAbstractChannel::clearLevels() { PnStripClearLevels(pelionDocument(), instID()); }
+
 float WsAbstractChannel::msecProcessingDelay() const
 {
     const double rate = PnAudioGetSampleRate();
@@ -239,9 +254,10 @@ void WsAbstractChannel::reset()
 {
     m_shared->isMuted = false;
     m_shared->isSoloed = false;
-    PnStripDelete(pelionDocument(), instID());
-    PnStripCreate(pelionDocument(), qint32(type()), index());
-    stripReplaced();
+    replaceStrip([this] {
+        PnStripDelete(pelionDocument(), instID());
+        return PnStripCreate(pelionDocument(), qint32(type()), index()) >= 0;
+    });
 }
 
 void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
@@ -249,26 +265,60 @@ void WsAbstractChannel::configureFromChannel(const WsAbstractChannel& channel)
     const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
     const auto input = PnStripGetInput(pelionDocument(), instID());
     const auto output = PnStripGetOutput(pelionDocument(), instID());
-    PnStripSetData(pelionDocument(), instID(), PnStripGetData(pelionDocument(), channel.instID()), true);
-    PnStripSetInput(pelionDocument(), instID(), input);
-    if (PnStripGetOutput(pelionDocument(), instID()).kind == PnStripOutput::None)
-        PnStripSetOutput(pelionDocument(), instID(), output);
     setNameIsCustom(channel.name(), channel.isNameCustom());
     setColor(channel.color());
     setIconID(channel.iconID());
     m_shared->isMuted = channel.isMuted();
     m_shared->isSoloed = channel.isSoloed();
-    stripReplaced();
+    replaceStrip([&] {
+        PnStripSetData(pelionDocument(), instID(), PnStripGetData(pelionDocument(), channel.instID()), true);
+        PnStripSetInput(pelionDocument(), instID(), input);
+        if (PnStripGetOutput(pelionDocument(), instID()).kind == PnStripOutput::None)
+            PnStripSetOutput(pelionDocument(), instID(), output);
+        return true;
+    });
 }
 
-void WsAbstractChannel::stripReplaced()
+bool WsAbstractChannel::replaceStrip(const std::function<bool()>& replace)
 {
-    m_shared->plugIns.clear();
-    setStrip(instID());
-    makeConnectedChannels();
-    for (const char* key : {"longVolume", "intPan", "expression", "muted", "soloed", "numChannels", "numUsedSendSlots"})
+    static constexpr std::array keys {
+        "longVolume", "intPan", "expression", "muted", "soloed", "numChannels", "numUsedSendSlots"};
+    const auto kindOf = [this](int slot) {
+        const auto insert = PnInsertGet(pelionDocument(), instID(), slot);
+        return insert ? std::optional(std::tuple(insert->plugIn, insert->name, insert->configuration)) : std::nullopt;
+    };
+    const QScopedValueRollback changing(m_shared->isChangingPlugIns, true);
+    std::vector<decltype(kindOf(0))> kinds;
+    for (int slot = 0; slot < plugInSlotCount; ++slot)
+        kinds.push_back(kindOf(slot));
+    for (const char* key : keys)
+        announceWillChange(key);
+    const bool isReplaced = replace();
+    for (int slot = 0; isReplaced && slot < plugInSlotCount; ++slot) {
+        if (kindOf(slot) != kinds[size_t(slot)])
+            m_shared->plugIns.remove(slot);
+    }
+    if (isReplaced)
+        setStrip(instID());
+    for (const char* key : keys)
         announceDidChange(key);
+    if (!isReplaced)
+        return false;
+
+    makeConnectedChannels();
     updateSignalFlowEverywhere(true);
-    for (int slot = 0; slot < numSendSlots(); ++slot)
+    for (int slot = 0; slot < plugInSlotCount; ++slot) {
+        if (kinds[size_t(slot)] || currentPlugInForSlot(slot))
+            post(insertChangedNotification, {slot});
+    }
+    for (int slot = 0; slot < numSendSlots(); ++slot) {
         post(sendOutputChangedNotification, {slot});
+        sendPropertyDidChange(slot);
+    }
+    if (m_shared->announcedEQSlot != noSlot)
+        post(EQParamChangedNotification);
+    post(numLevelsChangedNotification);
+    post(latencyChangedNotification);
+    plugInMappings::awakenAgain(self(this));
+    return true;
 }

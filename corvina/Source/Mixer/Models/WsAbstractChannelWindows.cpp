@@ -1,5 +1,8 @@
 // A channel and the windows of its plug-ins.
+#include <QScopedValueRollback>
+
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -33,6 +36,8 @@ void WsAbstractChannel::setPlugInBypassedForSlot(bool bypasses, int slot)
     const auto plugIn = currentPlugInForSlot(slot);
     if (!plugIn || plugIn->isBypass() == bypasses)
         return;
+    willEditStrip();
+    const QScopedValueRollback editing(ChannelStripSetting::of(*this).isEditing, true);
     registerUndo([channel = self(this), bypasses, slot] { channel->setPlugInBypassedForSlot(!bypasses, slot); },
         tr("Bypass Plug-in"));
     plugIn->setBypass(bypasses);

@@ -1,6 +1,8 @@
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "platform/model/Coder.h"
@@ -26,25 +28,45 @@ void WsChannelAlias::setOriginalChannel(const std::shared_ptr<WsAbstractChannel>
     shareWith(*channel);
 }
 
+std::shared_ptr<WsChannelAlias> WsChannelAlias::aliasOfArchivedChannel(
+    const std::shared_ptr<WsAbstractChannel>& channel, Coder& coder)
+{
+    const auto alias = aliasOfChannel(channel);
+    alias->decodeMappings(coder);
+    return alias;
+}
+
 void WsChannelAlias::encodeWithCoder(Coder& coder) const
 {
+    const auto* delegate = delegateOfCoder(coder);
+    const bool isNode = delegate && delegate->delegateType() == WsUnarchiverDelegate::PatchFile;
+    if (isNode && parent() && hasChannelStripSetting() && instID() >= 0) {
+        WsAbstractChannel::encodeWithCoder(coder);
+        return WsConcreteChannel::encodeStrip(*this, coder);
+    }
     coder.encodeObjectForKey(channelID(), "channelID");
     coder.encodeObjectForKey(UUID(), "UUID");
     coder.encodeObjectForKey(name(), "name");
+    if (delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert)
+        channelMappings::encode(*this, coder);
 }
 
 std::shared_ptr<Object> WsChannelAlias::initWithCoder(Coder& coder)
 {
     auto* delegate = delegateOfCoder(coder);
+    const auto uuid = coder.decodeObjectForKey("UUID").toString();
+    if (delegate && WsConcreteChannel::hasArchivedStrip(coder) && delegate->takeUnresolvedAliasedChannelUUID(uuid))
+        return construct<WsConcreteChannel>()->initWithCoder(coder);
+
     const auto mixer = delegate && delegate->document() ? delegate->document()->mixerModel() : nullptr;
     const bool isNew = delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert;
-    const auto original = isNew && mixer ? mixer->channelForUUID(coder.decodeObjectForKey("UUID").toString()) : nullptr;
+    const auto original = isNew && mixer ? mixer->channelForUUID(uuid) : nullptr;
     decode(coder, original ? original->newAliasID() : coder.decodeObjectForKey<WsChannelID>("channelID"));
     if (original)
         setOriginalChannel(original);
     // An alias that is copied together with its channel stands for the copy.
     if (isNew) {
-        delegate->whenChannelIsCreated(UUID(),
+        delegate->whenChannelIsCreated(uuid,
             [alias = self(this)](WsAbstractChannel& copy) { alias->setOriginalChannel(copy.originalChannel()); });
     }
     return shared_from_this();

@@ -1,6 +1,7 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -38,6 +39,13 @@ int WsConcreteChannel::defaultIconIDForType(WsChannelType type)
     return 0;
 }
 
+std::optional<WsChannelType> WsConcreteChannel::channelTypeForChannelStripDataDocument(
+    const QByteArray& data, const WsDocument* /*document*/)
+{
+    const auto setting = PnGetStripDataInfo(std::vector<uint8_t>(data.begin(), data.end()));
+    return setting ? std::optional(WsChannelType(setting->type)) : std::nullopt;
+}
+
 void WsConcreteChannel::init()
 {
     WsAbstractChannel::init();
@@ -62,6 +70,7 @@ bool WsConcreteChannel::createStrip()
 
 void WsConcreteChannel::deleteStrip()
 {
+    ChannelStripSetting::of(*this).stripDidGo();
     m_stripData = PnStripGetData(pelionDocument(), instID());
     m_stripInput = PnStripGetInput(pelionDocument(), instID());
     PnStripDelete(pelionDocument(), instID());
@@ -73,21 +82,27 @@ void WsConcreteChannel::deleteStrip()
 void WsConcreteChannel::encodeWithCoder(Coder& coder) const
 {
     WsAbstractChannel::encodeWithCoder(coder);
-    if (!parent() || !hasChannelStripSetting() || instID() < 0)
-        return;
+    if (parent() && hasChannelStripSetting() && instID() >= 0)
+        encodeStrip(*this, coder);
+}
+
+void WsConcreteChannel::encodeStrip(const WsAbstractChannel& channel, Coder& coder)
+{
     int bus = -1;
-    if (const auto instrument = getSourceInstrument(&bus)) {
+    if (const auto instrument = channel.getSourceInstrument(&bus)) {
         coder.encodeObjectForKey(instrument->channel()->UUID(), "sourceUUID");
         coder.encodeIntForKey(bus, "sourceBusIndex");
     }
     // The archive names its file, since the channel may move before anybody reads it.
-    const auto position = QString::number(indexInParent()).rightJustified(3, '0');
-    const auto file = position + ' ' + QString(name()).replace('/', ':');
-    const auto data = PnStripGetData(pelionDocument(), instID());
+    const auto position = QString::number(channel.indexInParent()).rightJustified(3, '0');
+    const auto file = position + ' ' + channel.name().replace('/', ':');
+    const auto data = PnStripGetData(channel.document()->pelionDocument(), channel.instID());
     coder.encodeObjectForKey(file, stripKey);
     coder.encodeAuxiliaryDataOfTypeForKey({reinterpret_cast<const char*>(data.data()), qsizetype(data.size())},
         stripDataType, file);
 }
+
+bool WsConcreteChannel::hasArchivedStrip(Coder& coder) { return coder.containsValueForKey(stripKey); }
 
 std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
 {
@@ -95,7 +110,7 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     if (delegate && delegate->delegateType() != WsUnarchiverDelegate::Concert) {
         const auto mixer = delegate->wantsAliases() ? delegate->document()->mixerModel() : nullptr;
         if (const auto original = mixer ? mixer->channelForUUID(coder.decodeObjectForKey("UUID").toString()) : nullptr)
-            return WsChannelAlias::aliasOfChannel(original);
+            return WsChannelAlias::aliasOfArchivedChannel(original, coder);
         decodeNewChannel(coder, *delegate);
         return shared_from_this();
     }
@@ -104,6 +119,7 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     if (pelionDocument() && !PnStripExists(pelionDocument(), PnInstance(qint32(type()), index())))
         logMessage("The concert's project has no strip for \"%s\". It gets an empty one.", qUtf8Printable(name()));
     createStrip();
+    ChannelStripSetting::of(*this).keepSound(*this);
     return shared_from_this();
 }
 
@@ -127,6 +143,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     m_stripData.assign(data.begin(), data.end());
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
+    ChannelStripSetting::of(*this).keepSound(*this);
     delegate.didCreateChannel(storedUUID, self(this));
     decodeSource(coder, delegate);
 }

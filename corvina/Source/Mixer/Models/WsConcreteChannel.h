@@ -14,6 +14,9 @@ public:
     // What channels look like before the user has chosen.
     static QColor defaultColorForType(WsChannelType type);
     static int defaultIconIDForType(WsChannelType type);
+    // The type of channel that a strip setting is for; none for what is no setting.
+    static std::optional<WsChannelType> channelTypeForChannelStripDataDocument(
+        const QByteArray& data, const WsDocument* document);
 
     using WsAbstractChannel::WsAbstractChannel;
     void init() override;
@@ -22,8 +25,10 @@ public:
     // away, with all its settings. False when there can be no further strip.
     bool createStrip();
     void deleteStrip();
-    // The setting that the next createStrip() gives the strip.
-    void setStripData(std::vector<uint8_t> data) { m_stripData = std::move(data); }
+
+    // Writes the settings of a channel's strip, for a copy or an import.
+    static void encodeStrip(const WsAbstractChannel& channel, Coder& coder);
+    static bool hasArchivedStrip(Coder& coder);
 
     // Channels of a concert take the strips that the concert's project holds for them. Copied and imported ones get new
     // strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.

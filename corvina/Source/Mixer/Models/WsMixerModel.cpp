@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -226,6 +227,18 @@ std::shared_ptr<WsAbstractChannel> WsMixerModel::getChannelWithTypeIndexCreateIf
     return channel;
 }
 
+void WsMixerModel::concertWasSaved()
+{
+    for (const auto& channel : std::as_const(m_channels))
+        ChannelStripSetting::of(*channel).keepSound(*channel);
+}
+
+void WsMixerModel::endComparing()
+{
+    for (const auto& channel : WsChannels(m_channels))
+        channel->setCompareActive(false);
+}
+
 void WsMixerModel::deleteChannels(const WsChannels& channels)
 {
     for (const auto& channel : channels) {
@@ -298,6 +311,13 @@ void WsMixerModel::plugInsDidReload()
         channel->plugInsDidReload();
     NotificationCenter::defaultCenter().post(plugInsReloadedNotification, this);
 }
+
+// ---- The tuner ----
+
+// TODO(PnTunerSet): the engine framework has no tuner yet, so it cannot be switched on.
+bool WsMixerModel::isTunerEnabled() const { return m_isTunerEnabled; }
+void WsMixerModel::setTunerEnabledNumChannelsInputIndexInputIsBus(bool, int, qint32, bool) {}
+std::optional<WsMixerModel::TunerReading> WsMixerModel::getTunerNoteCentsOctave() const { return std::nullopt; }
 
 // ---- Names ----
 

@@ -66,10 +66,31 @@ public:
     std::shared_ptr<WsChannelID> newChannelID(WsChannelType type, QString* error = nullptr);
     bool addChannel(const std::shared_ptr<WsConcreteChannel>& channel);
 
+    // What every channel can be compared with from now on: see WsAbstractChannel::setCompareActive().
+    void concertWasSaved();
+    // Brings the edited sound of all channels back.
+    void endComparing();
+
     // Values of strips that events have changed.
     void stripsDidChange(std::span<const PnStripChange> changes);
     // The engine has made its plug-ins anew: their mappings sleep and wake, and plugInsReloadedNotification is posted.
     void plugInsDidReload();
+
+    // ---- The tuner -------------------------------------------------------------------------------------------------
+
+    // Listens to an input of the device, or to a bus, without being heard itself. Any channel's own bypass of its input
+    // makes no difference to it. Without undo.
+    bool isTunerEnabled() const;
+    void setTunerEnabledNumChannelsInputIndexInputIsBus(bool isOn, int numChannels, qint32 inputIndex, bool inputIsBus);
+    struct TunerReading {
+        int note = 0;     // 0 for none, 1 for C to 12 for B
+        float cents = 0;  // from the note, as the preference "globalTuning" places it
+        int octave = 0;   // as the preference "MiddleC" counts them
+    };
+    // None while the tuner is off. Any thread.
+    std::optional<TunerReading> getTunerNoteCentsOctave() const;
+    // The channel that listens; null until the tuner has been on. No node holds it, and channels() does not list it.
+    std::shared_ptr<WsAbstractChannel> debugTunerChannel() const { return m_tunerChannel; }
 
     // ---- Names -----------------------------------------------------------------------------------------------------
     //
@@ -117,6 +138,8 @@ private:
     void audioDeviceDidChange();
 
     QPointer<WsDocument> m_document;
+    std::shared_ptr<WsAbstractChannel> m_tunerChannel;
+    std::atomic<bool> m_isTunerEnabled = false;
     Observation m_deviceObservation;
     WsChannels m_channels;
     QHash<qint32, std::shared_ptr<WsAbstractChannel>> m_channelsByInstID;

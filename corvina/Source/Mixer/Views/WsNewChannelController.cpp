@@ -71,27 +71,26 @@ bool WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
     return true;
 }
 
-// TODO(loadChannelStripWithContentsOfFile): load through it, so that the channel remembers its setting's path.
 std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTPath(
     const QString& path, const WsAbstractNode& node, QString& error)
 {
     const QFileInfo info(path);
     QFile file(path);
-    const auto bytes = info.isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    std::vector<uint8_t> data(bytes.begin(), bytes.end());
-    const auto setting = PnGetStripDataInfo(data);
-    error = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
-    if (!setting || !node.canAddChannelsOfTypeInteractively(WsChannelType(setting->type), true))
+    const auto data = info.isFile() && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    const auto type = WsConcreteChannel::channelTypeForChannelStripDataDocument(data, node.document());
+    const auto unusable = tr("\"%1\" is no channel strip setting that can be used here.").arg(info.fileName());
+    error = unusable;
+    if (!type || !node.canAddChannelsOfTypeInteractively(*type, true))
         return nullptr;
-    const auto mixer = node.mixerModel();
-    const auto id = mixer->newChannelID(WsChannelType(setting->type), &error);
-    if (!id)
+    const auto channel = node.mixerModel()->createChannelWithType(*type, &error);
+    if (!channel)
         return nullptr;
-    const auto channel = make<WsConcreteChannel>(id);
-    channel->setNameIsCustom(info.completeBaseName(), false);
-    channel->setStripData(std::move(data));
+    error = unusable;
+    if (!channel->setChannelStripFromDataWithNameCategoryPathInteractively(
+            data, info.fileName(), WsAbstractChannel::categoryOfChannelStrip(data), path, true))
+        return nullptr;
     configureChannelForNode(*channel, node);
-    return mixer->addChannel(channel) ? channel : nullptr;
+    return channel;
 }
 
 void WsNewChannelController::configureChannelForNode(WsAbstractChannel& channel, const WsAbstractNode& node)

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -42,11 +43,12 @@ void WsAbstractNode::enterMixer()
 {
     for (const auto& channel : channels())
         observeChannel(channel);
-    if (m_wasCopiedOrImported && !isUndoingOrRedoing()) {
-        m_wasCopiedOrImported = false;
-        // Its mappings name channels of the concert that it comes from. The new channels bring mappings of their own.
+    {
         const UndoRegistrationDisabled disabled(m_document ? m_document->undoManager() : nullptr);
-        removeParameterMappingsForPluginIdentities(channelMappings());
+        // Its mappings name channels of the concert that it comes from. The new channels bring mappings of their own.
+        if (!isUndoingOrRedoing() && std::exchange(m_wasCopiedOrImported, false))
+            removeParameterMappingsForPluginIdentities(channelMappings());
+        channelMappings::bringBack(*this, channels());
     }
     for (const auto& channel : channels())
         channel->setParent(self(this));
@@ -246,6 +248,7 @@ void WsAbstractNode::insertChannelsAtIndexesInteractively(
     registerUndo([node = self(this), indexes, interactively] {
         node->removeChannelsAtIndexesInteractively(indexes, interactively);
     }, tr("Add Channel"));
+    channelMappings::bringBack(*this, channels);
 }
 
 void WsAbstractNode::removeChannelsAtIndexesInteractively(const WsChannelList::Indexes& indexes, bool interactively)

@@ -42,6 +42,8 @@ public:
     // Channels that aliases in a patch file stand for, and that neither the file nor the document has.
     const QSet<QString>& unresolvedAliasedChannelUUIDs() const { return m_unresolvedAliasedChannelUUIDs; }
     void setUnresolvedAliasedChannelUUIDs(const QSet<QString>& uuids) { m_unresolvedAliasedChannelUUIDs = uuids; }
+    // Whether it is one of them. From then on it is not, as the first alias creates the channel for all others.
+    bool takeUnresolvedAliasedChannelUUID(const QString& uuid) { return m_unresolvedAliasedChannelUUIDs.remove(uuid); }
 
     // Copied and imported channels find each other by the UUIDs that they have in the archive, in whichever order they
     // are read. `use` is called at once, later or never.

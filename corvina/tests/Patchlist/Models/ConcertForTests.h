@@ -111,6 +111,10 @@ public:
         copy->m_channel.reset();
         return copy;
     }
+    std::shared_ptr<WsMapping> copyForChannel(const std::shared_ptr<WsAbstractChannel>& channel) const override
+    {
+        return construct<ChannelMapping>(*channel, m_parameter);
+    }
     bool isEqual(const Object& other) const override
     {
         const auto* mapping = dynamic_cast<const ChannelMapping*>(&other);

@@ -1,0 +1,69 @@
+#include "corvina/Source/Mixer/Models/ChannelMappings.h"
+
+#include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
+#include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "platform/model/Coder.h"
+
+namespace channelMappings {
+
+namespace {
+
+constexpr auto mappingsKey = "parameterMappings";
+
+// Once channels held their mappings themselves, without identity, and some that drove all of a keyboard's channels.
+void convertFormer(const std::shared_ptr<WsMapping>& mapping, const WsAbstractChannel& channel)
+{
+    if (auto* toKeyboard = dynamic_cast<WsTranslatingMIDIParameterMapping*>(mapping.get()))
+        toKeyboard->convertToV2MappingWithChannel(channel);
+    if (auto* parameter = dynamic_cast<WsAbstractChannelParameterMapping*>(mapping.get());
+        parameter && !parameter->channelID())
+        parameter->convertToV2MappingWithChannel(channel);
+}
+
+}  // namespace
+
+// Each is a list of the screen control, the place among the control's mappings, and the mapping.
+void encode(const WsAbstractChannel& channel, Coder& coder)
+{
+    QVariantList list;
+    const auto node = channel.parent();
+    const auto found = node ? node->parameterMappingsByIndexForChannel(channel) : WsMappingsByIndex();
+    for (const auto& [identity, byIndex] : found.asKeyValueRange())
+        for (const auto& [index, mapping] : byIndex.asKeyValueRange())
+            list.append(QVariant(QVariantList {identity.toVariant(), index, variantOf(mapping)}));
+    if (!list.isEmpty())
+        coder.encodeObjectForKey(list, mappingsKey);
+}
+
+QVariant decode(const WsAbstractChannel& channel, Coder& coder)
+{
+    auto list = coder.decodeObjectForKey(mappingsKey);
+    for (const auto& entry : list.toList())
+        convertFormer(objectIn<WsMapping>(entry.toList().value(2)), channel);
+    return list;
+}
+
+void bringBack(WsAbstractNode& node, const WsChannels& channels)
+{
+    WsMappingsByIndex arriving;
+    for (const auto& channel : channels) {
+        const auto archived = channel->takeArchivedMappings().toList();
+        for (const auto& value : archived) {
+            const auto entry = value.toList();
+            const auto mapping = objectIn<WsMapping>(entry.value(2));
+            const auto* ofChannel = dynamic_cast<const WsChannelBasedParameterMapping*>(mapping.get());
+            if (!mapping)
+                continue;
+            auto& byIndex = arriving[Key::fromVariant(entry[0])];
+            auto index = std::max<qsizetype>(entry[1].toLongLong(), 0);
+            while (byIndex.contains(index))  // of a channel from another node
+                ++index;
+            byIndex.insert(index, ofChannel ? ofChannel->copyForChannel(channel) : mapping);
+        }
+    }
+    if (!arriving.isEmpty())
+        node.addParameterMappingsByIndexForPluginIdentities(arriving);
+}
+
+}  // namespace channelMappings

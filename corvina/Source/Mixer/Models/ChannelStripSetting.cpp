@@ -1,0 +1,199 @@
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+
+#include <QSet>
+#include <QScopedValueRollback>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "pelionpro/core/PnStrip.h"
+
+namespace {
+
+// Types whose settings lie in one folder can exchange them.
+bool fits(const PnStripDataInfo& setting, const WsAbstractChannel& channel)
+{
+    const auto type = WsChannelType(setting.type);
+    return channel.hasChannelStripSetting()
+        && WsPreferences::channelSettingsFolderName(type) == WsPreferences::channelSettingsFolderName(channel.type())
+        && (type == WsChannelType::Instrument) == channel.isSoftware();
+}
+
+// What a screen control brings back with the patch is part of the new sound.
+void saveMappedValues(WsAbstractChannel& channel)
+{
+    for (const auto& held : WsChannels {channel.originalChannel()} + channel.aliases()) {
+        const auto node = held->parent();
+        const auto found = node ? node->parameterMappingsForChannel(*held) : WsMappingsByIdentity();
+        for (const auto& mappings : found) {
+            for (const auto& mapping : mappings) {
+                if (const auto parameter = mapping->parameterMapping(); parameter && parameter->hasSavedValue())
+                    parameter->setSavedValue(parameter->longValue());
+            }
+        }
+    }
+}
+
+}  // namespace
+
+ChannelStripSetting& ChannelStripSetting::of(const WsAbstractChannel& channel) { return *channel.m_shared->setting; }
+
+void ChannelStripSetting::restore(const Origin& origin, bool isDirty)
+{
+    m_origin = origin;
+    m_changes.sinceLoading = isDirty;
+}
+
+// ---- Marks ----
+
+template <typename Change>
+void ChannelStripSetting::announcing(WsAbstractChannel& channel, Change change)
+{
+    const auto before = std::pair(m_origin, isDirty());
+    const bool couldCompare = canCompare();
+    channel.announceWillChange("isChannelStripDirty");
+    change();
+    channel.announceDidChange("isChannelStripDirty");
+    if (std::pair(m_origin, isDirty()) != before) {
+        channel.post(WsAbstractChannel::stripDirtyNotification);
+        channel.postStateChange(WsChannelStateReason::StripChanged);
+    }
+    if (canCompare() != couldCompare)
+        channel.post(WsAbstractChannel::resetCompareToggledNotification);
+}
+
+void ChannelStripSetting::setChanges(WsAbstractChannel& channel, Changes changes)
+{
+    if (changes == m_changes)
+        return;
+    channel.registerUndo(
+        [shared = Object::self(&channel), old = m_changes, generation = m_generation] {
+            if (auto& setting = of(*shared); setting.m_generation == generation)
+                setting.setChanges(*shared, old);
+        },
+        {});
+    announcing(channel, [&] { m_changes = changes; });
+}
+
+void ChannelStripSetting::willEdit(WsAbstractChannel& channel)
+{
+    compare(channel, false);
+    setChanges(channel, {true, true});
+}
+
+void ChannelStripSetting::didChange(WsAbstractChannel& channel)
+{
+    if (m_isComparing || isEditing || channel.m_shared->isChangingPlugIns)
+        return;
+    ++m_generation;
+    if (m_changes != Changes {true, true})
+        announcing(channel, [&] { m_changes = {true, true}; });
+}
+
+void ChannelStripSetting::didSave(WsAbstractChannel& channel, const Origin& origin)
+{
+    ++m_generation;
+    announcing(channel, [&] {
+        m_origin = origin;
+        m_changes.sinceLoading = false;
+    });
+}
+
+// ---- Loading ----
+
+ChannelStripSetting::State ChannelStripSetting::stateOf(const WsAbstractChannel& channel) const
+{
+    return {PnStripGetData(channel.pelionDocument(), channel.instID()), m_origin, m_changes, m_kept,
+        channel.isBypassingInput()};
+}
+
+bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state, const QString& actionName)
+{
+    const auto old = stateOf(channel);
+    const bool isReplaced = channel.replaceStrip([&] {
+        return state.data.empty() ? PnStripReset(channel.pelionDocument(), channel.instID())
+                                  : PnStripSetData(channel.pelionDocument(), channel.instID(), state.data);
+    });
+    if (!isReplaced)
+        return false;
+    channel.registerUndo([shared = Object::self(&channel), old, actionName] {
+        of(*shared).compare(*shared, false);
+        of(*shared).replace(*shared, old, actionName);
+    }, actionName);
+    channel.setBypassingInput(state.isBypassingInput);
+    ++m_generation;
+    announcing(channel, [&] {
+        m_origin = state.origin;
+        m_changes = state.changes;
+        setKept(state.kept);
+    });
+    saveMappedValues(channel);
+    return true;
+}
+
+bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& setting, const QString& actionName)
+{
+    const auto info = PnGetStripDataInfo(setting.data);
+    if (channel.instID() < 0 || !channel.hasChannelStripSetting()
+        || (!setting.data.empty() && (!info || !fits(*info, channel))))
+        return false;
+    compare(channel, false);
+
+    auto* document = channel.document();
+    auto& undo = *document->undoManager();
+    undo.beginUndoGrouping();
+    // The auxes first, of which there may be too many.
+    bool isLoaded = true;
+    for (const auto bus : info ? info->sendBuses : std::vector<int32_t>())
+        isLoaded = isLoaded && channel.ensureAuxForBus(bus, nullptr);
+    const bool bypassesInput =
+        info && setting.restoresInputMonitoring ? info->isInputBypassed : channel.isBypassingInput();
+    // An empty strip is an edit of the one that there was.
+    const State state {setting.data, setting.origin, {false, setting.data.empty()},
+        setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
+    isLoaded = isLoaded && replace(channel, state, actionName);
+    if (isLoaded && !channel.isNameCustom())
+        channel.setNameIsCustom(state.origin.name.isEmpty() ? channel.labelAbbreviated(false) : state.origin.name, false);
+    undo.endUndoGrouping();
+    if (!isLoaded)
+        undo.undoNestedGroup();
+    else
+        channel.setActionName(actionName);
+    return isLoaded;
+}
+
+// ---- Comparing ----
+
+void ChannelStripSetting::setKept(const Sound& sound)
+{
+    if (sound == m_kept)
+        return;
+    m_kept = sound;
+    m_keptInstruments = sound ? PnKeepInstruments(*sound) : nullptr;
+}
+
+void ChannelStripSetting::keepSound(const WsAbstractChannel& channel)
+{
+    if (m_isComparing || (m_kept && !m_changes.sinceKept))
+        return;
+    const auto data = PnStripGetData(channel.pelionDocument(), channel.instID());
+    setKept(data.empty() ? nullptr : std::make_shared<const std::vector<uint8_t>>(data));
+    m_changes.sinceKept = false;
+    ++m_generation;
+}
+
+void ChannelStripSetting::compare(WsAbstractChannel& channel, bool withKeptSound)
+{
+    if (withKeptSound == m_isComparing || (withKeptSound && !canCompare()))
+        return;
+    const auto project = channel.pelionDocument();
+    const UndoRegistrationDisabled disabled(channel.document() ? channel.document()->undoManager() : nullptr);
+    const bool hasSwitched = channel.replaceStrip([&] {
+        return withKeptSound ? PnStripBeginCompare(project, channel.instID(), *m_kept)
+                             : PnStripEndCompare(project, channel.instID());
+    });
+    m_isComparing = hasSwitched && withKeptSound;
+    channel.post(WsAbstractChannel::resetCompareToggledNotification);
+}

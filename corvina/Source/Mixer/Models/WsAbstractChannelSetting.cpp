@@ -1,0 +1,132 @@
+// The setting of a channel's strip: files, and the comparison with the saved sound.
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
+#include "corvina/Source/Mixer/Models/NeighbourSetting.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/base/Log.h"
+#include "platform/base/ReplaceFile.h"
+
+namespace {
+
+// No strip has so much; what else the user may have given that name is not read.
+constexpr qint64 largestSetting = 64 << 20;
+
+std::vector<uint8_t> bytesOf(const QByteArray& data) { return {data.begin(), data.end()}; }
+
+QString withoutExtension(const QString& fileName)
+{
+    return fileName.endsWith(".cst", Qt::CaseInsensitive) ? fileName.chopped(4) : fileName;
+}
+
+// Those beside the present one, or else the first folder that has some for the type.
+QStringList neighbourPaths(const WsAbstractChannel& channel)
+{
+    const auto settingsIn = [](const QString& folder) {
+        QStringList paths;
+        const auto files = QDir(folder).entryInfoList({"*.cst"}, QDir::Files, QDir::Name | QDir::IgnoreCase);
+        for (const auto& file : files)
+            paths.append(file.filePath());
+        return paths;
+    };
+    if (!channel.channelStripPath().isEmpty())
+        return settingsIn(QFileInfo(channel.channelStripPath()).path());
+    for (const auto& folder : WsPreferences::channelSettingsFolders(channel.type())) {
+        if (const auto paths = settingsIn(folder); !paths.isEmpty())
+            return paths;
+    }
+    return {};
+}
+
+void loadNeighbour(WsAbstractChannel& channel, int step)
+{
+    loadNeighbourSetting(neighbourPaths(channel), channel.channelStripPath(), step, [&](const QString& path) {
+        return channel.loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+    });
+}
+
+}  // namespace
+
+WsAbstractChannel::Shared::Shared() : setting(std::make_unique<ChannelStripSetting>()) {}
+WsAbstractChannel::Shared::~Shared() = default;
+
+QString WsAbstractChannel::channelStripPath() const { return m_shared->setting->origin().path; }
+bool WsAbstractChannel::isChannelStripDirty() const { return m_shared->setting->isDirty(); }
+
+QString WsAbstractChannel::channelStripTitle() const
+{
+    const auto& name = m_shared->setting->origin().name;
+    return !name.isEmpty() && isChannelStripDirty() ? tr("Manual") : name;
+}
+
+void WsAbstractChannel::willEditStrip() { m_shared->setting->willEdit(*this); }
+
+// ---- Loading and saving ----
+
+bool WsAbstractChannel::loadChannelStripWithContentsOfFileRestoreInputMonitoring(
+    const QString& path, bool restoresInputMonitoring)
+{
+    const QFileInfo info(path);
+    QFile file(path);
+    const bool isReadable = info.isFile() && info.size() <= largestSetting && file.open(QIODevice::ReadOnly);
+    const auto data = isReadable ? bytesOf(file.readAll()) : std::vector<uint8_t>();
+    const auto setting = PnGetStripDataInfo(data);
+    const bool isLoaded = setting
+        && m_shared->setting->load(*this,
+            {data, {path, withoutExtension(info.fileName()), QString::fromStdString(setting->category)},
+                restoresInputMonitoring},
+            tr("Load Channel Strip Setting"));
+    if (!isLoaded)
+        logText("Channel strip loading failed!");
+    return isLoaded;
+}
+
+bool WsAbstractChannel::setChannelStripFromDataWithNameCategoryPathInteractively(
+    const QByteArray& data, const QString& name, const QString& category, const QString& path, bool interactively)
+{
+    if (data.isEmpty()
+        || !m_shared->setting->load(*this, {bytesOf(data), {path, withoutExtension(name), category}, true},
+            tr("Load Channel Strip Setting"))) {
+        logText("Channel strip loading failed!");
+        return false;
+    }
+    if (interactively && !path.isEmpty())
+        WsPreferences::addRecentChannelStripSettingForChannelType(path, type());
+    return true;
+}
+
+QString WsAbstractChannel::categoryOfChannelStrip(const QByteArray& data)
+{
+    const auto setting = PnGetStripDataInfo(bytesOf(data));
+    return setting ? QString::fromStdString(setting->category) : QString();
+}
+
+bool WsAbstractChannel::resetChannelStrip() { return m_shared->setting->load(*this, {}, tr("Reset Channel Strip")); }
+
+std::optional<QString> WsAbstractChannel::saveChannelStripToFile(const QString& path)
+{
+    const auto& category = m_shared->setting->origin().category;
+    const auto data = PnStripGetData(pelionDocument(), instID(), category.toStdString());
+    if (data.empty() || !hasChannelStripSetting())
+        return tr("The channel has no strip that can be saved.");
+    if (const auto error = replaceFile(path.toStdString(), data))
+        return QString::fromStdString(error.message());
+    m_shared->setting->didSave(*this, {path, withoutExtension(QFileInfo(path).fileName()), category});
+    if (m_document)
+        m_document->setHalfDirty(true);
+    return std::nullopt;
+}
+
+void WsAbstractChannel::channelStripNextAction(QObject*) { loadNeighbour(*this, 1); }
+void WsAbstractChannel::channelStripPreviousAction(QObject*) { loadNeighbour(*this, -1); }
+
+// ---- Comparing ----
+
+bool WsAbstractChannel::compareActive() const { return m_shared->setting->isComparing(); }
+void WsAbstractChannel::setCompareActive(bool active) { m_shared->setting->compare(*this, active); }
+bool WsAbstractChannel::compareEnabled() const { return m_shared->setting->canCompare(); }

@@ -1,0 +1,265 @@
+// The sound of a strip as a file, and compared with what was saved.
+#include <QFile>
+#include <random>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/tests/Mixer/ConcertWithEffects.h"
+#include "platform/base/Log.h"
+#include "platform/testing/Benchmark.h"
+
+namespace {
+
+class StripSettings : public ConcertWithEffects {
+protected:
+    using Channel = std::shared_ptr<WsAbstractChannel>;
+
+    // Ends the user's action.
+    static void endAction() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
+    static QString pathOf(const QString& name)
+    {
+        const auto path = WsPreferences::userChannelSettingPath(name, WsChannelType::Audio);
+        QDir().mkpath(QFileInfo(path).path());
+        return path;
+    }
+    Channel addVoice() { return add(WsChannelType::Audio, patch); }
+    // A file with a Gainer of so many dB.
+    QString writeStrip(const QString& name, int dB)
+    {
+        const auto spare = add(WsChannelType::Audio, addPatch("Spare"));
+        setGain(*addGainer(spare, 0), dB);
+        EXPECT_EQ(spare->saveChannelStripToFile(pathOf(name)), std::nullopt);
+        endAction();
+        return pathOf(name);
+    }
+    static bool load(const Channel& channel, const QString& path, bool restoresInputMonitoring = false)
+    {
+        const bool isLoaded =
+            channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, restoresInputMonitoring);
+        endAction();
+        return isLoaded;
+    }
+    // "Warm -6 dB at 64": the title, the gain of the first Gainer, and the fader's position.
+    static std::string soundOf(const Channel& channel)
+    {
+        const auto gainer = channel->currentPlugInForSlot(0);
+        const auto effect = gainer ? QString("%1 dB ").arg(gainer->longValueOfParam(gain) - 96) : QString();
+        return QString("%1 %2at %3").arg(channel->channelStripTitle(), effect).arg(channel->longVolume() >> 24).toStdString();
+    }
+};
+
+TEST_F(StripSettings, areSavedAndLoadedIntoOtherChannels)
+{
+    const auto voice = addVoice();
+    setGain(*addGainer(voice, 0), -6);
+    voice->setLongVolume(64 << 24);
+    voice->setSendOutputIndexForSlot(5, 2);
+    voice->setSendVolumeForSlot(1, 2);
+    const auto path = pathOf("Warm 2.5");
+    ASSERT_EQ(voice->saveChannelStripToFile(path), std::nullopt);
+    EXPECT_EQ(soundOf(voice), "Warm 2.5 -6 dB at 64");
+
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    other->setOutputIndexIsBus(1, false);
+    other->setMuted(true);
+    endAction();
+    int numAnnounced = 0;
+    const auto observation = other->observe("isChannelStripDirty", [&](const auto&) { ++numAnnounced; });
+    ASSERT_TRUE(load(other, path));
+    EXPECT_EQ(soundOf(other), "Warm 2.5 -6 dB at 64");
+    EXPECT_EQ(other->name(), "Warm 2.5");
+    EXPECT_EQ(other->channelStripPath(), path);
+    EXPECT_EQ(other->sendOutputIndexForSlot(2), 5);
+    EXPECT_EQ(other->getOutputIndex()->index, 1) << "the routing is the channel's";
+    EXPECT_TRUE(other->isMuted());
+    EXPECT_GT(numAnnounced, 0);
+
+    other->setIntPan(3);
+    endAction();
+    EXPECT_EQ(soundOf(other), "Manual -6 dB at 64");
+    undo.undo();
+    EXPECT_EQ(soundOf(other), "Warm 2.5 -6 dB at 64");
+    undo.undo();
+    EXPECT_EQ(soundOf(other), " at 90");
+    EXPECT_EQ(other->name(), "Audio 2");
+    EXPECT_EQ(other->sendOutputIndexForSlot(2), -1);
+    undo.redo();
+    EXPECT_EQ(soundOf(other), "Warm 2.5 -6 dB at 64");
+
+    ASSERT_TRUE(other->resetChannelStrip());
+    endAction();
+    EXPECT_EQ(soundOf(other), " at 90");
+    undo.undo();
+    EXPECT_EQ(soundOf(other), "Warm 2.5 -6 dB at 64");
+    EXPECT_TRUE(mixer()->debugAuditSignalFlow());
+}
+
+TEST_F(StripSettings, becomeManualWhenAControllerMovesTheStrip)
+{
+    const auto voice = addVoice();
+    const auto path = writeStrip("Warm", -6);
+    const auto titleAfter = [&](int controller, int value) {
+        load(voice, path);
+        send(voice->instID(), 0xB0, controller, value);
+        play(0.1);
+        return voice->channelStripTitle();
+    };
+    EXPECT_EQ(titleAfter(midi::Volume, 50), "Manual");
+    EXPECT_EQ(titleAfter(midi::Volume, 90), "Warm") << "where it was";
+    EXPECT_EQ(titleAfter(midi::Expression, 50), "Warm") << "a pedal belongs to playing";
+    EXPECT_EQ(voice->expression(), 50) << "and stays where the foot has it";
+}
+
+TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)
+{
+    const auto voice = addVoice();
+    load(voice, writeStrip("Warm", -6));
+    const auto before = PnStripGetData(document.pelionDocument(), voice->instID());
+    QFile file(pathOf("Warm"));
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    const auto whole = file.readAll();
+
+    const auto piano = addSampler(patch);
+    ASSERT_EQ(piano->saveChannelStripToFile(pathOf("Piano")), std::nullopt);
+    const auto aux = add(WsChannelType::Aux, patch);
+    ASSERT_EQ(aux->saveChannelStripToFile(pathOf("Aux")), std::nullopt);
+    LogCapture log;
+    for (const auto& path : {pathOf("None"), QFileInfo(pathOf("Warm")).path(), pathOf("Piano"), pathOf("Aux"), QString()}) {
+        EXPECT_FALSE(load(voice, path)) << qUtf8Printable(path);
+        EXPECT_EQ(log.take(), "Channel strip loading failed!\n");
+    }
+    std::mt19937 random(1);
+    for (int i = 0; i < 300; ++i) {
+        auto damaged = whole;
+        for (int flips = 0; flips < 3; ++flips)
+            damaged[qsizetype(random() % size_t(damaged.size()))] ^= char(1 << random() % 8);
+        damaged.truncate(qsizetype(random() % size_t(damaged.size())));
+        if (!voice->setChannelStripFromDataWithNameCategoryPathInteractively(damaged, "Damaged", {}, {}, true))
+            ASSERT_EQ(PnStripGetData(document.pelionDocument(), voice->instID()), before);
+        else
+            load(voice, pathOf("Warm"));
+    }
+    EXPECT_TRUE(voice->saveChannelStripToFile("/proc/none/Warm.cst").has_value());
+    EXPECT_EQ(voice->channelStripPath(), pathOf("Warm"));
+}
+
+TEST_F(StripSettings, areSteppedThroughInTheirFolder)
+{
+    const auto voice = addVoice();
+    writeStrip("A", -1);
+    writeStrip("C", -3);
+    QFile damaged(pathOf("B"));
+    ASSERT_TRUE(damaged.open(QFile::WriteOnly));
+    const auto step = [&](bool isForward) {
+        isForward ? voice->channelStripNextAction(nullptr) : voice->channelStripPreviousAction(nullptr);
+        endAction();
+        return soundOf(voice);
+    };
+    EXPECT_EQ(step(true), "A -1 dB at 90");
+    EXPECT_EQ(step(true), "C -3 dB at 90");
+    EXPECT_EQ(step(true), "A -1 dB at 90");
+    EXPECT_EQ(step(false), "C -3 dB at 90");
+    undo.undo();
+    EXPECT_EQ(soundOf(voice), "A -1 dB at 90");
+}
+
+TEST_F(StripSettings, openAMicrophoneOnlyWhenAskedTo)
+{
+    const auto voice = addVoice();
+    voice->setInputIndexIsBus(0, false);
+    const auto open = writeStrip("Open", 0);
+    voice->setBypassingInput(true);
+    ASSERT_TRUE(load(voice, open));
+    EXPECT_TRUE(voice->isBypassingInput());
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Closed")), std::nullopt);
+    ASSERT_TRUE(load(voice, open, true));
+    EXPECT_FALSE(voice->isBypassingInput());
+    ASSERT_TRUE(load(voice, pathOf("Closed"), true));
+    EXPECT_TRUE(voice->isBypassingInput());
+
+    // The program cuts the input of a patch that is not played, which is nobody's setting.
+    voice->setBypassingInput(false);
+    select(addPatch("Next"));
+    document.mixerModelController()->updateActiveChannels();
+    ASSERT_FALSE(voice->isActive());
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Closed")), std::nullopt);
+    voice->setBypassingInput(true);
+    ASSERT_TRUE(load(voice, pathOf("Closed"), true));
+    EXPECT_FALSE(voice->isBypassingInput());
+}
+
+TEST_F(StripSettings, areComparedWithWhatWasSaved)
+{
+    const auto voice = addVoice();
+    const auto alias = WsChannelAlias::aliasOfChannel(voice);
+    addPatch("Other")->addChannelInteractively(alias, false);
+    setGain(*addGainer(voice, 0), -6);
+    EXPECT_FALSE(voice->compareEnabled()) << "there is nothing saved yet";
+    mixer()->concertWasSaved();
+    EXPECT_FALSE(voice->compareEnabled());
+
+    const auto gainer = voice->currentPlugInForSlot(0);
+    setGain(*gainer, -20);
+    voice->plugInParameterDidChange(0);
+    voice->setLongVolume(50 << 24);
+    endAction();
+    document.updateChangeCount(Document::ChangeKind::Cleared);
+    EXPECT_TRUE(voice->compareEnabled());
+    for (const auto& channel : {voice, std::shared_ptr<WsAbstractChannel>(alias)})
+        channel->setCompareActive(true);
+    endAction();
+    EXPECT_EQ(soundOf(voice), " -6 dB at 90");
+    EXPECT_TRUE(voice->compareActive() && alias->compareActive());
+    EXPECT_EQ(voice->currentPlugInForSlot(0), gainer) << "it plays on";
+    EXPECT_FALSE(document.isDirty());
+
+    // What is saved meanwhile is the edited sound.
+    const auto project = PnDocumentCreate();
+    ASSERT_EQ(PnDocumentOpen(PnDocumentGetData(document.pelionDocument()), "", project), 0);
+    EXPECT_EQ(PnStripGetParam(project, voice->instID(), -1, kPnVolume), 50 << 24);
+    PnDocumentDelete(project);
+
+    alias->setCompareActive(false);
+    endAction();
+    EXPECT_EQ(soundOf(voice), " -20 dB at 50");
+    EXPECT_EQ(undo.undoActionName(), "Change Volume");
+
+    voice->setCompareActive(true);
+    voice->setIntPan(5);
+    endAction();
+    EXPECT_EQ(soundOf(voice), " -20 dB at 50") << "an edit goes on from the edited sound";
+    undo.undo();
+    undo.undo();
+    EXPECT_EQ(soundOf(voice), " -20 dB at 90");
+}
+
+TEST_F(StripSettings, takeTheMappedValueAlong)
+{
+    // Else the knob would bring the old volume back with the patch.
+    const auto voice = addVoice();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(voice, kPnVolume), 0, "Knob");
+    const auto other = add(WsChannelType::Audio, addPatch("Other"));
+    other->setLongVolume(40 << 24);
+    ASSERT_EQ(other->saveChannelStripToFile(pathOf("Soft")), std::nullopt);
+    ASSERT_TRUE(load(voice, pathOf("Soft")));
+    EXPECT_EQ(patch->mappingForPluginIdentityAtIndex("Knob", 0)->parameterMapping()->savedValue(), 40 << 24);
+}
+
+TEST_F(StripSettings, areQuick)
+{
+    const auto voice = addVoice();
+    load(voice, writeStrip("Warm", -6));
+    for (int slot = 1; slot < 8; ++slot)
+        addGainer(voice, slot);
+    ASSERT_EQ(voice->saveChannelStripToFile(pathOf("Eight")), std::nullopt);
+    voice->resetChannelStrip();
+    reportTime("Loading a strip's setting with eight effects", timeOf([&] { load(voice, pathOf("Eight")); }),
+        Milliseconds(100));
+    voice->setLongVolume(0);
+    reportTime("Comparing with the saved sound", timeOf([&] { voice->setCompareActive(true); }), Milliseconds(50));
+    EXPECT_TRUE(voice->compareActive());
+}
+
+}  // namespace
