@@ -4,6 +4,7 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/Metronome.h"
+#include "pelionpro/core/TapNode.h"
 
 namespace pelion {
 
@@ -17,7 +18,11 @@ void OwnNode::install()
 {
     CMDPelionInterface::SetInitMDAudioUnitPlugInsCB([] { return kNumHostPlugIns; });
     CMDPelionInterface::SetNewAudioUnitPlugInCB(
-        [](Long kind) -> MDPlug* { return kind == Click ? new ClickNode : nullptr; });
+        [](Long kind) -> MDPlug* {
+            if (kind == Click)
+                return new ClickNode;
+            return kind == Tap ? new TapNode : nullptr;
+        });
 }
 
 OwnNode* OwnNode::make(CDriver& engine, Kind kind, Long channels)

@@ -1,6 +1,7 @@
 #include "pelionpro/core/PnProject.h"
 
 #include <algorithm>
+#include <set>
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
@@ -129,6 +130,8 @@ Strip* PnProject::create(int32_t type, int32_t index)
     if (m_sound)
         m_sound->add(made);
     updateSolo();
+    if (made.isInput())
+        updateFeedbackWatches();
     return &made;
 }
 
@@ -138,13 +141,17 @@ void PnProject::remove(int32_t instance)
     if (!strip)
         return;
     const MidiLock lock;
+    m_feedbackWatches.erase(instance);
     if (m_sound)
         m_sound->remove(*strip);
     for (size_t slot = 0; slot < strip->slots.size(); ++slot)
         unload(*strip, slot);
     strip->live.exists = false;
+    const bool wasProtected = strip->isFeedbackProtected;
     m_strips.erase(instance);
     updateSolo();
+    if (wasProtected)
+        updateFeedbackWatches();
 }
 
 void PnProject::fill(Strip& strip, StripData data)
@@ -191,6 +198,8 @@ void PnProject::setInput(Strip& strip, const PnStripInput& input)
     if (m_sound)
         m_sound->updateInput(strip);
     updateSolo();
+    if (strip.isFeedbackProtected)
+        updateFeedbackWatches();
 }
 
 void PnProject::setInputBypassed(Strip& strip, bool isBypassed)
@@ -258,6 +267,50 @@ void PnProject::setMetronome(const MetronomeSettings& settings)
     m_metronomeSettings = settings;
     if (m_metronome)
         m_metronome->apply(settings);
+}
+
+void PnProject::setTuner(const TunerSettings& settings)
+{
+    if (settings == std::exchange(m_tunerSettings, settings))
+        return;
+    m_tuner = nullptr;
+    updateTuner();
+}
+
+void PnProject::updateTuner()
+{
+    const MidiLock lock;
+    if (!m_sound || !m_tunerSettings.isOn)
+        m_tuner = nullptr;
+    else if (!m_tuner)
+        m_tuner = std::make_unique<Tuner>(*PnRuntime::shared().audio.engine(), m_tunerSettings, tunedFrequency);
+}
+
+void PnProject::updateFeedbackWatches()
+{
+    std::set<int32_t> wanted;
+    for (const auto& [instance, strip] : m_strips) {
+        const int32_t numChannels = std::min(strip->settings.numChannels, 2);
+        const auto& input = strip->settings.input;
+        if (!m_sound || !strip->isFeedbackProtected || input.kind != PnStripInput::DeviceInputs)
+            continue;
+        // Input strips are pairs of the device's inputs.
+        if (const auto pair = PnInstance(kPnInputStrip, input.index * numChannels / 2); find(pair))
+            wanted.insert(pair);
+    }
+    const MidiLock lock;
+    std::erase_if(m_feedbackWatches, [&](const auto& watch) { return !wanted.contains(watch.first); });
+    for (const int32_t input : wanted) {
+        if (!m_feedbackWatches.contains(input))
+            m_feedbackWatches[input] = m_sound->watchForFeedback(*find(input));
+    }
+}
+
+void PnProject::feedbackCame(Strip& input) const
+{
+    input.hasFeedback = true;
+    if (callbacks.feedbackDetected)
+        callbacks.feedbackDetected();
 }
 
 void PnProject::setActive(Strip& strip, bool isActive, int32_t milliseconds)
@@ -433,6 +486,7 @@ void PnProject::updateSound()
     CDriver* engine = PnRuntime::shared().audio.engine();
     const MidiLock lock;
     if (!m_isActive || !engine) {
+        endListening();
         m_metronome = nullptr;
         m_sound = nullptr;
     } else if (!m_sound) {
@@ -441,6 +495,14 @@ void PnProject::updateSound()
         m_metronome->apply(m_metronomeSettings);
     }
     applyTempo();
+    updateTuner();
+    updateFeedbackWatches();
+}
+
+void PnProject::endListening()
+{
+    m_tuner = nullptr;
+    m_feedbackWatches.clear();
 }
 
 void PnProject::setActiveProject(bool isActive)
@@ -462,6 +524,7 @@ void PnProject::engineDidStart()
 
 void PnProject::engineWillStop()
 {
+    endListening();
     m_metronome = nullptr;
     m_sound = nullptr;
     for (const auto& [instance, strip] : m_strips) {
@@ -481,6 +544,7 @@ void PnProject::idle()
 {
     reportChanges();
     reportTime();
+    reportFeedback();
     if (const std::lock_guard lock(PnRuntime::shared().streamLock); m_sound)
         m_sound->idle();
     showProgress();
@@ -533,6 +597,17 @@ void PnProject::reportChanges()
         if (callbacks.parameterChange)
             callbacks.parameterChange(*change);
     }
+}
+
+void PnProject::reportFeedback()
+{
+    std::vector<int32_t> inputs;
+    for (const auto& [input, watch] : m_feedbackWatches) {
+        if (watch && watch->takeFeedback())
+            inputs.push_back(input);
+    }
+    for (const int32_t input : inputs)
+        feedbackCame(*find(input));
 }
 
 void PnProject::reportTime()

@@ -4,11 +4,13 @@
 
 #include <array>
 #include <atomic>
+#include <map>
 #include <memory>
 #include <span>
 #include <string>
 #include <vector>
 
+#include "pelionpro/core/FeedbackWatch.h"
 #include "pelionpro/core/Metronome.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnPlugIn.h"
@@ -16,6 +18,7 @@
 #include "pelionpro/core/ProjectSound.h"
 #include "pelionpro/core/Solo.h"
 #include "pelionpro/core/Transport.h"
+#include "pelionpro/core/Tuner.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Published.h"
 
@@ -42,6 +45,7 @@ public:
         std::function<void(bool)> playStop;
         std::function<void(const PnParameterChange&)> parameterChange;
         std::function<void(std::span<const PnStripChange>)> stripChange;
+        std::function<void()> feedbackDetected;
     } callbacks;
 
     pelion::SongData song;        // its tempo is that of the plug-ins; the meter stands in the transport
@@ -80,6 +84,11 @@ public:
     void setPanLaw(int32_t law);
     void setTempo(double bpm);
     void setMetronome(const pelion::MetronomeSettings& settings);
+    void setTuner(const pelion::TunerSettings& settings);
+    std::atomic<float> tunedFrequency = 0;  // any thread
+    // After a change of what is protected.
+    void updateFeedbackWatches();
+    void feedbackCame(pelion::Strip& input) const;
     void setActive(pelion::Strip& strip, bool isActive, int32_t milliseconds);
     bool setParam(pelion::Strip& strip, int32_t slot, int32_t index, int32_t value);
 
@@ -112,10 +121,13 @@ private:
     void fitPlugIns(pelion::Strip& strip);
     bool changesOrder(std::span<const PnSlotMove> moves) const;
     void updateSound();
+    void updateTuner();
     void updateSolo();
     void applyTempo();
     void reportChanges();
     void reportTime();
+    void reportFeedback();
+    void endListening();
     void showProgress();
 
     pelion::Strips m_strips;
@@ -125,6 +137,9 @@ private:
     std::unique_ptr<pelion::ProjectSound> m_sound;
     std::unique_ptr<pelion::Metronome> m_metronome;  // with the sound
     pelion::MetronomeSettings m_metronomeSettings;
+    std::unique_ptr<pelion::Tuner> m_tuner;  // while it is on, with the sound
+    pelion::TunerSettings m_tunerSettings;
+    std::map<int32_t, std::unique_ptr<pelion::FeedbackWatch>> m_feedbackWatches;  // by input strip, with the sound
     bool m_wasPlaying = false;  // as the program was last told
     Published<pelion::SoloRouting> m_soloRouting;
 

@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "pelionpro/core/FeedbackWatch.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Clock.h"
 
@@ -264,6 +265,12 @@ void ProjectSound::take(Strip& strip, size_t slot)
     CPlugIn* plugIn = strip.plugIn(slot);
     if (place && plugIn)
         m_engine.RemovePlug(plugIn, place->kind, place->index);
+}
+
+std::unique_ptr<FeedbackWatch> ProjectSound::watchForFeedback(const Strip& input)
+{
+    const Place* place = placeOf(input);
+    return place ? std::make_unique<FeedbackWatch>(m_engine, place->index, place->isPair ? 2 : 1) : nullptr;
 }
 
 // ---- Sleep ---------------------------------------------------------------------------------------------------------

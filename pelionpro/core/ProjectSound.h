@@ -11,6 +11,8 @@ class CDriver;
 
 namespace pelion {
 
+class FeedbackWatch;
+
 using Strips = std::map<int32_t, std::unique_ptr<Strip>>;
 
 class ProjectSound {
@@ -36,6 +38,9 @@ public:
     void take(Strip& strip, size_t slot);
     // The strip has another instrument, or none: for the strips that hear its further outputs.
     void updateFedStrips(const Strip& strip);
+
+    // Null when the device has no such input.
+    std::unique_ptr<FeedbackWatch> watchForFeedback(const Strip& input);
 
     void wake(Strip& strip);
     // Has the engine play what has changed, ahead of the next idle call.

@@ -32,7 +32,10 @@ struct Strip {
     bool mayWiden() const { return !isInput() && type() != kPnOutputStrip; }
 
     StripSettings settings;
-    bool isInputCut = false;  // by the program, so it is not stored
+    // What the program does with it, so that it is not stored.
+    bool isInputCut = false;
+    bool isFeedbackProtected = false;
+    bool hasFeedback = false;  // of an input
     LiveStrip& live;
     std::array<std::unique_ptr<PlugInSlot>, kPnNumSlots> slots;
     // Null for an empty slot, and one whose plug-in is not loaded.

@@ -18,6 +18,7 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnFeedback.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
@@ -65,10 +66,15 @@ void WsDocument::registerPelionCallbacks()
         if (m_mixerModel)
             m_mixerModel->stripsDidChange(changes);
     });
+    PnApplicationRegisterFeedbackDetectedCallback(project, [this] {
+        if (pelionDocument())
+            NotificationCenter::defaultCenter().post(audioDidFeedBackNotification, this);
+    });
 }
 
 void WsDocument::clearPelionCallbacks()
 {
+    PnApplicationRegisterFeedbackDetectedCallback(m_pelionDocument, nullptr);
     const auto project = m_pelionDocument;
     PnApplicationRegisterPluginWindowTitleCallback(project, nullptr);
     PnApplicationRegisterChannelStripNameCallback(project, nullptr);
@@ -173,6 +179,10 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
         });
+    observe(tunerChangedNotification, this, [this](const TunerChange& change) {
+        m_corvinaEngine->corvinaConfiguration().setIsTunerActive(change.state);
+        m_corvinaEngine->mappingEventWithInfo(MappingEvent::displayTuner, {});
+    });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
         const bool isChange = !mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged);

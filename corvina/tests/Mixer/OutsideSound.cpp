@@ -3,10 +3,12 @@
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/jack/JackClient.h"
 #include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
@@ -16,6 +18,47 @@
 namespace {
 
 using enum WsChannelType;
+
+// A client "Player" whose port "out" plays what sox makes, again and again.
+class Player : public JackPart {
+public:
+    explicit Player(const std::string& server)
+        : m_client("Player", server), m_port(m_client.addPort("out", JackPortKind::AudioOutput, {"Corvina:in 1"}))
+    {
+    }
+    ~Player() override { stop(); }
+
+    // As in "synth 1 sine 440". Begins at the start.
+    void play(const std::string& effects)
+    {
+        stop();
+        const auto bytes = outputOf("sox -n -r 48000 -c 1 -t f32 - " + effects);
+        const auto* samples = reinterpret_cast<const float*>(bytes.data());
+        m_samples.assign(samples, samples + bytes.size() / sizeof(float));
+        m_next = 0;
+        m_client.add(*this);
+        m_isPlaying = true;
+    }
+    void stop()
+    {
+        if (std::exchange(m_isPlaying, false))
+            m_client.remove(*this);
+    }
+
+private:
+    void play(const JackCycle& cycle) override
+    {
+        auto* to = static_cast<float*>(m_port->buffer());
+        for (uint32_t i = 0; to && !m_samples.empty() && i < cycle.frames; ++i)
+            to[i] = m_samples[m_next++ % m_samples.size()];
+    }
+
+    JackClient m_client;
+    const std::shared_ptr<JackPort> m_port;
+    std::vector<float> m_samples;
+    size_t m_next = 0;
+    bool m_isPlaying = false;
+};
 
 class OutsideSound : public testing::Test {
 protected:
@@ -184,6 +227,114 @@ TEST_F(OutsideSound, anExternalInstrumentGetsItsNotesAndIsHeardThroughItsStrip)
         key(midi::NoteOff);
         EXPECT_TRUE(eventually([&] { return hasGot(": 84 45"); }));
     }
+}
+
+TEST_F(OutsideSound, aStripFromItsFileSoundsAsItDidWhenItWasSaved)
+{
+    const auto file = QString::fromStdString(folder.path() / "Lead.cst");
+    const auto listen = [&](WsAbstractChannel& strip) {
+        EXPECT_TRUE(eventually([&] {
+            key(midi::NoteOn);
+            return within(std::chrono::seconds(1), [&] { return strip.levelAtIndex(0) > 0.001; });
+        }));
+        const auto levels = record();
+        const auto pitch = outputOf("aubiopitch -i " + (folder.path() / "heard.wav").string() + " | tail -n 20 | head -n 1");
+        key(midi::NoteOff);
+        return std::tuple(levels.first, levels.second, std::round(std::atof(pitch.substr(pitch.find(' ')).c_str())));
+    };
+    auto& lead = add(Instrument);
+    for (const auto& offered : lead.sortedPlugInsFromSlot(0)) {
+        if (offered->isSampler() && offered->configuration() < 0)
+            lead.setCurrentPlugInForSlot(offered, 0);
+    }
+    for (const auto& offered : lead.sortedPlugInsFromSlot(1)) {
+        if (offered->menuName() == "Gainer")
+            lead.setCurrentPlugInForSlot(offered, 1);
+    }
+    PnStripSetParam(document().pelionDocument(), lead.instID(), 1, 1, 96 - 7);
+    lead.setLongVolume(70 << 24);
+    lead.setIntPan(-20);
+    const auto before = listen(lead);
+    ASSERT_EQ(lead.saveChannelStripToFile(file), std::nullopt);
+
+    launch({});
+    document().setCurrentNode(document().concert()->patches().value(0));
+    auto& other = add(Instrument);
+    ASSERT_TRUE(other.loadChannelStripWithContentsOfFileRestoreInputMonitoring(file, false));
+    const auto after = listen(other);
+    EXPECT_NEAR(std::get<0>(after), std::get<0>(before), 0.1);
+    EXPECT_NEAR(std::get<1>(after), std::get<1>(before), 0.1);
+    EXPECT_EQ(std::get<2>(after), std::get<2>(before));
+}
+
+TEST_F(OutsideSound, theTunerNamesWhatIsPlayedWhileNobodyHearsIt)
+{
+    Player player(server.name());
+    auto& guitar = add(Audio);
+    guitar.setNumChannels(1);
+    guitar.setInputIndexIsBus(0, false);
+    guitar.setBypassingInput(true);
+    auto& mixer = *document().mixerModel();
+    EXPECT_EQ(mixer.getTunerNoteCentsOctave(), std::nullopt);
+    const auto numChannels = mixer.channels().size();
+    document().updateChangeCount(Document::ChangeKind::Cleared);
+    mixer.setTunerEnabledNumChannelsInputIndexInputIsBus(true, 1, 0, false);
+    EXPECT_TRUE(document().corvinaEngine()->corvinaConfiguration().isTunerActive());
+    plugIn("Player:out");
+
+    struct Tone {
+        const char* sound;
+        int note;
+        int octave;
+        double cents;
+    };
+    const Tone tones[] {
+        {"synth 2 sine 27.5 vol 0.3", 10, -1, 0},
+        {"synth 2 sawtooth 82.407 vol 0.3", 5, 1, 0},
+        {"synth 2 sine 441 vol 0.3", 10, 3, 3.9},
+        {"synth 2 square 1046.5 vol 0.1", 1, 5, 0},
+        {"synth 2 sine 1975.53 vol 0.3", 12, 5, 0},
+        {"synth 2 whitenoise vol 0.3", 0, 0, 0},
+    };
+    for (const auto& [sound, note, octave, cents] : tones) {
+        player.play(sound);
+        EXPECT_TRUE(eventually([&] {
+            const auto reading = mixer.getTunerNoteCentsOctave();
+            return reading && reading->note == note && reading->octave == octave
+                && std::abs(reading->cents - cents) < 1;
+        })) << sound;
+    }
+    EXPECT_EQ(record().first, silent);
+    EXPECT_FALSE(document().isDirty());
+    EXPECT_EQ(mixer.channels().size(), numChannels);
+    ASSERT_TRUE(mixer.debugTunerChannel());
+    EXPECT_EQ(mixer.debugTunerChannel()->parent(), nullptr);
+    mixer.setTunerEnabledNumChannelsInputIndexInputIsBus(false, 0, -1, false);
+    EXPECT_EQ(mixer.getTunerNoteCentsOctave(), std::nullopt);
+    EXPECT_FALSE(document().corvinaEngine()->corvinaConfiguration().isTunerActive());
+}
+
+TEST_F(OutsideSound, aWhistleThatGrowsIsReportedOnAProtectedChannel)
+{
+    Player player(server.name());
+    auto& voice = add(Audio);
+    voice.setNumChannels(1);
+    voice.setInputIndexIsBus(0, false);
+    EXPECT_TRUE(voice.isFeedbackPossible());
+    voice.setFeedbackProtectionEnabled(true);
+    EXPECT_FALSE(voice.isFeedbackPossible());
+    plugIn("Player:out");
+    int numReports = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::audioDidFeedBackNotification, &document(), [&] { ++numReports; });
+    player.play("synth 3 sine 1200 fade l 3 vol 0.7");
+    EXPECT_TRUE(eventually([&] { return numReports > 0; }));
+    EXPECT_TRUE(voice.isFeedbackDetected());
+    EXPECT_TRUE(voice.inputChannels().value(0)->isFeedbackDetected());
+    player.play("synth 2 sawtooth 220 vol 0.3");
+    voice.setFeedbackDetected(false);
+    EXPECT_FALSE(voice.isFeedbackDetected());
+    EXPECT_TRUE(staysTrue([&] { return !voice.isFeedbackDetected(); }));
 }
 
 }  // namespace

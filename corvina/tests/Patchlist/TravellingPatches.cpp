@@ -117,7 +117,7 @@ TEST_F(TravellingPatches, bringCopiedChannelsWithTheirMappingsToOtherPatches)
         Delegate reading(&document, type);
         const auto target = addPatch("Other");
         target->addChannelInteractively(
-            objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading)).value(0), true);
+            objectsIn<WsAbstractChannel>(WsKeyedUnarchiver::unarchivedObject(data, &reading)).at(0), true);
         EXPECT_EQ(mappingsOf(*target), "Knob: Grand 7; Switch: Grand 58");
         EXPECT_EQ(target->channels()[0]->originalChannel() == grand, type == Delegate::AliasChannels);
     }

@@ -1,26 +1,38 @@
 // What a channel knows of feedback at its input.
+#include <algorithm>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "platform/model/NotificationCenter.h"
+#include "pelionpro/core/PnFeedback.h"
 
 void WsAbstractChannel::setFeedbackProtectionEnabled(bool isEnabled)
 {
-    // TODO(PnStripSetFeedbackProtected): have the engine watch the input.
-    change("isFeedbackProtectionEnabled", m_shared->isFeedbackProtected, isEnabled,
-        &WsAbstractChannel::setFeedbackProtectionEnabled, tr("Toggle Feedback Protection"));
+    if (change("isFeedbackProtectionEnabled", m_shared->isFeedbackProtected, isEnabled,
+            &WsAbstractChannel::setFeedbackProtectionEnabled, tr("Toggle Feedback Protection")))
+        PnStripSetFeedbackProtected(pelionDocument(), instID(), isEnabled);
 }
 
-// TODO(PnInputGetFeedback): the engine does not listen for feedback yet, so none is found.
-bool WsAbstractChannel::isFeedbackDetected() const { return false; }
-void WsAbstractChannel::setFeedbackDetected(bool) {}
+bool WsAbstractChannel::isFeedbackDetected() const
+{
+    if (isInput())
+        return PnInputGetFeedback(pelionDocument(), instID());
+    return std::ranges::any_of(inputChannels(),
+        [](const auto& input) { return PnInputGetFeedback(input->pelionDocument(), input->instID()); });
+}
+
+void WsAbstractChannel::setFeedbackDetected(bool isDetected)
+{
+    for (const auto& input : isInput() ? WsChannels {self(this)} : inputChannels()) {
+        if (isDetected)
+            PnInputSimulateFeedback(input->pelionDocument(), input->instID());
+        else
+            PnInputClearFeedback(input->pelionDocument(), input->instID());
+    }
+}
 
 bool WsAbstractChannel::isFeedbackPossible() const
 {
     return hasAudioInput() && !isFeedbackProtectionEnabled() && getInputIndex() && isSignalFlowAudible();
 }
 
-void WsAbstractChannel::debugSimulateFeedback()
-{
-    if (m_document)
-        NotificationCenter::defaultCenter().post(WsDocument::audioDidFeedBackNotification, m_document.data());
-}
+void WsAbstractChannel::debugSimulateFeedback() { setFeedbackDetected(true); }

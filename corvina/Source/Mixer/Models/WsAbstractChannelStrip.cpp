@@ -12,6 +12,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/PnFeedback.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/NotificationCenter.h"
@@ -67,6 +68,7 @@ void WsAbstractChannel::setStrip(qint32 instID)
     applyMuteAndSolo();
     applyInputBypass();
     PnStripSetActive(project, instID, isActive());
+    PnStripSetFeedbackProtected(project, instID, isFeedbackProtectionEnabled());
     updatePlugIns();
 }
 

@@ -1,6 +1,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
@@ -10,8 +11,10 @@
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PnTuner.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
+#include "platform/model/UserSettings.h"
 
 namespace {
 
@@ -314,10 +317,41 @@ void WsMixerModel::plugInsDidReload()
 
 // ---- The tuner ----
 
-// TODO(PnTunerSet): the engine framework has no tuner yet, so it cannot be switched on.
 bool WsMixerModel::isTunerEnabled() const { return m_isTunerEnabled; }
-void WsMixerModel::setTunerEnabledNumChannelsInputIndexInputIsBus(bool, int, qint32, bool) {}
-std::optional<WsMixerModel::TunerReading> WsMixerModel::getTunerNoteCentsOctave() const { return std::nullopt; }
+
+void WsMixerModel::setTunerEnabledNumChannelsInputIndexInputIsBus(
+    bool isOn, int numChannels, qint32 inputIndex, bool inputIsBus)
+{
+    isOn = isOn && inputIndex >= 0 && pelionDocument();
+    if (isOn && !m_tunerChannel) {
+        m_tunerChannel = make<WsConcreteChannel>(std::make_shared<WsChannelID>(WsChannelType::Tuner, 0));
+        m_tunerChannel->setDocument(m_document);
+    }
+    const auto kind = inputIsBus ? PnStripInput::Bus : PnStripInput::DeviceInputs;
+    PnTunerSet(pelionDocument(), isOn, numChannels, isOn ? PnStripInput {kind, inputIndex} : PnStripInput());
+    if (m_isTunerEnabled.exchange(isOn) != isOn)
+        NotificationCenter::defaultCenter().post(WsDocument::tunerChangedNotification, m_document.data(), {isOn});
+}
+
+std::optional<WsMixerModel::TunerReading> WsMixerModel::getTunerNoteCentsOctave() const
+{
+    if (!m_isTunerEnabled)
+        return std::nullopt;
+    TunerReading reading;
+    const double frequency = PnTunerRead(pelionDocument());
+    if (frequency <= 0)
+        return reading;
+    const auto& settings = UserSettings::standard();
+    constexpr int notesInOctave = 12;
+    constexpr int noteOfA = 69;
+    const double key =
+        noteOfA + notesInOctave * std::log2(frequency / 440) - settings.intForKey("globalTuning") / 100.0;
+    const int nearest = int(std::lround(key));
+    reading.note = nearest % notesInOctave + 1;
+    reading.cents = float(100 * (key - nearest));
+    reading.octave = nearest / notesInOctave - (settings.boolForKey("MiddleC") ? 1 : 2);
+    return reading;
+}
 
 // ---- Names ----
 
