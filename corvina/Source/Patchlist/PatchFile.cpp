@@ -19,12 +19,11 @@ public:
     // Throws when the file cannot be read, and warns when that is doubtful.
     static void check(int version)
     {
-        constexpr int lastOfFormerProgram = 20006;
         constexpr int firstFinished = 25012;
         if (version >= patchFile::version + 5000)
             throw ArchiveError(tr("The patches or sets you are trying to import were created with a newer version of "
                                   "Corvina and cannot be imported."));
-        if (version > lastOfFormerProgram && version < firstFinished)
+        if (version > patchFile::lastVersionOfFormerProgram && version < firstFinished)
             throw ArchiveError(tr("The patches or sets you are trying to import were created with an intermediate "
                                   "debug version of Corvina and should no longer be used. They will need to be "
                                   "recreated."));

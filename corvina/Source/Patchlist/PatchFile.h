@@ -14,6 +14,7 @@ class FileWrapper;
 namespace patchFile {
 
 constexpr int version = 25014;
+constexpr int lastVersionOfFormerProgram = 20006;
 
 bool hasExtension(const QString& path);
 // The patch files in a folder and in all folders below it, by name.

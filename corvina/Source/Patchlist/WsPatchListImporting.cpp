@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -76,6 +77,32 @@ public:
             node->removeChannelInteractively(alias, false);
         return true;
     }
+
+    // The microphones of the new patches may be open, and stand in front of the loudspeakers.
+    static void preventFeedback(const WsNodes& nodes, const WsMixerModel& mixer)
+    {
+        const auto master = mixer.masterChannel();
+        WsChannels open;
+        for (const auto& top : nodes)
+            for (const auto& node : top->allNodes())
+                for (const auto& channel : node->channels())
+                    if (channel->isFeedbackPossible())
+                        open.append(channel);
+        if (open.isEmpty() || !master || master->isMuted() || master->longVolume() <= 0)
+            return;
+        Alert alert(Alert::Warning, tr("Feedback Warning"),
+            tr("The patches or sets you are importing contain unmuted audio channels which could produce feedback.  Are "
+               "you sure you want to continue?"));
+        alert.setButtons(tr("Continue"), tr("Feedback Protection"), tr("Mute Channels"));
+        alert.setDontWarnDefaultsKey("dontWarnAgain_importFeedback", Alert::Default);
+        const auto answer = alert.runModal();
+        for (const auto& channel : std::as_const(open)) {
+            if (answer == Alert::Other)
+                channel->setMuted(true);
+            else if (answer == Alert::Alternate)
+                channel->setFeedbackProtectionEnabled(true);
+        }
+    }
 };
 
 // How a patch is reached and what it does to the time: these belong to its place in the concert, not to its sound.
@@ -135,7 +162,11 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     ReadNodes::checkShape(nodes);
     if ((warnsIfMultiple && !ReadNodes::confirmMultiple(nodes)) || !ReadNodes::dropAliasesWithoutChannel(nodes))
         return {};
-    // TODO(isFeedbackPossible): warn of unmuted audio channels. Files of the former program also need optimizeNode().
+    ReadNodes::preventFeedback(nodes, *m_document->mixerModel());
+    if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)
+        for (const auto& top : nodes)
+            for (const auto& node : top->allNodes())
+                node->optimizeNode();
     place = placeThatTakes(nodes, place);
     Places places;
     while (places.size() < nodes.size())

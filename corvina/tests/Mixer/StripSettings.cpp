@@ -134,11 +134,12 @@ TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)
         auto damaged = whole;
         for (int flips = 0; flips < 3; ++flips)
             damaged[qsizetype(random() % size_t(damaged.size()))] ^= char(1 << random() % 8);
-        damaged.truncate(qsizetype(random() % size_t(damaged.size())));
+        if (i % 2)
+            damaged.truncate(qsizetype(random() % size_t(damaged.size())));
         if (!voice->setChannelStripFromDataWithNameCategoryPathInteractively(damaged, "Damaged", {}, {}, true))
             ASSERT_EQ(PnStripGetData(document.pelionDocument(), voice->instID()), before);
         else
-            load(voice, pathOf("Warm"));
+            load(voice, pathOf("Warm"), true);
     }
     EXPECT_TRUE(voice->saveChannelStripToFile("/proc/none/Warm.cst").has_value());
     EXPECT_EQ(voice->channelStripPath(), pathOf("Warm"));
@@ -260,6 +261,10 @@ TEST_F(StripSettings, areQuick)
     voice->setLongVolume(0);
     reportTime("Comparing with the saved sound", timeOf([&] { voice->setCompareActive(true); }), Milliseconds(50));
     EXPECT_TRUE(voice->compareActive());
+    // Every strip keeps one such block to be compared with.
+    const auto size = PnStripGetData(document.pelionDocument(), voice->instID()).size();
+    std::printf("Benchmark: 300 strips keep %.2f MB of 10\n", double(300 * size) / 1e6);
+    EXPECT_LT(300 * size, 10'000'000U);
 }
 
 }  // namespace
