@@ -50,6 +50,8 @@ TEST_F(Channels, settersAnnounceEveryFormOfTheValueAndCanBeUndone)
         {"iconID", 7, {"iconID"}, 51},
     };
     const auto aux = add(WsChannelType::Aux);
+    for (const int pan : {1, 0})  // the first edit also announces that the strip is no longer as it was
+        aux->setIntPan(pan);
     for (const auto& [key, value, forms, old] : cases) {
         undo.removeAllActions();
         QStringList announced;

@@ -233,10 +233,16 @@ TEST_F(OutsideSound, aStripFromItsFileSoundsAsItDidWhenItWasSaved)
 {
     const auto file = QString::fromStdString(folder.path() / "Lead.cst");
     const auto listen = [&](WsAbstractChannel& strip) {
+        const auto isHeard = [&] { return strip.levelAtIndex(0) > 0.001; };
         EXPECT_TRUE(eventually([&] {
             key(midi::NoteOn);
-            return within(std::chrono::seconds(1), [&] { return strip.levelAtIndex(0) > 0.001; });
+            return within(std::chrono::seconds(1), isHeard);
         }));
+        // From here on one note alone.
+        key(midi::NoteOff);
+        EXPECT_TRUE(eventually([&] { return !isHeard(); }));
+        key(midi::NoteOn);
+        EXPECT_TRUE(eventually(isHeard));
         const auto levels = record();
         const auto pitch = outputOf("aubiopitch -i " + (folder.path() / "heard.wav").string() + " | tail -n 20 | head -n 1");
         key(midi::NoteOff);

@@ -38,6 +38,7 @@ protected:
 TEST_F(Sends, areAnnouncedAndUndone)
 {
     piano->setShouldCreateSignalFlowAuxes(false);
+    piano->setIntPan(1);  // the first edit also announces that the strip is no longer as it was
     QStringList heard;
     const Observation observations[] = {
         piano->observe("numUsedSendSlots",

@@ -199,6 +199,7 @@ TEST_F(StripSettings, areComparedWithWhatWasSaved)
     EXPECT_FALSE(voice->compareEnabled()) << "there is nothing saved yet";
     mixer()->concertWasSaved();
     EXPECT_FALSE(voice->compareEnabled());
+    endAction();
 
     const auto gainer = voice->currentPlugInForSlot(0);
     setGain(*gainer, -20);
