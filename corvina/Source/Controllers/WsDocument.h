@@ -76,10 +76,6 @@ public:
 
     // An input of a protected channel hears its own loudspeaker.
     static constexpr NotificationName<> audioDidFeedBackNotification {"Audio Did Feed Back Notification"};
-    struct TunerChange {
-        bool state = false;
-    };
-    static constexpr NotificationName<TunerChange> tunerChangedNotification {"Tuner Changed Notification"};
 
     struct TransportState {
         bool isPlaying = false;

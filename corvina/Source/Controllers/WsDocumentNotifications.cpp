@@ -179,9 +179,14 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
         });
-    observe(tunerChangedNotification, this, [this](const TunerChange& change) {
-        m_corvinaEngine->corvinaConfiguration().setIsTunerActive(change.state);
-        m_corvinaEngine->mappingEventWithInfo(MappingEvent::displayTuner, {});
+    // An edit ends the comparison by itself, which the controls of that action show. Who switches it tells them first.
+    observe(WsAbstractChannel::resetCompareToggledNotification, nullptr, [this] {
+        m_delayed.perform("resetCompareToggled", 0, [this] {
+            const auto node = currentNode();
+            if (pelionDocument())
+                m_corvinaEngine->corvinaConfiguration().setResetCompareActiveFromMapping(
+                    node && node->compareActive(), nullptr);
+        });
     });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;

@@ -67,10 +67,7 @@ protected:
         registerClasses();
         installEngineServices();
         qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
-        launch({});
-        const auto patch = WsPatch::patchWithNameAndDocument("Outside", &document());
-        document().concert()->addPatch(patch);
-        document().setCurrentNode(patch);
+        launchWithNewPatch();
     }
     ~OutsideSound() override { qunsetenv("JACK_DEFAULT_SERVER"); }
 
@@ -79,6 +76,13 @@ protected:
         delegate.reset();
         documents.emplace();
         delegate.emplace(*documents).launch(files);
+    }
+    void launchWithNewPatch()
+    {
+        launch({});
+        const auto patch = WsPatch::patchWithNameAndDocument("Outside", &document());
+        document().concert()->addPatch(patch);
+        document().setCurrentNode(patch);
     }
     void saveAndStartAgain()
     {
@@ -263,8 +267,7 @@ TEST_F(OutsideSound, aStripFromItsFileSoundsAsItDidWhenItWasSaved)
     const auto before = listen(lead);
     ASSERT_EQ(lead.saveChannelStripToFile(file), std::nullopt);
 
-    launch({});
-    document().setCurrentNode(document().concert()->patches().value(0));
+    launchWithNewPatch();
     auto& other = add(Instrument);
     ASSERT_TRUE(other.loadChannelStripWithContentsOfFileRestoreInputMonitoring(file, false));
     const auto after = listen(other);
