@@ -127,13 +127,13 @@ bool writeKeyboard(const QString& folder)
 bool writeDefaultStrips(const QString& folder)
 {
     const std::pair<WsChannelType, const char*> names[] {
-        {WsChannelType::Audio, "Default Audio"},
+        {WsChannelType::Audio, "#Default Audio"},
         {WsChannelType::Instrument, "Electric Piano"},
-        {WsChannelType::Input, "Default Input"},
-        {WsChannelType::Bus, "Default Bus"},
-        {WsChannelType::Output, "Default Output"},
-        {WsChannelType::Aux, "Default Aux"},
-        {WsChannelType::ExternalInstrument, "Default External Instrument"},
+        {WsChannelType::Input, "#Default Input"},
+        {WsChannelType::Bus, "#Default Bus"},
+        {WsChannelType::Output, "#Default Output"},
+        {WsChannelType::Aux, "#Default Aux"},
+        {WsChannelType::ExternalInstrument, "#Default External Instrument"},
     };
     WsDocument document;
     document.openEmptyPelionDocument();

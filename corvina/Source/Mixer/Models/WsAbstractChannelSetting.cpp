@@ -24,6 +24,13 @@ QString withoutExtension(const QString& fileName)
     return fileName.endsWith(".cst", Qt::CaseInsensitive) ? fileName.chopped(4) : fileName;
 }
 
+// A file like "#Default Audio.cst" holds what a new strip is, which has no name yet.
+ChannelStripSetting::Origin originOf(const QString& path, const QString& fileName, const QString& category)
+{
+    return fileName.startsWith('#') ? ChannelStripSetting::Origin()
+                                    : ChannelStripSetting::Origin {path, withoutExtension(fileName), category};
+}
+
 // Those beside the present one, or else the first folder that has some for the type.
 QStringList neighbourPaths(const WsAbstractChannel& channel)
 {
@@ -78,8 +85,7 @@ bool WsAbstractChannel::loadChannelStripWithContentsOfFileRestoreInputMonitoring
     const auto setting = PnGetStripDataInfo(data);
     const bool isLoaded = setting
         && m_shared->setting->load(*this,
-            {data, {path, withoutExtension(info.fileName()), QString::fromStdString(setting->category)},
-                restoresInputMonitoring},
+            {data, originOf(path, info.fileName(), QString::fromStdString(setting->category)), restoresInputMonitoring},
             tr("Load Channel Strip Setting"));
     if (!isLoaded)
         logText("Channel strip loading failed!");
@@ -90,8 +96,8 @@ bool WsAbstractChannel::setChannelStripFromDataWithNameCategoryPathInteractively
     const QByteArray& data, const QString& name, const QString& category, const QString& path, bool interactively)
 {
     if (data.isEmpty()
-        || !m_shared->setting->load(*this, {bytesOf(data), {path, withoutExtension(name), category}, true},
-            tr("Load Channel Strip Setting"))) {
+        || !m_shared->setting->load(
+            *this, {bytesOf(data), originOf(path, name, category), true}, tr("Load Channel Strip Setting"))) {
         logText("Channel strip loading failed!");
         return false;
     }

@@ -1,4 +1,5 @@
-// How the user chooses the setting of a channel strip, and where to save it.
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
+
 #include <QDir>
 #include <QFileDialog>
 #include <QKeyEvent>
@@ -35,44 +36,45 @@ void addSettings(WsRadioMenu& menu, const QString& folder, const Choose& choose,
 
 }  // namespace
 
+std::unique_ptr<QMenu> newChannelStripMenu(
+    const std::shared_ptr<WsAbstractChannel>& channel, const std::function<void(const QString& name)>& failed)
+{
+    const auto choose = [=](const QString& path) {
+        if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
+            WsPreferences::addRecentChannelStripSettingForChannelType(path, channel->type());
+        else
+            failed(QFileInfo(path).completeBaseName());
+    };
+    auto menu = std::make_unique<WsRadioMenu>();
+    menu->setShowsIndicatorItem(false);
+    const auto add = [&](const QString& title, void (WsAbstractChannel::*perform)(QObject*)) {
+        addMenuItem(*menu, title, 0, [=](QAction*) { (*channel.*perform)(nullptr); });
+    };
+    add(WsAbstractChannel::tr("Next Channel Strip Setting"), &WsAbstractChannel::channelStripNextAction);
+    add(WsAbstractChannel::tr("Previous Channel Strip Setting"), &WsAbstractChannel::channelStripPreviousAction);
+    menu->addSeparator();
+    add(WsAbstractChannel::tr("Save Channel Strip Setting as..."), &WsAbstractChannel::channelStripSaveAction);
+    addMenuItem(*menu, WsAbstractChannel::tr("Reset Channel Strip"), 0, [=](QAction*) { channel->resetChannelStrip(); });
+
+    menu->addSeparator();
+    for (const auto& stored : WsPreferences::recentChannelStripSettingsForChannelType(channel->type())) {
+        if (const auto path = expandPath(stored, {}); QFileInfo(path).isFile())
+            addMenuItem(*menu, QFileInfo(path).completeBaseName(), 0, [=](QAction*) { choose(path); });
+    }
+    for (const auto& folder : WsPreferences::channelSettingsFolders(channel->type())) {
+        menu->addSeparator();
+        addSettings(*menu, folder, choose);
+    }
+    return menu;
+}
+
 int WsAbstractChannel::showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point)
 {
     constexpr int loaded = 0;
     constexpr int failed = 1;
-    int result = channelStripMenuCancelled;
-    const auto choose = [&](const QString& path) {
-        result = loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false) ? loaded : failed;
-        if (result == loaded)
-            WsPreferences::addRecentChannelStripSettingForChannelType(path, type());
-    };
-    WsRadioMenu menu;
-    const auto add = [&](const QString& title, const std::function<void()>& perform) {
-        return addMenuItem(menu, title, 0, [&result, perform](QAction*) {
-            result = loaded;
-            perform();
-        });
-    };
-    add(tr("Next Channel Strip Setting"), [this] { channelStripNextAction(nullptr); });
-    add(tr("Previous Channel Strip Setting"), [this] { channelStripPreviousAction(nullptr); });
-    menu.addSeparator();
-    add(tr("Save Channel Strip Setting as..."), [this] { channelStripSaveAction(nullptr); });
-    add(tr("Reset Channel Strip"), [this] { resetChannelStrip(); });
-
-    QStringList recent;
-    for (const auto& path : WsPreferences::recentChannelStripSettingsForChannelType(type())) {
-        if (const auto whole = expandPath(path, {}); QFileInfo(whole).isFile())
-            recent.append(whole);
-    }
-    if (!recent.isEmpty())
-        menu.addSeparator();
-    for (const auto& path : std::as_const(recent))
-        addMenuItem(menu, QFileInfo(path).completeBaseName(), 0, [choose, path](QAction*) { choose(path); });
-    for (const auto& folder : WsPreferences::channelSettingsFolders(type())) {
-        menu.addSeparator();
-        addSettings(menu, folder, choose);
-    }
-    menu.exec(view ? view->mapToGlobal(point) : point);
-    return result;
+    int result = loaded;
+    const auto menu = newChannelStripMenu(self(this), [&](const QString&) { result = failed; });
+    return menu->exec(view ? view->mapToGlobal(point) : point) ? result : channelStripMenuCancelled;
 }
 
 bool WsAbstractChannel::plugInChannelStripMenuKeyEquivalent(const QKeyEvent& event)

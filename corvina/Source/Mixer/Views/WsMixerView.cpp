@@ -245,8 +245,8 @@ void WsMixerView::keyPressEvent(QKeyEvent* event)
         emit deleteWanted();
         return;
     default:
-        // TODO(plugInChannelStripMenuKeyEquivalent): the selected strip's editor comes first.
-        QWidget::keyPressEvent(event);
+        if (!strip || !strip->dataSource()->currentEditor().currentChannel()->plugInChannelStripMenuKeyEquivalent(*event))
+            QWidget::keyPressEvent(event);
     }
 }
 

@@ -69,6 +69,7 @@ void WsMixerViewController::observeModel()
     using Channel = WsAbstractChannel;
     observeStrips(Channel::insertChangedNotification,
         [](Strip& strip, const auto& change) { strip.updateInsertForSlot(change.slot); });
+    observeStrips(Channel::stripDirtyNotification, [](Strip& strip, const auto&) { strip.updateSettingButton(); });
     observeStrips(Channel::EQChangedNotification, [](Strip& strip, const auto&) { strip.updateEQ(); });
     observeStrips(Channel::EQParamChangedNotification, [](Strip& strip, const auto&) { strip.updateEQ(); });
     observeStrips(Channel::sendOutputChangedNotification,

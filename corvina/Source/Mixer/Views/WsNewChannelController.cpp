@@ -42,7 +42,10 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
         Alert(Alert::Warning, tr("Can't create Channel"), error).runModal();
         return nullptr;
     }
-    if (channel->isSoftware())
+    const auto setting = WsPreferences::defaultChannelStripPathForChannelType(type);
+    const bool hasSetting =
+        !setting.isEmpty() && channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(setting, true);
+    if (channel->isSoftware() && !hasSetting)
         putPianoInto(*channel);
     configureChannelForNode(*channel, *node);
     node->insertChannelAtIndexInteractively(channel, index, true);

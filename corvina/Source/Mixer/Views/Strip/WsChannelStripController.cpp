@@ -43,12 +43,7 @@ void WsChannelStripController::setLibraryIndicator(LibraryIndicator indicator)
         NotificationCenter::defaultCenter().post(libraryIndicatorMovedNotification, this);
 }
 
-// TODO(channelStripTitle): ask the channel. Until it has settings, this is the sound of its instrument.
-QString WsChannelStripController::channelStripTitle() const
-{
-    const auto instrument = m_channel->isSoftware() ? m_channel->currentPlugInForSlot(0) : nullptr;
-    return instrument ? QFileInfo(instrument->settingName()).completeBaseName() : QString();
-}
+QString WsChannelStripController::channelStripTitle() const { return m_channel->channelStripTitle(); }
 
 std::optional<LibraryIndicator> WsChannelStripController::getLibraryIndicator() const
 {

@@ -11,6 +11,7 @@
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/PlugInMenu.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
@@ -84,28 +85,30 @@ void WsChannelStripEditor::parameterTouched(qint32 parameter)
 
 // ---- Settings and plug-ins ----
 
-// TODO(loadChannelStripWithContentsOfFile): the settings of the whole strip take the place of the instrument's.
 void WsChannelStripEditor::showChannelStripMenuForViewAtPoint(QWidget* view, const QPoint& point)
 {
-    const auto plugIn = m_currentChannel->isSoftware() ? m_currentChannel->currentPlugInForSlot(0) : nullptr;
-    if (!plugIn)
+    if (!m_currentChannel->hasChannelStripSetting())
         return;
-    auto* menu = new WsRadioMenu({}, view);
+    auto* menu = newChannelStripMenu(m_currentChannel, [this](const QString& name) {
+        tellError(tr("“%1” could not be loaded.").arg(name));
+    }).release();
+    menu->setParent(view, menu->windowFlags());
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    for (const auto& path : plugIn->settingPaths()) {
-        const auto name = QFileInfo(path).completeBaseName();
-        auto* item = addMenuItem(*menu, name, 0, [this, channel = m_currentChannel, path, name](QAction*) {
-            if (!channel->loadSettingFromFileForSlot(path, 0))
-                tellError(tr("“%1” could not be loaded.").arg(name));
-        });
-        if (path == plugIn->fullSettingPath())
-            menu->setSelectedItem(item);
-    }
     menu->popup(view->mapToGlobal(point));
 }
 
-bool WsChannelStripEditor::canLoadCSTFromPath(const QString& /*path*/) const { return false; }
-bool WsChannelStripEditor::loadCSTFromPath(const QString& /*path*/) { return false; }
+bool WsChannelStripEditor::canLoadCSTFromPath(const QString& path) const
+{
+    return m_currentChannel->hasChannelStripSetting() && path.endsWith(".cst", Qt::CaseInsensitive);
+}
+
+bool WsChannelStripEditor::loadCSTFromPath(const QString& path)
+{
+    const bool isLoaded = m_currentChannel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+    if (!isLoaded)
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()));
+    return isLoaded;
+}
 
 bool WsChannelStripEditor::canLoadAudioFileAtPath(const QString& path) const
 {
