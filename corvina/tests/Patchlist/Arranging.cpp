@@ -399,6 +399,27 @@ TEST_F(ArrangingPatches, droppedFilesComeInOneAfterTheOther)
     EXPECT_FALSE(dropFiles({files[2], settingFile("Notes.txt")}, {}));
 }
 
+TEST_F(ArrangingPatches, anOpenMicrophoneIsAskedAboutWhenItsPatchComesIn)
+{
+    const auto voice = add(WsChannelType::Audio, node("B"));
+    voice->setInputIndexIsBus(0, false);
+    const auto files = exported("B");
+    const auto import = [&](const char* button) {
+        const AlertAnswer answer(button);
+        EXPECT_TRUE(dropFiles(files, {node(""), 0}));
+        EXPECT_EQ(answer.messages(), QStringList("Feedback Warning"));
+        return node("")->descendantNodeAtIndexPath({0})->channels().last();
+    };
+    EXPECT_TRUE(import("Feedback Protection")->isFeedbackProtectionEnabled());
+    EXPECT_TRUE(import("Mute Channels")->isMuted());
+    EXPECT_TRUE(import("Continue")->isFeedbackPossible());
+
+    mixer()->masterChannel()->setMuted(true);
+    const AlertAnswer none("");
+    EXPECT_TRUE(dropFiles(files, {node(""), 0}));
+    EXPECT_TRUE(none.messages().isEmpty());
+}
+
 TEST_F(ArrangingPatches, aDamagedFileLeavesTheConcertAsItWas)
 {
     const auto before = everything();
