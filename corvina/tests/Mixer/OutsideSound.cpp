@@ -7,6 +7,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/EngineServices.h"
@@ -80,6 +81,7 @@ protected:
     void launchWithNewPatch()
     {
         launch({});
+        chooseTemplate(*documents);
         const auto patch = WsPatch::patchWithNameAndDocument("Outside", &document());
         document().concert()->addPatch(patch);
         document().setCurrentNode(patch);
