@@ -1,6 +1,9 @@
 // The layout of the running program, edited with the real pointer and read from the saved concert by another tool.
 #include <QRegularExpression>
 
+#include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/tests/Program/FileManager.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "platform/base/Folders.h"
@@ -23,6 +26,17 @@ std::string layoutWithKnobs()
     ConcertWithLayout concert;
     for (const auto& place : {QPointF(10, 50), {30, 56}, {70, 44}})
         addMixerControl(concert.stage(), "Round Knob", {place, QSizeF(12, 20)});
+    return concert.manager.saveData().toStdString();
+}
+
+std::string layoutWithPictureAndText()
+{
+    ConcertWithLayout concert;
+    auto& stage = concert.stage();
+    const auto panel = stage.shelfManager()->backingShelf();
+    stage.addViewItems(
+        {WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPImagePlugin>({10, 40, 30, 30}, panel, stage),
+            WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPTextPlugin>({60, 40, 50, 30}, panel, stage)});
     return concert.manager.saveData().toStdString();
 }
 
@@ -52,6 +66,11 @@ protected:
     {
         return Control("Stage").at(
             0.5 + (x - 70) * m_pixelsPerBlock / m_view.width(), 0.5 - (y - 43.75) * m_pixelsPerBlock / m_view.height());
+    }
+    QPoint pixelOf(double x, double y) const
+    {
+        const auto point = block(x, y).point;
+        return QPointF(point.x() * m_view.width(), point.y() * m_view.height()).toPoint();
     }
     QPoint blocks(double x, double y) const { return (QPointF(x, -y) * m_pixelsPerBlock).toPoint(); }
     QString savedLayout()
@@ -101,6 +120,19 @@ struct KnobArranging : LayoutEditing {
             failure << ' ' << match.captured(1).toStdString();
         return failure;
     }
+};
+
+// In edit mode.
+struct PictureAndText : LayoutEditing {
+    PictureAndText() : LayoutEditing(layoutWithPictureAndText())
+    {
+        program.press("ctrl+2");
+        measureStage();
+        program.click({"Patch List", "Electric Piano"});
+    }
+
+    QColor middleOfPicture() { return program.pictureOf(block(25, 55)).pixelColor(pixelOf(25, 55)); }
+    Control inspector(const QString& field) const { return {"Screen Control Inspector", field}; }
 };
 
 }  // namespace
@@ -203,4 +235,40 @@ TEST_F(KnobArranging, aKnobLearnsWhatMovesItAndWhatItMoves)
     EXPECT_TRUE(program.shows({"Screen Control Inspector", "Volume"}));
     program.press("Escape");
     EXPECT_TRUE(program.shows({"Screen Control Inspector", "Unmapped"}));
+}
+
+TEST_F(PictureAndText, aPictureFromTheFileManagerShowsInItsPatchOnly)
+{
+    const TemporaryFolder home;
+    std::filesystem::create_directory(home.path() / "Pictures");
+    QImage picture(64, 64, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(QString::fromStdString(home.path() / "Pictures/red.png")));
+    const auto showsRed = [&] { return middleOfPicture().red() > 150 && middleOfPicture().green() < 80; };
+    program.click(block(25, 55));
+    const auto well = program.find(inspector("Image")).frame.center();
+
+    {
+        const FileManager manager(home, "Pictures", well + QPoint(200, -300));
+        EXPECT_TRUE(eventually([&] {  // until the file manager shows it
+            manager.drag(manager.firstIcon(), well);
+            return within(std::chrono::seconds(3), showsRed);
+        }));
+    }
+    program.click({"Patch List", "Warm Pad"});
+    EXPECT_TRUE(eventually([&] { return !showsRed(); }));
+    program.click({"Patch List", "Electric Piano"});
+    EXPECT_TRUE(eventually(showsRed));
+}
+
+TEST_F(PictureAndText, aBurstOfTypingIsOneStepOfUndo)
+{
+    program.click(block(85, 55));
+    program.click(inspector("Text"));
+    program.type("Verse one");
+    EXPECT_TRUE(program.showsValue(inspector("Text"), "Verse one"));
+    program.press("ctrl+z");
+    EXPECT_TRUE(program.showsValue(inspector("Text"), ""));
+    program.press("ctrl+shift+z");
+    EXPECT_TRUE(program.showsValue(inspector("Text"), "Verse one"));
 }
