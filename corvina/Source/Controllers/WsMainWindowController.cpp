@@ -6,7 +6,9 @@
 #include <QTimer>
 #include <utility>
 
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -143,6 +145,25 @@ void WsMainWindowController::toggleChannelStrips(QObject*)
 void WsMainWindowController::toggleLearnMode(QObject*) { m_learnController->toggleGlobalLearnMode(); }
 void WsMainWindowController::toggleInspector(QObject*) { showInspector(isInspectorHidden()); }
 
+void WsMainWindowController::createTab(QObject*) { m_focusController.inspectorView()->createTab(); }
+void WsMainWindowController::selectNextTab(QObject*) { selectTabBeside(1); }
+void WsMainWindowController::selectPreviousTab(QObject*) { selectTabBeside(-1); }
+
+void WsMainWindowController::removeTab(QObject*)
+{
+    auto& tabs = *m_focusController.inspectorView();
+    if (const auto tab = tabs.selectedTab(); tab && tab->closable())
+        tabs.performCloseTabAtIndex(tabs.selectedTabIndex());
+}
+
+// After the last one comes the first.
+void WsMainWindowController::selectTabBeside(int distance)
+{
+    auto& tabs = *m_focusController.inspectorView();
+    if (const int count = tabs.numberOfTabs())
+        tabs.selectTabAtIndexPerformAction((tabs.selectedTabIndex() + distance + count) % count, true);
+}
+
 const char* WsMainWindowController::inspectorSetting() const
 {
     return m_windowMode == Layout ? "Hide Layout Inspector" : "Hide Edit Inspector";
@@ -233,6 +254,14 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(!isInspectorHidden());
         return !isPerforming(m_windowMode);
+    }
+    if (command.endsWith("Tab")) {
+        const auto* owner = m_focusController.currentController();
+        const auto& tabs = *m_focusController.inspectorView();
+        const bool isPossible = command == "createTab" ? owner && owner->canAddTabs()
+            : command == "removeTab"                   ? tabs.selectedTab() && tabs.selectedTab()->closable()
+                                                       : tabs.numberOfTabs() > 1;
+        return isPossible && !isPerforming(m_windowMode);
     }
     if (command == "toggleLearnMode") {
         item.setCheckable(true);

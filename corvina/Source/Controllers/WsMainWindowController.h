@@ -65,6 +65,12 @@ public slots:
     void toggleChannelStrips(QObject* sender);
     void toggleInspector(QObject* sender);
     void toggleLearnMode(QObject* sender);
+
+    // The tabs of the inspector; those of a control's mappings can be added and removed.
+    void createTab(QObject* sender);
+    void removeTab(QObject* sender);
+    void selectNextTab(QObject* sender);
+    void selectPreviousTab(QObject* sender);
     void togglePlugins(QObject* sender);
 
     // Change the patch list, wherever the keyboard is.
@@ -102,6 +108,7 @@ private:
     void showChannelStrips(bool isShown);
     // Layout mode and edit mode each have a setting of their own.
     void showInspector(bool isShown);
+    void selectTabBeside(int distance);
     bool isInspectorHidden() const;
     const char* inspectorSetting() const;
     void dividerWasDoubleClicked(const WsLayoutSubview* region);

@@ -187,6 +187,28 @@ TEST_F(InspectorsInWindow, eachMappingHasATabThatIsAddedDraggedAndClosed)
     EXPECT_EQ(tabs(), "Attributes, [Volume], Pan");
 }
 
+TEST_F(InspectorsInWindow, commandsWorkTheTabs)
+{
+    const auto send = [this](const char* command) {
+        QAction item;
+        const bool isEnabled = window().validate(command, item);
+        EXPECT_TRUE(!isEnabled || Commands::send(command, &item)) << command;
+        return isEnabled;
+    };
+    EXPECT_FALSE(send("createTab") || send("removeTab") || send("selectNextTab"));
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    EXPECT_TRUE(send("selectPreviousTab"));
+    EXPECT_EQ(tabs(), "Attributes, [Volume]");
+    EXPECT_FALSE(send("removeTab")) << "a single mapping stays";
+    EXPECT_TRUE(send("createTab"));
+    EXPECT_TRUE(send("selectNextTab"));
+    EXPECT_EQ(tabs(), "[Attributes], Volume, Unmapped");
+    EXPECT_FALSE(send("removeTab"));
+    EXPECT_TRUE(send("selectNextTab") && send("removeTab"));
+    EXPECT_EQ(tabs(), "Attributes, [Unmapped]");
+}
+
 TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)
 {
     const auto reverb = add(WsChannelType::Instrument, document.concert());
