@@ -18,6 +18,7 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -36,6 +37,7 @@ using enum WsWindowMode;
 WsMainWindowController::WsMainWindowController()
     : WindowController(std::make_unique<WsWindow>()),
       m_focusController(*this),
+      m_browserController(std::make_unique<WsBrowserController>()),
       m_learnController(std::make_unique<WsLearnController>(*this))
 {
     m_toolBar = new ToolBar("Main", mainWindow());
@@ -88,6 +90,10 @@ void WsMainWindowController::windowDidLoad()
             outlineController()->didCancelCreateChannel();
     });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
+    m_browserController->resetBrowserStatus(this);
+    // Its commands work in the whole window.
+    Commands::setOwner(m_browserController.get(), document);
+    Commands::setOwner(this, m_browserController.get());
     setWindowMode(Edit);
     QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
 }

@@ -17,6 +17,7 @@ struct MappingCommand;
 class WsDocument;
 class WsLayoutController;
 class WsLearnController;
+class WsBrowserController;
 class WsLayoutSubview;
 class WsMixerViewController;
 class WsPatchListController;
@@ -47,6 +48,8 @@ public:
     WsLayoutController* layoutController() const { return m_layoutController.get(); }
     WsFocusController& focusController() { return m_focusController; }
     WsLearnController& learnController() const { return *m_learnController; }
+    // What the inspectors offer to load and to drive.
+    WsBrowserController& browserController() const { return *m_browserController; }
     PatchListPane* patchListPane() const { return m_patchListPane; }
     // Null before the window has its content.
     WsPatchListController* outlineController() const;
@@ -117,6 +120,7 @@ private:
     PatchListPane* m_patchListPane = nullptr;
     WsMixerViewController* m_mixerViewController = nullptr;
     WsFocusController m_focusController;
+    const std::unique_ptr<WsBrowserController> m_browserController;
     const std::unique_ptr<WsLearnController> m_learnController;
     std::unique_ptr<WsStandardWorkspaceController> m_standardWorkspaceController;
     std::unique_ptr<WsLayoutController> m_layoutController;

@@ -11,6 +11,9 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -50,6 +53,7 @@ WsPatchListController::WsPatchListController(
         return Qt::ItemIsEnabled | Qt::ItemIsSelectable | (canBeNamed ? Qt::ItemIsEditable : Qt::NoItemFlags)
             | (node->isConcert() ? Qt::NoItemFlags : Qt::ItemIsDragEnabled);
     };
+    m_inspectors = std::make_unique<PatchListInspectors>(*this, document);
     outlineView.setController(this);
     outlineView.setModel(&m_model);
     reload();
@@ -75,6 +79,10 @@ void WsPatchListController::observe()
             reload();
             nodeChanged();
         }));
+    m_observations.push_back(center.addObserver(
+        WsCorvinaEngine::tempoNotification, m_document->corvinaEngine(), [this] { m_inspectors->tempoChanged(); }));
+    m_observations.push_back(
+        center.addObserver(MIDIConfChangedNotification, [this] { m_inspectors->devicesUpdated(); }));
     connect(m_document, &WsDocument::closed, this, &WsPatchListController::documentDidClose);
     connect(m_outlineView->selectionModel(), &QItemSelectionModel::selectionChanged, this,
         &WsPatchListController::selectionDidChange);
@@ -117,6 +125,7 @@ void WsPatchListController::reload()
         if (selectedNodes() != selected)
             ::selectItemsByExtendingSelection(*m_outlineView, listOf(selected), false);
     }
+    m_inspectors->showInspector();
     m_nodeObservations.clear();
     const auto& concert = m_document->concert();
     if (!concert)
@@ -252,8 +261,7 @@ void WsPatchListController::selectionDidChange()
     if (!m_document || !m_document->concert())
         return;
     m_document->concert()->resetCurrentPatchNumbers();
-    // TODO(showInspector): rebuild it here, announce its keys, and reload them after reload(). It must be quick: the
-    // engine hears of the new patch only afterwards.
+    m_inspectors->showInspector();
     const auto selected = selectedNodes();
     m_document->setPatchlistHasMultipleSelection(selected.size() > 1);
     if (!m_isUpdatingSelection && !selected.isEmpty()) {
@@ -285,6 +293,26 @@ void WsPatchListController::postSelectionChanged()
 }
 
 void WsPatchListController::selectAll(QObject*) { m_outlineView->selectAll(); }
+
+// ---- The inspector -------------------------------------------------------------------------------------------------
+
+QString WsPatchListController::headerTitle() const { return m_inspectors->headerTitle(); }
+WsInspectorOwner::Tabs WsPatchListController::inspectors() { return m_inspectors->inspectors(); }
+int WsPatchListController::selectedTabIndex() const { return m_inspectors->selectedTabIndex(); }
+WsTabDelegate* WsPatchListController::tabViewDelegate() { return m_inspectors.get(); }
+void WsPatchListController::inspectorWillReload() { m_inspectors->inspectorWillReload(); }
+
+WsBrowserController* WsPatchListController::browserController() const
+{
+    auto* window = m_document ? m_document->mainWindowController() : nullptr;
+    return window ? &window->browserController() : nullptr;
+}
+
+QMenu* WsPatchListController::inspectorMenu()
+{
+    const auto* browser = browserController();
+    return browser ? browser->currentMenu() : nullptr;
+}
 
 // ---- Quick search --------------------------------------------------------------------------------------------------
 

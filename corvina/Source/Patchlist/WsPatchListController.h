@@ -6,6 +6,7 @@
 // one that would land in a set lands after it.
 #pragma once
 
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "platform/model/DelayedCalls.h"
 #include "platform/ui/Commands.h"
@@ -13,9 +14,11 @@
 
 class Coder;
 class PatchListDragData;
+class PatchListInspectors;
 class QKeyEvent;
 class QMimeData;
 class WsAbstractFolder;
+class WsBrowserController;
 class WsPatch;
 class WsPatchListOutlineView;
 
@@ -28,7 +31,7 @@ struct PatchListDropTarget {
     bool operator==(const PatchListDropTarget&) const = default;
 };
 
-class WsPatchListController : public QObject, public CommandValidator {
+class WsPatchListController : public QObject, public CommandValidator, public WsInspectorOwner {
     Q_OBJECT
 public:
     // A position among the children of a folder.
@@ -51,7 +54,6 @@ public:
 
     // From top to bottom; patches of a set that is folded up are not selected.
     WsNodes selectedNodes() const;
-    qsizetype numberOfSelectedObjects() const { return selectedNodes().size(); }
     // Without those that lie in a selected folder; and with all that do.
     WsNodes minimumSelectedNodeCover() const;
     WsNodes selectedItemsIncludingSubItems() const;
@@ -61,6 +63,19 @@ public:
     void selectItemsByExtendingSelection(const WsNodes& nodes, bool extend);
     void deselectSelection();
     void takeFocus();
+
+    // ---- What the inspector shows for the selected nodes: Inspectors/PatchListInspectors.h --------------------------
+
+    qsizetype numberOfSelectedObjects() const override { return selectedNodes().size(); }
+    QString headerTitle() const override;
+    Tabs inspectors() override;
+    int selectedTabIndex() const override;
+    WsTabDelegate* tabViewDelegate() override;
+    QMenu* inspectorMenu() override;
+    void inspectorWillReload() override;
+    PatchListInspectors& patchListInspectors() { return *m_inspectors; }
+
+    // ---- Searching -------------------------------------------------------------------------------------------------
 
     // Quick search: collects typed characters, and searches half a second after the last one.
     void outlineViewKeyDown(const QKeyEvent& event);
@@ -151,6 +166,7 @@ private:
     void selectionDidChange();
     void nodeChanged();
     void postSelectionChanged();
+    WsBrowserController* browserController() const;
     void itemDidExpand(const QModelIndex& index);
     void itemDidCollapse(const QModelIndex& index);
     void showItem(const std::shared_ptr<WsAbstractNode>& node);
@@ -203,6 +219,7 @@ private:
     WsDocument* m_document;
     WsPatchListOutlineView* m_outlineView;
     ObjectModel m_model;
+    std::unique_ptr<PatchListInspectors> m_inspectors;
     std::vector<Observation> m_observations;
     std::vector<Observation> m_nodeObservations;
     DelayedCalls m_delayed;

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsPluginHierarchicalDictionary.h"
@@ -139,9 +140,10 @@ std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
 void WsPatchListController::addPatch(QObject*)
 {
     const auto patch = insertNewPatch();
-    // TODO(WsBrowserController): its browser gets the keyboard instead, so that a sound can be chosen at once.
     takeFocus();
-    m_outlineView->edit(indexOf(patch));
+    // A sound can be chosen at once; without the library on the screen, the name is typed first.
+    if (!m_inspectors->showLibrary())
+        m_outlineView->edit(indexOf(patch));
 }
 
 void WsPatchListController::addPatchWithChannelStrip(QObject*)

@@ -2,14 +2,15 @@
 #include <QAction>
 #include <QClipboard>
 
+#include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
-#include "corvina/Source/Patchlist/Inspectors/NodeAttributes.h"
-#include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/Form.h"
 
 namespace {
 
@@ -21,15 +22,64 @@ struct PatchInspector : ConcertForTests {
         undo.removeAllActions();
     }
     void select(const WsNodes& nodes) { list.selectItemsByExtendingSelection(nodes, false); }
+    QString tabs()
+    {
+        QStringList titles;
+        for (const auto& tab : list.inspectors())
+            titles.append(tab->title() + (tab->disabled() ? "-" : ""));
+        return titles.join('|');
+    }
 
     std::shared_ptr<WsPatch> piano = addPatch("Piano", *concert);
     std::shared_ptr<WsSet> set = addSet("Set");
     std::shared_ptr<WsPatch> organ = addPatch("Organ", *set);
     PatchListPane pane {&document};
     WsPatchListController& list = pane.controller();
-    NodeAttributes attributes {list};
-    NodeTuning tuning {&document};
+    NodeAttributes& attributes = list.patchListInspectors().attributes();
+    NodeTuning& tuning = list.patchListInspectors().tuning();
 };
+
+TEST_F(PatchInspector, offersTheTabsForWhatIsSelected)
+{
+    EXPECT_EQ(tabs(), "Attributes|Tuning-") << "nothing in the patch can be tuned";
+    EXPECT_EQ(list.headerTitle(), "Patch Inspector");
+    select({set});
+    EXPECT_EQ(tabs(), "Attributes|Tuning");
+    EXPECT_EQ(list.headerTitle(), "Set Inspector");
+    list.tabViewDelegate()->tabWasSelectedAtIndex(*list.inspectors()[1], 1);
+    select({concert});
+    list.inspectorWillReload();
+    EXPECT_EQ(tabs(), "Attributes|Tuning");
+    EXPECT_EQ(list.selectedTabIndex(), 1) << "the tab that was chosen for the set";
+    EXPECT_EQ(list.headerTitle(), "Concert Inspector");
+
+    select({piano, organ});
+    list.inspectorWillReload();
+    EXPECT_EQ(tabs(), "");
+    EXPECT_EQ(list.selectedTabIndex(), 0);
+    list.tabViewDelegate()->tabWasSelectedAtIndex(*list.inspectors()[0], 0);  // by the pane itself
+    settle();
+    EXPECT_EQ(list.headerTitle(), "Multiple Selection");
+    select({set});
+    list.inspectors();
+    EXPECT_EQ(list.selectedTabIndex(), 1);
+}
+
+TEST_F(PatchInspector, hasAKeyForEachField)
+{
+    int forms = 0;
+    for (const std::shared_ptr<WsAbstractNode>& node : WsNodes {organ, set, concert}) {
+        select({node});
+        for (const auto& tab : list.inspectors()) {
+            settle();
+            for (const auto* form : tab->view()->findChildren<Form*>()) {
+                EXPECT_EQ(form->keysThatNoObjectHad(), QStringList()) << tab->title().toStdString();
+                ++forms;
+            }
+        }
+    }
+    EXPECT_GT(forms, 6);
+}
 
 TEST_F(PatchInspector, changesTheFirstSelectedNode)
 {

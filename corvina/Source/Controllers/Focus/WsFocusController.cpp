@@ -12,6 +12,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -133,7 +134,7 @@ void WsFocusController::reloadData()
         return;
     }
     m_isReloading = true;
-    // TODO(WsBrowserController): its updateMenu()
+    m_windowController.browserController().updateMenu();
     auto* owner = currentController();
     if (owner)
         owner->inspectorWillReload();

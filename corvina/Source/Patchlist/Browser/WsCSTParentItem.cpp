@@ -1,0 +1,85 @@
+#include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
+
+#include <QFileInfo>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/SettingFolders.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "platform/model/UserSettings.h"
+#include "resources/KxResources/KxResources.h"
+
+namespace {
+
+std::shared_ptr<WsAbstractChannel> selectedChannelIn(const QVariant& mixer)
+{
+    const auto* controller = browserObjectIn<WsMixerViewController>(mixer);
+    return controller ? controller->selectedChannel() : nullptr;
+}
+
+}  // namespace
+
+bool WsCSTParentItem::isValidForObject(const QVariant& object)
+{
+    return browserObjectIn<WsMixerViewController>(object) != nullptr;
+}
+
+void WsCSTParentItem::reload(const QVariant& object)
+{
+    const auto channel = selectedChannelIn(object);
+    m_channel = channel;
+    if (!channel)
+        return;
+    m_channelType = channel->type();
+    // TODO(channelStripPath): select the setting that the channel has
+}
+
+WsBrowserItems WsCSTParentItem::childrenAtIndex(int)
+{
+    WsBrowserItems items {std::make_shared<WsRecentCSTListItem>(
+        parent(), tr("Recent"), recentTag, PelionImageFromName("Icon_Recent"))};
+    if (UserSettings::standard().boolForKey("channelStrip_displayResetOption"))
+        items.append(std::make_shared<WsBrowserItem>(
+            parent(), tr("Reset Channel Strip"), resetTag, PelionImageFromName("Icon_CST")));
+    if (const auto files = settingFolders::channelStripItem(parent(), m_channelType))
+        items.append(files);
+    if (UserSettings::standard().boolForKey("channelStrip_ShowVelvos"))
+        items.append(std::make_shared<WsVelvoItem>(
+            parent(), "Velvos", WsPreferences::velvoChannelSettingsFolderName(m_channelType)));
+    return items;
+}
+
+// TODO(loadChannelStripWithContentsOfFile): load the setting, and reset the strip
+bool WsCSTParentItem::action(const WsBrowserRow&) { return true; }
+
+// ---- What was used last --------------------------------------------------------------------------------------------
+
+WsBrowserItems WsRecentCSTListItem::childrenAtIndex(int)
+{
+    return {std::make_shared<WsRecentCSTItem>(parent(), "Recent Channel Strips", tag())};
+}
+
+WsRecentCSTItem::WsRecentCSTItem(WsBrowserMainController* parent, const QString& title, int tag)
+    : WsBrowserItem(parent, title, tag)
+{
+    if (const auto channel = selectedChannelIn(parent->rootInfo())) {
+        for (const auto& path : WsPreferences::recentChannelStripSettingsForChannelType(channel->type()))
+            m_recentItems.append(expandPath(path, {}));
+    }
+}
+
+void WsRecentCSTItem::updateCellAtIndex(WsBrowserCell& cell, int index)
+{
+    const QFileInfo file(m_recentItems[index]);
+    cell.isEnabled = file.isReadable();
+    cell.title = file.completeBaseName();
+    cell.setSmallIconForFile(file.filePath());
+}
+
+bool WsRecentCSTItem::findInItemAtIndex(const QString& text, int index)
+{
+    return QFileInfo(m_recentItems[index]).completeBaseName().contains(text, Qt::CaseInsensitive);
+}

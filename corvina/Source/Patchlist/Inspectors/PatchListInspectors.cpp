@@ -1,0 +1,309 @@
+#include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
+
+#include <QHBoxLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Formatters/WsTimeSigFormatter.h"
+#include "corvina/Source/UI/Menus/WsPopUpButton.h"
+#include "corvina/Source/UI/Views/WsIconPicker.h"
+#include "pelionpro/core/PnSong.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+QString tr(const char* text) { return QCoreApplication::translate("PatchListInspectors", text); }
+
+QList<Form::Choice> rootKeys()
+{
+    QList<Form::Choice> keys;
+    for (const auto* name : {"C", "C♯", "D", "D♯", "E", "F", "F♯", "G", "G♯", "A", "A♯", "B"})
+        keys.append({QString::fromUtf8(name), int(keys.size())});
+    return keys;
+}
+
+void addTempoRows(Form& form)
+{
+    form.checkBox(tr("Tempo"), "hasTempo");
+    form.number(tr("Tempo:"), "tempo",
+            {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")})
+        .enabled("hasTempo");
+}
+
+void addTimeSignatureRows(Form& form)
+{
+    form.checkBox(tr("Time Signature"), "hasTimeSignature");
+    form.number(tr("Beats:"), "timeSignatureNumerator", WsTimeSigFormatter::range()).enabled("hasTimeSignature");
+    QList<Form::Choice> notes;
+    for (int note = 1; note <= kPnShortestBeat; note *= 2)
+        notes.append({"1/" + QString::number(note), note});
+    form.popUp(tr("Beat:"), "timeSignatureDenominator", notes).enabled("hasTimeSignature");
+}
+
+void addIconRow(Form& form, const WsPatchListController& patchList)
+{
+    constexpr int wellSize = 48;
+    auto* picker = new WsIconPicker;
+    picker->setAccessibleName(tr("Icon"));
+    picker->setFixedSize(wellSize, wellSize);
+    picker->popUp().dataSource = {
+        .numberOfIcons = [] { return int(WsPreferences::icons().size()); },
+        .iconAtIndex = [](int index) { return WsPreferences::icons()[size_t(index)].image(); },
+        .selectedIndex =
+            [&patchList] {
+                const auto nodes = patchList.selectedNodes();
+                return nodes.size() == 1
+                    ? std::max(int(WsPreferences::indexOfIconWithPath(nodes.first()->imagePath())), 0)
+                    : 0;
+            },
+    };
+    form.field(tr("Icon:"), "imagePath", picker, [picker](const QVariant&) { picker->reloadData(); });
+    QObject::connect(picker, &JxIconPicker::picked, &form, [&form, picker](int index) {
+        if (const auto path = WsPreferences::iconPathAtIndex(index); !path.isEmpty())
+            form.write("imagePath", path);
+        picker->reloadData();
+    });
+}
+
+// Its menu has the port's own names for the channels.
+void addProgramChangeChannelRow(Form& form, const NodeAttributes& attributes)
+{
+    auto* popUp = new WsPopUpButton;
+    form.field(tr("Channel:"), "programChangeChannel", popUp, [&form, &attributes, popUp](const QVariant& channel) {
+        popUp->setMenu(WsMIDISourceController::makeMIDIInputChannelMenuForPort(attributes.programChangePort(),
+            [&form](const QAction* item) { form.write("programChangeChannel", item->data()); }));
+        WsMIDISourceController::updateMIDIChannelForPopUpSelectedTag(*popUp, channel.toInt());
+    });
+}
+
+Form* newProgramForm(const WsPatchListController& patchList)
+{
+    auto* form = new Form;
+    addIconRow(*form, patchList);
+    form->checkBox(tr("Program Change Number"), "hasProgramChange");
+    form->number(tr("Number:"), "programChange", {.maximum = 127}).enabled("hasProgramChange");
+    form->note("duplicateProgramChangeWarning").shown("duplicateProgramChange");
+    return form;
+}
+
+Form* newTimeForm()
+{
+    auto* form = new Form;
+    addTempoRows(*form);
+    addTimeSignatureRows(*form);
+    return form;
+}
+
+Form* newPatchChangeForm()
+{
+    auto* form = new Form;
+    form->checkBox(tr("Deferred Patch Change"), "hasDeferredPatchChange")
+        .enabled("canDeferPatchChange")
+        .toolTip(tr("The next patch waits until all keys and pedals are released."));
+    form->checkBox(tr("Instantly Silence Previous Patch"), "hasInstantlyKillsPatches");
+    return form;
+}
+
+Form* newConcertForm(const NodeAttributes& attributes)
+{
+    auto* form = new Form;
+    form->popUp(tr("Program Changes from:"), "programChangePortIndex", "deviceList");
+    addProgramChangeChannelRow(*form, attributes);
+    form->popUp(tr("Pan Law:"), "panLaw",
+        {{tr("Balance"), kPnBalance}, {tr("Constant Power, -3 dB"), kPnConstantPower},
+            {tr("Constant Power, 0 dB"), kPnConstantPowerFullCentre}});
+    return form;
+}
+
+// ---- Tuning --------------------------------------------------------------------------------------------------------
+
+void addButton(Form& form, const QString& title, const QString& shownKey, const std::function<void()>& action)
+{
+    auto* button = new QPushButton(title);
+    button->setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
+    QObject::connect(button, &QPushButton::clicked, &form, action);
+    form.field({}, shownKey, button, [](const QVariant&) {}).shown(shownKey);
+}
+
+Form* newTuningForm(NodeTuning& tuning)
+{
+    auto* form = new Form;
+    form->popUp(tr("Tuning:"), "tuningModeIndex", "tuningModeList");
+    form->popUp(tr("Preset:"), "presetFilename", "presetList")
+        .enabled("hasAvailblePresets")
+        .shown("tuningModeIsPreset");
+    form->popUp(tr("Root Key:"), "presetRootKey", rootKeys()).shown("tuningModeIsPreset");
+    addButton(*form, tr("Copy to User Tuning"), "tuningModeIsPreset", [&] { tuning.copyPresetTuningToUserTuning(); });
+    form->popUp(tr("Type:"), "hermodeType",
+            {{tr("Thirds and Fifths"), WsTuningEngine::ThirdsAndFifths}, {tr("Sevenths, too"), WsTuningEngine::SeventhsToo}})
+        .shown("tuningModeIsHermode");
+    form->number(tr("Depth:"), "hermodeDepth", {.maximum = 100, .unit = " %"}).shown("tuningModeIsHermode");
+    form->popUp(tr("Root Key:"), "userRootKey", rootKeys()).shown("tuningModeIsUser");
+    const NumberRange stretch {.maximum = 200, .decimals = 1, .unit = tr(" ct")};
+    form->number(tr("Upper Stretch:"), "userStretchUpper", stretch).shown("tuningModeIsUser");
+    form->number(tr("Lower Stretch:"), "userStretchLower", stretch).shown("tuningModeIsUser");
+    addButton(*form, tr("Reset"), "tuningModeIsUser", [&] { tuning.resetUserTuning(); });
+    return form;
+}
+
+Form* newOffsetsForm(int firstKey)
+{
+    auto* form = new Form;
+    const auto keys = rootKeys();
+    for (int key = firstKey; key < firstKey + NodeTuning::octave / 2; ++key)
+        form->number(keys[key].title + ':', QStringLiteral("user%1").arg(key),
+                {.minimum = -100, .maximum = 100, .decimals = 1, .unit = tr(" ct")})
+            .shown("tuningModeIsUser");
+    return form;
+}
+
+std::unique_ptr<QWidget> sideBySide(std::initializer_list<Form*> forms)
+{
+    auto columns = std::make_unique<QWidget>();
+    auto* layout = new QHBoxLayout(columns.get());
+    for (auto* form : forms)
+        layout->addWidget(form, 0, Qt::AlignTop);
+    layout->addStretch(1);
+    return columns;
+}
+
+}  // namespace
+
+PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDocument* document)
+    : m_patchList(patchList), m_document(document), m_attributes(patchList), m_tuning(document)
+{
+}
+
+PatchListInspectors::~PatchListInspectors() = default;
+
+// ---- The tabs ------------------------------------------------------------------------------------------------------
+
+PatchListInspectors::Tab PatchListInspectors::attributesTab(std::initializer_list<Form*> columns, const QString& title)
+{
+    for (auto* form : columns)
+        form->setObject(&m_attributes);
+    return WsTabbedViewObject::tabWithViewTitle(scrolledTabContent(sideBySide(columns)), title);
+}
+
+void PatchListInspectors::makeTabs()
+{
+    const auto attributes = tr("Attributes");
+    m_patchTab = attributesTab({newProgramForm(m_patchList), newTimeForm(), newPatchChangeForm()}, attributes);
+    m_setTab = attributesTab({newTimeForm()}, attributes);
+
+    auto* concertForm = new Form;
+    concertForm->number(tr("Tempo:"), "tempo",
+                   {.minimum = kPnLowestTempo, .maximum = kPnHighestTempo, .decimals = 1, .unit = tr(" BPM")})
+        .enabled("!followMIDITempo");
+    concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
+    concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");
+    addTimeSignatureRows(*concertForm);
+    m_concertTab = attributesTab({concertForm, newConcertForm(m_attributes)}, attributes);
+
+    auto message = std::make_unique<QLabel>(tr("Multiple patches are currently selected."));
+    message->setAlignment(Qt::AlignCenter);
+    message->setEnabled(false);
+    m_multipleTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), {});
+
+    const auto tuningForms = {newTuningForm(m_tuning), newOffsetsForm(0), newOffsetsForm(NodeTuning::octave / 2)};
+    for (auto* form : tuningForms)
+        form->setObject(&m_tuning);
+    m_tuningTab = WsTabbedViewObject::tabWithViewTitle(scrolledTabContent(sideBySide(tuningForms)), tr("Tuning"));
+
+    const auto* window = m_document->mainWindowController();
+    if (auto* browser = window ? window->browserController().browser() : nullptr) {
+        m_libraryTab = WsTabbedViewObject::tabWithViewTitle(
+            tabContent(std::make_unique<WsBrowserPlace>(*browser, WsBrowser::Inspector)), tr("Patch Library"));
+        m_libraryTab->setPadding(0);
+    }
+}
+
+WsInspectorOwner::Tabs PatchListInspectors::inspectors()
+{
+    const auto nodes = m_patchList.selectedNodes();
+    if (!m_document)
+        return {};
+    if (!m_patchTab)
+        makeTabs();
+    if (nodes.size() != 1)
+        return m_inspectors = {m_multipleTab};
+    const auto& node = *nodes.first();
+    m_tuningTab->setDisabled(node.isPatch() && std::ranges::none_of(node.channels(), &WsAbstractChannel::hasTuning));
+    m_inspectors.clear();
+    if (node.isPatch() && m_libraryTab)
+        m_inspectors.append(m_libraryTab);
+    m_inspectors << (node.isPatch() ? m_patchTab : node.isSet() ? m_setTab : m_concertTab) << m_tuningTab;
+    return m_inspectors;
+}
+
+QString PatchListInspectors::headerTitle() const
+{
+    const auto nodes = m_patchList.selectedNodes();
+    if (nodes.isEmpty())
+        return tr("Patch List Inspector");
+    if (nodes.size() > 1)
+        return tr("Multiple Selection");
+    return nodes.first()->isPatch() ? tr("Patch Inspector")
+        : nodes.first()->isSet()    ? tr("Set Inspector")
+                                    : tr("Concert Inspector");
+}
+
+int PatchListInspectors::selectedTabIndex() const
+{
+    const auto found = std::ranges::find_if(
+        m_inspectors, [this](const auto& tab) { return tab->title() == m_selectedInspectorTitle; });
+    return found == m_inspectors.end() ? 0 : int(found - m_inspectors.begin());
+}
+
+// A tab that the pane selects because the chosen one is not there just now is no choice of the user.
+void PatchListInspectors::inspectorWillReload()
+{
+    showInspector();
+    m_isReloading = true;
+    QMetaObject::invokeMethod(this, [this] { m_isReloading = false; }, Qt::QueuedConnection);
+}
+
+void PatchListInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& tab, int)
+{
+    if (!m_isReloading)
+        m_selectedInspectorTitle = tab.title();
+}
+
+// ---- What they show ------------------------------------------------------------------------------------------------
+
+void PatchListInspectors::showInspector()
+{
+    m_attributes.reloadValues();
+    m_tuning.reloadTuningValues();
+}
+
+void PatchListInspectors::devicesUpdated()
+{
+    m_attributes.didChange("deviceList");
+    m_attributes.didChange("programChangeChannel");
+}
+
+bool PatchListInspectors::showLibrary()
+{
+    auto* window = m_document ? m_document->mainWindowController() : nullptr;
+    if (!window)
+        return false;
+    m_selectedInspectorTitle.clear();
+    window->focusController().reloadData();
+    auto& browser = window->browserController();
+    browser.update();
+    if (!browser.browserIsVisible())
+        return false;
+    browser.browser()->takeFocus();
+    return true;
+}

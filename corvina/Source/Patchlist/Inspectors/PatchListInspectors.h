@@ -1,0 +1,59 @@
+// The tabs that the inspector pane shows for what is selected in the patch list: the library of a patch, its attributes
+// or those of a set or the concert, and the tuning. Main thread only.
+#pragma once
+
+#include <QObject>
+#include <array>
+
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
+#include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
+#include "corvina/Source/Patchlist/Inspectors/NodeAttributes.h"
+#include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
+
+class QWidget;
+
+class PatchListInspectors : public QObject, public WsTabDelegate {
+    Q_OBJECT
+public:
+    PatchListInspectors(WsPatchListController& patchList, WsDocument* document);
+    ~PatchListInspectors() override;
+
+    // What is selected has changed, or something of it. It costs next to nothing: fields are filled later.
+    void showInspector();
+    void tempoChanged() { m_attributes.didChange("tempo"); }
+    // The MIDI inputs are others.
+    void devicesUpdated();
+
+    // Selects the library's tab and gives it the keyboard. False when the inspector is not on the screen.
+    bool showLibrary();
+
+    QString headerTitle() const;
+    WsInspectorOwner::Tabs inspectors();
+    // The tab with the title that the user chose last, if there is one for what is selected now.
+    int selectedTabIndex() const;
+    void inspectorWillReload();
+    void tabWasSelectedAtIndex(WsTabbedViewObject& tab, int index) override;
+
+    NodeAttributes& attributes() { return m_attributes; }
+    NodeTuning& tuning() { return m_tuning; }
+
+private:
+    using Tab = std::shared_ptr<WsTabbedViewObject>;
+
+    void makeTabs();
+    Tab attributesTab(std::initializer_list<class Form*> columns, const QString& title);
+
+    WsPatchListController& m_patchList;
+    QPointer<WsDocument> m_document;
+    NodeAttributes m_attributes;
+    NodeTuning m_tuning;
+    Tab m_libraryTab;
+    Tab m_patchTab;
+    Tab m_setTab;
+    Tab m_concertTab;
+    Tab m_multipleTab;
+    Tab m_tuningTab;
+    WsInspectorOwner::Tabs m_inspectors;
+    QString m_selectedInspectorTitle;
+    bool m_isReloading = false;  // the pane selects tabs by itself
+};

@@ -1,0 +1,54 @@
+// The inspector of the patch list in the running program: sounds are chosen in the library and heard, and a patch's
+// attributes changed.
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "corvina/tests/Program/RunningProgram.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/model/FileWrapper.h"
+
+namespace {
+
+using namespace stage;
+
+// Writes a patch that plays a sine.
+struct PatchAuthor : Stage, OpenConcert {
+    using OpenConcert::document;
+
+    explicit PatchAuthor(const QString& path)
+    {
+        PnDocumentDelete(std::exchange(Stage::document, document.pelionDocument()));
+        PnDocumentSetActiveDocument(document.pelionDocument());
+        patch->setName("Sine");
+        EXPECT_TRUE(add(WsChannelType::Instrument, patch)->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
+        EXPECT_TRUE(QDir().mkpath(QFileInfo(path).path()));
+        EXPECT_FALSE(patchFile::packageOf({patch}, document)->write(path));
+    }
+    ~PatchAuthor() { Stage::document = nullptr; }
+};
+
+void savePicture(RunningProgram& program, const char* name)
+{
+    if (const char* folder = std::getenv("SCREENSHOTS"))
+        program.pictureOf(program.title()).save(QString(folder) + '/' + name);
+}
+
+TEST(Library, playsThePatchThatIsChosen)
+{
+    RunningProgram program;
+    PatchAuthor(program.pathOf("Pelion/Corvina Patches/Mine/Sine.patch"));
+    program.openConcert();
+    program.click({"Patch List", "Warm Pad"});
+    savePicture(program, "library.png");
+    program.click({"Library", "Mine"});
+    program.click({"Library", "Sine"});
+    ASSERT_TRUE(program.shows({"Patch List", "Sine"}));
+    EXPECT_TRUE(program.showsNo({"Patch List", "Warm Pad"}));
+    const auto heard = program.playNote(69, 0.5);
+    EXPECT_GT(heard.levelOf(440), 0.01);
+    savePicture(program, "loaded.png");
+
+    program.press("ctrl+z");
+    EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
+}
+
+}  // namespace
