@@ -51,4 +51,21 @@ TEST(Library, playsThePatchThatIsChosen)
     EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
 }
 
+TEST(Library, choosesAPatchByTheProgramChangeOfTheInspector)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.click({"Patch List", "Warm Pad"});
+    program.click({"Patch Inspector", "Attributes"});
+    program.click(Control("Number:").number(1));
+    program.press("ctrl+a");
+    program.type("77");
+    program.press("Return");
+    savePicture(program, "attributes.png");
+    program.click({"Patch List", "Electric Piano"});
+    ASSERT_TRUE(program.shows({"mixer", "Electric Piano"}));
+    program.keyboard.play({0xC0, 77});
+    EXPECT_TRUE(program.shows({"mixer", "Warm Pad"}));
+}
+
 }  // namespace
