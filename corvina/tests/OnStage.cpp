@@ -117,6 +117,7 @@ TEST_F(OnStage, addsNamesAndChoosesPatchesAndPlaysWithTheMouse)
 
     program.choose({"Concert", "New Patch"});
     ASSERT_TRUE(program.showsTitle("Untitled Concert*"));
+    program.doubleClick({"Patch List", "Untitled Patch"});  // the library has the keyboard, to choose a sound at once
     program.type("Strings");
     program.press("Return");
     EXPECT_TRUE(program.shows({"Patch List", "Strings"}));

@@ -1,7 +1,10 @@
 // The library's browsers with the settings and patches on the disk.
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
+#include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsPSTParentItem.h"
+#include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
@@ -68,6 +71,62 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
     EXPECT_EQ(titlesIn(browser, 1), "Lead") << "a package is no folder";
     patch->setPatchPath(setting);
     EXPECT_EQ(selected(), "Instrument Channel Strips/Bright");
+}
+
+struct ContentPack : VelvoSettings {
+    explicit ContentPack(const QString& path) : root(path) { setShared(this); }
+    ~ContentPack() override { setShared(nullptr); }
+    QStringList allTrackSettingsFoldersForTrackType(const QString&) override { return {root}; }
+    QVariantList sortedInstrumentLibrariesForTrackType(const QString& type) override
+    {
+        return type == "Software" ? QVariantList {1} : QVariantList();
+    }
+    QString velvoDisplayNameOfLibrary(const QVariant&) override { return "Orchestra"; }
+    QString velvoKeyNameOfLibrary(const QVariant& library) override { return "key" + library.toString(); }
+    QStringList categoryNamesForTrackTypeAndVelvoKeyName(const QString&, const QString& key) override { return {key}; }
+    QStringList channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
+        const QString&, const QString& category, const QString&) override
+    {
+        return {root + '/' + category + "/Violins.cst"};
+    }
+
+    const QString root;
+};
+
+TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
+{
+    const auto channel = addSampler(patch);
+    const auto soft = supportFile("Channel Strip Settings/Instrument/Keys/Soft.cst");
+    constexpr int quiet = 0x20000000;
+    channel->setLongVolume(quiet);
+    ASSERT_FALSE(channel->saveChannelStripToFile(soft));
+    const auto loud = supportFile("Channel Strip Settings/Instrument/Loud.cst");
+    channel->setLongVolume(0x40000000);
+    ASSERT_FALSE(channel->saveChannelStripToFile(loud));
+
+    WsMixerViewController mixerView(&document);
+    mixerView.setSelectedChannels({channel});
+    ASSERT_EQ(mixerView.selectedChannel(), channel);
+    WsBrowserMainController settings(browser, &document, std::make_shared<WsCSTParentItem>());
+    settings.reload(browserObject(&mixerView));
+    EXPECT_EQ(titlesIn(browser, 0), "Recent> Keys> Loud");
+    EXPECT_EQ(selectionIn(browser), "Loud");
+    clickRow(browser, "Keys", 0);
+    clickRow(browser, "Soft", 1);
+    EXPECT_TRUE(eventually([&] { return channel->channelStripPath() == soft; }));
+    EXPECT_EQ(channel->longVolume(), quiet);
+    clickRow(browser, "Recent", 0);
+    EXPECT_EQ(titlesIn(browser, 1).section(' ', 0, 0), "Soft");
+
+    supportFile("packs/key1/Violins.cst");
+    const ContentPack pack(QString::fromStdString(folder.path()) + "/Pelion/packs");
+    UserSettings::standard().setValue(true, "channelStrip_ShowVelvos");
+    settings.reload(browserObject(&mixerView));
+    EXPECT_EQ(titlesIn(browser, 0), "Recent> Keys> Loud Orchestra>");
+    EXPECT_EQ(selectionIn(browser), "Keys/Soft");
+    EXPECT_TRUE(settings.findInBrowser("violin"));
+    EXPECT_EQ(selectionIn(browser), "Orchestra/key1/Violins");
+    UserSettings::standard().remove("channelStrip_ShowVelvos");
 }
 
 }  // namespace

@@ -34,7 +34,9 @@ void WsCSTParentItem::reload(const QVariant& object)
     if (!channel)
         return;
     m_channelType = channel->type();
-    // TODO(channelStripPath): select the setting that the channel has
+    const auto path = channel->channelStripPath();
+    if (!path.isEmpty() && !parent()->setSelectionWithTagAndReference(settingFolders::fileTag, path))
+        parent()->setSelectionWithTagAndReference(WsVelvoChannelStripsItem::settingTag, path);
 }
 
 WsBrowserItems WsCSTParentItem::childrenAtIndex(int)
@@ -52,8 +54,22 @@ WsBrowserItems WsCSTParentItem::childrenAtIndex(int)
     return items;
 }
 
-// TODO(loadChannelStripWithContentsOfFile): load the setting, and reset the strip
-bool WsCSTParentItem::action(const WsBrowserRow&) { return true; }
+bool WsCSTParentItem::action(const WsBrowserRow& row)
+{
+    const auto channel = m_channel.lock();
+    if (!channel)
+        return true;
+    if (row.tag == resetTag) {
+        channel->resetChannelStrip();
+        return true;
+    }
+    const auto path = row.reference.toString();
+    if (path.isEmpty() || isDirectory(path))
+        return true;
+    if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
+        WsPreferences::addRecentChannelStripSettingForChannelType(path, m_channelType);
+    return true;
+}
 
 // ---- What was used last --------------------------------------------------------------------------------------------
 
