@@ -81,6 +81,18 @@ TEST_F(PatchInspector, hasAKeyForEachField)
     EXPECT_GT(forms, 6);
 }
 
+TEST_F(PatchInspector, canEndBeforeItsFields)
+{
+    auto other = std::make_unique<PatchListPane>(&document);
+    other->controller().selectItemsByExtendingSelection({organ}, false);
+    const auto tabs = other->controller().inspectors();
+    other->controller().inspectorWillReload();
+    other.reset();
+    settle();
+    for (const auto* form : tabs.first()->view()->findChildren<Form*>())
+        EXPECT_EQ(form->keysThatNoObjectHad(), QStringList());
+}
+
 TEST_F(PatchInspector, changesTheFirstSelectedNode)
 {
     select({piano, organ});

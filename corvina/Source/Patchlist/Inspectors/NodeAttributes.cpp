@@ -16,7 +16,7 @@ void NodeAttributes::reloadValues()
         didChange(staticMetaObject.property(i).name());
 }
 
-std::shared_ptr<WsAbstractNode> NodeAttributes::node() const { return m_patchList.selectedNodes().value(0); }
+WsNodes NodeAttributes::nodes() const { return m_patchList ? m_patchList->selectedNodes() : WsNodes(); }
 std::shared_ptr<WsPatch> NodeAttributes::patch() const { return std::dynamic_pointer_cast<WsPatch>(node()); }
 std::shared_ptr<WsConcert> NodeAttributes::concert() const { return std::dynamic_pointer_cast<WsConcert>(node()); }
 
@@ -112,7 +112,7 @@ void NodeAttributes::setHasDeferredPatchChange(bool isDeferred)
 
 bool NodeAttributes::canDeferPatchChange() const
 {
-    const auto nodes = m_patchList.selectedNodes();
+    const auto nodes = this->nodes();
     return !nodes.isEmpty() && std::ranges::any_of(nodes.last()->channels(), &WsAbstractChannel::hasMIDIInput);
 }
 
@@ -162,7 +162,7 @@ void NodeAttributes::setHasProgramChange(bool hasProgramChange)
 
 bool NodeAttributes::duplicateProgramChange() const
 {
-    const auto nodes = m_patchList.selectedNodes();
+    const auto nodes = this->nodes();
     const auto patch = std::dynamic_pointer_cast<WsPatch>(nodes.isEmpty() ? nullptr : nodes.last());
     const auto* document = patch && patch->hasProgramChange() ? patch->document() : nullptr;
     return document && document->concert()->programChangeCount(patch->patchChangeNumber()) > 1;

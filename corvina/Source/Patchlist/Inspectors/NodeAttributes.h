@@ -46,9 +46,11 @@ class NodeAttributes : public Observable {
     Q_DECLARE_TR_FUNCTIONS(NodeAttributes)
 
 public:
-    explicit NodeAttributes(const WsPatchListController& patchList) : m_patchList(patchList) {}
+    explicit NodeAttributes(const WsPatchListController& patchList) : m_patchList(&patchList) {}
     const QMetaObject& keys() const override { return staticMetaObject; }
 
+    // The patch list goes: from now on nothing is selected.
+    void forgetPatchList() { m_patchList = nullptr; }
     // Announces all keys, as other nodes are selected or they have changed elsewhere.
     void reloadValues();
 
@@ -100,13 +102,14 @@ public:
     void setMidiClockPortIndex(int index);
 
 private:
-    std::shared_ptr<WsAbstractNode> node() const;
+    QList<std::shared_ptr<WsAbstractNode>> nodes() const;
+    std::shared_ptr<WsAbstractNode> node() const { return nodes().value(0); }
     // Null when the first node is another kind.
     std::shared_ptr<WsPatch> patch() const;
     std::shared_ptr<WsConcert> concert() const;
     void updateConfiguration();
     void changeProgram(const std::function<void(WsPatch&)>& change);
 
-    const WsPatchListController& m_patchList;
+    const WsPatchListController* m_patchList;
     QHash<int, int> m_deviceMap;  // the ports' own indexes by those in the menu
 };

@@ -167,16 +167,6 @@ Form* newOffsetsForm(int firstKey)
     return form;
 }
 
-std::unique_ptr<QWidget> sideBySide(std::initializer_list<Form*> forms)
-{
-    auto columns = std::make_unique<QWidget>();
-    auto* layout = new QHBoxLayout(columns.get());
-    for (auto* form : forms)
-        layout->addWidget(form, 0, Qt::AlignTop);
-    layout->addStretch(1);
-    return columns;
-}
-
 }  // namespace
 
 PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDocument* document)
@@ -184,22 +174,36 @@ PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDoc
 {
 }
 
-PatchListInspectors::~PatchListInspectors() = default;
+PatchListInspectors::~PatchListInspectors()
+{
+    m_attributes.forgetPatchList();
+    for (const auto& form : std::as_const(m_forms))
+        if (form)
+            form->setObject(nullptr);
+}
 
 // ---- The tabs ------------------------------------------------------------------------------------------------------
 
-PatchListInspectors::Tab PatchListInspectors::attributesTab(std::initializer_list<Form*> columns, const QString& title)
+PatchListInspectors::Tab PatchListInspectors::tabWithForms(
+    const QList<Form*>& forms, Observable& object, const QString& title)
 {
-    for (auto* form : columns)
-        form->setObject(&m_attributes);
-    return WsTabbedViewObject::tabWithViewTitle(scrolledTabContent(sideBySide(columns)), title);
+    auto columns = std::make_unique<QWidget>();
+    auto* layout = new QHBoxLayout(columns.get());
+    for (auto* form : forms) {
+        layout->addWidget(form, 0, Qt::AlignTop);
+        form->setObject(&object);
+        m_forms.append(form);
+    }
+    layout->addStretch(1);
+    return WsTabbedViewObject::tabWithViewTitle(scrolledTabContent(std::move(columns)), title);
 }
 
 void PatchListInspectors::makeTabs()
 {
     const auto attributes = tr("Attributes");
-    m_patchTab = attributesTab({newProgramForm(m_patchList), newTimeForm(), newPatchChangeForm()}, attributes);
-    m_setTab = attributesTab({newTimeForm()}, attributes);
+    m_patchTab = tabWithForms(
+        {newProgramForm(m_patchList), newTimeForm(), newPatchChangeForm()}, m_attributes, attributes);
+    m_setTab = tabWithForms({newTimeForm()}, m_attributes, attributes);
 
     auto* concertForm = new Form;
     concertForm->number(tr("Tempo:"), "tempo",
@@ -208,17 +212,15 @@ void PatchListInspectors::makeTabs()
     concertForm->checkBox(tr("Get Tempo from MIDI Input"), "followMIDITempo");
     concertForm->popUp(tr("MIDI Clock from:"), "midiClockPortIndex", "deviceList").enabled("followMIDITempo");
     addTimeSignatureRows(*concertForm);
-    m_concertTab = attributesTab({concertForm, newConcertForm(m_attributes)}, attributes);
+    m_concertTab = tabWithForms({concertForm, newConcertForm(m_attributes)}, m_attributes, attributes);
 
     auto message = std::make_unique<QLabel>(tr("Multiple patches are currently selected."));
     message->setAlignment(Qt::AlignCenter);
     message->setEnabled(false);
     m_multipleTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), {});
 
-    const auto tuningForms = {newTuningForm(m_tuning), newOffsetsForm(0), newOffsetsForm(NodeTuning::octave / 2)};
-    for (auto* form : tuningForms)
-        form->setObject(&m_tuning);
-    m_tuningTab = WsTabbedViewObject::tabWithViewTitle(scrolledTabContent(sideBySide(tuningForms)), tr("Tuning"));
+    m_tuningTab = tabWithForms(
+        {newTuningForm(m_tuning), newOffsetsForm(0), newOffsetsForm(NodeTuning::octave / 2)}, m_tuning, tr("Tuning"));
 
     const auto* window = m_document->mainWindowController();
     if (auto* browser = window ? window->browserController().browser() : nullptr) {

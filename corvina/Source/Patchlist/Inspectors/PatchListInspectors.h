@@ -10,7 +10,7 @@
 #include "corvina/Source/Patchlist/Inspectors/NodeAttributes.h"
 #include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
 
-class QWidget;
+class Form;
 
 class PatchListInspectors : public QObject, public WsTabDelegate {
     Q_OBJECT
@@ -41,12 +41,14 @@ private:
     using Tab = std::shared_ptr<WsTabbedViewObject>;
 
     void makeTabs();
-    Tab attributesTab(std::initializer_list<class Form*> columns, const QString& title);
+    // Side by side.
+    Tab tabWithForms(const QList<Form*>& forms, Observable& object, const QString& title);
 
     WsPatchListController& m_patchList;
     QPointer<WsDocument> m_document;
     NodeAttributes m_attributes;
     NodeTuning m_tuning;
+    QList<QPointer<Form>> m_forms;  // they can live a little longer than this
     Tab m_libraryTab;
     Tab m_patchTab;
     Tab m_setTab;
