@@ -1,9 +1,12 @@
 #include "pelionpro/core/OwnNodes.h"
 
+#include <algorithm>
+
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/Metronome.h"
+#include "pelionpro/core/PeakNode.h"
 #include "pelionpro/core/TapNode.h"
 
 namespace pelion {
@@ -21,7 +24,9 @@ void OwnNode::install()
         [](Long kind) -> MDPlug* {
             if (kind == Click)
                 return new ClickNode;
-            return kind == Tap ? new TapNode : nullptr;
+            if (kind == Tap)
+                return new TapNode;
+            return kind == Peak ? new PeakNode : nullptr;
         });
 }
 
@@ -30,6 +35,19 @@ OwnNode* OwnNode::make(CDriver& engine, Kind kind, Long channels)
     CPlugIn* plugIn = nullptr;
     engine.NewPlug(&plugIn, short(engine.DrvGetInfo(kDrvNumPlugIns) - kNumHostPlugIns + kind), channels, channels, -1);
     return dynamic_cast<OwnNode*>(plugIn);
+}
+
+void OwnNode::passOn(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames)
+{
+    const auto& output = outputs.buses[0];
+    for (size_t channel = 0; channel < numChannels(output); ++channel) {
+        const float* from = inputs.buses[0].channels[channel];
+        float* to = output.channels[channel];
+        if (!from)
+            std::fill_n(to, frames, 0.0F);
+        else if (from != to)
+            std::copy_n(from, frames, to);
+    }
 }
 
 }  // namespace pelion

@@ -10,12 +10,17 @@ namespace pelion {
 
 class OwnNode : public MDPlug {
 public:
-    enum Kind : Long { Click, Tap, NumKinds };
+    enum Kind : Long { Click, Tap, Peak, NumKinds };
 
     // Tells the engine how to make them, before it starts.
     static void install();
     // With so many channels in and out; null when that fails. It is given back with DisposePlug.
     static OwnNode* make(CDriver& engine, Kind kind, Long channels);
+
+protected:
+    // For nodes that only listen: the signal goes through as it is.
+    static void passOn(const MDPlugInputBusList& inputs, const MDPlugOutputBusList& outputs, Long frames);
+    static size_t numChannels(const MDPlugBus& bus) { return bus.format > kBusMono ? 2 : 1; }
 };
 
 }  // namespace pelion

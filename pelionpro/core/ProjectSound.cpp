@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "pelionpro/core/FeedbackWatch.h"
+#include "pelionpro/core/PeakNode.h"
 #include "pelionpro/core/PnApplication.h"
 #include "platform/base/Clock.h"
 
@@ -127,6 +128,7 @@ void ProjectSound::remove(Strip& strip)
     strip.live.isAwake = false;
     strip.live.setNoStream();
     m_engine.EnableStream(place->kind, place->index, 0);
+    updateInputMeter(strip, false);
     for (size_t slot = 0; slot < strip.slots.size(); ++slot)
         take(strip, slot);
 
@@ -194,6 +196,27 @@ void ProjectSound::updateInput(Strip& strip)
     }
     m_engine.SetStreamInput(place->kind, place->index, exists ? &source : nullptr);
     updateInputBypass(strip);
+    updateInputMeter(strip, exists && input.kind == PnStripInput::Instrument);
+}
+
+// The engine measures what leaves its streams, but not an instrument's further outputs.
+void ProjectSound::updateInputMeter(const Strip& strip, bool isNeeded)
+{
+    const auto& [kind, index, isPair] = *placeOf(strip);
+    const Long channels = isNeeded ? std::min(strip.settings.numChannels, 2) : 0;
+    const auto meter = m_inputMeters.find(strip.instance);
+    const Long present = meter == m_inputMeters.end() ? 0 : meter->second->inputChannels;
+    if (present == channels)
+        return;
+    if (present != 0) {
+        m_engine.RemovePlug(meter->second, kind, index);
+        m_engine.DisposePlug(meter->second);
+        m_inputMeters.erase(meter);
+    }
+    if (auto* node = channels == 0 ? nullptr : OwnNode::make(m_engine, OwnNode::Peak, channels)) {
+        m_engine.InsertPlug(node, kind, index, 0);
+        m_inputMeters[strip.instance] = static_cast<PeakNode*>(node);
+    }
 }
 
 void ProjectSound::updateInputBypass(Strip& strip)
@@ -239,7 +262,7 @@ void ProjectSound::insert(Strip& strip, size_t slot)
     CPlugIn* plugIn = strip.plugIn(slot);
     if (!place || !plugIn)
         return;
-    short before = 0;
+    short before = m_inputMeters.contains(strip.instance) ? 1 : 0;
     for (size_t other = 0; other < slot; ++other)
         before = short(before + (strip.plugIn(other) ? 1 : 0));
     m_engine.InsertPlug(plugIn, place->kind, place->index, before);
@@ -375,6 +398,10 @@ void ProjectSound::readMeters(Strip& strip)
         show(PnMeterPoint::Input, channels, device(kInputStream, input.index * Long(channels)));
     else if (input.kind == PnStripInput::Bus)
         show(PnMeterPoint::Input, channels, stream(kBusStream, input.index));
+    else if (const auto meter = m_inputMeters.find(strip.instance); meter != m_inputMeters.end())
+        show(PnMeterPoint::Input, channels, [&](short channel) {
+            return uint32_t(std::min(double(meter->second->takePeak(size_t(channel))) * 2147483648.0, 4294967295.0));
+        });
 }
 
 }  // namespace pelion

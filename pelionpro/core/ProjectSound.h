@@ -12,6 +12,7 @@ class CDriver;
 namespace pelion {
 
 class FeedbackWatch;
+class PeakNode;
 
 using Strips = std::map<int32_t, std::unique_ptr<Strip>>;
 
@@ -58,10 +59,12 @@ private:
     bool findPlace(const Strip& strip, Place& place) const;
     void sleep(Strip& strip);
     void readMeters(Strip& strip);
+    void updateInputMeter(const Strip& strip, bool isNeeded);
 
     CDriver& m_engine;
     const Strips& m_strips;
     std::map<int32_t, Place> m_places;  // by instance
+    std::map<int32_t, PeakNode*> m_inputMeters;  // before the plug-ins of auxes that an instrument feeds
 };
 
 }  // namespace pelion

@@ -4,8 +4,6 @@
 
 namespace pelion {
 
-TapNode::TapNode() = default;
-
 Long TapNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
 {
     m_rate = sampleRate;
@@ -23,21 +21,13 @@ Long TapNode::PlugInfo(short selector)
 void TapNode::Process(
     const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*, eProcessLevel)
 {
-    const auto& input = inputs->buses[0];
+    passOn(*inputs, *outputs, frames);
     const auto& output = outputs->buses[0];
-    const size_t numChannels = output.format > kBusMono ? 2 : 1;
     const uint64_t start = m_numWritten.load(std::memory_order_relaxed);
-    for (size_t channel = 0; channel < numChannels; ++channel) {
-        const float* from = input.channels[channel];
-        if (!from)
-            std::fill_n(output.channels[channel], frames, 0.0F);
-        else if (from != output.channels[channel])
-            std::copy_n(from, frames, output.channels[channel]);
-    }
-    const float share = 1.0F / float(numChannels);
+    const float share = 1.0F / float(numChannels(output));
     for (Long i = 0; i < frames; ++i) {
         float sum = 0;
-        for (size_t channel = 0; channel < numChannels; ++channel)
+        for (size_t channel = 0; channel < numChannels(output); ++channel)
             sum += output.channels[channel][i];
         m_ring[size_t((start + uint64_t(i)) % m_ring.size())] = sum * share;
     }

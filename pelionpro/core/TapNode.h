@@ -12,8 +12,6 @@ namespace pelion {
 
 class TapNode final : public OwnNode {
 public:
-    TapNode();
-
     // The last samples, all channels in one, up to a second of them. False when there have not been as many yet. Any
     // thread.
     bool copyLatest(std::span<float> samples) const;

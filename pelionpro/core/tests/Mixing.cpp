@@ -244,6 +244,10 @@ TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
     expectSides(0, 0, "through the strip");
     set(tone, kPnVolume, 0);
     expectSides(0, 0, "not with the rest any more");
+    const auto inputLevel = [&] { return PnStripGetLevels(stage.document, aux, PnMeterPoint::Input).level[0]; };
+    set(aux, kPnVolume, 0);
+    EXPECT_NEAR(20 * std::log10(inputLevel()), original, 1) << "the input's meter stands before the fader";
+    set(aux, kPnVolume, kPnVolumeUnity);
     set(aux, kPnPan, 0);
     expectSides(0, kSilent, "a strip like any other");
 
