@@ -8,6 +8,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -98,7 +99,11 @@ TEST_F(TravellingPatches, keepTheirMappings)
 
     OpenConcert other;
     other.add(WsChannelType::Instrument, other.patch);
-    const auto imported = import(exported({patch}), other);
+    const auto path = exported({patch});
+    const auto archive = outputOf("cat '" + path.toStdString() + "/Piano/base.plist' | plistutil -i - -f xml");
+    for (const char* text : {"parameterMappings", "channelStrip", "Grand"})
+        EXPECT_NE(archive.find(text), std::string::npos) << text << " is for others to read, too";
+    const auto imported = import(path, other);
     ASSERT_EQ(imported.size(), 1);
     EXPECT_EQ(mappingsOf(*imported[0]), allMappings);
     EXPECT_EQ(mappingsOf(*patch), allMappings);

@@ -154,8 +154,9 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
     const State state {setting.data, setting.origin, {false, setting.data.empty()},
         setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
     isLoaded = isLoaded && replace(channel, state, actionName);
+    const auto& name = state.origin.name;
     if (isLoaded && !channel.isNameCustom())
-        channel.setNameIsCustom(state.origin.name.isEmpty() ? channel.labelAbbreviated(false) : state.origin.name, false);
+        channel.setNameIsCustom(name.isEmpty() ? channel.labelAbbreviated(false) : name, false);
     undo.endUndoGrouping();
     if (!isLoaded)
         undo.undoNestedGroup();

@@ -37,8 +37,10 @@ QStringList neighbourPaths(const WsAbstractChannel& channel)
     const auto settingsIn = [](const QString& folder) {
         QStringList paths;
         const auto files = QDir(folder).entryInfoList({"*.cst"}, QDir::Files, QDir::Name | QDir::IgnoreCase);
-        for (const auto& file : files)
-            paths.append(file.filePath());
+        for (const auto& file : files) {
+            if (!file.fileName().startsWith('#'))
+                paths.append(file.filePath());
+        }
         return paths;
     };
     if (!channel.channelStripPath().isEmpty())

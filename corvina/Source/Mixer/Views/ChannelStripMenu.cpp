@@ -15,6 +15,12 @@ namespace {
 
 using Choose = std::function<void(const QString& path)>;
 
+bool isListed(const QFileInfo& entry)
+{
+    // "#Default Audio" is what new strips begin with.
+    return entry.isFile() && !entry.fileName().startsWith('#') && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0;
+}
+
 // The settings in a folder, with a submenu for each folder in it.
 void addSettings(WsRadioMenu& menu, const QString& folder, const Choose& choose, int depth = 0)
 {
@@ -28,8 +34,9 @@ void addSettings(WsRadioMenu& menu, const QString& folder, const Choose& choose,
             addSettings(*submenu, entry.filePath(), choose, depth + 1);
             if (!submenu->items().isEmpty())
                 addMenuItem(menu, entry.fileName())->setMenu(submenu);
-        } else if (entry.isFile() && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0) {
-            addMenuItem(menu, entry.completeBaseName(), 0, [choose, path = entry.filePath()](QAction*) { choose(path); });
+        } else if (isListed(entry)) {
+            const auto path = entry.filePath();
+            addMenuItem(menu, entry.completeBaseName(), 0, [=](QAction*) { choose(path); });
         }
     }
 }
@@ -54,7 +61,8 @@ std::unique_ptr<QMenu> newChannelStripMenu(
     add(WsAbstractChannel::tr("Previous Channel Strip Setting"), &WsAbstractChannel::channelStripPreviousAction);
     menu->addSeparator();
     add(WsAbstractChannel::tr("Save Channel Strip Setting as..."), &WsAbstractChannel::channelStripSaveAction);
-    addMenuItem(*menu, WsAbstractChannel::tr("Reset Channel Strip"), 0, [=](QAction*) { channel->resetChannelStrip(); });
+    addMenuItem(
+        *menu, WsAbstractChannel::tr("Reset Channel Strip"), 0, [=](QAction*) { channel->resetChannelStrip(); });
 
     menu->addSeparator();
     for (const auto& stored : WsPreferences::recentChannelStripSettingsForChannelType(channel->type())) {
