@@ -13,10 +13,10 @@ namespace {
 constexpr size_t kNumTones = 16;  // half a second
 constexpr double kSilence = -200;
 constexpr double kLoud = -20;
-constexpr double kAlone = 25;     // decibels above all else
-constexpr double kGrowth = 3;     // decibels in that time
-constexpr double kSteady = 0.5;   // by which it may fall for a moment
-constexpr size_t kWidth = 4;      // bins to each side that belong to a tone
+constexpr double kAlone = 25;    // decibels above all else
+constexpr double kGrowth = 3;    // decibels in that time
+constexpr double kSteady = 0.5;  // by which it may fall for a moment
+constexpr size_t kWidth = 4;     // bins to each side that belong to a tone
 
 constexpr size_t kSize = FeedbackDetector::kNumSamples;
 using Spectrum = std::array<std::complex<float>, kSize>;

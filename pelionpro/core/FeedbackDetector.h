@@ -17,7 +17,7 @@ public:
 
 private:
     struct Tone {
-        size_t bin = 0;      // of the spectrum
+        size_t bin = 0;       // of the spectrum
         double decibels = 0;  // of full scale; far below when it is not alone
     };
     Tone strongestTone(std::span<const float> samples) const;

@@ -1,5 +1,5 @@
-// The thread on which the framework listens to what is played, 30 times a second. It exists only while somebody listens,
-// and never holds up those that play.
+// The thread on which the framework listens to what is played, 30 times a second. It exists only while somebody
+// listens, and never holds up those that play.
 #pragma once
 
 #include <condition_variable>

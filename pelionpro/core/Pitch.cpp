@@ -11,7 +11,7 @@ namespace pelion {
 
 namespace {
 
-constexpr double kLowest = 26.7;   // half a semitone below the lowest A
+constexpr double kLowest = 26.7;  // half a semitone below the lowest A
 constexpr double kHighest = 2050;
 constexpr float kQuietest = 0.0005F;  // of full scale
 
@@ -31,8 +31,8 @@ float dot(const float* a, const float* b, size_t count)
     return sum;
 }
 
-// How much the sound is like itself so many samples later, from -1 to 1. Its ends count less, or the place where they cut
-// a period would shift what is found.
+// How much the sound is like itself so many samples later, from -1 to 1. Its ends count less, or the place where they
+// cut a period would shift what is found.
 class Likeness {
 public:
     Likeness(std::span<const float> samples, size_t longest) : m_samples(samples), m_longest(longest)

@@ -18,8 +18,8 @@ Long TapNode::PlugInfo(short selector)
     return selector == kInfoAlwaysRuns || selector == kInfoNeedsLiveLevel ? 1 : MDPlug::PlugInfo(selector);
 }
 
-void TapNode::Process(
-    const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*, eProcessLevel)
+void TapNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long, Long frames, Long,
+    const float*, eProcessLevel)
 {
     passOn(*inputs, *outputs, frames);
     const auto& output = outputs->buses[0];

@@ -21,8 +21,8 @@ Tuner::Tuner(CDriver& engine, const TunerSettings& settings, std::atomic<float>&
         return;
     const Long channels = std::clamp(settings.numChannels, 1, 2);
     const bool isBus = settings.input.kind == PnStripInput::Bus;
-    const StreamInputDescriptor source {
-        .kind = isBus ? kBusStream : kInputStream, .index = isBus ? settings.input.index : settings.input.index * channels};
+    const StreamInputDescriptor source {.kind = isBus ? kBusStream : kInputStream,
+        .index = isBus ? settings.input.index : settings.input.index * channels};
     m_engine.SetStreamMode(kAuxStream, m_stream, channels > 1 ? kModeStereo : kModeMono);
     m_engine.SetStreamInput(kAuxStream, m_stream, &source);
     m_engine.InsertPlug(m_node, kAuxStream, m_stream, 0);

@@ -45,7 +45,10 @@ protected:
     {
         const auto gainer = channel->currentPlugInForSlot(0);
         const auto effect = gainer ? QString("%1 dB ").arg(gainer->longValueOfParam(gain) - 96) : QString();
-        return QString("%1 %2at %3").arg(channel->channelStripTitle(), effect).arg(channel->longVolume() >> 24).toStdString();
+        return QString("%1 %2at %3")
+            .arg(channel->channelStripTitle(), effect)
+            .arg(channel->longVolume() >> 24)
+            .toStdString();
     }
 };
 
@@ -125,7 +128,8 @@ TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)
     const auto aux = add(WsChannelType::Aux, patch);
     ASSERT_EQ(aux->saveChannelStripToFile(pathOf("Aux")), std::nullopt);
     LogCapture log;
-    for (const auto& path : {pathOf("None"), QFileInfo(pathOf("Warm")).path(), pathOf("Piano"), pathOf("Aux"), QString()}) {
+    for (const auto& path :
+        {pathOf("None"), QFileInfo(pathOf("Warm")).path(), pathOf("Piano"), pathOf("Aux"), QString()}) {
         EXPECT_FALSE(load(voice, path)) << qUtf8Printable(path);
         EXPECT_EQ(log.take(), "Channel strip loading failed!\n");
     }

@@ -272,6 +272,22 @@ TEST_F(ArrangingPatches, copiesHaveChannelsOfTheirOwnOrAliases)
     EXPECT_EQ(combined[0]->name() + combined[1]->name(), "ofBofx");
 }
 
+TEST_F(ArrangingPatches, aPasteForWhichThereAreTooFewChannelsLeavesNone)
+{
+    add(WsChannelType::Instrument, node("A"));
+    choose("A");
+    run("copy");
+    while (mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 1)
+        mixer()->createChannelWithType(WsChannelType::Instrument);
+    turn();
+    const auto before = everything();
+    const AlertAnswer answer("OK");
+    run("paste");
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(everything(), before);
+    EXPECT_EQ(mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument), 1);
+}
+
 TEST_F(ArrangingPatches, anAliasThatIsCutWithItsChannelFollowsIt)
 {
     // The alias is read first.

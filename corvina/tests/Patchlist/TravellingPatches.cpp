@@ -44,7 +44,8 @@ protected:
             for (const auto& mapping : node.parameterMappingsForPluginIdentity(control)) {
                 const auto& parameter = dynamic_cast<const WsAbstractChannelParameterMapping&>(*mapping);
                 const bool isRight = node.channels().contains(parameter.channel()) && parameter.isAwakeInChannel();
-                targets += isRight ? QString("%1 %2").arg(parameter.channel()->name()).arg(parameter.index()) : "nothing";
+                targets +=
+                    isRight ? QString("%1 %2").arg(parameter.channel()->name()).arg(parameter.index()) : "nothing";
             }
             controls += QString("%1: %2").arg(control, targets.join(", "));
         }

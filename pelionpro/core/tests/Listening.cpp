@@ -143,13 +143,15 @@ TEST(Listening, costsLittle)
     reportTime("A second of the tuner", timeOf([&] {
         for (int i = 0; i < calls; ++i)
             pelion::pitchOf(tone, rate);
-    }), Milliseconds(10));
+    }),
+        Milliseconds(10));
     pelion::FeedbackDetector detector;
     const std::span part(tone.data(), pelion::FeedbackDetector::kNumSamples);
     reportTime("A second of one feedback detector", timeOf([&] {
         for (int i = 0; i < calls; ++i)
             detector.hear(part);
-    }), Milliseconds(10));
+    }),
+        Milliseconds(10));
 }
 
 }  // namespace

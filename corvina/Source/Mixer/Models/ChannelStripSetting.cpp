@@ -1,6 +1,5 @@
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 
-#include <QSet>
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -118,10 +117,12 @@ bool ChannelStripSetting::replace(WsAbstractChannel& channel, const State& state
     });
     if (!isReplaced)
         return false;
-    channel.registerUndo([shared = Object::self(&channel), old, actionName] {
-        of(*shared).compare(*shared, false);
-        of(*shared).replace(*shared, old, actionName);
-    }, actionName);
+    channel.registerUndo(
+        [shared = Object::self(&channel), old, actionName] {
+            of(*shared).compare(*shared, false);
+            of(*shared).replace(*shared, old, actionName);
+        },
+        actionName);
     channel.setBypassingInput(state.isBypassingInput);
     ++m_generation;
     announcing(channel, [&] {

@@ -1,5 +1,6 @@
 // What a channel and its aliases remember of their strip's setting: its file, whether the strip has changed since, and
-// the sound to compare it with. The operations of WsAbstractChannel that deal with settings stand on it. Main thread only.
+// the sound to compare it with. The operations of WsAbstractChannel that deal with settings stand on it. Main thread
+// only.
 #pragma once
 
 #include <QString>

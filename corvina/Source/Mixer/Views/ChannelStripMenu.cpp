@@ -18,7 +18,8 @@ using Choose = std::function<void(const QString& path)>;
 bool isListed(const QFileInfo& entry)
 {
     // "#Default Audio" is what new strips begin with.
-    return entry.isFile() && !entry.fileName().startsWith('#') && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0;
+    return entry.isFile() && !entry.fileName().startsWith('#')
+        && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0;
 }
 
 // The settings in a folder, with a submenu for each folder in it.
@@ -98,8 +99,8 @@ void WsAbstractChannel::channelStripSaveAction(QObject*)
     const bool hasTitle = !isChannelStripDirty() && !channelStripTitle().isEmpty();
     const QFileInfo suggested(WsPreferences::userChannelSettingPath(hasTitle ? channelStripTitle() : name(), type()));
     QDir().mkpath(suggested.path());
-    QFileDialog panel(nullptr, tr("Save Channel Strip Setting as..."), suggested.path(),
-        tr("Channel Strip Settings (*.cst)"));
+    QFileDialog panel(
+        nullptr, tr("Save Channel Strip Setting as..."), suggested.path(), tr("Channel Strip Settings (*.cst)"));
     panel.setAcceptMode(QFileDialog::AcceptSave);
     panel.setDefaultSuffix("cst");
     panel.selectFile(suggested.fileName());
