@@ -5,12 +5,7 @@
 
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
-
-namespace {
-
-QColor grey(float level) { return QColor::fromRgbF(level, level, level); }
-
-}  // namespace
+#include "frameworks/Tessel/theme.h"
 
 WsIconPicker::WsIconPicker(QWidget* parent) : JxIconPicker(parent)
 {
@@ -21,10 +16,10 @@ WsIconPicker::WsIconPicker(QWidget* parent) : JxIconPicker(parent)
     grid.numberOfVisibleRows = 10;
     grid.numberOfVisibleColumns = 10;
     grid.popUpOffset = m_offsetBeside;
-    grid.backgroundColor = grey(0.75F);
-    grid.cellBackgroundColor = grey(0.82F);
-    grid.selectedColor = grey(0.945F);
-    grid.highlightedColor = grey(0.89F);
+    grid.backgroundColor = theme::color("paneHeaderLineColor");
+    grid.cellBackgroundColor = theme::color("paneHeaderColor");
+    grid.selectedColor = theme::color("solidSelectionColor");
+    grid.highlightedColor = theme::color("secondarySelectedControlColor");
     setArrowImage(Picture::named("IconPickerTriangle"));
 }
 

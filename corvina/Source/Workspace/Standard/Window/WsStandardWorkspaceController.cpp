@@ -221,7 +221,7 @@ void WsStandardWorkspaceController::learnModeStateUpdated()
     if (auto* workspace = standardWorkspace())
         workspace->learnModeStateUpdated(learnModeEnabled());
     if (learnModeEnabled() && windowMode() == WsWindowMode::Edit && !m_mappingTabIsSelected)
-        openCurrentMappingTab();
+        currentMappingTabShouldOpen();
 }
 
 void WsStandardWorkspaceController::dumpViewItems() const

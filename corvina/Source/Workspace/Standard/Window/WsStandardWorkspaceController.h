@@ -95,7 +95,7 @@ public:
     void resetKeyPluginElement() { setKeyPluginObjectTypes(selectedObjects()); }
     void setKeyPluginObjectTypes(const QList<QVariantMap>& types);
     // For a table of mappings: goes to the tab of the current one.
-    void openCurrentMappingTab();
+    void currentMappingTabShouldOpen();
     bool canRemoveSelectedMapping() const;
 
     QString headerTitle() const override { return tr("Screen Control Inspector"); }

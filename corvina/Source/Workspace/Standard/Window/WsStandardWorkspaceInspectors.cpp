@@ -200,7 +200,7 @@ bool WsStandardWorkspaceController::canRemoveSelectedMapping() const
     return controller && m_mappingTabIsSelected && controller->parameterMappings().size() > 1;
 }
 
-void WsStandardWorkspaceController::openCurrentMappingTab()
+void WsStandardWorkspaceController::currentMappingTabShouldOpen()
 {
     if (const auto* controller = mappingController())
         if (const auto tab = m_inspectors.value(m_firstMappingTab + controller->currentMappingIndex()))
