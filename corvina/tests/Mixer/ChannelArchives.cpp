@@ -5,6 +5,7 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Mixer/SavedConcert.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -28,6 +29,11 @@ TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
     add(WsChannelType::Audio, organ)->setInputIndexIsBus(0, false);
     mixer()->masterChannel()->setLongVolume(0x11000000);
 
+    const TemporaryFolder folder;
+    const auto setting = QString::fromStdString((folder.path() / "Soft.cst").string());
+    EXPECT_EQ(piano->saveChannelStripToFile(setting), std::nullopt);
+    piano->setFeedbackProtectionEnabled(true);
+
     document.concert()->resetCurrentPatchNumbers();
     const auto saved = save(document);
     EXPECT_TRUE(saved.files.member("2 Piano")->member("000 Grand : Soft.cst"));
@@ -44,6 +50,12 @@ TEST_F(ChannelArchives, aConcertComesBackWithItsMixer)
     }
     const auto grand = mixerOfCopy.channelForUUID(piano->UUID());
     EXPECT_TRUE(grand->isSoloed());
+    EXPECT_TRUE(grand->isFeedbackProtectionEnabled());
+    EXPECT_EQ(grand->channelStripTitle(), "Soft");
+    EXPECT_EQ(grand->channelStripPath(), setting);
+    EXPECT_FALSE(grand->compareEnabled());
+    grand->setIntPan(1);
+    EXPECT_TRUE(grand->compareEnabled()) << "with what was saved";
     EXPECT_EQ(grand->getOutputIndex()->index, 7);
     const auto alias = copy.concert()->childAtIndex(0)->channels().first();
     EXPECT_EQ(alias->originalChannel(), grand);

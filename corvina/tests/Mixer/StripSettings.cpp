@@ -6,8 +6,16 @@
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Log.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+
+// The engine framework's own headers use Qt's keyword as a name.
+#pragma push_macro("slots")
+#undef slots
+#include "pelionpro/core/PnRuntime.h"
+#pragma pop_macro("slots")
 
 namespace {
 
@@ -238,6 +246,30 @@ TEST_F(StripSettings, areComparedWithWhatWasSaved)
     undo.undo();
     undo.undo();
     EXPECT_EQ(soundOf(voice), " -20 dB at 90");
+}
+
+TEST_F(StripSettings, areComparedWithoutLoadingASampleAgain)
+{
+    const auto piano = addSampler(patch);
+    const auto sampler = piano->currentPlugInForSlot(0);
+    const auto choose = [&](const char* name) {
+        const auto path = QString::fromStdString(writeSquareInstrument(folder.path() / name));
+        EXPECT_TRUE(piano->loadSettingFromFileForSlot(path, 0));
+        EXPECT_TRUE(eventually([&] { return sampler->fullSettingPath() == path; }, [&] { play(0.05); }));
+        return path;
+    };
+    const auto saved = choose("Saved");
+    mixer()->concertWasSaved();
+    const auto edited = choose("Edited");
+    play(0.5);  // what nobody plays would be closed by now
+    for (const bool isSaved : {true, false, true, false}) {
+        piano->setCompareActive(isSaved);
+        EXPECT_EQ(sampler->fullSettingPath(), isSaved ? saved : edited);
+        EXPECT_EQ(PnPlugInUsedFiles(document.pelionDocument(), piano->instID(), 0).at(0),
+            (isSaved ? saved : edited).toStdString());
+        EXPECT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 0U);
+        play(0.2);
+    }
 }
 
 TEST_F(StripSettings, takeTheMappedValueAlong)

@@ -8,6 +8,7 @@
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsIdentity.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/model/Coder.h"
 #include "platform/model/NotificationCenter.h"
@@ -268,7 +269,7 @@ void WsAbstractChannel::encodeWithCoder(Coder& coder) const
     if (isFeedbackProtectionEnabled())
         coder.encodeBoolForKey(true, "isFeedbackProtectionEnabled");
     if (const auto& setting = *m_shared->setting; !setting.origin().name.isEmpty()) {
-        coder.encodeObjectForKey(setting.origin().path, "channelStripPath");
+        coder.encodeObjectForKey(abbreviatePath(setting.origin().path, {}), "channelStripPath");
         coder.encodeObjectForKey(setting.origin().name, "channelStripName");
         coder.encodeObjectForKey(setting.origin().category, "channelStripCategory");
         coder.encodeBoolForKey(setting.isDirty(), "isChannelStripDirty");
@@ -311,7 +312,8 @@ void WsAbstractChannel::decode(Coder& coder, const std::shared_ptr<WsChannelID>&
     m_shared->shouldCreateSignalFlowAuxes = true;
     m_shared->isFeedbackProtected = coder.decodeBoolForKey("isFeedbackProtectionEnabled");
     const auto text = [&](const char* key) { return coder.decodeObjectForKey(key).toString(); };
-    m_shared->setting->restore({text("channelStripPath"), text("channelStripName"), text("channelStripCategory")},
+    m_shared->setting->restore(
+        {expandPath(text("channelStripPath"), {}), text("channelStripName"), text("channelStripCategory")},
         coder.decodeBoolForKey("isChannelStripDirty"));
     decodeMappings(coder);
     setShouldFilterPitchBend(coder.decodeBoolForKey("shouldFilterPitchBend"));
