@@ -39,6 +39,8 @@ Long ClickNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
 
 Long ClickNode::PlugInfo(short selector)
 {
+    if (selector == kInfoStillSounds)
+        return !m_rest.empty() || !transport->isAtRest();
     return selector == kInfoAlwaysRuns || selector == kInfoNeedsLiveLevel ? 1 : MDPlug::PlugInfo(selector);
 }
 

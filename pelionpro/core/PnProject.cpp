@@ -8,6 +8,7 @@
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/SamplerTuning.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -52,6 +53,7 @@ ProjectData PnProject::data() const
 {
     ProjectData data { song, {}, m_unknown };
     data.song.meter = transport.meter;
+    data.song.tuning = tuning.get();
     for (const auto& [instance, strip] : m_strips)
         data.strips.push_back(dataOf(*strip));
     return data;
@@ -66,6 +68,7 @@ void PnProject::setData(ProjectData data)
     transport.tempo = song.tempo;
     transport.meter = PnIsMeter(song.meter) ? song.meter : PnMeter();
     applyTempo();
+    tuning.set(song.tuning);
     m_unknown = std::move(data.unknown);
     for (auto& strip : data.strips) {
         if (Strip* made = create(PnTypeOfInstance(strip.instance), PnIndexOfInstance(strip.instance)))
@@ -148,6 +151,8 @@ void PnProject::remove(int32_t instance)
         unload(*strip, slot);
     strip->live.exists = false;
     const bool wasProtected = strip->isFeedbackProtected;
+    if (strip->isInstrument())
+        SamplerTuning::shared().keys.clear(PnIndexOfInstance(instance));
     m_strips.erase(instance);
     updateSolo();
     if (wasProtected)
@@ -508,6 +513,7 @@ void PnProject::endListening()
 void PnProject::setActiveProject(bool isActive)
 {
     m_isActive = isActive;
+    tuning.setActive(isActive);
     updateSound();
 }
 

@@ -16,6 +16,7 @@
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/ProjectData.h"
 #include "pelionpro/core/ProjectSound.h"
+#include "pelionpro/core/ProjectTuning.h"
 #include "pelionpro/core/Solo.h"
 #include "pelionpro/core/Transport.h"
 #include "pelionpro/core/Tuner.h"
@@ -50,6 +51,7 @@ public:
 
     pelion::SongData song;        // its tempo is that of the plug-ins; the meter stands in the transport
     pelion::Transport transport;  // any thread
+    pelion::ProjectTuning tuning;
     HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // from any thread
     std::string path;           // of the concert, or empty
     void* nsDocument = nullptr;

@@ -4,6 +4,7 @@
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/SamplerTuning.h"
 #include "platform/midi/MidiMessage.h"
 
 using namespace pelion;
@@ -54,6 +55,8 @@ void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event,
     }
     if (!event.isChannelMessage())
         return;
+    if (PnTypeOfInstance(instance) == kPnInstStrip && document->tuning.isActive())
+        SamplerTuning::shared().keys.follow(PnIndexOfInstance(instance), event);
 
     if (event.isController(midi::Expression)) {
         strip->moveExpression(event.value7(), pass.engine());

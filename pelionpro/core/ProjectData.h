@@ -10,6 +10,7 @@
 #include "pelionpro/core/LiveStrip.h"
 #include "pelionpro/core/PnSong.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PnTuning.h"
 
 namespace pelion {
 
@@ -56,6 +57,7 @@ struct SongData {
     PnMeter meter;
     int32_t panLaw = 0;
     uint32_t flags = 0;  // one bit for each PnDocumentFlag
+    PnTuning tuning {};
 };
 
 struct ProjectData {

@@ -25,6 +25,7 @@ enum Signature : uint32_t {
 };
 enum ChunkId : uint32_t {
     kSong = fourCC("song"),
+    kTuning = fourCC("tuni"),
     kStrip = fourCC("strp"),
     kCategory = fourCC("catg"),
     // of a strip
@@ -357,6 +358,33 @@ StripData readStrip(ChunkReader& from, const std::filesystem::path& folder)
     return strip;
 }
 
+void writeTuning(ChunkWriter& to, const PnTuning& tuning)
+{
+    to.write<int32_t>(tuning.mode);
+    to.write<int32_t>(tuning.rootKey);
+    for (const float offset : tuning.offsets)
+        to.write<float>(offset);
+    to.write<float>(tuning.stretchUpper);
+    to.write<float>(tuning.stretchLower);
+    to.write<int32_t>(tuning.adaptiveType);
+    to.write<int32_t>(tuning.adaptiveDepth);
+    to.text(tuning.table);
+}
+
+// Whoever plays by it checks the values.
+void readTuning(ChunkReader& from, PnTuning& tuning)
+{
+    tuning.mode = from.number<int32_t>();
+    tuning.rootKey = from.number<int32_t>();
+    for (float& offset : tuning.offsets)
+        offset = from.number<float>();
+    tuning.stretchUpper = from.number<float>();
+    tuning.stretchLower = from.number<float>();
+    tuning.adaptiveType = from.number<int32_t>();
+    tuning.adaptiveDepth = from.number<int32_t>();
+    tuning.table = from.text();
+}
+
 void readSong(ChunkReader& from, SongData& song)
 {
     song.tempo = from.number<double>(kPnLowestTempo, kPnHighestTempo, 120);
@@ -381,6 +409,8 @@ std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesys
         to.write<int32_t>(project.song.panLaw);
         to.write<uint32_t>(project.song.flags);
     });
+    if (project.song.tuning != PnTuning())
+        to.chunk(kTuning, [&] { writeTuning(to, project.song.tuning); });
     for (const auto& strip : project.strips)
         to.chunk(kStrip, [&] { writeStrip(to, strip, folder); });
     to.unknown(project.unknown);
@@ -396,6 +426,8 @@ std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std:
         from.chunks(project.unknown, [&](uint32_t id, ChunkReader& chunk) {
             if (id == kSong) {
                 readSong(chunk, project.song);
+            } else if (id == kTuning) {
+                readTuning(chunk, project.song.tuning);
             } else if (id == kStrip) {
                 project.strips.push_back(readStrip(chunk, folder));
                 check(instances.insert(project.strips.back().instance).second && instances.size() <= kMostStrips);

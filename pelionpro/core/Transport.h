@@ -21,6 +21,8 @@ public:
     void start(bool rewinds);
     void stop() { m_wish &= ~kPlays; }
     bool isPlaying() const { return m_wish & kPlays; }
+    // It stands still, and advance() has nothing to do.
+    bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish; }
     int64_t position() const;
 
     struct Beat {
@@ -48,7 +50,7 @@ private:
 
     std::atomic<double> m_ticks = 0;
     int64_t m_nextStep = 0;             // in ticks
-    std::atomic<int64_t> m_frames = 0;  // all that have been played, also while it stood still
+    std::atomic<int64_t> m_frames = 0;  // all that advance() was called for
     HandoffQueue<Pulse> m_pulses {255};
 };
 

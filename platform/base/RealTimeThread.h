@@ -23,6 +23,8 @@ private:
 // Gives the calling thread the real-time priority `priority` (1 to 99, highest first). False when the system refuses
 // it; the thread then goes on as it was. The audio server's thread should stand above all others of the program.
 bool becomeRealTime(int priority);
+// Takes it back, before long work.
+void becomeOrdinary();
 
 // Starts `run` on a thread of its own. The owner makes `run` return before the object goes, which waits for it.
 class RealTimeThread {

@@ -40,6 +40,17 @@ CEv eventFromMessage(uint8_t status, uint8_t first, uint8_t second)
     return event;
 }
 
+CEv eventFromMessage(std::span<const uint8_t> message)
+{
+    const auto byteAt = [&](size_t index) { return index < message.size() ? message[index] : uint8_t(0); };
+    CEv event = eventFromMessage(byteAt(0), byteAt(1), byteAt(2));
+    if (event.status == SysEx) {
+        event.sysEx = message.data();
+        event.sysExLength = static_cast<uint32_t>(message.size());
+    }
+    return event;
+}
+
 std::span<const uint8_t> messageFromEvent(const CEv& event, std::array<uint8_t, 3>& room)
 {
     if (event.status == SysEx)

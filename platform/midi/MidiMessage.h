@@ -13,6 +13,8 @@
 // The event of a message of up to three bytes, with the next number in sequence. Bytes that the message lacks do not
 // count.
 CEv eventFromMessage(uint8_t status, uint8_t first = 0, uint8_t second = 0);
+// The same for a whole message. The event of a system exclusive one refers to these bytes.
+CEv eventFromMessage(std::span<const uint8_t> message);
 
 // The bytes of an event: its own when it is a system exclusive message, else those written to `room`. Empty for an
 // internal event of the program.

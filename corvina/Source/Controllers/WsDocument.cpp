@@ -1,5 +1,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -81,6 +83,8 @@ void WsDocument::documentDidBecomeMain()
     });
     m_corvinaController->setActiveEngine(m_corvinaEngine);
     WsMIDIUnlock();
+    m_corvinaEngine->corvinaConfiguration().setGlobalTuningFromPrefs(
+        int8_t(std::clamp(UserSettings::standard().intForKey("globalTuning"), -100, 100)), true);
     observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
     NotificationCenter::defaultCenter().post(didBecomeMainNotification, this);

@@ -65,6 +65,7 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
 
     archiver.openArchiveNamed("base");
     archiver.encodeIntForKey(concertPackage::version, "Version");
+    archiver.encodeIntForKey(m_corvinaEngine->corvinaConfiguration().globalTuning(), "globalTuning");
     archiver.encodeObjectForKey(m_templatePatchesPath, "templatePatchesPath");
     archiver.openPackageNamed("Nodes");
     m_concert->encodeWithSplitCoder(archiver);

@@ -1,18 +1,23 @@
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "corvina/Source/Engine/Mapping/MappingEngine.h"
 #include "corvina/Source/Engine/PartPlayer.h"
+#include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnStrip.h"
 #include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/PnTuning.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -54,14 +59,48 @@ void WsCorvinaConfiguration::update(UpdateMode mode)
 {
     const std::lock_guard lock(m_lock);
     const auto node = m_engine.currentNode();
-    if (node)
+    if (node) {
         updateTime(*node, mode);
+        updateTuning(*node);
+    }
     if (node && mode == PatchChange)
         wakeStrips(pelionDocument(), *node);
     auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
     performance->mappings = m_engine.mappingEngine().update(node, m_hardwareSetup.get(), mode == PatchChange);
     const bool endsOthers = mode == PatchChange && node && node->instantlyKillsPatches();
     m_engine.partPlayer().perform(std::move(performance), endsOthers);
+    WsMIDIShowPatch(m_engine);
+}
+
+QString WsCorvinaConfiguration::routingDescription()
+{
+    const std::lock_guard lock(m_lock);
+    const auto node = m_engine.currentNode();
+    const auto performance = makePerformance(node.get(), m_engine.concertNode().get(), m_hardwareSetup.get());
+    const auto nameOf = [](const MIDIInput& input) {
+        return QStringLiteral("%1 channel %2").arg(WsMIDIPortIdentifierString(input.port)).arg(input.channel);
+    };
+    QStringList lines {"Node: " + (node ? node->name() : "none"),
+        "Clock from: " + WsMIDIPortIdentifierString(performance->clockPort),
+        "Program changes from: " + nameOf(performance->programChanges)};
+    for (const auto& keyboard : performance->keyboards)
+        lines.append("Keyboard: " + nameOf(keyboard));
+    for (const auto& part : performance->parts) {
+        const auto destination = part.destination(std::max(part.keyboard.channel, 1));
+        const auto target = destination.strip >= 0
+            ? QStringLiteral("strip %1").arg(destination.strip)
+            : nameOf({destination.port, destination.channel});
+        lines.append(QStringLiteral("Part: %1 -> %2, transposed by %3")
+                .arg(nameOf(part.keyboard), target)
+                .arg(part.transposition));
+    }
+    const auto table = m_engine.mappingEngine().table();
+    for (const auto& control : table->controls()) {
+        const auto source = control->controller ? control->controller->description() : "no controller";
+        for (const auto& record : control->records)
+            lines.append("Mapping: " + source + " -> " + record.link.mapping()->description());
+    }
+    return lines.join('\n') + '\n';
 }
 
 // ---- Mappings ----
@@ -203,6 +242,27 @@ void WsCorvinaConfiguration::followOutsideTempo()
     if (pelionDocument() && followsMIDITempo() && std::abs(tempoOfMIDILayer(pelionDocument()) - m_tempo) > 0.001F)
         tempoChanged();
 }
+
+// ---- Tuning ----
+
+void WsCorvinaConfiguration::updateTuning(const WsNodeEngine& node) const
+{
+    // The layout has no tuning of its own, as it has no time.
+    if (&node == m_engine.defaultsNode().get())
+        return;
+    const auto record = node.effectiveTuning();
+    PnSong_SetTuning(pelionDocument(), record ? record->tuning() : PnTuning());
+}
+
+void WsCorvinaConfiguration::setGlobalTuningFromPrefs(int8_t cents, bool isFromPreferences)
+{
+    if (m_globalTuning.exchange(cents) != cents || PnAudioGetGlobalDetune() != cents)
+        PnAudioSetGlobalDetune(cents);
+    if (isFromPreferences)
+        m_engine.mappingEventWithInfo(MappingEvent::tuning);
+}
+
+// ---- Transposition ----
 
 int32_t WsCorvinaConfiguration::getTransposeOffsetForKeyboardIndex(int32_t index) const
 {

@@ -6,18 +6,25 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <cstdio>
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
+#include "corvina/Source/Engine/Files/MIDIRecorder.h"
+#include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Engine/PartPlayer.h"
-#include "corvina/Source/Engine/Scripts/ControllerDescription.h"
+#include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Engine/Time/MIDIClock.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnStrip.h"
 #include "pelionpro/core/PnTransport.h"
@@ -55,6 +62,7 @@ struct Input {
     std::atomic<bool> hasEnded = false;  // what is held there ends
     std::atomic<bool> isOnline = false;
     std::atomic<bool> wentWithServer = false;  // when it last went
+    std::atomic<ScriptRoute*> route = nullptr;  // through the script of the port, if it has one
     MidiParser parser;
     int packets = 0;
     uint64_t firstPacket = 0;
@@ -106,7 +114,7 @@ public:
 
     ~MidiLayer() override
     {
-        m_listening.reset();
+        endScripts();
         m_ports.setReceiver(nullptr);
         m_jack.remove(*this);
         serverComes();
@@ -118,14 +126,21 @@ public:
     {
         m_knownPorts = m_ports.ports();
         followPorts(m_knownPorts);
-        m_listening = m_ports.listen([this](const std::vector<MidiPort>& ports) {
+        const auto scripts = std::make_shared<ControllerScripts>(ControllerScripts::Outputs {
+            .setRoute = [this](auto port, ScriptRoute* route) { setRoute(port, route); },
+            .hasResults = [this] { m_wake.post(); },
+            .isUpToDate = [this](bool haveChanged) { scriptsAreUpToDate(haveChanged); },
+        });
+        m_scripts = scripts;
+        m_listening = m_ports.listen([this, scripts = scripts.get()](const std::vector<MidiPort>& ports) {
             followPorts(ports);
-            callOnMainThread([weak = weak_from_this()] {
-                if (const auto layer = weak.lock())
-                    layer->tellOfPorts();
-            });
+            scripts->portsDidChange();
         });
         m_ports.setReceiver([this](const MidiPacket& packet) { receive(packet); });
+        // Whoever asks for the controllers from now on finds them described.
+        scripts->portsDidChange();
+        m_areScriptsReady.wait();
+        tellOfPorts();
         m_loopTimer.start();
     }
 
@@ -147,6 +162,17 @@ public:
     }
 
     void wake() { m_wake.post(); }
+
+    // Null at the end.
+    std::shared_ptr<ControllerScripts> scripts() const { return m_scripts; }
+    // Before the ports go.
+    void endScripts()
+    {
+        m_listening.reset();
+        m_scripts = nullptr;
+    }
+    MIDIFilePlayer& filePlayer() { return m_filePlayer; }
+    MIDIRecorder& recorder() { return m_recorder; }
 
     void suspend(int32_t slot, bool isSuspended)
     {
@@ -181,10 +207,11 @@ private:
     }
 
     // On the MIDI thread, as all up to playingInput().
-    void hear(const JackCycle&) override
+    void hear(const JackCycle& cycle) override
     {
         m_hasHeard = true;
-        runInjectedEvents();
+        runEventsOf(&cycle);
+        ++m_period;
     }
 
     void sendClockOf(const JackCycle& cycle)
@@ -205,16 +232,70 @@ private:
         return engine ? engine->get() : nullptr;
     }
 
-    void runInjectedEvents()
+    // What has not just come in at a port; without a cycle while no server runs.
+    void runEventsOf(const JackCycle* cycle)
     {
         const Pass pass(*m_reader);
         attend();
+        const auto* inputs = m_inputs.get();
+        for (size_t slot = 0; inputs && slot < inputs->size(); ++slot)
+            runWhatScriptsReturn(int32_t(slot), *(*inputs)[slot], cycle);
         while (const auto injected = m_injected.take()) {
-            const auto* source = playingInput(injected->port.index);
+            auto* source = playingInput(injected->port.index);
             if (source && !source->isSuspended)
-                run(injected->port, injected->event);
+                arrive(injected->port, *source, injected->event);
         }
+        playFile(cycle);
     }
+
+    // Each message is as late as the others: one period.
+    void runWhatScriptsReturn(int32_t slot, Input& source, const JackCycle* cycle)
+    {
+        auto* route = source.route.load();
+        if (!route)
+            return;
+        const auto port = portInSlot(slot);
+        const uint64_t delay = cycle ? cycle->timeOf(cycle->frames) - cycle->time : 0;
+        const auto runLate = [&](const CEv& event, uint64_t time) {
+            if (!source.isSuspended)
+                runAt(port, event, time + delay, cycle);
+        };
+        const auto endAll = [&] { endPort(port); };
+        const bool hasFailed = route->hasFailed();
+        route->takeResults(cycle && !hasFailed ? m_period : INT32_MAX, runLate, endAll);
+        if (!hasFailed)
+            return;
+        // What has waited for the script comes now. But keys would sound too late.
+        endPort(port);
+        const auto runUnlessKey = [&](const CEv& event, uint64_t time) {
+            if (!event.isNoteOn())
+                runLate(event, time);
+        };
+        route->takeUnseen(runUnlessKey, endAll);
+        source.route.compare_exchange_strong(route, nullptr);
+    }
+
+    void playFile(const JackCycle* cycle)
+    {
+        const uint64_t now = microsecondsNow();
+        auto* engine = playedEngine();
+        const auto* performance = engine ? engine->partPlayer().performance() : nullptr;
+        const bool hasKeyboard = performance && !performance->keyboards.empty();
+        m_filePlayer.run(cycle ? cycle->time : now, cycle ? cycle->timeOf(cycle->frames) : now + 1,
+            hasKeyboard ? performance->keyboards.front().port : WsMIDIPortReference::all(),
+            [&](WsMIDIPortReference port, const CEv& event, uint64_t time) { runAt(port, event, time, cycle, false); });
+    }
+
+    void runAt(WsMIDIPortReference port, CEv event, uint64_t time, const JackCycle* cycle, bool isRecorded = true)
+    {
+        event.frame = cycle ? cycle->frameAt(time) : 0;
+        t_timeOfEvent = cycle ? cycle->timeOf(event.frame) : 0;
+        run(port, event, isRecorded);
+        t_timeOfEvent = 0;
+    }
+
+    static uint64_t timeOfEvent() { return t_timeOfEvent ? t_timeOfEvent : microsecondsNow(); }
+    MidiMessageQueue::Label labelNow() const { return {.time = timeOfEvent(), .number = m_period}; }
 
     void receive(const MidiPacket& packet)
     {
@@ -236,7 +317,7 @@ private:
         for (const uint8_t byte : packet.bytes) {
             if (auto event = source->parser.add(byte)) {
                 event->frame = packet.frame;
-                run(portInSlot(slot), *event);
+                arrive(portInSlot(slot), *source, *event);
             }
         }
         t_timeOfEvent = 0;
@@ -255,26 +336,52 @@ private:
 
     void endIfAsked(int32_t slot, Input& source)
     {
-        auto* engine = playedEngine();
-        if (engine && source.hasEnded && source.hasEnded.exchange(false))
-            engine->partPlayer().endPort(portInSlot(slot));
+        if (!playedEngine() || !source.hasEnded || !source.hasEnded.exchange(false))
+            return;
+        endPort(portInSlot(slot));
+        auto* route = source.route.load();
+        if (route && !route->addEnd(labelNow()))
+            source.hasEnded = true;
     }
 
-    // Device scripts will stand before this, and decide what of it is run.
-    void run(WsMIDIPortReference port, const CEv& event)
+    void endPort(WsMIDIPortReference port) const
     {
+        if (auto* engine = playedEngine())
+            engine->partPlayer().endPort(port);
+    }
+
+    // The port's script decides what of it is run. The tempo cannot wait for that.
+    void arrive(WsMIDIPortReference port, Input& source, const CEv& event)
+    {
+        auto* route = source.route.load();
+        const bool isPulse = event.status == midi::Clock || event.status == midi::ActiveSensing;
+        if (!route || isPulse)
+            run(port, event);
+        else if (!route->add(event, labelNow()))
+            source.hasEnded = true;  // the script is far behind, and the end of a key may be lost
+        if (midi::isRealTime(event.status))
+            followClock(port, event.status);
+    }
+
+    void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true)
+    {
+        if (isRecorded)
+            m_recorder.add(port, event, timeOfEvent());
         if (const auto* handler = m_handler.get())
             (*handler)(port, event);
+        if (auto* engine = playedEngine())
+            engine->partPlayer().play(port, event);
+    }
+
+    void followClock(WsMIDIPortReference port, uint8_t status)
+    {
         auto* engine = playedEngine();
         if (!engine)
             return;
-        engine->partPlayer().play(port, event);
+        engine->partPlayer().attend();
         const auto* performance = engine->partPlayer().performance();
-        if (!performance || !midi::isRealTime(event.status))
-            return;
         const auto project = engine->corvinaConfiguration().pelionDocument();
-        if (m_clockFollower.follow(
-                *performance, project, port, event.status, t_timeOfEvent ? t_timeOfEvent : microsecondsNow()))
+        if (performance && m_clockFollower.follow(*performance, project, port, status, timeOfEvent()))
             engine->wakeProcessThread();
     }
 
@@ -291,8 +398,16 @@ private:
     {
         m_reader.emplace(WsMIDIEvents());
         m_standIn.emplace("midi", priority, [this] {
-            for (m_wake.wait(); !m_endsStandIn; m_wake.wait())
-                runInjectedEvents();
+            while (true) {
+                constexpr uint64_t stepOfFile = 1000;
+                if (m_filePlayer.isPlaying())
+                    m_wake.waitFor(stepOfFile);
+                else
+                    m_wake.wait();
+                if (m_endsStandIn)
+                    return;
+                runEventsOf(nullptr);
+            }
         });
     }
 
@@ -328,11 +443,34 @@ private:
         m_inputs.publish(std::make_unique<Inputs>(m_allInputs));
     }
 
+    // On the threads of the scripts, as the next.
+    void setRoute(WsMIDIPortReference port, ScriptRoute* route)
+    {
+        const auto source = input(port.index);
+        source->route = route;
+        // Keys that went the other way would come up on this one.
+        end(*source);
+        if (!route)
+            WsMIDIEvents().wait();
+    }
+
+    void scriptsAreUpToDate(bool haveChanged)
+    {
+        if (!std::exchange(m_haveScriptsBegun, true)) {
+            m_areScriptsReady.post();
+            return;
+        }
+        callOnMainThread([weak = weak_from_this(), haveChanged] {
+            if (const auto layer = weak.lock())
+                layer->tellOfPorts(haveChanged);
+        });
+    }
+
     // Main thread.
-    void tellOfPorts()
+    void tellOfPorts(bool haveDescriptionsChanged = false)
     {
         const auto before = std::exchange(m_knownPorts, m_ports.ports());
-        if (before == m_knownPorts)
+        if (before == m_knownPorts && !haveDescriptionsChanged)
             return;
         auto& center = NotificationCenter::defaultCenter();
         bool hasGone = false;
@@ -364,7 +502,10 @@ private:
     ClockFollower m_clockFollower;
     std::shared_ptr<void> m_listening;
     std::vector<MidiPort> m_knownPorts;  // those that the main thread was told of
-    MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] { tellOfLoops(); }};
+    MainThreadTimer m_loopTimer {std::chrono::milliseconds(200), [this] {
+                                     tellOfLoops();
+                                     m_recorder.collect();
+                                 }};
 
     std::mutex m_inputsLock;
     Inputs m_allInputs;
@@ -372,6 +513,13 @@ private:
     Published<WsMIDIInputActivityHandler> m_handler {WsMIDIEvents()};
     Published<std::shared_ptr<WsCorvinaEngine>> m_engine {WsMIDIEvents()};
     HandoffQueue<InjectedEvent> m_injected {1024};
+    MIDIFilePlayer m_filePlayer;
+    MIDIRecorder m_recorder;
+    int32_t m_period = 0;  // of the MIDI thread
+
+    Guarded<std::shared_ptr<ControllerScripts>> m_scripts;
+    bool m_haveScriptsBegun = false;  // of the scripts' thread
+    Semaphore m_areScriptsReady;
 
     std::optional<Reader> m_reader;
     Semaphore m_wake;
@@ -427,6 +575,8 @@ void WsMIDIStartup(JackClient& jack)
 
 void WsMIDIShutdown()
 {
+    if (g_layer)
+        g_layer->endScripts();
     WsMIDISetPorts(nullptr);
     g_layer.reset();
     g_engine.reset();
@@ -446,7 +596,10 @@ void WsMIDISetActiveDocument(WsDocument* document)
     const auto before = std::exchange(g_engine, document ? document->corvinaEngine() : nullptr);
     if (before == g_engine)
         return;
+    g_layer->filePlayer().play(nullptr);
     g_layer->setEngine(g_engine);
+    if (g_engine)
+        WsMIDIShowPatch(*g_engine);
     if (!before)
         return;
     before->partPlayer().endAll();
@@ -490,6 +643,7 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
     if (!g_layer)
         return;
     g_layer->liftSuspensions();
+    g_layer->filePlayer().play(nullptr);
     if (g_engine) {
         g_engine->partPlayer().endAll();
         silenceStrips(g_engine->corvinaConfiguration().pelionDocument());
@@ -517,6 +671,65 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
     static Guarded<TapTempo> taps;
     if (const auto tempo = taps.update([=](TapTempo& each) { return each.tap(time ? time : microsecondsNow()); }))
         PnTransportSetTempo(project, *tempo);
+}
+
+void WsMIDIShowPatch(const WsCorvinaEngine& engine)
+{
+    const auto node = engine.currentNode();
+    const auto concert = engine.concertNode();
+    const auto scripts = g_layer ? g_layer->scripts() : nullptr;
+    if (!scripts || &engine != g_engine.get() || !node || node == engine.defaultsNode())
+        return;
+    const auto set = node->parent();
+    scripts->show({.patch = node->name(),
+        .set = set && set != concert ? set->name() : QString(),
+        .concert = concert ? concert->name() : QString(),
+        .program = node->hasProgramChangeNumber() ? node->programChangeNumber() : -1});
+}
+
+bool WsMIDIShowValue(const mapping::Control& control, const WsController& output, const CEv& message)
+{
+    const auto scripts = g_layer ? g_layer->scripts() : nullptr;
+    if (!scripts || !scripts->hasDisplay(output.port()))
+        return false;
+    const auto* record = control.records.empty() ? nullptr : &control.records.front();
+    const auto text = record && record->parameter ? record->parameter->stringValue() : QString();
+    const auto color = control.color.toRgb();
+    return scripts->show(output.port(),
+        {.controller = output, .text = text, .red = color.red(), .green = color.green(), .blue = color.blue(),
+            .message = message});
+}
+
+bool WsMIDIPlayMIDIFile(const QByteArray& data)
+{
+    auto file = readMidiFile(std::span(reinterpret_cast<const uint8_t*>(data.constData()), size_t(data.size())));
+    if (!file || !g_layer)
+        return false;
+    auto song = std::make_unique<MIDIFilePlayer::Song>();
+    for (const auto& device : file->devices) {
+        const auto ports = g_layer->ports().ports();
+        const auto port = std::ranges::find_if(
+            ports, [&](const MidiPort& each) { return each.isSource && each.name == device; });
+        song->ports.push_back(port == ports.end() ? WsMIDIPortReference::unknown() : portInSlot(port->number + 1));
+    }
+    song->file = std::move(*file);
+    g_layer->filePlayer().play(std::move(song));
+    g_layer->wake();
+    return true;
+}
+
+QByteArray WsMIDICreateMIDIFileFromRecording()
+{
+    const auto data = g_layer ? g_layer->recorder().midiFile() : std::vector<uint8_t>();
+    return {reinterpret_cast<const char*>(data.data()), qsizetype(data.size())};
+}
+
+void WsMIDIDumpRouting()
+{
+    const auto engine = g_engine;
+    const auto text = engine ? engine->corvinaConfiguration().routingDescription() : QStringLiteral("Nothing is played.\n");
+    std::fputs(qUtf8Printable(text), stdout);
+    std::fflush(stdout);
 }
 
 void WsMIDIWake()

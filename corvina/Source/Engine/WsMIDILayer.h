@@ -24,8 +24,13 @@
 
 class GracePeriod;
 class JackClient;
+class QByteArray;
 class WsController;
+class WsCorvinaEngine;
 class WsDocument;
+namespace mapping {
+struct Control;
+}
 
 struct MIDILoop {
     WsMIDIPortReference port;
@@ -75,6 +80,22 @@ int32_t WsMIDIGetTempo(PNDOCUMENT project);
 // A tap at that time of microsecondsNow(), or with 0 now. From the second tap on it sets the tempo. From any thread but
 // those that play.
 void WsMIDITapTempo(PNDOCUMENT project, uint64_t time);
+
+// Plays a Standard MIDI File as though it came in: at the ports that its tracks name, or else at the first keyboard's.
+// Another file, a panic or another document ends it. False, and nothing is played, when the file is damaged. From any
+// thread but those that play.
+bool WsMIDIPlayMIDIFile(const QByteArray& data);
+// What has come in during the last hour as such a file, with a track for each port. Main thread.
+QByteArray WsMIDICreateMIDIFileFromRecording();
+// Prints the keyboards, parts and mappings that the active document is played through. From any thread but those that
+// play.
+void WsMIDIDumpRouting();
+
+// Have the displays of controllers with a script show what the engine plays, if it is that of the active document, and
+// the value of a screen control. The second returns false when `message` has to do that. From any thread but those that
+// play.
+void WsMIDIShowPatch(const WsCorvinaEngine& engine);
+bool WsMIDIShowValue(const mapping::Control& control, const WsController& output, const CEv& message);
 
 // Has the MIDI thread look at once for what others want of it. From any thread.
 void WsMIDIWake();

@@ -31,6 +31,27 @@ void WsTuningEngine::setUserForKey(float offset, size_t key)
         m_user[key] = offset;
 }
 
+PnTuning WsTuningEngine::tuning() const
+{
+    PnTuning tuning {.table = presetFilename().toStdString(),
+        .stretchUpper = m_userStretchUpper,
+        .stretchLower = m_userStretchLower,
+        .adaptiveType = m_hermodeType,
+        .adaptiveDepth = m_hermodeDepth};
+    switch (const int mode = m_tuningMode) {
+    case UseParent:
+    case EqualTempered: tuning.mode = PnTuning::Equal; break;
+    case Preset: tuning.mode = PnTuning::Table; break;
+    case Hermode: tuning.mode = PnTuning::Adaptive; break;
+    case User: tuning.mode = PnTuning::Offsets; break;
+    default: tuning.mode = mode + PnTuning::Adaptive; break;  // none, which is told there
+    }
+    tuning.rootKey = tuning.mode == PnTuning::Table ? m_presetRootKey : m_userRootKey;
+    for (size_t key = 0; key < m_user.size(); ++key)
+        tuning.offsets[key] = m_user[key];
+    return tuning;
+}
+
 void WsTuningEngine::encodeWithCoder(Coder& coder) const
 {
     coder.encodeIntForKey(m_tuningMode, "tuningMode");

@@ -3,6 +3,7 @@
 
 #include <array>
 
+#include "pelionpro/core/PnTuning.h"
 #include "platform/model/Guarded.h"
 #include "platform/model/Object.h"
 
@@ -34,6 +35,9 @@ public:
     void setHermodeType(int type) { m_hermodeType = type; }
     int hermodeDepth() const { return m_hermodeDepth; }
     void setHermodeDepth(int depth) { m_hermodeDepth = depth; }
+
+    // As the engine framework has it. "Use parent" gives equal temperament.
+    PnTuning tuning() const;
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;

@@ -205,8 +205,9 @@ bool hearExtraOutput(const ProcessBlock& block, const PlannedStream& aux, MDProc
             stream.activity.compare_exchange_strong(activity, Activity { kAsleep, activity.tail });
     }
     if (!aux.memory) {
-        // A node that makes its own sound, and always runs, needs no source.
-        if (stream.kept && !aux.chain.empty() && aux.chain.front().plug->isGenerator)
+        // A node that makes its own sound, and always runs, needs no source. It rests while it has nothing to play.
+        MDPlug* plug = aux.chain.empty() ? nullptr : aux.chain.front().plug;
+        if (stream.kept && plug && plug->isGenerator && plug->PlugInfo(kInfoStillSounds))
             hearSilence(block, signal, kBusMono);
         return true;
     }

@@ -106,3 +106,25 @@ TEST(Metronome, clicksOnItsOwnStreamWhateverTheStripsDo)
     EXPECT_EQ(std::tuple(elements.bar, elements.beat, elements.division, elements.tick), std::tuple(2, 2, 2, 11));
     EXPECT_EQ(PnSong_ClockToElements(stage.document, -1).bar, -8);
 }
+
+// The last pulse is as old as the blocks that were played since.
+TEST(Transport, restsWhileItIsStopped)
+{
+    Stage stage;
+    const auto lastPulse = [&] {
+        std::optional<PnClockPulse> last;
+        while (const auto pulse = PnTransportTakePulse(stage.document))
+            last = pulse;
+        return last.value_or(PnClockPulse {});
+    };
+    for (int round = 0; round < 2; ++round) {
+        PnTransportStart(stage.document, false);
+        stage.play(0.5);
+        EXPECT_EQ(lastPulse().status, midi::Clock);
+        PnTransportStop(stage.document);
+        stage.play(1);
+        const auto stop = lastPulse();
+        EXPECT_EQ(stop.status, midi::Stop);
+        EXPECT_LT(stop.framesAgo, Stage::kRate / 10);
+    }
+}

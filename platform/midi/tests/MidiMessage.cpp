@@ -2,7 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <thread>
 #include <vector>
+
+#include "platform/midi/MidiMessageQueue.h"
 
 namespace {
 
@@ -103,4 +107,32 @@ TEST(MidiMessage, leavesOutEndlessExclusiveMessages)
         EXPECT_FALSE(parser.add(1));
     EXPECT_FALSE(parser.add(0xF7));
     EXPECT_TRUE(parse(parser, {0xF0, 0xF7}).size() == 1);
+}
+
+TEST(MidiMessageQueue, handsOverMessagesOfAllLengthsInOrder)
+{
+    constexpr int count = 20'000;
+    MidiMessageQueue queue(1000);
+    const auto lengthOf = [](int number) { return size_t(number * 7919 % 400); };
+    std::thread sender([&] {
+        for (int i = 0; i < count; ++i) {
+            const std::vector<uint8_t> bytes(lengthOf(i), uint8_t(i));
+            while (!queue.tryAdd(bytes, {.time = uint64_t(i), .number = -i}))
+                std::this_thread::yield();
+        }
+    });
+    int wrong = 0;
+    for (int i = 0; i < count; ++i) {
+        auto message = queue.front();
+        for (; !message; message = queue.front())
+            std::this_thread::yield();
+        wrong += message->label.time != uint64_t(i) || message->label.number != -i
+            || message->bytes.size() != lengthOf(i)
+            || std::ranges::any_of(message->bytes, [=](uint8_t byte) { return byte != uint8_t(i); });
+        queue.pop();
+    }
+    sender.join();
+    EXPECT_EQ(wrong, 0);
+    EXPECT_FALSE(queue.front());
+    EXPECT_FALSE(queue.tryAdd(std::vector<uint8_t>(2000), {}));
 }

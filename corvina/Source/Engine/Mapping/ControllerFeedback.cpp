@@ -23,16 +23,22 @@ void sendFeedback(const Control& control, uint64_t now)
     const bool isHeldOnly = !control.records.empty() && control.records.front().isMomentary;
     output.setObjectValue(control.records.empty() ? 0 : (isHeldOnly ? state.held : state.position) / top);
     // A controller that has been moved since may show anything.
+    if (!midi::isChannelStatus(output.midiStatus()))
+        return;
+    const Target target {.destination = {.channel = std::max(output.channelID(), 1)},
+        .status = output.midiStatus(),
+        .index = output.midiByte1()};
+    const auto message = target.event(output.value());
+    // A display has to hear of the same value, too: its text may be another one.
+    const bool isOnDisplay = WsMIDIShowValue(control, output, message);
     const bool isShown = state.feedback == output.value() && state.feedbackAt > state.movedAt;
-    if (isShown || !midi::isChannelStatus(output.midiStatus()))
+    if (isShown)
         return;
     state.feedback = output.value();
     state.feedbackAt = now;
     state.echoes.willSend(output, now);
-    const Target message {.destination = {.channel = std::max(output.channelID(), 1)},
-        .status = output.midiStatus(),
-        .index = output.midiByte1()};
-    WsMIDISendEvent(output.port(), message.event(output.value()));
+    if (!isOnDisplay)
+        WsMIDISendEvent(output.port(), message);
 }
 
 }  // namespace mapping

@@ -4,6 +4,7 @@
 // Mappings have locks. So the MIDI thread reads what has been copied into the records, and never follows their links.
 #pragma once
 
+#include <QColor>
 #include <QHash>
 #include <array>
 #include <atomic>
@@ -106,6 +107,7 @@ struct Control {
     Key identity;
     std::optional<WsController> controller;
     std::optional<WsController> outputController;  // while that is enabled
+    QColor color;                                  // for displays; invalid when it has none of its own
     ControllerBehavior behavior = ControllerBehavior::Jump;
     bool passesWithoutMappings = false;
     std::vector<Record> records;

@@ -94,6 +94,8 @@ std::shared_ptr<const Control> TableBuilder::makeControl(
     }
     if (m_setup && m_setup->globalSettingValueForKeyAndIdentity("outputEnabled", identity).toBool())
         control->outputController = m_setup->uncheckedOutputControllerForPluginIdentity(identity);
+    if (control->outputController)
+        control->color = m_node.dictForIdentity(identity)->effectiveObjectForKey("objectColor").value<QColor>();
     return control;
 }
 

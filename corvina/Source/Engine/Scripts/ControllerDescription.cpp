@@ -24,7 +24,10 @@ const ControllerDescription::Item* ControllerDescription::itemFor(const WsContro
     return item == items.end() ? nullptr : &*item;
 }
 
-void setControllerDescriptions(ControllerDescriptions all) { descriptions() = std::move(all); }
+bool setControllerDescriptions(ControllerDescriptions all)
+{
+    return descriptions().exchange(all) != all;
+}
 
 std::shared_ptr<const ControllerDescription> controllerDescriptionOf(WsMIDIPortReference input)
 {

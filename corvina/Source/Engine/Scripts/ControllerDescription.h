@@ -14,6 +14,7 @@
 struct ControllerDescription {
     struct Item {
         WsController controller;
+        QString label;
         WsMIDIPortReference output = WsMIDIPortReference::none();
         int32_t steps = 128;
         int32_t minValue = 0;
@@ -30,7 +31,8 @@ struct ControllerDescription {
 };
 using ControllerDescriptions = std::vector<std::shared_ptr<const ControllerDescription>>;
 
-// Those of the controllers that are connected just now. From any thread but those that play.
-void setControllerDescriptions(ControllerDescriptions descriptions);
+// Those of the controllers that are connected just now. From any thread but those that play. False when they were the
+// same before.
+bool setControllerDescriptions(ControllerDescriptions descriptions);
 // That of the controller at an input, or null.
 std::shared_ptr<const ControllerDescription> controllerDescriptionOf(WsMIDIPortReference input);

@@ -1,0 +1,89 @@
+// Plays a MIDI file into the input of the program, at its times. On the MIDI thread, but for play().
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "platform/base/Published.h"
+#include "platform/midi/MidiFile.h"
+#include "platform/midi/MidiMessage.h"
+#include "platform/midi/WsMIDIPortReference.h"
+
+class MIDIFilePlayer {
+public:
+    struct Song {
+        MidiFile file;
+        // By track; "Unknown" for those that do not name theirs.
+        std::vector<WsMIDIPortReference> ports;
+    };
+
+    MIDIFilePlayer();
+
+    // In place of what it plays, whose notes end; null ends it. From any thread but those that play.
+    void play(std::unique_ptr<const Song> song);
+    bool isPlaying() const { return m_isPlaying; }
+
+    // Runs what is due from `begin` to before `end`, in microseconds. Tracks without a port play to `usualPort`.
+    template <typename Run>
+    void run(uint64_t begin, uint64_t end, WsMIDIPortReference usualPort, Run run)
+    {
+        const auto* published = m_song.get();
+        const auto* song = published ? published->song.get() : nullptr;
+        const auto number = published ? published->number : 0;
+        if (number != m_number) {
+            letGo(begin, run);
+            m_number = number;
+            m_next = 0;
+            m_start = begin;
+        }
+        if (!song)
+            return;
+        const auto& messages = song->file.messages;
+        for (; m_next < messages.size() && m_start + messages[m_next].time < end; ++m_next) {
+            const auto& message = messages[m_next];
+            const auto port = song->ports[message.track];
+            const auto event = eventFromMessage(message.bytes);
+            const Held held {port == WsMIDIPortReference::unknown() ? usualPort : port, event};
+            if (note(held))
+                run(held.port, event, std::max(begin, m_start + message.time));
+        }
+        if (m_next == messages.size() && m_isPlaying) {
+            letGo(begin, run);
+            m_isPlaying = false;
+        }
+    }
+
+private:
+    struct NumberedSong {
+        std::unique_ptr<const Song> song;
+        uint64_t number = 0;
+    };
+    // A key, pedal or wheel that is not at rest, with its last event.
+    struct Held {
+        WsMIDIPortReference port;
+        CEv event;
+    };
+
+    // False for a note that could not be ended.
+    bool note(const Held& held);
+    static CEv restOf(const CEv& event);
+
+    template <typename Run>
+    void letGo(uint64_t time, Run& run)
+    {
+        for (const auto& held : m_held)
+            run(held.port, restOf(held.event), time);
+        m_held.clear();
+    }
+
+    Published<NumberedSong> m_song;
+    std::atomic<uint64_t> m_lastNumber = 0;
+    std::atomic<bool> m_isPlaying = false;
+
+    // Of the MIDI thread. The list never grows.
+    uint64_t m_number = 0;
+    size_t m_next = 0;
+    uint64_t m_start = 0;
+    std::vector<Held> m_held;
+};

@@ -1,0 +1,189 @@
+#include "corvina/Source/Engine/Scripts/ControllerScripts.h"
+
+#include <QFileInfo>
+#include <algorithm>
+#include <iterator>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Log.h"
+#include "platform/midi/MidiPorts.h"
+
+namespace {
+
+using Setups = std::vector<ScriptedDevice::Setup>;
+
+constexpr const char* configuration = "config.lua";
+// What the scripts send when they end has to leave before the ports go.
+constexpr uint64_t timeOfLastMessages = 100'000;
+
+QString findScript(const QString& name)
+{
+    return WsPreferences::getSupportFileInFolderWithDocument(name, ControllerScripts::folderName, false);
+}
+
+// The connected ports whose names contain the text.
+std::vector<WsMIDIPortReference> portsNamed(const QString& text, bool isSource)
+{
+    std::vector<WsMIDIPortReference> found;
+    const auto* table = WsMIDIPorts();
+    for (const auto& port : table ? table->ports() : std::vector<MidiPort>()) {
+        if (port.isOnline && port.isSource == isSource && QString::fromStdString(port.name).contains(text))
+            found.push_back({WsMIDIPortReference::Hardware, port.number + 1});
+    }
+    return found;
+}
+
+// One entry of the configuration: two controllers of the same kind get a script each.
+void addSetups(const QVariantMap& entry, Setups& setups)
+{
+    const auto input = entry.value("input").toString();
+    const auto output = entry.value("output", input).toString();
+    const auto script = entry.value("script").toString();
+    if (input.isEmpty() || script.isEmpty() || script != QFileInfo(script).fileName()) {
+        logMessage("%s: a device needs the names of its \"input\" and of its \"script\"", configuration);
+        return;
+    }
+    const auto inputs = portsNamed(input, true), outputs = portsNamed(output, false);
+    for (size_t i = 0; i < inputs.size(); ++i) {
+        if (std::ranges::count(setups, inputs[i], &ScriptedDevice::Setup::input) > 0)
+            continue;
+        const auto file = findScript(script);
+        if (file.isEmpty()) {
+            logMessage("%s: there is no script \"%s\"", configuration, qUtf8Printable(script));
+            return;
+        }
+        setups.push_back({.input = inputs[i],
+            .output = i < outputs.size() ? outputs[i] : WsMIDIPortReference::none(),
+            .script = file,
+            .preScript = findScript("PreScript.lua")});
+    }
+}
+
+// What the configuration wants for the ports that are connected now.
+Setups wantedSetups()
+{
+    const auto file = findScript(configuration);
+    if (file.isEmpty())
+        return {};
+    ScriptInterpreter interpreter;
+    const auto devices = interpreter.runFile(file) ? interpreter.global("devices") : std::nullopt;
+    if (!devices) {
+        logMessage("%s", qUtf8Printable(interpreter.error()));
+        return {};
+    }
+    if (devices->typeId() != QMetaType::QVariantList)
+        logMessage("%s: \"devices\" must be a list", configuration);
+    Setups setups;
+    for (const auto& entry : devices->toList())
+        addSetups(entry.toMap(), setups);
+    return setups;
+}
+
+}  // namespace
+
+ControllerScripts::ControllerScripts(Outputs outputs) : m_outputs(std::move(outputs)), m_thread([this] { run(); }) {}
+
+ControllerScripts::~ControllerScripts()
+{
+    m_ends = true;
+    m_wake.post();
+    m_thread.join();
+    const bool hasDevices = !m_devices.get().empty();
+    for (const auto& device : m_devices.get())
+        disconnect(*device);
+    m_devices = Devices();
+    setControllerDescriptions({});
+    if (hasDevices)
+        sleepMicroseconds(timeOfLastMessages);
+}
+
+void ControllerScripts::portsDidChange() { m_wake.post(); }
+
+void ControllerScripts::show(const ShownPatch& patch)
+{
+    m_patch = patch;
+    for (const auto& device : m_devices.get())
+        device->show(patch);
+}
+
+std::shared_ptr<ScriptedDevice> ControllerScripts::deviceAt(WsMIDIPortReference output) const
+{
+    const auto devices = m_devices.get();
+    const auto found = std::ranges::find(devices, output, [](const auto& device) { return device->setup().output; });
+    return found == devices.end() || output == WsMIDIPortReference::none() ? nullptr : *found;
+}
+
+bool ControllerScripts::hasDisplay(WsMIDIPortReference output) const
+{
+    const auto device = deviceAt(output);
+    return device && device->showsValues();
+}
+
+bool ControllerScripts::show(WsMIDIPortReference output, const ShownValue& value)
+{
+    const auto device = deviceAt(output);
+    return device && device->show(value);
+}
+
+// ---- Its thread ----
+
+void ControllerScripts::run()
+{
+    for (m_wake.wait(); !m_ends; m_wake.wait()) {
+        while (m_wake.tryWait()) {}
+        update();
+    }
+}
+
+void ControllerScripts::update()
+{
+    auto wanted = wantedSetups();
+    auto before = m_devices.get();
+    Devices now;
+    std::ranges::copy_if(before, std::back_inserter(now),
+        [&](const auto& device) { return std::ranges::count(wanted, device->setup()) > 0; });
+    m_devices = now;
+    // Their scripts end before others begin at the same ports.
+    for (const auto& device : before) {
+        if (std::ranges::count(now, device) == 0)
+            disconnect(*device);
+    }
+    before.clear();
+
+    std::erase_if(wanted, [&](const auto& setup) {
+        return std::ranges::any_of(now, [&](const auto& device) { return device->setup() == setup; });
+    });
+    const size_t firstNew = now.size();
+    for (auto& setup : wanted) {
+        now.push_back(std::make_shared<ScriptedDevice>(std::move(setup),
+            ScriptedDevice::Outputs {.hasResults = m_outputs.hasResults, .hasFailed = [this] { m_wake.post(); }}));
+    }
+    ControllerDescriptions descriptions;
+    for (const auto& device : now) {
+        if (device->isReady() && device->isRunning())
+            descriptions.push_back(device->description());
+    }
+    const bool haveChanged = setControllerDescriptions(std::move(descriptions));
+    m_devices = now;
+    for (size_t i = firstNew; i < now.size(); ++i)
+        connect(*now[i]);
+    m_outputs.isUpToDate(haveChanged);
+}
+
+void ControllerScripts::connect(ScriptedDevice& device) const
+{
+    if (!device.isReady())
+        return;
+    if (device.route())
+        m_outputs.setRoute(device.setup().input, device.route());
+    if (const auto patch = m_patch.get())
+        device.show(*patch);
+}
+
+void ControllerScripts::disconnect(ScriptedDevice& device) const
+{
+    if (device.route())
+        m_outputs.setRoute(device.setup().input, nullptr);
+}

@@ -1,0 +1,109 @@
+// A connected controller with its script, which runs on a thread of its own: it says what the controls are, changes
+// what they send, and writes on the displays. See docs/controller-scripts.md.
+//
+// A script that fails in any way is not called again, and the controller is played without it.
+#pragma once
+
+#include <QString>
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "corvina/Source/Engine/Scripts/ControllerDescription.h"
+#include "corvina/Source/Engine/Scripts/ScriptRoute.h"
+#include "platform/base/RealTimeThread.h"
+#include "platform/model/Guarded.h"
+#include "platform/model/scripting/ScriptInterpreter.h"
+
+// What a controller's display shows of a screen control.
+struct ShownValue {
+    WsController controller;  // with its value
+    QString text;
+    int32_t red = 0, green = 0, blue = 0;  // the control's colour, from 0 to 255
+    CEv message;                           // that shows it where the script does not
+
+    bool isSameAs(const ShownValue& other) const;
+};
+
+struct ShownPatch {
+    QString patch;
+    QString set;  // empty outside of sets
+    QString concert;
+    int32_t program = -1;  // the number that selects it; -1 for none
+
+    bool operator==(const ShownPatch&) const = default;
+};
+
+class ScriptedDevice {
+public:
+    struct Setup {
+        WsMIDIPortReference input;
+        WsMIDIPortReference output = WsMIDIPortReference::none();
+        QString script;     // the paths of the files
+        QString preScript;  // run before it; empty for none
+
+        bool operator==(const Setup&) const = default;
+    };
+    // Called on the script's thread.
+    struct Outputs {
+        std::function<void()> hasResults;  // on its route
+        std::function<void()> hasFailed;
+    };
+    ScriptedDevice(Setup setup, Outputs outputs);
+    // Lets the script say good-bye.
+    ~ScriptedDevice();
+
+    const Setup& setup() const { return m_setup; }
+    // Waits until the script has described the controller. False when it has failed.
+    bool isReady();
+    bool isRunning() const { return !m_route.hasFailed(); }
+    // From isReady() on.
+    const std::shared_ptr<const ControllerDescription>& description() const { return m_description; }
+    // Null when the script leaves alone what comes in.
+    ScriptRoute* route() { return m_receives ? &m_route : nullptr; }
+
+    // Have the script show something, unless that is shown already. The second returns false when it leaves that to the
+    // program.
+    void show(const ShownPatch& patch);
+    bool show(const ShownValue& value);
+    bool showsValues() const { return m_showsValues && isRunning(); }
+
+private:
+    struct Value {
+        ShownValue value;
+        bool isShown = false;
+    };
+
+    void run();
+    bool start();
+    void work();
+    bool receive();
+    bool showWhatIsNew();
+    bool showValue(const ShownValue& value);
+    // The script's function with that name, if there is one, and what it returns. False when it has failed.
+    bool call(const char* function, const QVariantList& arguments, QVariant* result);
+    bool callAndSend(const char* function, const QVariantList& arguments = {});
+    bool sendResult(const char* function, const QVariant& result);
+    void send(const std::vector<uint8_t>& message) const;
+    bool fail(const QString& why);
+    bool failIn(const char* function, const QString& why);
+
+    const Setup m_setup;
+    const Outputs m_outputs;
+    ScriptRoute m_route;
+    ScriptInterpreter m_interpreter;
+    std::shared_ptr<const ControllerDescription> m_description;
+    bool m_receives = false;
+    bool m_showsValues = false;
+    bool m_hasTick = false;
+    bool m_isSlow = false;  // its thread has lost its priority for this call
+    Semaphore m_isReady;
+
+    std::atomic<bool> m_ends = false;
+    Guarded<std::optional<ShownPatch>> m_newPatch;
+    std::optional<ShownPatch> m_patch;  // of the script's thread
+    Guarded<std::vector<Value>> m_values;
+
+    RealTimeThread m_thread;  // the last, as it uses the others
+};

@@ -1,0 +1,307 @@
+#include "platform/midi/MidiFile.h"
+
+#include <algorithm>
+#include <array>
+#include <string_view>
+
+#include "platform/midi/MidiMessage.h"
+
+namespace {
+
+constexpr std::string_view headerName = "MThd", trackName = "MTrk";
+constexpr uint8_t metaEvent = 0xFF, escapedBytes = midi::EndOfSysEx;
+enum Meta : uint8_t { Name = 0x03, Device = 0x09, EndOfTrack = 0x2F, Tempo = 0x51 };
+constexpr uint32_t usualTempo = 500'000;  // microseconds for a beat
+
+// ---- Reading
+
+// Takes bytes from the front of what is left. Once something is missing, all is.
+class ByteReader {
+public:
+    explicit ByteReader(std::span<const uint8_t> bytes) : m_rest(bytes) {}
+
+    bool isEmpty() const { return m_rest.empty(); }
+    bool hasFailed() const { return m_hasFailed; }
+    void fail()
+    {
+        m_hasFailed = true;
+        m_rest = {};
+    }
+
+    std::span<const uint8_t> take(size_t count)
+    {
+        if (count > m_rest.size()) {
+            fail();
+            return {};
+        }
+        const auto taken = m_rest.first(count);
+        m_rest = m_rest.subspan(count);
+        return taken;
+    }
+    uint32_t number(size_t bytes)
+    {
+        uint32_t result = 0;
+        for (const uint8_t byte : take(bytes))
+            result = result << 8 | byte;
+        return result;
+    }
+    uint8_t byte() { return uint8_t(number(1)); }
+    uint8_t nextByte() const { return m_rest.empty() ? 0 : m_rest.front(); }
+
+    // Seven bits in each byte, of which at most four.
+    uint32_t length()
+    {
+        uint32_t result = 0;
+        for (int i = 0; i < 4; ++i) {
+            const uint8_t next = byte();
+            result = result << 7 | (next & 0x7F);
+            if (next < 0x80)
+                return result;
+        }
+        fail();
+        return 0;
+    }
+
+private:
+    std::span<const uint8_t> m_rest;
+    bool m_hasFailed = false;
+};
+
+struct TempoChange {
+    uint64_t tick = 0;
+    uint32_t beat = usualTempo;
+};
+
+struct TimedMessage {
+    uint64_t tick = 0;
+    size_t track = 0;
+    std::vector<uint8_t> bytes;
+};
+
+struct Song {
+    std::vector<std::string> devices;
+    std::vector<TimedMessage> messages;
+    std::vector<TempoChange> tempi;
+};
+
+// The bytes of a system exclusive message can stand in several events, and single real-time messages among them: what a
+// cable would carry is parsed as from there.
+void parse(MidiParser& parser, std::span<const uint8_t> bytes, uint64_t tick, Song& song)
+{
+    for (const uint8_t byte : bytes) {
+        const auto event = parser.add(byte);
+        if (!event)
+            continue;
+        std::array<uint8_t, 3> room;
+        const auto message = messageFromEvent(*event, room);
+        song.messages.push_back({tick, song.devices.size() - 1, {message.begin(), message.end()}});
+    }
+}
+
+// What a track says about the song. False when the event is damaged.
+bool readMeta(uint8_t type, std::span<const uint8_t> data, uint64_t tick, Song& song)
+{
+    if (type == Device)
+        song.devices.back().assign(data.begin(), data.end());
+    if (type != Tempo)
+        return type < 0x80;
+    const uint32_t beat = ByteReader(data).number(3);
+    song.tempi.push_back({tick, beat});
+    return data.size() == 3 && beat > 0;
+}
+
+bool readTrack(ByteReader bytes, Song& song)
+{
+    song.devices.emplace_back();
+    MidiParser parser;
+    uint8_t runningStatus = 0;
+    uint64_t tick = 0;
+    while (!bytes.isEmpty()) {
+        tick += bytes.length();
+        const uint8_t status = midi::isStatus(bytes.nextByte()) ? bytes.byte() : runningStatus;
+        if (status == metaEvent) {
+            const uint8_t type = bytes.byte();
+            const auto data = bytes.take(bytes.length());
+            if (bytes.hasFailed() || !readMeta(type, data, tick, song))
+                return false;
+            if (type == EndOfTrack)
+                return data.empty();
+        } else if (status == midi::SysEx || status == escapedBytes) {
+            const auto data = bytes.take(bytes.length());
+            if (status == midi::SysEx)
+                parse(parser, std::array {status}, tick, song);
+            parse(parser, data, tick, song);
+            runningStatus = 0;
+        } else if (midi::isChannelStatus(status)) {
+            runningStatus = status;
+            const auto kind = midi::kindOf(status);
+            const auto data = bytes.take(kind == midi::ProgramChange || kind == midi::ChannelPressure ? 1 : 2);
+            if (bytes.hasFailed() || std::ranges::any_of(data, midi::isStatus))
+                return false;
+            parse(parser, std::array {status}, tick, song);
+            parse(parser, data, tick, song);
+        } else {
+            return false;
+        }
+    }
+    return false;  // the end is missing
+}
+
+std::optional<Song> readTracks(ByteReader& bytes, size_t count)
+{
+    Song song;
+    while (song.devices.size() < count) {
+        const auto name = bytes.take(4);
+        const auto content = bytes.take(bytes.number(4));
+        if (bytes.hasFailed())
+            return {};
+        if (std::ranges::equal(name, trackName) && !readTrack(ByteReader(content), song))
+            return {};
+    }
+    return song;
+}
+
+// The times of ticks, asked for in order.
+class Ticks {
+public:
+    // `division` is that of the header: the ticks of a beat, or for film the pictures of a second, below 0, and the
+    // ticks of a picture.
+    Ticks(uint32_t division, std::vector<TempoChange> tempi) : m_tempi(std::move(tempi))
+    {
+        std::ranges::stable_sort(m_tempi, {}, &TempoChange::tick);
+        if (division < 0x8000) {
+            m_ticksOfBeat = division;
+            m_tickLength = m_ticksOfBeat > 0 ? usualTempo / m_ticksOfBeat : 0;
+            return;
+        }
+        m_tempi.clear();
+        const int pictures = 0x100 - int(division >> 8);
+        const double ofSecond = pictures == 29 ? 30 / 1.001 : pictures;
+        m_ticksOfBeat = division & 0xFF;
+        m_tickLength = m_ticksOfBeat > 0 ? 1e6 / ofSecond / m_ticksOfBeat : 0;
+    }
+
+    bool isValid() const { return m_tickLength > 0; }
+
+    uint64_t timeOf(uint64_t tick)
+    {
+        for (; m_next < m_tempi.size() && m_tempi[m_next].tick <= tick; ++m_next) {
+            const auto& change = m_tempi[m_next];
+            m_time += double(change.tick - m_tick) * m_tickLength;
+            m_tick = change.tick;
+            m_tickLength = change.beat / m_ticksOfBeat;
+        }
+        return uint64_t(m_time + double(tick - m_tick) * m_tickLength + 0.5);
+    }
+
+private:
+    std::vector<TempoChange> m_tempi;
+    size_t m_next = 0;
+    double m_ticksOfBeat = 0;
+    double m_tickLength = 0;  // in microseconds
+    uint64_t m_tick = 0;      // of the last change of tempo
+    double m_time = 0;
+};
+
+// ---- Writing
+
+constexpr uint64_t writtenTicksOfBeat = 960;
+
+void append(std::vector<uint8_t>& bytes, std::string_view text) { bytes.insert(bytes.end(), text.begin(), text.end()); }
+
+void appendNumber(std::vector<uint8_t>& bytes, uint64_t number, int count)
+{
+    while (count-- > 0)
+        bytes.push_back(uint8_t(number >> 8 * count));
+}
+
+void appendLength(std::vector<uint8_t>& bytes, uint64_t length)
+{
+    for (int shift = 21; shift > 0; shift -= 7) {
+        if (length >> shift)
+            bytes.push_back(uint8_t(0x80 | (length >> shift & 0x7F)));
+    }
+    bytes.push_back(length & 0x7F);
+}
+
+void appendMeta(std::vector<uint8_t>& bytes, Meta type, std::string_view data)
+{
+    bytes.insert(bytes.end(), {0, metaEvent, type});
+    appendLength(bytes, data.size());
+    append(bytes, data);
+}
+
+}  // namespace
+
+std::optional<MidiFile> readMidiFile(std::span<const uint8_t> data)
+{
+    ByteReader bytes(data);
+    const auto name = bytes.take(headerName.size());
+    ByteReader header(bytes.take(bytes.number(4)));
+    const uint32_t format = header.number(2), tracks = header.number(2), division = header.number(2);
+    if (header.hasFailed() || !std::ranges::equal(name, headerName) || format > 1 || (format == 0 && tracks != 1))
+        return {};
+    auto song = readTracks(bytes, tracks);
+    if (!song)
+        return {};
+    Ticks ticks(division, std::move(song->tempi));
+    if (!ticks.isValid())
+        return {};
+
+    MidiFile file {.devices = std::move(song->devices), .messages = {}};
+    std::ranges::stable_sort(song->messages, {}, &TimedMessage::tick);
+    file.messages.reserve(song->messages.size());
+    for (auto& message : song->messages)
+        file.messages.push_back({ticks.timeOf(message.tick), message.track, std::move(message.bytes)});
+    return file;
+}
+
+MidiFileWriter::MidiFileWriter(std::span<const std::string> devices)
+{
+    for (const auto& device : devices) {
+        auto& track = m_tracks.emplace_back();
+        if (device.empty())
+            continue;
+        appendMeta(track.bytes, Name, device);
+        appendMeta(track.bytes, Device, device);
+    }
+}
+
+void MidiFileWriter::add(size_t track, uint64_t time, std::span<const uint8_t> message)
+{
+    constexpr uint64_t longestPause = 0xFFF'FFFF;
+    if (message.empty())
+        return;
+    auto& [bytes, lastTick] = m_tracks[track];
+    const uint64_t tick = std::max(lastTick, (time * writtenTicksOfBeat + usualTempo / 2) / usualTempo);
+    appendLength(bytes, std::min(tick - lastTick, longestPause));
+    lastTick = tick;
+    const uint8_t status = message.front();
+    if (midi::isChannelStatus(status)) {
+        bytes.insert(bytes.end(), message.begin(), message.end());
+        return;
+    }
+    // Others than system exclusive messages have no event of their own.
+    const auto content = status == midi::SysEx ? message.subspan(1) : message;
+    bytes.push_back(status == midi::SysEx ? status : escapedBytes);
+    appendLength(bytes, content.size());
+    bytes.insert(bytes.end(), content.begin(), content.end());
+}
+
+std::vector<uint8_t> MidiFileWriter::data() const
+{
+    std::vector<uint8_t> file;
+    append(file, headerName);
+    appendNumber(file, 6, 4);
+    appendNumber(file, 1, 2);
+    appendNumber(file, m_tracks.size(), 2);
+    appendNumber(file, writtenTicksOfBeat, 2);
+    for (const auto& track : m_tracks) {
+        auto bytes = track.bytes;
+        appendMeta(bytes, EndOfTrack, {});
+        append(file, trackName);
+        appendNumber(file, bytes.size(), 4);
+        file.insert(file.end(), bytes.begin(), bytes.end());
+    }
+    return file;
+}
