@@ -59,6 +59,8 @@ public:
 
     void startIdleTimer();
     void stopIdleTimer();
+    // The timer has found that the machine has slept: ends what is held, as it may have been let go meanwhile.
+    void didAwakeFromSleep();
 
     // False, with a message for the user, when this version of the widgets is too old for the program.
     static bool checkTesselVersion(double version);
@@ -77,7 +79,6 @@ private:
     void midiObjectRemovedWarning();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
     static bool checkStageResources();
-    void didAwakeFromSleep();
 
     WsDocumentController& m_documents;
     std::unique_ptr<JackClient> m_jack;

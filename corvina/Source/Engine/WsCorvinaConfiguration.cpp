@@ -173,8 +173,11 @@ void WsCorvinaConfiguration::setResetCompareActiveFromMapping(
 
 void WsCorvinaConfiguration::setGlobalTuningFromPrefs(int8_t tuning, bool fromPrefs)
 {
-    // TODO(PnAudioSetGlobalDetune): detune the sound, also when only that differs
-    if (m_globalTuning.exchange(tuning) != tuning && fromPrefs)
+    const bool isNew = m_globalTuning.exchange(tuning) != tuning;
+    // Another concert may have detuned the sound meanwhile.
+    if (PnAudioGetGlobalDetune() != tuning)
+        PnAudioSetGlobalDetune(tuning);
+    if (isNew && fromPrefs)
         m_engine.mappingEventWithInfo(MappingEvent::tuning);
 }
 
@@ -252,14 +255,6 @@ void WsCorvinaConfiguration::updateTuning(const WsNodeEngine& node) const
         return;
     const auto record = node.effectiveTuning();
     PnSong_SetTuning(pelionDocument(), record ? record->tuning() : PnTuning());
-}
-
-void WsCorvinaConfiguration::setGlobalTuningFromPrefs(int8_t cents, bool isFromPreferences)
-{
-    if (m_globalTuning.exchange(cents) != cents || PnAudioGetGlobalDetune() != cents)
-        PnAudioSetGlobalDetune(cents);
-    if (isFromPreferences)
-        m_engine.mappingEventWithInfo(MappingEvent::tuning);
 }
 
 // ---- Transposition ----

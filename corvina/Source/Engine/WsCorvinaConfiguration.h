@@ -95,11 +95,6 @@ public:
     // The next update sets the tempo that the current node asks for. Other updates leave the tempo alone.
     void setDidSetNewTempo(bool didSet) { m_didSetNewTempo = didSet; }
 
-    // By how many cents everything is raised, from -100 to 100.
-    int32_t globalTuning() const { return m_globalTuning; }
-    // Actions that show it only hear of a value that comes from the preferences: others have set it themselves.
-    void setGlobalTuningFromPrefs(int8_t cents, bool isFromPreferences);
-
     // By how many semitones the keyboard of that number is transposed just now. Also on threads that play.
     int32_t getTransposeOffsetForKeyboardIndex(int32_t index) const;
     void setTransposeOffsetForKeyboardIndex(int32_t offset, int32_t index);
@@ -125,7 +120,6 @@ private:
     std::atomic<WsTimeSignature> m_timeSignature;
     std::atomic<bool> m_didSetNewTempo = false;
     bool m_isTempoDue = true;  // the current node's; of the process thread
-    std::atomic<int32_t> m_globalTuning = 0;
     std::atomic<bool> m_isPlaying = false;
     std::atomic<bool> m_isRecording = false;
     std::atomic<bool> m_isTunerActive = false;

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -294,4 +295,27 @@ TEST_F(Rig, aCableFromOutToInIsCutOffWhileTheClockGoesOn)
     const size_t clocks = synth.framesOf(midi::Clock).size();
     EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > clocks + 24; }));
     EXPECT_EQ(loops, 1);
+}
+
+// The machine has slept in the middle of a song, and a key may have come up meanwhile.
+TEST_F(Rig, wakingEndsWhatIsHeldAndLetsTheClockGoOn)
+{
+    Synth synth(server.name());
+    TimedDesk desk(server.name());
+    addOutsideInstrument(portNamed("Synth"), 1);
+    ASSERT_TRUE(eventually(
+        [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Keys:out"); }));
+    concert->sequencerStartWithRewind(true);
+    const auto& parts = concert->corvinaEngine()->partPlayer();
+    ASSERT_TRUE(eventually([&] { return parts.isHolding(); }, [&] { desk.play({{0, {0x90, 60, 100}}}); }));
+    ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > 24; }));
+
+    delegate.didAwakeFromSleep();
+    EXPECT_TRUE(eventually([&] { return !parts.isHolding(); }));
+    EXPECT_TRUE(eventually([&] { return !synth.framesOf(midi::NoteOff).empty(); }));
+    EXPECT_TRUE(concert->sequencerIsPlaying());
+    const size_t clocks = synth.framesOf(midi::Clock).size();
+    EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > clocks + 24; }));
+    EXPECT_EQ(synth.framesOf(midi::Start).size(), 1);
+    EXPECT_TRUE(synth.framesOf(midi::Stop).empty());
 }

@@ -1,5 +1,11 @@
 #include "pelionpro/core/Transport.h"
 
+#include <algorithm>
+#include <span>
+
+#include "kxaudioengine/Sampler/ModulationNames.h"
+#include "kxaudioengine/Sampler/SamplerControls.h"
+#include "kxaudioengine/Sampler/SamplerLFO.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
@@ -127,4 +133,42 @@ TEST(Transport, restsWhileItIsStopped)
         EXPECT_EQ(stop.status, midi::Stop);
         EXPECT_LT(stop.framesAgo, Stage::kRate / 10);
     }
+}
+
+// A tremolo of one beat, counted in the recording.
+TEST(Transport, movesTheSamplersLFO)
+{
+    Stage stage;
+    const int32_t piano = stage.addSampler(0);
+    constexpr int32_t quarterNote = 12;
+    const std::pair<short, int32_t> settings[] = {{kControlLFO1Rate, quarterNote}, {kControlLFO1Waveform, kSquareUp},
+        {slotControl(0, kSlotSource), kSourceLFO1}, {slotControl(0, kSlotDestination), kDestVolume},
+        {slotControl(0, kSlotAmount), 1000}};
+    for (const auto& [control, value] : settings)
+        PnStripSetParam(stage.document, piano, 0, control, value);
+    const auto beatsPerMinute = [&](double tempo) {
+        constexpr double seconds = 4;
+        PnSong_SetTempo(stage.document, tempo);
+        stage.play(0.5);
+        stage.press(piano, 69);
+        stage.play(seconds);
+        stage.release(piano, 69);
+        const auto bytes = outputOf("sox " + stage.file().string() + " -t f32 - remix 1");
+        const std::span sound(reinterpret_cast<const float*>(bytes.data()), bytes.size() / sizeof(float));
+        constexpr size_t window = 1000;
+        std::vector<float> peaks;
+        for (size_t i = 0; i + window <= sound.size(); i += window)
+            peaks.push_back(*std::ranges::max_element(sound.subspan(i, window)));
+        const float middle = *std::ranges::max_element(peaks) / 2;
+        std::vector<size_t> rises;
+        for (size_t i = 1; i < peaks.size(); ++i) {
+            if (peaks[i - 1] < middle && peaks[i] >= middle)
+                rises.push_back(i);
+        }
+        const double windowsPerMinute = 60 * Stage::kRate / window;
+        return rises.size() < 3 ? 0
+                                : double(rises.size() - 2) * windowsPerMinute / double(rises.back() - rises[1]);
+    };
+    for (const double tempo : {90.0, 180.0})
+        EXPECT_NEAR(beatsPerMinute(tempo), tempo, 0.05 * tempo);
 }

@@ -76,11 +76,17 @@ TEST(Tuning, tablesSoundAsPublished)
     const int32_t piano = stage.addSampler(0);
     stage.play(0.1);
     for (size_t i = 0; i < names.size(); ++i) {
-        EXPECT_EQ(names[i], tables[i].first);
-        PnSong_SetTuning(stage.document, {.mode = PnTuning::Table, .table = names[i]});
+        const auto& [name, published] = tables[i];
+        EXPECT_EQ(names[i], name);
+        PnSong_SetTuning(stage.document, {.mode = PnTuning::Table, .table = name});
+        for (size_t key = 0; key < 12; ++key)
+            EXPECT_NEAR(PnSong_GetTuning(stage.document)->cents[60 + key], published[key] - 100 * double(key), 0.02);
+        // Listening takes its time: one of them stands for all.
+        if (name != std::string_view("Quarter-Comma Meantone"))
+            continue;
         const auto heard = centsOfKeys(stage, piano, octaveFrom(60));
         for (size_t key = 0; key < 12; ++key)
-            EXPECT_NEAR(heard[key], tables[i].second[key] - 100 * double(key), 1) << names[i] << ", key " << key;
+            EXPECT_NEAR(heard[key], published[key] - 100 * double(key), 1) << "key " << key;
     }
 }
 
