@@ -14,6 +14,8 @@
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/PnTuning.h"
 #include "platform/midi/MidiMessage.h"
 
 using namespace pelion;
@@ -52,6 +54,29 @@ double blockTime(AudioDevices& devices)
     return times[numBlocks / 2];
 }
 
+// The same while something else holds, and what that costs: both are measured in turn, as the machine has its moods.
+struct Comparison {
+    double without = 0;
+    double with = 0;
+};
+template <typename Set>
+Comparison compare(AudioDevices& devices, Set set)
+{
+    constexpr int rounds = 9;
+    std::vector<double> times[2];
+    for (int i = 0; i < 2 * rounds; ++i) {
+        set(i % 2 == 1);
+        devices.nullDevice().step(4);
+        times[i % 2].push_back(blockTime(devices));
+    }
+    set(false);
+    const auto middle = [](std::vector<double>& all) {
+        std::nth_element(all.begin(), all.begin() + rounds / 2, all.end());
+        return all[rounds / 2];
+    };
+    return {middle(times[0]), middle(times[1])};
+}
+
 void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
 {
     const double frames = 512 >> -latencyStep;
@@ -83,6 +108,17 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
         devices.nullDevice().step(4);
         time = blockTime(devices);
         std::printf("  %d: %.0f us", count, time);
+        if (count == 0) {
+            const auto [stopped, playing] = compare(devices, [&](bool plays) {
+                plays ? PnTransportStart(document, true) : PnTransportStop(document);
+            });
+            std::printf(" (%.2f us stopped, %.2f us while the transport plays)", stopped, playing);
+        } else if (count == 160) {
+            const auto [equal, tuned] = compare(devices, [&](bool isTuned) {
+                PnSong_SetTuning(document, isTuned ? PnTuning {.mode = PnTuning::Table, .table = "Vallotti"} : PnTuning());
+            });
+            std::printf(" (%.1f us equal, %.1f us tuned)", equal, tuned);
+        }
         std::fflush(stdout);
         if (time > period)
             break;
