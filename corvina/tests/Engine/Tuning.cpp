@@ -1,5 +1,6 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
+#include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnTuning.h"
@@ -39,6 +40,12 @@ TEST_F(Tuning, isThatOfTheNearestNodeWithOne)
     EXPECT_EQ(centsOf(71), 11);
     changeTo(patch);
     EXPECT_EQ(centsOf(66), 0) << "a concert without a tuning is equal tempered";
+
+    // The inspector makes the table that is heard the patch's own.
+    changeTo(same);
+    NodeTuning inspector(&document);
+    inspector.copyPresetTuningToUserTuning();
+    EXPECT_NEAR(same->engineNode()->tuning()->user(6), -13.69, 0.01);
 
     LogCapture log;
     ofSet.setPresetFilename("Lost");

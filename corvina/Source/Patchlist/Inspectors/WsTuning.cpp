@@ -1,11 +1,22 @@
 #include "corvina/Source/Patchlist/Inspectors/WsTuning.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "pelionpro/core/PnTuning.h"
 #include "platform/base/Log.h"
 
 QStringList WsTuning::availablePresets()
 {
-    return {};  // TODO(GetTuningTableNames): these, read once
+    static const auto presets = [] {
+        std::vector<std::string> names;
+        GetTuningTableNames(names);
+        QStringList list;
+        for (const auto& name : names)
+            list.append(QString::fromStdString(name));
+        return list;
+    }();
+    return presets;
 }
 
 std::optional<WsTuning::Table> WsTuning::appliedTuning() const
@@ -14,7 +25,12 @@ std::optional<WsTuning::Table> WsTuning::appliedTuning() const
         logMessage("no document for tuning");
         return {};
     }
-    // TODO(PnSong_GetTuning): its table
-    logMessage("get tuning failed");
-    return {};
+    const auto* tuning = PnSong_GetTuning(m_document->pelionDocument());
+    if (!tuning) {
+        logMessage("get tuning failed");
+        return {};
+    }
+    Table table;
+    std::ranges::copy(tuning->cents, table.begin());
+    return table;
 }
