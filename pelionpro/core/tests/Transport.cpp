@@ -145,7 +145,7 @@ TEST(Transport, movesTheSamplersLFO)
         {slotControl(0, kSlotSource), kSourceLFO1}, {slotControl(0, kSlotDestination), kDestVolume},
         {slotControl(0, kSlotAmount), 1000}};
     for (const auto& [control, value] : settings)
-        PnStripSetParam(stage.document, piano, 0, control, value);
+        PnStripSetParam(stage.document, piano, 0, control, value - gSamplerControl[size_t(control)].minimum);
     const auto beatsPerMinute = [&](double tempo) {
         constexpr double seconds = 4;
         PnSong_SetTempo(stage.document, tempo);
