@@ -179,15 +179,19 @@ void WsDocument::observeNotifications()
             m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
             m_corvinaEngine->corvinaConfiguration().setIsPlaying(sequencerIsPlaying());
         });
-    // An edit ends the comparison by itself, which the controls of that action show. Who switches it tells them first.
-    observe(WsAbstractChannel::resetCompareToggledNotification, nullptr, [this] {
-        m_delayed.perform("resetCompareToggled", 0, [this] {
+    // An edit ends the comparison by itself, and another patch begins without. The controls of that action follow, and
+    // who switches it tells them first.
+    const auto showComparison = [this] {
+        m_delayed.perform("showComparison", 0, [this] {
             const auto node = currentNode();
             if (pelionDocument())
                 m_corvinaEngine->corvinaConfiguration().setResetCompareActiveFromMapping(
                     node && node->compareActive(), nullptr);
         });
-    });
+    };
+    observe(WsAbstractChannel::resetCompareToggledNotification, nullptr, showComparison);
+    observe(WsCorvinaEngine::currentNodeChangedNotification, m_corvinaEngine,
+        [showComparison](const auto&) { showComparison(); });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
         const bool isChange = !mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged);

@@ -240,9 +240,12 @@ TEST_F(StripSettings, areComparedWithWhatWasSaved)
     EXPECT_EQ(undo.undoActionName(), "Change Volume");
 
     voice->setCompareActive(true);
+    const auto isShownAsActive = [&] { return document.corvinaEngine()->corvinaConfiguration().resetCompareActive(); };
+    EXPECT_TRUE(eventually(isShownAsActive));
     voice->setIntPan(5);
     endAction();
     EXPECT_EQ(soundOf(voice), " -20 dB at 50") << "an edit goes on from the edited sound";
+    EXPECT_TRUE(eventually([&] { return !isShownAsActive(); }));
     undo.undo();
     undo.undo();
     EXPECT_EQ(soundOf(voice), " -20 dB at 90");
