@@ -176,8 +176,7 @@ TEST_F(OnStage, playsOnWhenAConcertCannotBeRead)
     program.home().write("Broken.concert/concert.plist", "no concert");
     program.start({program.pathOf("Broken.concert")});
     program.click("OK");
-    program.click("Choose");
-    program.waitForConcert();
+    program.chooseTemplate();
     EXPECT_GT(program.playNote(a3, 1).levelOf(440, 0.5), 0.005);
     EXPECT_EQ(program.quit(), 0);
 }

@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
@@ -23,6 +24,7 @@ struct Autosaving : testing::Test {
     Autosaving()
     {
         registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
         qputenv("XDG_DATA_HOME", folder.path().c_str());
         UserSettings::standard().setValue(0.05, "autosavingDelay");
     }

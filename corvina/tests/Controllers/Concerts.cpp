@@ -16,6 +16,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
@@ -48,6 +49,7 @@ struct Concerts : testing::Test {
     Concerts()
     {
         registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
         qputenv("XDG_DATA_HOME", folder.path().c_str());
     }
     ~Concerts() override
@@ -321,6 +323,7 @@ TEST_F(Concerts, allCloseWithTheirController)
     int closed = 0;
     {
         WsDocumentController ending;
+        ending.setTemplatePath(keyboardTemplate());
         for (int i = 0; i < 2; ++i) {
             auto* document = ending.openUntitledDocumentAndDisplay(false);
             ASSERT_TRUE(document);

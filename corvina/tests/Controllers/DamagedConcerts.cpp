@@ -13,6 +13,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -24,6 +25,7 @@ struct DamagedConcerts : testing::Test {
     DamagedConcerts()
     {
         registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
         qputenv("XDG_DATA_HOME", folder.path().c_str());
         auto* document = documents.openUntitledDocumentAndDisplay(false, nullptr);
         const auto keyboard = document->hardwareSetup()->keyboardIdentities().first();

@@ -9,6 +9,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
@@ -22,6 +23,7 @@ struct Launch : testing::Test {
     Launch()
     {
         registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
         qputenv("XDG_DATA_HOME", folder.path().c_str());
     }
     ~Launch() override

@@ -49,7 +49,7 @@ protected:
     }
     void startProgram()
     {
-        const auto concert = resourceFolder() / "Corvina Concerts/Keyboards/Keyboard.concert";
+        const auto concert = resourceFolder() / "Corvina Concerts/Starting Points/Keyboard.concert";
         start({QCoreApplication::applicationDirPath() + "/corvina", QString::fromStdString(concert.string())});
     }
 

@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -96,6 +97,7 @@ TEST_F(Preferences, giveTheLatencyInSteps)
 TEST_F(Preferences, findSupportFilesFromTheConcertToTheProgram)
 {
     WsDocumentController documents;
+    documents.setTemplatePath(keyboardTemplate());
     registerClasses();
     ASSERT_TRUE(documents.openUntitledDocumentAndDisplay(false));
     const auto usersFolder = WsPreferences::userApplicationSupportFolder();

@@ -46,7 +46,7 @@ protected:
     {
         program.setPreferences({{"compressConcert", false}});
         const auto concert = program.pathOf("Edited.concert");
-        const auto original = resourceFolder() / "Corvina Concerts/Keyboards/Keyboard.concert";
+        const auto original = resourceFolder() / "Corvina Concerts/Starting Points/Keyboard.concert";
         std::filesystem::copy(original, concert.toStdString(), std::filesystem::copy_options::recursive);
         program.home().write("Edited.concert/workspace.layout/setup.layout", m_layout);
         program.openConcert(concert);

@@ -50,14 +50,19 @@ public:
     // A path in its home folder.
     QString pathOf(const QString& name) const { return QString::fromStdString(home().path()) + '/' + name; }
 
-    // Starts the program with that concert or one of the first template, and waits for it. For a start with questions, call start(),
-    // answer them, and call waitForConcert().
+    // Starts the program with that concert, or a new one of the smallest template, and waits for it. For a start with
+    // questions, call start(), answer them, and call waitForConcert().
     void openConcert(const QString& path = {})
     {
         start(path.isEmpty() ? QStringList() : QStringList(path));
-        if (path.isEmpty()) {
-            click("Choose");
-        }
+        path.isEmpty() ? chooseTemplate() : waitForConcert();
+    }
+
+    // The smallest one, while the program offers templates.
+    void chooseTemplate()
+    {
+        click("Starting Points");
+        click("Choose");
         waitForConcert();
     }
 

@@ -1,0 +1,246 @@
+#include "corvina/tools/templates/StageKeys.h"
+
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
+#include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Mixer/Models/ChannelParameters.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/tools/templates/TemplateConcert.h"
+#include "kxaudioengine/Sampler/SamplerControls.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/midi/Midi.h"
+
+namespace {
+
+using Control = std::shared_ptr<WsPMixerPlugin>;
+using Channel = std::shared_ptr<WsAbstractChannel>;
+
+// A colour says what a control belongs to.
+const QColor blue(0x5F, 0xB4, 0xEE), amber(0xF2, 0xB5, 0x44), green(0x7E, 0xD5, 0x6F), red(0xF0, 0x65, 0x5F),
+    violet(0xB9, 0x8A, 0xF0), teal(0x56, 0xD1, 0xC4);
+
+struct StageKeys : TemplateConcert {
+    StageKeys()
+    {
+        addKeyboard();
+        document.setCurrentNode(document.concert());
+        addWheels();
+        addHead();
+        addPlate({32, 55.5, 95, 19.5});
+        addPlate({32, 29, 33, 25.5});
+        addPlate({66, 29, 24, 25.5});
+        addPlate({91, 29, 36, 25.5});
+        addPlate({128, 29, 10, 56.5});
+        for (int i = 0; i < 8; ++i)
+            knobs.append(addControl("Directional Knob", {33.6 + 11.6 * i, 57, 10.8, 16.2}));
+        for (int i = 0; i < 4; ++i)
+            faders.append(addControl("Vertical Fader", {33.2 + 7.8 * i, 30.2, 7.5, 23.2}));
+        addButtons();
+        addSounds();
+        addMeter();
+    }
+
+    WsAbstractNode& concert() { return *document.concert(); }
+
+    // What is set while a node is current is that node's, and that of all below it.
+    void look(const Control& control, const QColor& color, const QString& label = {})
+    {
+        control->reloadAttributeDictionary();
+        control->setObjectColor(color);
+        control->setOverrideObjectColor(true);
+        if (!label.isEmpty())
+            control->setCustomLabel(label);
+    }
+    // One line of text in place of two.
+    void showOnlyName(const Control& control)
+    {
+        constexpr float lineHeight = 2.6F;  // in blocks
+        control->setShowParameterName(true);
+        control->setShowParameterValue(false);
+        control->setLabelLocation(lineHeight * document.workspaceManager()->viewState()->buildingBlockSize());
+    }
+    void setAction(const Control& control, WsAction action)
+    {
+        map(*control, concert(),
+            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document));
+    }
+
+    void addWheels()
+    {
+        auto& manager = *document.workspaceManager();
+        const struct {
+            const char* name;
+            const char* type;
+            QRectF frame;
+            WsController controller;
+        } controls[] = {
+            {"Pitch", "Mod/Pitch Wheel", {0.8, 2, 6.5, 13}, WsController::pitchWheelForMainController({})},
+            {"Mod", "Mod/Pitch Wheel", {7.8, 2, 6.5, 13}, WsController::modWheelForMainController({})},
+            {"Sustain", "Sustain", {126.4, 2, 8, 16}, WsController::sustainPedalForMainController({})},
+        };
+        for (const auto& [name, type, frame, controller] : controls) {
+            const auto control = addControl(type, frame, true);
+            manager.createAssignmentForPluginIdentityAndControllerOutputController(control->identity(), controller);
+            map(*control, concert(), WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(control->identity()));
+            showOnlyName(control);
+            look(control, blue, name);
+        }
+    }
+
+    // The list of patches, the current one's name, and the tempo.
+    void addHead()
+    {
+        const auto selector = WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPSSPlugin>(
+            {2, 29, 29, 56.5}, stage().shelfManager()->backingShelf(), stage());
+        stage().addViewItems({selector});
+        selector->setItemsToDisplay(14);
+        selector->setSongDisplayMode(0);
+        map(*selector, concert(), WsConcertListMapping::mappingWithEngine(document.corvinaEngine()));
+
+        const auto name = addControl("Parameter Text", {33, 76, 72, 10});
+        setAction(name, WsAction::CurrentPatch);
+        const auto tempo = addControl("Parameter Text", {110, 76, 17, 10});
+        setAction(tempo, WsAction::TapTempo);
+        for (const auto& text : {name, tempo}) {
+            text->setShowTextFrame(false);
+            text->setShowParameterName(text == tempo);
+            text->setShowParameterValue(true);
+        }
+    }
+
+    void addButtons()
+    {
+        const struct {
+            const char* name;
+            WsAction action;
+            QColor color;
+        } buttons[] = {{"Tap", WsAction::TapTempo, teal}, {"Click", WsAction::Metronome, teal},
+            {"Previous", WsAction::PreviousPatch, blue}, {"Next", WsAction::NextPatch, blue}};
+        for (int i = 0; i < 4; ++i) {
+            const auto button = addControl("Button", {67.3 + 11.3 * (i % 2), 43.5 - 12.2 * (i / 2), 10, 8.2});
+            setAction(button, buttons[i].action);
+            showOnlyName(button);
+            look(button, buttons[i].color, buttons[i].name);
+        }
+    }
+
+    void addMeter()
+    {
+        const auto meter = addControl("Vertical Level Meter", {129, 30, 8, 54.5});
+        map(*meter, concert(),
+            WsLevelParameterMapping::levelMappingWithChannelParameterIndex(
+                document.mixerModel()->masterChannel(), WsLevelParameterMapping::Output));
+        look(meter, green, "Out");
+    }
+
+    // ---- Patches ---------------------------------------------------------------------------------------------------
+
+    struct Sound {
+        const char* instrument;
+        const char* label;
+        QColor color;
+        int lowNote = 0, highNote = 127;
+    };
+
+    void addSounds()
+    {
+        const auto first = make<WsSet>(&document), second = make<WsSet>(&document);
+        first->setName("First Set");
+        second->setName("Second Set");
+        document.concert()->addSet(first);
+        document.concert()->addSet(second);
+
+        const Sound piano {"Electric Piano", "Keys", blue}, pad {"Warm Pad", "Pad", violet},
+            bass {"Finger Bass", "Bass", amber, 0, 51};
+        add("Tine Piano", *first, {piano});
+        add("Harbour Lights", *first, {bass, {"Electric Piano", "Keys", blue, 52}});
+        add("Slow Tide", *first, {piano, pad});
+        add("Warm Strings", *second, {pad});
+        add("Low Sun", *second, {bass, {"Warm Pad", "Pad", violet, 52}});
+        add("Drum Kit", *second, {{"Drum Kit", "Kit", red}});
+        addPads();
+    }
+
+    // A fader for each sound; the knobs shape the last one, which is played by the right hand.
+    void add(const QString& name, WsAbstractFolder& set, std::initializer_list<Sound> sounds)
+    {
+        const auto patch = addPatch(name, set);
+        document.setCurrentNode(patch);
+        Channel last;
+        int index = 0;
+        for (const auto& sound : sounds) {
+            last = addInstrument(*patch, sound.instrument, sound.lowNote, sound.highNote);
+            last->setColor(sound.color);
+            const auto& fader = faders.at(index++);
+            map(*fader, *patch, channelParameter(last, BaseplateParameter::Volume));
+            look(fader, sound.color, sound.label);
+        }
+        PnStripSetParam(document.pelionDocument(), last->instID(), 0, kControlFilter, 1);
+        constexpr std::array<std::pair<const char*, SamplerControl>, 6> shaped {
+            {{"Cutoff", kControlCutoff}, {"Resonance", kControlResonance}, {"Drive", kControlDrive},
+                {"Attack", kControlEnv2Attack}, {"Release", kControlEnv2Release}, {"Glide", kControlGlideTime}}};
+        for (int i = 0; const auto& [label, control] : shaped) {
+            map(*knobs.at(i), *patch,
+                WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(last, 0, control));
+            look(knobs.at(i++), blue, label);
+        }
+        map(*knobs.at(6), *patch, channelParameter(last, BaseplateParameter::Pan));
+        map(*knobs.at(7), *patch, channelParameter(last, BaseplateParameter::Expression));
+        look(knobs.at(6), teal, "Pan");
+        look(knobs.at(7), teal, "Swell");
+    }
+
+    static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter)
+    {
+        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, parameter);
+    }
+
+    // Drums that are there in every patch. No keyboard plays them.
+    void addPads()
+    {
+        document.setCurrentNode(document.concert());
+        const auto drums = addInstrument(concert(), "Drum Kit");
+        drums->keyboardLayer()->setKeyboardIndex(-1);
+        map(*faders.at(2), concert(), channelParameter(drums, BaseplateParameter::Volume));
+        look(faders.at(2), red, "Drums");
+        map(*faders.at(3), concert(),
+            channelParameter(document.mixerModel()->masterChannel(), BaseplateParameter::Volume));
+        look(faders.at(3), green, "Master");
+        const struct {
+            const char* name;
+            uint8_t note;
+            QColor color;
+        } pads[] = {{"Crash", 49, violet}, {"Ride", 51, violet}, {"Shaker", 70, violet}, {"Cowbell", 56, violet},
+            {"Kick", 36, red}, {"Snare", 38, red}, {"Clap", 39, red}, {"Hat", 42, red}};
+        for (int i = 0; i < 8; ++i) {
+            const auto pad = addControl("Drum Pad", {92.4 + 8.5 * (i % 4), 42.2 - 12 * (i / 4), 7.9, 10.7});
+            map(*pad, concert(),
+                WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
+                    drums, midi::NoteOn, pads[i].note));
+            showOnlyName(pad);
+            look(pad, pads[i].color, pads[i].name);
+        }
+    }
+
+    QList<Control> knobs, faders;
+};
+
+}  // namespace
+
+void writeStageKeys(const QString& folder)
+{
+    StageKeys().write(
+        folder, {"Keyboards", "Stage Keys", "Two sets of sounds for two hands, with a control for each."});
+}

@@ -1,0 +1,33 @@
+#include "corvina/tools/templates/StripSettings.h"
+
+#include <QDir>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/tools/templates/TemplateConcert.h"
+
+void writeStripSettings(const QString& folder)
+{
+    constexpr std::pair<WsChannelType, const char*> settings[] {
+        {WsChannelType::Audio, "#Default Audio"},
+        {WsChannelType::Input, "#Default Input"},
+        {WsChannelType::Bus, "#Default Bus"},
+        {WsChannelType::Output, "#Default Output"},
+        {WsChannelType::Aux, "#Default Aux"},
+        {WsChannelType::ExternalInstrument, "#Default External Instrument"},
+        {WsChannelType::Instrument, "Electric Piano"},
+        {WsChannelType::Instrument, "Finger Bass"},
+        {WsChannelType::Instrument, "Warm Pad"},
+        {WsChannelType::Instrument, "Drum Kit"},
+    };
+    TemplateConcert concert;
+    for (const auto& [type, name] : settings) {
+        const auto channel = concert.document.mixerModel()->getChannelWithTypeIndexCreateIfMissing(type, 0, true);
+        if (channel->isSoftware())
+            concert.putInstrumentInto(*channel, name);
+        const QDir typeFolder(folder + '/' + WsPreferences::channelSettingsFolderName(type));
+        typeFolder.mkpath(".");
+        if (const auto problem = channel->saveChannelStripToFile(typeFolder.filePath(QString(name) + ".cst")))
+            qFatal("%s: %s", name, qUtf8Printable(*problem));
+    }
+}

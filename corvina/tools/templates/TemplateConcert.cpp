@@ -1,0 +1,150 @@
+#include "corvina/tools/templates/TemplateConcert.h"
+
+#include <QDir>
+#include <QtMath>
+
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "platform/base/Bytes.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+constexpr uint32_t sampler = bytes::fourCC("SAM1");
+constexpr int shelfRow = 14;
+constexpr float shelfTilt = 36;  // degrees
+
+int catalogueIndexOf(uint32_t typeCode)
+{
+    for (int index = 0; index < PnPlugInCount(); ++index)
+        if (PnPlugInRecordAt(index)->typeCode == typeCode)
+            return index;
+    return -1;
+}
+
+// The sampler takes the instrument, and is saved with it, once it has been read.
+void loadInstrument(WsDocument& document, WsAbstractChannel& channel, const QString& name)
+{
+    const auto path = (resourceFolder() / "Sampler/Sampler Instruments" / (name.toStdString() + ".ovt")).string();
+    const auto project = document.pelionDocument();
+    if (!channel.loadSettingFromFileForSlot(QString::fromStdString(path), 0))
+        qFatal("There is no instrument %s.", path.c_str());
+    for (int i = 0; PnPlugInSettingPath(project, channel.instID(), 0) != path; ++i) {
+        if (i == 3000)
+            qFatal("The instrument %s cannot be read.", path.c_str());
+        sleepMicroseconds(10'000);
+        PnApplicationIdle(project);
+    }
+}
+
+}  // namespace
+
+TemplateConcert::TemplateConcert()
+{
+    document.openEmptyPelionDocument();
+    document.documentDidBecomeMain();
+    document.workspaceManager()->loadData();
+}
+
+WsStandardWorkspace& TemplateConcert::stage() const { return *document.workspaceManager()->standardWorkspace(); }
+
+// ---- Sounds --------------------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsAbstractNode> TemplateConcert::addPatch(const QString& name, WsAbstractFolder& folder) const
+{
+    const auto patch = WsPatch::patchWithNameAndDocument(name, const_cast<WsDocument*>(&document));
+    folder.addPatch(patch);
+    return patch;
+}
+
+void TemplateConcert::putInstrumentInto(WsAbstractChannel& channel, const QString& instrument) const
+{
+    if (!channel.setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
+        qFatal("There is no sampler.");
+    loadInstrument(const_cast<WsDocument&>(document), channel, instrument);
+}
+
+std::shared_ptr<WsAbstractChannel> TemplateConcert::addInstrument(
+    WsAbstractNode& node, const QString& instrument, int lowNote, int highNote) const
+{
+    const auto channel = document.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    node.addChannelInteractively(channel, false);
+    putInstrumentInto(*channel, instrument);
+    channel->setNameIsCustom(instrument, false);
+    channel->keyboardLayer()->setLowNote(lowNote);
+    channel->keyboardLayer()->setHighNote(highNote);
+    return channel;
+}
+
+// ---- Screen controls -----------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard()
+{
+    m_shelf = stage().shelfManager()->createShelfAtRowWithRotation(shelfRow, qDegreesToRadians(shelfTilt));
+    const auto keyboard =
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({14.8, 1, 110.4, 18}, m_shelf, stage());
+    keyboard->setStartKey(21);
+    keyboard->setKeyboardSize(88);
+    stage().addViewItems({keyboard});
+    const WsController anything(WsMIDIPortReference::all(), 0, 0, WsController::KeyboardRange);
+    document.workspaceManager()->hardwareSetup()->setPluginIdentityForController(keyboard->identity(), anything);
+    return keyboard;
+}
+
+void TemplateConcert::addPlate(const QRectF& frame) const
+{
+    stage().addViewItems({WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPBackgroundPlugin>(
+        frame, stage().shelfManager()->backingShelf(), stage())});
+}
+
+std::shared_ptr<WsPMixerPlugin> TemplateConcert::addControl(
+    const QString& type, const QRectF& frame, bool isOnShelf) const
+{
+    const auto* itemClass = document.workspaceManager()->themeEngine()->classInCurrentThemeForKey(type);
+    if (!itemClass)
+        qFatal("The theme has no %s.", qPrintable(type));
+    const auto control = WsPMixerItem::itemOfClass(itemClass)->pluginWithRectInShelfStandardWorkspace(
+        frame, isOnShelf ? m_shelf : stage().shelfManager()->backingShelf(), stage());
+    stage().addViewItems({control});
+    return control;
+}
+
+void TemplateConcert::map(
+    const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping)
+{
+    node.setMappingAtIndexForPluginIdentity(mapping, 0, control.identity());
+}
+
+// ---- Writing -------------------------------------------------------------------------------------------------------
+
+void TemplateConcert::write(const QString& folder, const Description& description)
+{
+    auto& concert = *document.concert();
+    concert.resetCurrentPatchNumbers();
+    concert.reorderPatchChangeNumbers();
+    document.setCurrentNode(concert.getPatchAtIndex(0));
+    const QString path = folder + '/' + description.category + '/' + description.name + ".concert";
+    QDir().mkpath(QFileInfo(path).path());
+    DocumentError error;
+    if (!document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error))
+        qFatal("%s %s", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
+    const QVariantMap texts {{"Name", description.name}, {"Description", description.text}};
+    QFile file(path + "/template.plist");
+    if (!file.open(QIODevice::WriteOnly)
+        || file.write(writePropertyList(QVariantMap {{"_LOCALIZABLE_", texts}}, PropertyListFormat::Xml)) <= 0)
+        qFatal("The description of %s cannot be written.", qPrintable(path));
+}

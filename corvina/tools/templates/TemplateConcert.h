@@ -1,0 +1,61 @@
+// A concert that comes with the program, while the build writes it. Whatever fails ends the build with a message.
+//
+//     TemplateConcert concert;
+//     concert.addKeyboard();
+//     const auto patch = concert.addPatch("Slow Tide", *concert.document.concert());
+//     concert.addInstrument(patch, "Warm Pad");
+//     concert.write(folder, {.category = "Keyboards", .name = "Stage Keys", .text = "…"});
+#pragma once
+
+#include <QColor>
+#include <QPointF>
+#include <QRectF>
+#include <memory>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+
+class WsAbstractChannel;
+class WsAbstractFolder;
+class WsAbstractNode;
+class WsMapping;
+class WsPKBPlugin;
+class WsPMixerPlugin;
+class WsPluginFactory;
+class WsShelf;
+class WsStandardWorkspace;
+
+struct TemplateConcert {
+    // What the template chooser says of it.
+    struct Description {
+        QString category;
+        QString name;
+        QString text;
+    };
+
+    TemplateConcert();
+
+    WsStandardWorkspace& stage() const;
+
+    std::shared_ptr<WsAbstractNode> addPatch(const QString& name, WsAbstractFolder& folder) const;
+    // The sampler, which plays the instrument of that name.
+    void putInstrumentInto(WsAbstractChannel& channel, const QString& instrument) const;
+    // A strip whose sampler plays the instrument of that name, on these keys.
+    std::shared_ptr<WsAbstractChannel> addInstrument(
+        WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
+
+    // The tilted shelf at the front, with a piano's keys for all ports and channels.
+    std::shared_ptr<WsPKBPlugin> addKeyboard();
+    // Frames are in the stage's blocks, from the lower left corner. Mixer controls are named as in the theme.
+    void addPlate(const QRectF& frame) const;
+    std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
+    // For the node and all below it that have no other.
+    static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
+
+    // With the first patch chosen.
+    void write(const QString& folder, const Description& description);
+
+    WsDocument document;
+
+private:
+    std::shared_ptr<WsShelf> m_shelf;
+};
