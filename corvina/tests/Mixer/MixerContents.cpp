@@ -105,6 +105,25 @@ TEST_F(MixerContents, theUserChoosesWhatStripsShow)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(MixerContents, aDoubleClickOnAnOutputLeadsThere)
+{
+    const auto piano = addSampler(patch);
+    const auto aux = addNamed("reverb", WsChannelType::Aux, document.concert());
+    aux->setInputIndexIsBus(2, true);
+    piano->setSendOutputIndexForSlot(2, 0);
+    settle();
+    for (const bool showsFlow : {true, false}) {
+        setSetting("ShowSignalFlow", showsFlow);
+        select(patch);
+        settle();
+        click("Send 1");
+        click("Send 1");
+        EXPECT_FALSE(QApplication::activePopupWidget());
+        EXPECT_EQ(pane.selectedChannels(), WsChannels {aux});
+        EXPECT_EQ(document.currentNode()->isConcert(), !showsFlow);
+    }
+}
+
 TEST_F(MixerContents, stripsAreMovedByDragging)
 {
     const auto first = addNamed("first", WsChannelType::Instrument, patch);

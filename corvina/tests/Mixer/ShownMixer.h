@@ -69,7 +69,8 @@ protected:
     }
     void click(const QString& name, Qt::KeyboardModifiers modifiers = {}, size_t index = 0)
     {
-        Mouse {strip(index)}.click(middleOf(name, index), modifiers);
+        // The strip can be gone before the button is up again.
+        Mouse {pane}.click(strip(index).mapTo(&pane, middleOf(name, index)), modifiers);
         settle();
     }
     // Double-clicks the part, and types into the field that opens.

@@ -204,8 +204,8 @@ QMenu* WsMixerViewController::newActionsMenu()
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {
         const struct {
             QString title;
-            const char* command;
-            void (WsMixerViewController::*perform)(QObject*);
+            const char* command = nullptr;
+            void (WsMixerViewController::*perform)(QObject*) = nullptr;
         } items[] = {
             {tr("New Audio Channel Strip"), "addAudioChannelStrip", &WsMixerViewController::addAudioChannelStrip},
             {tr("New Software Instrument Channel Strip"), "addInstrumentChannelStrip",
@@ -213,11 +213,17 @@ QMenu* WsMixerViewController::newActionsMenu()
             {tr("New External Instrument Channel Strip"), "addExtInstChannelStrip",
                 &WsMixerViewController::addExtInstChannelStrip},
             {tr("New Aux Channel Strip"), "addAuxChannelStrip", &WsMixerViewController::addAuxChannelStrip},
+            {},
             {tr("Delete"), "delete_", &WsMixerViewController::delete_},
+            {},
             {tr("Show Signal Flow"), "toggleSignalFlow", &WsMixerViewController::toggleSignalFlow},
         };
         menu->clear();
         for (const auto& [title, command, perform] : items) {
+            if (!command) {
+                menu->addSeparator();
+                continue;
+            }
             auto* item = addMenuItem(*menu, title, 0, [this, perform = perform](QAction* item) { (this->*perform)(item); });
             item->setEnabled(validate(command, *item));
         }

@@ -1,8 +1,43 @@
 #include "corvina/Source/Mixer/Views/Strip/WsMixerPopUpButtonCell.h"
 
 #include <QApplication>
+#include <QElapsedTimer>
+#include <QMouseEvent>
 
 #include "platform/ui/CellView.h"
+
+// The second press of a double click comes to the menu that the first one has opened.
+class WsMixerPopUpButtonCell::SecondPress : public QObject {
+public:
+    SecondPress(QMenu* menu, std::shared_ptr<WsMixerPopUpButtonCell> button)
+        : QObject(menu), m_menu(menu), m_button(std::move(button))
+    {
+        m_sinceFirst.start();
+        menu->installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject* /*menu*/, QEvent* event) override
+    {
+        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonDblClick)
+            return false;
+        const auto point = static_cast<QMouseEvent*>(event)->globalPosition();
+        const auto* view = m_button->view();
+        if (m_menu->geometry().contains(point.toPoint()) || !view
+            || !m_button->frame().contains(view->mapFromGlobal(point))
+            || m_sinceFirst.hasExpired(QApplication::doubleClickInterval()))
+            return false;
+        const auto button = m_button;  // this object goes with the menu
+        m_menu->close();
+        button->perform(Click::Double);
+        return true;
+    }
+
+private:
+    QMenu* m_menu;
+    const std::shared_ptr<WsMixerPopUpButtonCell> m_button;
+    QElapsedTimer m_sinceFirst;
+};
 
 QMenu* WsMixerPopUpButtonCell::popUp(std::unique_ptr<QMenu> menu, const Cell& cell)
 {
@@ -17,17 +52,9 @@ QMenu* WsMixerPopUpButtonCell::popUp(std::unique_ptr<QMenu> menu, const Cell& ce
 
 void WsMixerPopUpButtonCell::perform(Click click)
 {
-    // The menu had the second press first, and has passed it on as a single one.
-    const bool isSecond = m_sinceOpened.isValid() && !m_sinceOpened.hasExpired(QApplication::doubleClickInterval());
-    m_sinceOpened.invalidate();
-    if (hasDoubleAction() && (click == Click::Double || (click == Click::Single && isSecond)))
-        return doubleAction();
-    if (click == Click::Alternate || click == Click::Drag)
+    if (click != Click::Single && (click != Click::Double || hasDoubleAction()))
         return WsMixerButtonCell::perform(click);
-    m_sinceOpened.start();
-    if (const auto* shown = popUp(menu ? menu() : nullptr, *this)) {
-        // After a choice the next click is a first one.
-        const auto self = std::static_pointer_cast<WsMixerPopUpButtonCell>(shared_from_this());
-        QObject::connect(shown, &QMenu::triggered, shown, [self] { self->m_sinceOpened.invalidate(); });
-    }
+    auto* shown = popUp(menu ? menu() : nullptr, *this);
+    if (shown && hasDoubleAction())
+        new SecondPress(shown, std::static_pointer_cast<WsMixerPopUpButtonCell>(shared_from_this()));
 }

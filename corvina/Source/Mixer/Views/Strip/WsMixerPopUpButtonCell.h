@@ -4,7 +4,6 @@
 //     m_output->menu = [this] { return editor().outputMenu(); };
 #pragma once
 
-#include <QElapsedTimer>
 #include <QMenu>
 #include <functional>
 #include <memory>
@@ -26,5 +25,5 @@ protected:
     void perform(Click click) override;
 
 private:
-    QElapsedTimer m_sinceOpened;
+    class SecondPress;
 };
