@@ -153,8 +153,8 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
                     flow.append(channel);
         for (auto each = node; each; each = each->parent())
             for (const auto& channel : each->signalFlowChannels())
-                if (channel->parent() != node && !channel->isInput() && !channel->isBus() && !channel->isMaster()
-                    && !flow.contains(channel))
+                if (channel->parent() != node && (m_debugShowsInputs || !channel->isInput())
+                    && (m_debugShowsBuses || !channel->isBus()) && !channel->isMaster() && !flow.contains(channel))
                     flow.append(channel);
         const auto master = m_document->mixerModel()->masterChannel();
         if (master && !node->isConcert() && settings.boolForKey("ShowMasterInSignalFlow") && !flow.contains(master)
@@ -218,6 +218,18 @@ void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode
         else
             openSlavedPluginForStripController(*m_stripControllers[places.first()]);
     }
+}
+
+void WsMixerViewController::setDebugShouldShowInputChannels(bool shows)
+{
+    m_debugShowsInputs = shows;
+    recycleChannelStrips();
+}
+
+void WsMixerViewController::setDebugShouldShowBusChannels(bool shows)
+{
+    m_debugShowsBuses = shows;
+    recycleChannelStrips();
 }
 
 void WsMixerViewController::updateVisibleMask()

@@ -74,6 +74,12 @@ public:
     // The channel that the tuner listens to, or null.
     std::shared_ptr<WsAbstractChannel> channelForTuning() const;
 
+    // For debugging: the signal flow also shows its inputs and buses.
+    void setDebugShouldShowInputChannels(bool shows);
+    void setDebugShouldShowBusChannels(bool shows);
+    bool debugShouldShowInputChannels() const { return m_debugShowsInputs; }
+    bool debugShouldShowBusChannels() const { return m_debugShowsBuses; }
+
     // ---- Menus: WsMixerViewControllerMenus.cpp ---------------------------------------------------------------------
     //
     // Each item has a tag for what it stands for: -1 for none, inputs and outputs by their index, and busses, buses of
@@ -184,6 +190,9 @@ private:
     const QPointer<WsDocument> m_document;
     std::shared_ptr<WsAbstractNode> m_selectedNode;
     bool m_hasMultiplePatches = false;  // the patch list had several nodes selected when this one was set
+
+    bool m_debugShowsInputs = false;
+    bool m_debugShowsBuses = false;
 
     StripControllers m_stripControllers;
     // Channels that are shown again have their strip as it was.
