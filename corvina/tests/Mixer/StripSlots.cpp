@@ -78,6 +78,12 @@ TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
     const auto aux = auxes.first();
     EXPECT_EQ(shown("Send 1"), aux->name());
 
+    choose("Output", {"Bus", "Bus 3 (" + aux->name() + ")"});
+    aux->setName("Hall");
+    settle();
+    EXPECT_EQ(shown("Send 1"), "Hall");
+    EXPECT_EQ(shown("Output"), "Hall");
+
     drag("Send 1 Amount", 30);
     EXPECT_GT(piano->sendVolumeForSlot(0), 0.25F);
     EXPECT_NE(shown("Send 1"), aux->name()) << "it shows the level for a moment";
