@@ -53,17 +53,21 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
         return readout && readout->value == "6.0";
     }));
 
-    const auto levelAfter = [&](const char* volume) {
-        program.doubleClick(last("Volume"));
-        program.press("ctrl+a");
-        program.type(volume);
-        program.press("Return");
+    const auto levelAfter = [&](const char* volume, const char* shown) {
+        // On a machine that is short of time, keys can come before the field is there.
+        EXPECT_TRUE(eventually([&] {
+            program.doubleClick(last("Volume"));
+            program.press("ctrl+a");
+            program.type(volume);
+            program.press("Return");
+            return program.find(last("Volume")).value == shown;
+        }));
         program.sound.record(0.5);
         return program.sound.record(0.5).peak();
     };
-    const double unity = levelAfter("0");
+    const double unity = levelAfter("0", "0.0");
     ASSERT_GT(unity, 0.1);
-    EXPECT_NEAR(20 * std::log10(levelAfter("-10") / unity), -10, 0.2);
+    EXPECT_NEAR(20 * std::log10(levelAfter("-10", "10.0") / unity), -10, 0.2);
     program.click(last("Mute"));
     EXPECT_TRUE(program.isSilent());
 }
