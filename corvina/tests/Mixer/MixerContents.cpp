@@ -3,8 +3,8 @@
 #include <QMimeData>
 #include <QUrl>
 
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 #include "platform/testing/Benchmark.h"
 
@@ -152,34 +152,90 @@ TEST_F(MixerContents, stripsAreMovedByDragging)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
-TEST_F(MixerContents, filesThatAreNoSettingsLeaveNothingBehind)
-{
-    addSampler(patch);
-    settle();
-    const auto text = QString::fromStdString(folder.path()) + "/notes.txt";
-    const auto broken = QString::fromStdString(folder.path()) + "/broken.cst";
-    for (const auto& path : {text, broken}) {
-        QFile file(path);
-        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("nothing") > 0);
-    }
-    const auto drop = [&](const QString& path) {
+class DroppedFiles : public MixerContents {
+protected:
+    QString pathOf(const QString& name) const { return QString::fromStdString(folder.path()) + '/' + name; }
+    // In the mixer's coordinates. Returns whether the file was taken.
+    bool drop(const QString& path, QPoint point)
+    {
         QMimeData data;
         data.setUrls({QUrl::fromLocalFile(path)});
-        const QPoint end(300, 100);
-        QDragEnterEvent enter(end, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDragEnterEvent enter(point, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(pane.view(), &enter);
+        EXPECT_TRUE(isUpToDate(pane)) << "with a guide";
         if (!enter.isAccepted())
             return false;
-        QDropEvent event(end, Qt::CopyAction, &data, Qt::LeftButton, {});
+        QDropEvent event(point, Qt::CopyAction, &data, Qt::LeftButton, {});
         QApplication::sendEvent(pane.view(), &event);
+        settle();
+        EXPECT_TRUE(isUpToDate(pane));
         return event.isAccepted();
-    };
-    EXPECT_FALSE(drop(text));
+    }
+};
+
+TEST_F(DroppedFiles, areLoadedByAStripOrBecomeOne)
+{
+    const auto first = add(WsChannelType::Audio, patch), second = add(WsChannelType::Audio, patch);
+    addGainer(first, 0);
+    first->setLongVolume(40 << 24);
+    const auto path = pathOf("Quiet.cst");
+    ASSERT_FALSE(first->saveChannelStripToFile(path));
+    settle();
+    const int width = strip().width();
+    EXPECT_TRUE(drop(path, {width * 3 / 2, 100}));
+    EXPECT_EQ(second->longVolume(), first->longVolume());
+    EXPECT_EQ(shown("Insert 1", 1), shown("Insert 1", 0));
+    EXPECT_EQ(shown("Channel Strip Setting", 1), "Quiet");
+
+    EXPECT_TRUE(drop(path, {width + 3, 100})) << "between the two";
+    ASSERT_EQ(patch->countOfChannels(), 3);
+    EXPECT_EQ(patch->channels()[2], second);
+    EXPECT_EQ(patch->channels()[1]->longVolume(), first->longVolume());
+    EXPECT_TRUE(drop(path, {width * 5, 100})) << "behind all";
+    EXPECT_EQ(patch->countOfChannels(), 4);
+}
+
+TEST_F(DroppedFiles, thatAreNoSettingsLeaveNothingBehind)
+{
+    const auto piano = addSampler(patch);
+    settle();
+    for (const auto* name : {"notes.txt", "broken.cst"}) {
+        QFile file(pathOf(name));
+        ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("nothing") > 0);
+    }
+    EXPECT_FALSE(drop(pathOf("notes.txt"), {300, 100}));
     const AlertAnswer answer("OK");
-    EXPECT_FALSE(drop(broken));
-    EXPECT_EQ(answer.messages().size(), 1);
-    EXPECT_EQ(patch->countOfChannels(), 1);
-    EXPECT_TRUE(isUpToDate(pane));
+    EXPECT_FALSE(drop(pathOf("broken.cst"), {300, 100}));
+    EXPECT_FALSE(drop(pathOf("broken.cst"), {30, 100})) << "the strip does not say that it has taken it";
+    EXPECT_TRUE(eventually([&] { return answer.messages().size() == 2; }));
+    EXPECT_EQ(patch->channels(), WsChannels {piano});
+    EXPECT_TRUE(piano->currentPlugInForSlot(0));
+}
+
+// There are no such sources here, so the mixer's model is made to have some.
+struct MixerWithReWire : WsMixerModel {
+    int getNumReWireSourcesForNumChannels(int) const override { return 4; }
+    std::optional<ReWireNames> getReWireDeviceNameSourceNameAtSourceIndexNumChannelsAbbreviated(
+        int index, int, bool) const override
+    {
+        if (index == 2)
+            return std::nullopt;
+        return ReWireNames {index < 2 ? "Tracker" : "Rack", QString("Mix %1").arg(index + 1)};
+    }
+};
+
+TEST_F(MixerContents, sourcesOfOtherProgramsAreListedByDevice)
+{
+    document.setMixerModel(std::make_shared<MixerWithReWire>());
+    const auto menu = pane.makeInputMenuForChannelType(WsChannelType::Aux, 2, {}, {});
+    QStringList titles;
+    for (const auto* item : menu->items())
+        if (item->menu())
+            titles << item->text() + ':' + QString::number(item->menu()->actions().last()->data().toInt());
+    EXPECT_EQ(titles.mid(1), QStringList({"Tracker:10001", "Rack:10003"}));
+    EXPECT_EQ(pane.getReWireSourceIndexFromTag(10003), 3);
+    EXPECT_FALSE(pane.getReWireSourceIndexFromTag(10004) || pane.getMultiOutputInstrumentFromTag(2305));
+    EXPECT_EQ(WsMixerViewController::getIOIndexFromTag(1500).index, 500);
 }
 
 TEST_F(MixerContents, followAPatchChangeAtOnce)

@@ -104,12 +104,12 @@ public:
     QString nameForAudioInputWithIndexNumChannelsAbbreviate(int index, int numChannels, bool abbreviate) const;
 
     // ReWire does not exist on this system: there are no sources, and no index has names.
-    int getNumReWireSourcesForNumChannels(int /*numChannels*/) const { return 0; }
+    virtual int getNumReWireSourcesForNumChannels(int /*numChannels*/) const { return 0; }
     struct ReWireNames {
         QString deviceName;
         QString sourceName;
     };
-    std::optional<ReWireNames> getReWireDeviceNameSourceNameAtSourceIndexNumChannelsAbbreviated(
+    virtual std::optional<ReWireNames> getReWireDeviceNameSourceNameAtSourceIndexNumChannelsAbbreviated(
         int /*index*/, int /*numChannels*/, bool /*abbreviated*/) const
     {
         return std::nullopt;

@@ -145,6 +145,8 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
 {
     const auto& settings = UserSettings::standard();
     auto channels = node->channels();
+    if (const auto tuner = m_document->mixerModel()->debugTunerChannel(); tuner && m_debugShowsTuner)
+        channels.append(tuner);
     if (settings.boolForKey("ShowSignalFlow")) {
         WsChannels flow;
         for (auto folder = node->parent(); folder; folder = folder->parent())
@@ -218,6 +220,12 @@ void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode
         else
             openSlavedPluginForStripController(*m_stripControllers[places.first()]);
     }
+}
+
+void WsMixerViewController::debugSetShowTunerChannel(bool shows)
+{
+    m_debugShowsTuner = shows;
+    recycleChannelStrips();
 }
 
 void WsMixerViewController::setDebugShouldShowInputChannels(bool shows)

@@ -74,7 +74,8 @@ public:
     // The channel that the tuner listens to, or null.
     std::shared_ptr<WsAbstractChannel> channelForTuning() const;
 
-    // For debugging: the signal flow also shows its inputs and buses.
+    // For debugging: the mixer also shows the channel of the tuner, and the signal flow its inputs and buses.
+    void debugSetShowTunerChannel(bool shows);
     void setDebugShouldShowInputChannels(bool shows);
     void setDebugShouldShowBusChannels(bool shows);
     bool debugShouldShowInputChannels() const { return m_debugShowsInputs; }
@@ -162,6 +163,7 @@ private:
     void updateBadges();
     void inputsAndOutputsChanged();
     void MIDIConfigurationChanged();
+    void clearLevels();
 
     // The selection.
     void selectionDidChange();
@@ -191,6 +193,7 @@ private:
     std::shared_ptr<WsAbstractNode> m_selectedNode;
     bool m_hasMultiplePatches = false;  // the patch list had several nodes selected when this one was set
 
+    bool m_debugShowsTuner = false;
     bool m_debugShowsInputs = false;
     bool m_debugShowsBuses = false;
 

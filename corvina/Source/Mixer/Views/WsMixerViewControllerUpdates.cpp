@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -60,6 +61,7 @@ void WsMixerViewController::observeModel()
         [this](const auto& change) { m_knownStrips.erase(change.channel); });
     add(WsMixerModel::plugInsReloadedNotification, m_document->mixerModel(),
         [this] { m_view->updateAll(&Strip::updateInsertStatuses); });
+    add(WsDocument::didResignMainNotification, m_document.data(), [this] { clearLevels(); });
     add(MIDIConfChangedNotification, nullptr, [this] { MIDIConfigurationChanged(); });
     add(CPnPluginManager::linkButtonPressedNotification, m_document->pluginManager(), [this](const auto& press) {
         if (press.intValue != 0)
@@ -143,12 +145,18 @@ void WsMixerViewController::channelKeyChanged(const WsChannelStripController& co
 
 void WsMixerViewController::channelStateChanged(const WsChannelID& channelID, WsChannelStateReason reason)
 {
-    auto* strip = viewForChannel(m_document->mixerModel()->channelForChannelID(channelID));
+    const auto channel = m_document->mixerModel()->channelForChannelID(channelID);
+    auto* strip = viewForChannel(channel);
     if (!strip)
         return;
-    if (reason == WsChannelStateReason::StripChanged)
+    if (reason == WsChannelStateReason::StripChanged) {
+        const auto path = channel->channelStripPath();
+        if (!path.isEmpty())
+            WsPreferences::addRecentChannelStripSettingForChannelType(path, channel->type());
         strip->updateSetting();
-    else if (reason == WsChannelStateReason::OutputChanged)
+        if (!path.isEmpty() && m_document->undoManager()->isUndoing())
+            stripControllerForChannelCreateIfNotExists(channel, false)->setLibraryIndicator({});
+    } else if (reason == WsChannelStateReason::OutputChanged)
         strip->updateOutput();
     else if (reason == WsChannelStateReason::NumChaChanged)
         strip->updateChannels();
@@ -200,6 +208,15 @@ void WsMixerViewController::inputsAndOutputsChanged()
     m_view->updateAll(&Strip::updateInput);
     m_view->updateAll(&Strip::updateOutputs);
     m_view->updateAll(&Strip::updateGroupingPart);
+}
+
+// Nothing reads the levels of a concert that is not played.
+void WsMixerViewController::clearLevels()
+{
+    if (const auto node = m_document->currentNode())
+        for (const auto& channel : node->effectiveChannels())
+            channel->clearLevels();
+    m_view->updateAll(&Strip::updateLevels);
 }
 
 // External instruments can have lost their port, or found it.
