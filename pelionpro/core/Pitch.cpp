@@ -31,7 +31,7 @@ float dot(const float* a, const float* b, size_t count)
     return sum;
 }
 
-// How much the sound is like itself so many samples later, from -1 to 1. Its ends count less, or the place where they
+// How much the sound is like itself so many samples later, up to 1. Its ends count less, or the place where they
 // cut a period would shift what is found.
 class Likeness {
 public:
@@ -50,8 +50,10 @@ public:
 
     double at(size_t lag) const
     {
-        const double energy = double(m_energy + dot(m_weights.data(), m_squares.data() + lag, m_weights.size()));
-        return energy > 0 ? 2 * double(dot(m_weighted.data(), m_samples.data() + lag, m_weights.size())) / energy : 0;
+        const double common = double(dot(m_weighted.data(), m_samples.data() + lag, m_weights.size()));
+        if (common <= 0)  // how unlike it is does not matter
+            return common < 0 ? -1 : 0;
+        return 2 * common / double(m_energy + dot(m_weights.data(), m_squares.data() + lag, m_weights.size()));
     }
     size_t longest() const { return m_longest; }
 
@@ -163,18 +165,18 @@ double periodOf(std::span<const float> samples, double rate)
 
 double pitchOf(std::span<const float> samples, double rate)
 {
-    if (samples.empty() || !std::ranges::all_of(samples, [](float sample) { return std::isfinite(sample); }))
-        return 0;
-    const float mean = std::accumulate(samples.begin(), samples.end(), 0.0F) / float(samples.size());
-    std::vector<float> centred(samples.begin(), samples.end());
-    for (float& sample : centred)
-        sample -= mean;
-    if (std::sqrt(dot(centred.data(), centred.data(), centred.size()) / float(centred.size())) < kQuietest)
-        return 0;
+    // High rates make it no more exact.
     const auto factor = size_t(std::max(std::lround(rate / 48000), 1L));
-    const double period = factor > 1 ? periodOf(lowerRate(centred, factor), rate / double(factor)) * double(factor)
-                                     : periodOf(centred, rate);
-    const double frequency = period > 0 ? rate / period : 0;
+    auto heard = factor > 1 ? lowerRate(samples, factor) : std::vector<float>(samples.begin(), samples.end());
+    const float mean = heard.empty() ? 0 : std::accumulate(heard.begin(), heard.end(), 0.0F) / float(heard.size());
+    if (heard.empty() || !std::isfinite(mean))
+        return 0;
+    for (float& sample : heard)
+        sample -= mean;
+    if (std::sqrt(dot(heard.data(), heard.data(), heard.size()) / float(heard.size())) < kQuietest)
+        return 0;
+    const double period = periodOf(heard, rate / double(factor));
+    const double frequency = period > 0 ? rate / double(factor) / period : 0;
     return frequency >= kLowest && frequency <= kHighest ? frequency : 0;
 }
 
