@@ -86,11 +86,13 @@ TEST_F(StripSettings, areSavedAndLoadedIntoOtherChannels)
     EXPECT_TRUE(other->isMuted());
     EXPECT_GT(numAnnounced, 0);
 
+    document.updateChangeCount(Document::ChangeKind::Cleared);
     other->setIntPan(3);
     endAction();
     EXPECT_EQ(soundOf(other), "Manual -6 dB at 64");
     undo.undo();
     EXPECT_EQ(soundOf(other), "Warm 2.5 -6 dB at 64");
+    EXPECT_FALSE(document.isDirty());
     undo.undo();
     EXPECT_EQ(soundOf(other), " at 90");
     EXPECT_EQ(other->name(), "Audio 2");
