@@ -149,6 +149,7 @@ TEST_F(Actions, showWhatComesIn)
     EXPECT_EQ(clock->longValue(), 0);
     pulse(1);
     EXPECT_EQ(clock->longValue(), 1);
+    EXPECT_EQ(display->stringValue(), "11 0 0") << "the start, and not the clock";
     EXPECT_EQ(pulse(82), "1. 4");
     EXPECT_EQ(pulse(1), "2. 1");
     receive(0xFA);

@@ -228,6 +228,9 @@ void WsActionParameterMapping::activateMappingWithInfo(const QString& event, con
 
 void WsActionParameterMapping::updateMIDIValue(const MIDIActivity& activity)
 {
+    // They come all the time, and would hide all others.
+    if (activity.mb0 == midi::Clock || activity.mb0 == midi::ActiveSensing)
+        return;
     const auto port = uint32_t(WsMIDIPortUniqueID(activity.port));
     m_lastValue =
         int32_t(port << 24 | uint32_t(activity.mb0) << 16 | uint32_t(activity.mb1) << 8 | uint32_t(activity.mb2));

@@ -47,7 +47,11 @@ WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowControl
         standardWorkspace()->removeAllKeyPluginElements();
         m_mainWindowController.learnController().setLearnModeEnabled(false);
     });
-    // TODO(WsPTunerPlugin): setShowingHUD() when the document's tuner goes on or off
+    m_tunerObservation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::tunerChangedNotification, document(), [this](const WsDocument::TunerState& tuner) {
+            if (standardWorkspace())
+                standardWorkspace()->setShowingHUD(tuner.state);
+        });
 }
 
 WsStandardWorkspaceController::~WsStandardWorkspaceController()

@@ -145,6 +145,7 @@ private:
     QPointer<WsInsertView> m_insertView;
     Observation m_mappingObservation;
     Observation m_learnObservations[2];
+    Observation m_tunerObservation;
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
     WsWindowMode m_lastWindowMode = WsWindowMode::None;

@@ -1,6 +1,7 @@
 #include <shared_mutex>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Workspace/Controls/Tuner/WsPTunerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
@@ -217,7 +218,10 @@ bool WsStandardWorkspace::drawShelfDropSpots() const
 void WsStandardWorkspace::setShowingHUD(bool isShowing)
 {
     if (isShowing)
-        ldHUD().initHUD([] { return nullptr; });  // TODO(WsPTunerPlugin): make one, with an empty rect and no shelf.
+        ldHUD().initHUD([this] {
+            // TODO(getTunerNote): ask the mixer model. Until then no note is heard.
+            return std::make_shared<WsPTunerPlugin>(*this, [] { return std::optional<TunerReading>(); });
+        });
     if (m_threads->showingHUD.exchange(isShowing) == isShowing)
         return;
     if (isShowing)

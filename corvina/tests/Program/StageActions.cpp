@@ -1,0 +1,142 @@
+// The real program is steered from the stage and from hardware: patches, tempo and transport. What the screen controls
+// say is read off their picture.
+#include <QRegularExpression>
+
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
+
+namespace {
+
+using namespace stage;
+
+constexpr QSizeF stageBlocks(140, 87.5);
+constexpr QRectF selectorPlace(4, 56, 60, 28);
+constexpr QRectF nextPlace(70, 70, 30, 16), playPlace(104, 70, 30, 16);
+constexpr QRectF patchPlace(70, 54, 60, 12), tempoPlace(70, 40, 60, 12), clockPlace(70, 26, 60, 12),
+    messagePlace(4, 40, 60, 12);
+
+constexpr uint8_t nextController = 20, playController = 21, tapController = 22;
+
+// Writes a concert with actions on its controls.
+struct ActionsAuthor : ConcertWithLayout {
+    explicit ActionsAuthor(const QString& path)
+    {
+        stage().stopDrawing();
+        const auto set = make<WsSet>(&document);
+        set->setName("Second Half");
+        patch->setName("Overture");
+        addPatch("Paper Boats");
+        document.concert()->addSet(set);
+        set->addPatch(WsPatch::patchWithNameAndDocument("Slow Tide", &document));
+        document.concert()->resetCurrentPatchNumbers();
+        select(patch);
+
+        addControl<WsPSSPlugin>(selectorPlace);
+        act(WsAction::NextPatch, "Button", nextPlace, nextController);
+        act(WsAction::Play, "Button", playPlace, playController);
+        act(WsAction::CurrentPatch, "Parameter Text", patchPlace);
+        act(WsAction::TapTempo, "Parameter Text", tempoPlace, tapController);
+        act(WsAction::MIDIBeatClock, "Parameter Text", clockPlace);
+        act(WsAction::MIDIDisplay, "Parameter Text", messagePlace);
+        DocumentError error;
+        EXPECT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error));
+    }
+
+    void act(WsAction action, const QString& type, const QRectF& place, int controller = -1)
+    {
+        const auto control = addMixerControl(stage(), type, place);
+        if (controller >= 0)
+            manager.hardwareSetup()->setPluginIdentityForController(
+                control->identity(), WsController(Port::all(), 0, controller, WsController::ButtonMomentary));
+        document.concert()->setMappingAtIndexForPluginIdentity(
+            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document), 0,
+            control->identity());
+    }
+};
+
+struct StageActions : testing::Test {
+    StageActions()
+    {
+        const auto path = program.pathOf("Actions.concert");
+        ActionsAuthor {path};
+        program.openConcert(path);
+        program.press("ctrl+3");  // to perform
+    }
+    ~StageActions() override { controls::keep(program.pictureOf("Stage"), "actions"); }
+
+    static QRectF pixelsOf(const QRectF& place, const QSizeF& view)
+    {
+        const double scale = stageBlocks.scaled(view, Qt::KeepAspectRatio).width() / stageBlocks.width();
+        const QPointF fromCentre(place.x() - stageBlocks.width() / 2, stageBlocks.height() / 2 - place.bottom());
+        return {QRectF({}, view).center() + fromCentre * scale, place.size() * scale};
+    }
+    Control centreOf(const QRectF& place)
+    {
+        const QSizeF view = program.find("Stage").frame.size();
+        const auto centre = pixelsOf(place, view).center();
+        return Control("Stage").at(centre.x() / view.width(), centre.y() / view.height());
+    }
+    // Without blanks, which are hard to see between digits.
+    QString textIn(const QRectF& place)
+    {
+        const auto all = program.pictureOf("Stage");
+        const auto part = all.copy(pixelsOf(place.adjusted(1, 0, -1, -1), all.size()).toRect());
+        return controls::readText(part.scaledToWidth(4 * part.width(), Qt::SmoothTransformation)).remove(' ');
+    }
+    testing::AssertionResult shows(const QRectF& place, const QString& pattern)
+    {
+        QString read;
+        if (eventually([&] { return (read = textIn(place)).contains(QRegularExpression(pattern)); }))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << "it says " << read.toStdString();
+    }
+    void press(uint8_t controller)
+    {
+        program.keyboard.play({0xB0, controller, 127});
+        program.keyboard.play({0xB0, controller, 0});
+    }
+
+    RunningProgram program;
+};
+
+}  // namespace
+
+TEST_F(StageActions, stepThroughThePatches)
+{
+    EXPECT_TRUE(shows(selectorPlace, "SecondHalf.*PaperBoats.*SlowTide"));
+    EXPECT_TRUE(shows(patchPlace, "Overture"));
+    press(nextController);
+    EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
+    program.click(centreOf(nextPlace));
+    EXPECT_TRUE(shows(patchPlace, "SlowTide"));
+    const auto center = selectorPlace.center();
+    program.click(centreOf({center.x() + 4, selectorPlace.bottom() - 5, 16, 2}));
+    EXPECT_TRUE(shows(patchPlace, "Overture"));
+}
+
+TEST_F(StageActions, tapTheTempoAndStartTheTransport)
+{
+    EXPECT_TRUE(shows(tempoPlace, "120.0$"));
+    for (int tap = 0; tap < 4; ++tap) {
+        press(tapController);
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    }
+    EXPECT_TRUE(shows(tempoPlace, "(1[3-9]|2.).\\..$"));
+    EXPECT_TRUE(shows(playPlace, "Stopped"));
+    press(playController);
+    EXPECT_TRUE(shows(playPlace, "Playing"));
+    EXPECT_TRUE(shows(messagePlace, "1CC210"));
+}
+
+TEST_F(StageActions, followTheClockOfAnotherProgram)
+{
+    EXPECT_TRUE(shows(clockPlace, "1\\.1"));
+    const auto clock = program.server.launch("jack_midi_clock -b 240 -B -d 0");
+    ASSERT_TRUE(eventually([&] { return program.server.areConnected("Corvina", "jack_midi_clock"); }));
+    program.server.run("echo play | jack_transport");
+    EXPECT_TRUE(shows(clockPlace, "([2-9]|\\d\\d)\\.\\d"));
+}
