@@ -70,6 +70,7 @@ std::vector<Menu> menus()
                 {tr("Layout"), "setWindowViewMode", QKeySequence("Ctrl+1"), int(WsWindowMode::Layout)},
                 {tr("Edit"), "setWindowViewMode", QKeySequence("Ctrl+2"), int(WsWindowMode::Edit)},
                 {tr("Perform"), "setWindowViewMode", QKeySequence("Ctrl+3"), int(WsWindowMode::Perform)},
+                {tr("Full Screen"), "setWindowViewMode", QKeySequence("Ctrl+4"), int(WsWindowMode::FullScreen)},
                 {},
                 {tr("Learn"), "toggleLearnMode", QKeySequence("Ctrl+L")},
                 {tr("New Mapping"), "createTab"},

@@ -61,8 +61,9 @@ void WsDocumentController::reopenLastConcert()
     if (!document)
         return error.present();
     settings().setValue(false, recoveringKey);
-    if (startupAction() != ReopenConcert)
-        document->mainWindowController()->setWindowMode(WsWindowMode::Perform);
+    if (const int action = startupAction(); action != ReopenConcert)
+        document->mainWindowController()->setWindowMode(
+            action == ReopenFullScreen ? WsWindowMode::FullScreen : WsWindowMode::Perform);
 }
 
 // What a crash has left.

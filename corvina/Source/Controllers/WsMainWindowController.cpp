@@ -3,6 +3,7 @@
 #include <QAction>
 #include <QApplication>
 #include <QEvent>
+#include <QMenuBar>
 #include <QTimer>
 #include <utility>
 
@@ -16,6 +17,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
@@ -102,9 +104,10 @@ void WsMainWindowController::windowDidLoad()
 
 void WsMainWindowController::setWindowMode(WsWindowMode mode)
 {
-    // TODO(makeFullScreen): until then that mode is refused
-    if (mode == m_windowMode || mode < Layout || mode > Perform)
+    if (mode == m_windowMode || mode < Layout || mode > FullScreen)
         return;
+    if (mode == FullScreen && !m_standardWorkspaceController->canMakeFullScreen())
+        return Commands::validateToolBars();
     m_oldWindowMode = std::exchange(m_windowMode, mode);
     if (!m_standardWorkspaceController->preUpdateViewState(m_oldWindowMode == Layout && mode == Edit)) {
         m_windowMode = m_oldWindowMode;
@@ -116,8 +119,10 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
         document->restoreNode();
     m_standardWorkspaceController->resetKeyPluginElement();
     document->corvinaEngine()->setWindowMode(mode);
-    if (mode == Layout)
+    if (mode == Layout) {
         document->switchToLayoutProxyNode();
+        document->controllerEventManager()->resetControllers();
+    }
     const bool isPlaying = isPerforming(mode);
     const auto node = document->currentNode();
     if (isPlaying && !(node && node->isPatch()))
@@ -125,9 +130,22 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
     document->setLiveMode(isPlaying);
     showPlugins(mode != Layout);
     m_layoutController->setWindowMode(mode);
+    if (mode == FullScreen || m_oldWindowMode == FullScreen) {
+        const bool isAlone = mode == FullScreen;
+        // Its items keep their shortcuts only while the menu bar is there.
+        mainWindow()->menuBar()->setMaximumHeight(isAlone ? 0 : QWIDGETSIZE_MAX);
+        m_toolBar->setHidden(isAlone);
+        isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
+    }
     m_standardWorkspaceController->postUpdateViewState();
     NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
     Commands::validateToolBars();
+}
+
+void WsMainWindowController::leaveFullScreenMode()
+{
+    if (m_windowMode == FullScreen)
+        setWindowMode(m_oldWindowMode);
 }
 
 void WsMainWindowController::setWindowViewMode(QObject* sender)
@@ -294,7 +312,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
         switch (event->type()) {
         case QEvent::Move:
         case QEvent::Resize:
-            if (window()->isVisible())
+            if (window()->isVisible() && !window()->isFullScreen())
                 mainWindow()->storeWindowFrame(*document);
             break;
         case QEvent::WindowActivate:

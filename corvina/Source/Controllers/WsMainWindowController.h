@@ -15,6 +15,7 @@ class PatchListPane;
 class ToolBar;
 struct MappingCommand;
 class WsDocument;
+enum class WsAction : int32_t;
 class WsLayoutController;
 class WsLearnController;
 class WsBrowserController;
@@ -41,6 +42,8 @@ public:
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
     void setWindowMode(WsWindowMode mode);
+    // Back to the mode before, if the stage is alone on the screen.
+    void leaveFullScreenMode();
     // Hides the plug-in windows, and brings them back unless the user had hidden them before.
     void showPlugins(bool shows);
 
@@ -108,6 +111,7 @@ private:
     WsDocument* concertDocument() const;
     WsWindow* mainWindow() const;
     void windowDidLoad();
+    void learnActionMappingWithIndex(WsAction action);
     void showChannelStrips(bool isShown);
     // Layout mode and edit mode each have a setting of their own.
     void showInspector(bool isShown);

@@ -7,8 +7,12 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 
@@ -22,25 +26,40 @@ int tagOf(const QObject* sender)
 
 }  // namespace
 
+// While the user learns in edit mode, a command is what the selected screen control is to do.
+void WsMainWindowController::learnActionMappingWithIndex(WsAction action)
+{
+    auto* document = concertDocument();
+    const auto node = document->currentNode();
+    const auto identity = m_standardWorkspaceController->activePluginIdentity();
+    if (!m_learnController->learnModeEnabled() || m_windowMode == WsWindowMode::Layout || !node || identity == Key())
+        return;
+    const auto mapping =
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, document);
+    m_learnController->learn([&] { node->setMappingAtIndexForPluginIdentity(mapping, 0, identity); });
+    m_standardWorkspaceController->standardWorkspace()->activePluginPostPluginParameterLearnedNotification({mapping});
+}
+
 void WsMainWindowController::switchPatch(QObject* sender)
 {
     switch (tagOf(sender)) {
-    case 0: return concertDocument()->previousPatch(this);
-    case 1: return concertDocument()->nextPatch(this);
+    case 0: learnActionMappingWithIndex(WsAction::PreviousPatch); return concertDocument()->previousPatch(this);
+    case 1: learnActionMappingWithIndex(WsAction::NextPatch); return concertDocument()->nextPatch(this);
     }
 }
 
 void WsMainWindowController::switchSet(QObject* sender)
 {
     switch (tagOf(sender)) {
-    case 0: return concertDocument()->previousSet(this);
-    case 1: return concertDocument()->nextSet(this);
+    case 0: learnActionMappingWithIndex(WsAction::PreviousSet); return concertDocument()->previousSet(this);
+    case 1: learnActionMappingWithIndex(WsAction::NextSet); return concertDocument()->nextSet(this);
     }
 }
 
 void WsMainWindowController::resetMIDI(QObject*)
 {
     const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
+    learnActionMappingWithIndex(WsAction::Panic);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
 }
@@ -53,6 +72,7 @@ void WsMainWindowController::setMetronome(bool isOn)
     UserSettings::standard().setValue(isOn, "metronomeEnabled");
     if (isOn && !concertDocument()->sequencerIsPlaying())
         concertDocument()->sequencerStartWithRewind(false);
+    learnActionMappingWithIndex(WsAction::Metronome);
 }
 
 // ---- Mappings ----

@@ -17,7 +17,7 @@ constexpr QSizeF stageBlocks(140, 87.5);
 constexpr QRectF selectorPlace(4, 56, 60, 28);
 constexpr QRectF nextPlace(70, 70, 30, 16), playPlace(104, 70, 30, 16);
 constexpr QRectF patchPlace(70, 54, 60, 12), tempoPlace(70, 40, 60, 12), clockPlace(70, 26, 60, 12),
-    messagePlace(4, 40, 60, 12);
+    messagePlace(4, 40, 60, 12), freePlace(4, 10, 30, 16);
 
 constexpr uint8_t nextController = 20, playController = 21, tapController = 22;
 
@@ -42,6 +42,7 @@ struct ActionsAuthor : ConcertWithLayout {
         act(WsAction::TapTempo, "Parameter Text", tempoPlace, tapController);
         act(WsAction::MIDIBeatClock, "Parameter Text", clockPlace);
         act(WsAction::MIDIDisplay, "Parameter Text", messagePlace);
+        addMixerControl(stage(), "Button", freePlace);
         DocumentError error;
         EXPECT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error));
     }
@@ -139,4 +140,45 @@ TEST_F(StageActions, followTheClockOfAnotherProgram)
     ASSERT_TRUE(eventually([&] { return program.server.areConnected("Corvina", "jack_midi_clock"); }));
     program.server.run("echo play | jack_transport");
     EXPECT_TRUE(shows(clockPlace, "([2-9]|\\d\\d)\\.\\d"));
+}
+
+TEST_F(StageActions, areLearnedLikeTheirButton)
+{
+    constexpr uint8_t freeController = 30;
+    program.press("ctrl+1");  // to the layout
+    program.click(centreOf(freePlace));
+    program.click("Learn the hardware control");
+    const auto isLearned = [&] {
+        press(freeController);
+        return program.look().outline().find("30") != std::string::npos;
+    };
+    ASSERT_TRUE(eventually(isLearned));
+    program.press("ctrl+2");  // to edit
+    program.click(centreOf(freePlace));
+    program.click("Learn the parameter");
+    program.click("Next Patch");
+    program.press("ctrl+l");
+    program.click("Previous Patch");
+    program.press("ctrl+3");
+    EXPECT_TRUE(shows(freePlace, "NextPatch"));
+    EXPECT_TRUE(shows(patchPlace, "Overture"));
+    press(freeController);
+    EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
+}
+
+TEST_F(StageActions, goOnWithTheStageAloneOnTheScreen)
+{
+    const auto sizeOfStage = [&] { return program.find("Stage").frame.size(); };
+    const auto before = sizeOfStage();
+    program.press("ctrl+4");
+    ASSERT_TRUE(eventually([&] { return sizeOfStage().height() > before.height() + 20; }));
+    const auto windows = program.server.run("xprop -root _NET_ACTIVE_WINDOW | grep -o '0x[0-9a-f]*' | head -1 | "
+                                            "xargs xprop _NET_WM_STATE -id");
+    EXPECT_NE(windows.find("_NET_WM_STATE_FULLSCREEN"), std::string::npos) << windows;
+    press(nextController);
+    EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
+    program.click(Control("Stage").at(0.2, 0.01));
+    EXPECT_GT(sizeOfStage().height(), before.height() + 20) << "that was beside the close box";
+    program.click(Control("Stage").at(0.005, 0.01));
+    EXPECT_TRUE(eventually([&] { return sizeOfStage() == before; }));
 }

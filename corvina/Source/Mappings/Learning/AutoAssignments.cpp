@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Learning/DeviceAssignment.h"
@@ -13,6 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/model/UndoManager.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -42,34 +44,35 @@ std::optional<AskingKeyboard> askingKeyboard(const WsDocument& document)
 
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
-// TODO(leaveFullScreenMode): before each of these alerts
-void tell(Alert& alert, const char* silencedBy)
+void tell(WsDocument& document, Alert& alert, const char* silencedBy)
 {
+    if (auto* window = document.mainWindowController(); window && !UserSettings::standard().boolForKey(silencedBy))
+        window->leaveFullScreenMode();
     alert.setDontWarnDefaultsKey(silencedBy, Alert::Default);
     alert.runModal();
 }
 
-void askForDevice()
+void askForDevice(WsDocument& document)
 {
     Alert alert(Alert::Warning, tr("No MIDI device connected"),
         tr("No MIDI controller or other device is currently connected to your computer. Please connect the MIDI "
            "devices you plan to use before attempting to assign or map controls."));
     shownDeviceAlert = &alert;
-    tell(alert, "dontWarnAgain_NoMIDIDevice");
+    tell(document, alert, "dontWarnAgain_NoMIDIDevice");
     shownDeviceAlert = nullptr;
 }
 
-void tellHowToAssign()
+void tellHowToAssign(WsDocument& document)
 {
     Alert alert(Alert::Warning, tr("Hardware controls are not yet assigned"),
         tr("The knobs, buttons, and other controls on your keyboard controller are not yet assigned to the screen "
            "controls in your Corvina concert. To assign hardware controls, follow these steps:\n\n- Click the Layout "
            "button to enter Layout mode\n- Select the onscreen control you want to assign\n- Click the Learn button\n- "
            "Move the hardware control on your controller"));
-    tell(alert, "dontWarnAgain_NoMatchingMIDIDevice");
+    tell(document, alert, "dontWarnAgain_NoMatchingMIDIDevice");
 }
 
-void tellPresetOf(const QVariantMap& device)
+void tellPresetOf(const QVariantMap& device, WsDocument& document)
 {
     const auto preset = device["preset_name"].toString();
     if (preset.isEmpty())
@@ -77,7 +80,7 @@ void tellPresetOf(const QVariantMap& device)
     Alert alert(Alert::Informational, tr("Creating MIDI keyboard assignments"),
         tr("Please select '%1' on your %2 %3.")
             .arg(preset, device["manufacturer"].toString(), device["model"].toString()));
-    tell(alert, "dontWarnAgain_DeviceInstructions");
+    tell(document, alert, "dontWarnAgain_DeviceInstructions");
 }
 
 }  // namespace
@@ -97,7 +100,7 @@ void WsDocument::autoDeviceAssignment()
         if (m_alreadyShowedAssignmentWarning || !keyboard->isOnScreen)
             return;
         m_alreadyShowedAssignmentWarning = true;
-        return askForDevice();
+        return askForDevice(*this);
     }
 
     // A concert that was only opened gets no step of undo, and has nothing to save: the device is assigned again.
@@ -121,7 +124,7 @@ void WsDocument::autoDeviceAssignment()
     }
     if (!wasDirty)
         updateChangeCount(ChangeKind::Cleared);
-    tellPresetOf(assigned);
+    tellPresetOf(assigned, *this);
     if (guard && !hasDescription && !std::exchange(m_alreadyShowedAssignmentWarning, true))
-        tellHowToAssign();
+        tellHowToAssign(*this);
 }

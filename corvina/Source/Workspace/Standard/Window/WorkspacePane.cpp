@@ -26,6 +26,8 @@ WorkspacePane::WorkspacePane(WsStandardWorkspaceController& controller, QWidget*
     row->insertWidget(toolbar->swapped() ? 1 : 0, toolbar);
     layout->addLayout(row, 1);
     setFocusProxy(insertView);
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, m_header,
+        [this](WsWindowMode mode) { m_header->setHidden(mode == WsWindowMode::FullScreen); });
 }
 
 void WorkspacePane::updateWorkspaceTitleMenu(const QString& title, QMenu* menu)

@@ -76,6 +76,16 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
     // In layout mode the tool bar fills the corner.
     connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, corner,
         [corner](WsWindowMode mode) { corner->setHidden(mode == WsWindowMode::Layout); });
+    connect(&controller, &WsStandardWorkspaceController::didUpdateViewState, this, [this, corner](WsWindowMode mode) {
+        if (mode != WsWindowMode::FullScreen && m_horizScroller->isVisibleTo(this))
+            return;
+        for (auto* part : std::initializer_list<QWidget*> {m_vertScroller, m_vertSlider, m_horizScroller, m_zoomButton})
+            part->setHidden(mode == WsWindowMode::FullScreen);
+        auto policy = m_zoomButton->sizePolicy();
+        policy.setRetainSizeWhenHidden(mode != WsWindowMode::FullScreen);
+        m_zoomButton->setSizePolicy(policy);
+        corner->setHidden(mode == WsWindowMode::Layout || mode == WsWindowMode::FullScreen);
+    });
     connect(m_performanceView, &WsPerformanceView::wantsScrolling, this, &WsInsertView::scrollByXAndY);
     connect(m_vertSlider, &CPnZoomSlider::used, this, &WsInsertView::hitZoomSlider);
     connect(m_zoomButton, &QToolButton::clicked, this, &WsInsertView::toggleMaxInMaxOut);

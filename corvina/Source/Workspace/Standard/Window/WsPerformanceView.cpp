@@ -5,6 +5,7 @@
 #include <QPainter>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -19,6 +20,7 @@ namespace {
 constexpr auto command = Qt::ControlModifier;
 constexpr auto option = Qt::AltModifier;
 constexpr std::chrono::milliseconds dragScrollInterval(100);
+constexpr QRectF closeBox(0, 0, 30, 30);  // of full screen
 
 bool isOptionWithoutCommand(Qt::KeyboardModifiers keys) { return (keys & (option | command)) == option; }
 
@@ -119,6 +121,10 @@ void WsPerformanceView::mousePressEvent(QMouseEvent* press)
 {
     if (press->button() != Qt::LeftButton || !workspace())
         return;
+    m_pressesCloseBox = m_controller.isFullScreen() && closeBox.contains(press->position());
+    workspace()->setCloseButtonPressed(m_pressesCloseBox);
+    if (m_pressesCloseBox)
+        return;
     endPress({.type = WsEventType::LeftMouseUp});
     workspace()->setInvertPanelLocking(press->modifiers() & command);  // the key may have gone to another pane
     m_press = Press {.modifierFlags = press->modifiers(), .position = press->position()};
@@ -186,6 +192,12 @@ void WsPerformanceView::continuePress(const Event& event)
 
 void WsPerformanceView::mouseReleaseEvent(QMouseEvent* release)
 {
+    if (release->button() == Qt::LeftButton && std::exchange(m_pressesCloseBox, false)) {
+        workspace()->setCloseButtonPressed(false);
+        if (closeBox.contains(release->position()))
+            m_controller.mainWindowController().leaveFullScreenMode();
+        return;
+    }
     if (release->button() != Qt::LeftButton || !m_press)
         return;
     m_press->position = release->position();

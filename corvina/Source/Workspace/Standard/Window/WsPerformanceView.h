@@ -74,6 +74,7 @@ private:
 
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;
+    bool m_pressesCloseBox = false;
     QTimer m_dragScrollTimer;
     WsTrackingRects m_trackingRects;
 };

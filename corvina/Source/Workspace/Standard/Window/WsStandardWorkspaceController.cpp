@@ -1,5 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
+#include <QGuiApplication>
+#include <QScreen>
 #include <QDebug>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -147,6 +149,36 @@ void WsStandardWorkspaceController::postUpdateViewState()
     emit didUpdateViewState(windowMode());
     if (m_insertView)
         m_insertView->setMaxedOut(true);
+}
+
+bool WsStandardWorkspaceController::canMakeFullScreen() const
+{
+    constexpr int leastDepth = 24;
+    if (m_mainWindowController.window()->screen()->depth() >= leastDepth)
+        return true;
+    Alert(Alert::Warning, tr("Unsupported bit depth"),
+        tr("Corvina does not support your current monitor settings. Use System Preferences to change the color setting "
+           "for Displays to Millions."))
+        .runModal();
+    return false;
+}
+
+void WsStandardWorkspaceController::makeFullScreen()
+{
+    auto* window = m_mainWindowController.window();
+    m_screenWatch = std::make_unique<QObject>();
+    const auto leave = [this] { m_mainWindowController.leaveFullScreenMode(); };
+    connect(qGuiApp, &QGuiApplication::screenAdded, m_screenWatch.get(), leave, Qt::QueuedConnection);
+    connect(qGuiApp, &QGuiApplication::screenRemoved, m_screenWatch.get(), leave, Qt::QueuedConnection);
+    connect(window->screen(), &QScreen::geometryChanged, m_screenWatch.get(), leave, Qt::QueuedConnection);
+    window->setWindowState(window->windowState() | Qt::WindowFullScreen);
+}
+
+void WsStandardWorkspaceController::makeNormalScreen()
+{
+    m_screenWatch.reset();
+    auto* window = m_mainWindowController.window();
+    window->setWindowState(window->windowState() & ~Qt::WindowFullScreen);
 }
 
 // ---- The stage ----

@@ -58,6 +58,12 @@ public:
     bool preUpdateViewState(bool checksForOverlaps);
     void postUpdateViewState();
 
+    // Fill the window's screen with it, until the screens change or the user closes it there. The first tells the user
+    // when that screen cannot show the stage.
+    bool canMakeFullScreen() const;
+    void makeFullScreen();
+    void makeNormalScreen();
+
     // ---- The stage -------------------------------------------------------------------------------------------------
 
     void forceDraw();
@@ -146,6 +152,7 @@ private:
     Observation m_mappingObservation;
     Observation m_learnObservations[2];
     Observation m_tunerObservation;
+    std::unique_ptr<QObject> m_screenWatch;  // in full screen
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
     WsWindowMode m_lastWindowMode = WsWindowMode::None;
