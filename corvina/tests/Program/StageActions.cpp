@@ -177,8 +177,10 @@ TEST_F(StageActions, goOnWithTheStageAloneOnTheScreen)
     EXPECT_NE(windows.find("_NET_WM_STATE_FULLSCREEN"), std::string::npos) << windows;
     press(nextController);
     EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
+    controls::keep(program.pictureOf("Stage"), "full screen");
     program.click(Control("Stage").at(0.2, 0.01));
     EXPECT_GT(sizeOfStage().height(), before.height() + 20) << "that was beside the close box";
     program.click(Control("Stage").at(0.005, 0.01));
     EXPECT_TRUE(eventually([&] { return sizeOfStage() == before; }));
+    EXPECT_TRUE(shows(playPlace, "Play")) << "it is drawn anew";
 }

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 
 #include <QPainter>
+#include <QTimer>
 #include <QWindow>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -74,6 +75,13 @@ void WsStageView::reshape()
     m_shown = workspace;
     workspace->setWindow(glWindow());
     workspace->calculateAndReshapeWithSize(pixelSize());
+    // A frame that meets the window system still at work does not show, as when the window leaves full screen.
+    for (const int later : {150, 1500}) {
+        QTimer::singleShot(later, this, [this] {
+            if (const auto shown = m_shown.lock())
+                shown->enqueueRenderCommand(RIS_REDRAW);
+        });
+    }
 }
 
 QImage WsStageView::snapshot()
