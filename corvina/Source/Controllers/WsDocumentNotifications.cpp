@@ -194,7 +194,11 @@ void WsDocument::observeNotifications()
         [showComparison](const auto&) { showComparison(); });
     observe(WsCorvinaEngine::parameterTouchedNotification, m_corvinaEngine, [this](const auto& touch) {
         const auto& mapping = touch.mapping;
-        const bool isChange = !mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged);
+        // Values of the strip itself change in a step of undo, which says so, and takes that back with the value.
+        const bool hasUndo = mapping
+            && (mapping->kind() == WsMapping::Kind::Baseplate || mapping->kind() == WsMapping::Kind::Bypass);
+        const bool isChange =
+            !hasUndo && (!mapping || !(mapping->controlFlags() & ControlFlag::LeavesDocumentUnchanged));
         if (pelionDocument() && isChange && !UserSettings::standard().boolForKey("DisableDocDirtyByParameterTouch"))
             setDirty(true);
     });
