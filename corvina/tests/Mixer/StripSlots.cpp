@@ -69,6 +69,31 @@ TEST_F(StripSlots, aShortClickMarksThePlugInForTheLibrary)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(StripSlots, aDoubleClickOnTheCurveOpensAnEQ)
+{
+    Mouse {strip()}.doubleClick(middleOf("Equalizer"));
+    settle();
+    const int slot = piano->slotForEQCreateIfMissing(false);
+    ASSERT_NE(slot, WsAbstractChannel::noSlot);
+    EXPECT_TRUE(hasWindow());
+    EXPECT_EQ(shown("Insert 1"), piano->currentPlugInForSlot(slot)->shortName());
+    document.pluginManager()->closeAllPlugins();
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, anExternalInstrumentHasItsChannelUntilItIsMultitimbral)
+{
+    const auto outside = add(WsChannelType::ExternalInstrument, patch);
+    settle();
+    choose("MIDI Output Channel", {"Channel 7"}, 1);
+    EXPECT_EQ(outside->MIDIOutputChannel(), 7);
+    EXPECT_FALSE(shown("MIDI Output Channel", 1).isEmpty());
+    outside->keyboardLayer()->setMultitimbralEnabled(true);
+    settle();
+    EXPECT_FALSE(part("MIDI Output Channel", 1)->isEnabled());
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
 TEST_F(StripSlots, sendToAnAuxThatComesWithThem)
 {
     choose("Send 1", {"Bus", "Bus 3"});
