@@ -1,5 +1,6 @@
 // What the inspector shows and changes of the concert, its sets and patches.
 #include <QAction>
+#include <QCheckBox>
 #include <QClipboard>
 
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
@@ -84,13 +85,16 @@ TEST_F(PatchInspector, hasAKeyForEachField)
 TEST_F(PatchInspector, canEndBeforeItsFields)
 {
     auto other = std::make_unique<PatchListPane>(&document);
-    other->controller().selectItemsByExtendingSelection({organ}, false);
+    other->controller().selectItemsByExtendingSelection({piano}, false);
     const auto tabs = other->controller().inspectors();
     other->controller().inspectorWillReload();
+    const auto boxes = tabs.first()->view()->findChildren<QCheckBox*>();
+    ASSERT_GT(boxes.size(), 3);
+    EXPECT_FALSE(boxes.first()->isHidden());
     other.reset();
     settle();
-    for (const auto* form : tabs.first()->view()->findChildren<Form*>())
-        EXPECT_EQ(form->keysThatNoObjectHad(), QStringList());
+    for (const auto* box : boxes)
+        EXPECT_TRUE(box->isHidden()) << "it still shows a value";
 }
 
 TEST_F(PatchInspector, changesTheFirstSelectedNode)
