@@ -108,6 +108,15 @@ TEST_F(LiveInput, thePedalsExpressionFollowsIntoAPatchAndEndsWithAPanic)
 
 TEST_F(LiveInput, aServerThatDiesIsNoUnpluggedKeyboard)
 {
+    // In a process of its own: JACK's library can crash when two clients of one process lose their server at once. The
+    // program has one.
+    const auto keyboard = server.launch("jack_midiseq Keyboard 48000 0 60 24000");
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Keyboard:out", "Corvina:"); }));
+    {
+        const AlertAnswer answer("OK");
+        desk.reset();
+        ASSERT_TRUE(eventually([&] { return !answer.messages().isEmpty(); })) << "this one was unplugged";
+    }
     const AlertAnswer answer("OK");
     const SoundOutputLabel label;
     server.kill();
