@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
@@ -77,6 +78,7 @@ std::optional<QPointF> offsetOfArrowKey(const QKeyEvent& event)
 WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, QWidget* parent)
     : WsStageView(controller.document(), parent), m_controller(controller)
 {
+    showStageToScreenReaders();
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
     m_dragScrollTimer.setInterval(dragScrollInterval);

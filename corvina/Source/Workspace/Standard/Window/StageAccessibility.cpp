@@ -1,0 +1,199 @@
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
+
+#include <QAccessibleWidget>
+#include <QPointer>
+#include <algorithm>
+
+#include "corvina/Source/Mappings/WsController.h"
+#include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+
+namespace {
+
+// A control as the current patch has it. It cannot be set from here.
+class AccessibleControl : public QAccessibleInterface, public QAccessibleValueInterface {
+public:
+    AccessibleControl(WsPerformanceView* view, const Key& identity) : m_view(view), m_identity(identity) {}
+
+    bool isValid() const override { return control() != nullptr; }
+    QObject* object() const override { return nullptr; }
+    QWindow* window() const override { return m_view ? m_view->window()->windowHandle() : nullptr; }
+    QAccessibleInterface* parent() const override { return QAccessible::queryAccessibleInterface(m_view); }
+    QAccessibleInterface* child(int) const override { return nullptr; }
+    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
+    int childCount() const override { return 0; }
+    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
+    QAccessible::Role role() const override { return QAccessible::NoRole; }
+
+    QAccessible::State state() const override
+    {
+        QAccessible::State state;
+        state.invalid = !isValid();
+        state.readOnly = true;
+        state.focused = isValid() && m_view->standardWorkspaceController().activePluginIdentity() == m_identity;
+        return state;
+    }
+
+    QRect rect() const override
+    {
+        const auto shown = control();
+        if (!shown)
+            return {};
+        // The stage counts pixels from the lower edge.
+        const auto pixels = shown->extendedObjectType().value(WsPluginObjectViewRectKey).toRectF();
+        const double scale = m_view->devicePixelRatioF();
+        const QPointF topLeft(pixels.left() / scale, m_view->height() - pixels.bottom() / scale);
+        return {m_view->mapToGlobal(topLeft).toPoint(), (pixels.size() / scale).toSize()};
+    }
+
+    QString text(QAccessible::Text kind) const override
+    {
+        const auto shown = control();
+        if (!shown)
+            return {};
+        switch (kind) {
+        case QAccessible::Name: return isInLayoutMode() ? assignment() : purposeOf(*shown);
+        case QAccessible::Description: return shown->objectType().value(WsPluginImageNameKey).toString().toLower();
+        case QAccessible::Value: {
+            const auto mapping = parameterMapping();
+            return mapping && !isInLayoutMode() ? mapping->stringValue() : QString();
+        }
+        default: return {};
+        }
+    }
+    void setText(QAccessible::Text, const QString&) override {}
+
+    void* interface_cast(QAccessible::InterfaceType type) override
+    {
+        return type == QAccessible::ValueInterface && parameterMapping() ? static_cast<QAccessibleValueInterface*>(this)
+                                                                         : nullptr;
+    }
+    QVariant currentValue() const override { return valueOf(&WsParameterMapping::longValue); }
+    QVariant minimumValue() const override { return valueOf(&WsParameterMapping::rangeLow); }
+    QVariant maximumValue() const override { return valueOf(&WsParameterMapping::rangeHigh); }
+    QVariant minimumStepSize() const override { return 1; }
+    void setCurrentValue(const QVariant&) override {}
+
+private:
+    std::shared_ptr<WsPluginFactory> control() const
+    {
+        const auto* stage = m_view ? m_view->standardWorkspaceController().standardWorkspace() : nullptr;
+        return stage ? stage->pluginForIdentity(m_identity) : nullptr;
+    }
+    WsWorkspaceManager& manager() const { return *m_view->standardWorkspaceController().workspaceManager(); }
+    bool isInLayoutMode() const { return m_view->standardWorkspaceController().windowMode() == WsWindowMode::Layout; }
+
+    std::shared_ptr<WsParameterMapping> parameterMapping() const
+    {
+        const auto node = isValid() ? manager().currentNode() : nullptr;
+        const auto mappings = node ? node->effectiveParameterMappingsForPluginIdentity(m_identity) : WsMappings();
+        return mappings.isEmpty() ? nullptr : mappings.first()->parameterMapping();
+    }
+    int valueOf(int32_t (WsParameterMapping::*value)() const) const
+    {
+        const auto mapping = parameterMapping();
+        return mapping ? (*mapping.*value)() : 0;
+    }
+
+    QString assignment() const
+    {
+        const auto controller = manager().controllerForPluginIdentity(m_identity);
+        return controller ? controller->accessibilityDescription() : QString();
+    }
+    QString purposeOf(const WsPluginFactory& shown) const
+    {
+        if (dynamic_cast<const WsPTextPlugin*>(&shown))
+            return shown.extendedObjectType().value(WsPluginObjectDescriptionKey).value<AttributedString>().string();
+        const auto mapping = dynamic_cast<const WsPMixerPlugin*>(&shown) ? parameterMapping() : nullptr;
+        return mapping ? mapping->accessibilityDescription() : QString();
+    }
+
+    QPointer<WsPerformanceView> m_view;
+    Key m_identity;
+};
+
+class AccessibleStage : public QAccessibleWidget {
+public:
+    explicit AccessibleStage(WsPerformanceView* view) : QAccessibleWidget(view, QAccessible::Grouping) {}
+    ~AccessibleStage() override { std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface); }
+
+    QString text(QAccessible::Text kind) const override
+    {
+        if (kind == QAccessible::Name)
+            return WsPerformanceView::tr("Workspace");
+        if (kind != QAccessible::Description)
+            return QAccessibleWidget::text(kind);
+        switch (view()->standardWorkspaceController().windowMode()) {
+        case WsWindowMode::Layout: return WsPerformanceView::tr("Layout, assign and position objects.");
+        case WsWindowMode::Edit: return WsPerformanceView::tr("Edit, map and setup patches.");
+        case WsWindowMode::Perform: return WsPerformanceView::tr("Perform, play your gig.");
+        case WsWindowMode::FullScreen: return WsPerformanceView::tr("Live, full screen.");
+        case WsWindowMode::None: return WsPerformanceView::tr("Invalid, error has occurred.");
+        }
+        return QAccessibleWidget::text(kind);
+    }
+
+    int childCount() const override { return int(controls().size()); }
+    QAccessibleInterface* child(int index) const override { return controls().value(index); }
+    int indexOfChild(const QAccessibleInterface* child) const override
+    {
+        return int(controls().indexOf(const_cast<QAccessibleInterface*>(child)));
+    }
+    QAccessibleInterface* childAt(int x, int y) const override
+    {
+        const auto all = controls();
+        const auto found = std::ranges::find_if(all, [&](auto* control) { return control->rect().contains(x, y); });
+        return found == all.end() ? nullptr : *found;
+    }
+    QAccessibleInterface* focusChild() const override
+    {
+        const auto all = controls();
+        const auto found = std::ranges::find_if(all, [](auto* control) { return control->state().focused; });
+        return found == all.end() ? QAccessibleWidget::focusChild() : *found;
+    }
+
+private:
+    WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
+
+    // In reading order. A control keeps its interface as long as it is on the stage.
+    QList<QAccessibleInterface*> controls() const
+    {
+        QList<QAccessibleInterface*> all;
+        QHash<Key, QAccessible::Id> ids;
+        for (const auto& [position, type] : view()->standardWorkspaceController().objectsTypesAndPositions()) {
+            const auto identity = Key::fromVariant(type.value(WsPluginObjectIdentityKey));
+            auto id = m_ids.take(identity);
+            if (!id)
+                id = QAccessible::registerAccessibleInterface(new AccessibleControl(view(), identity));
+            ids[identity] = id;
+            all.append(QAccessible::accessibleInterface(id));
+        }
+        std::ranges::for_each(m_ids, &QAccessible::deleteAccessibleInterface);
+        m_ids = ids;
+        return all;
+    }
+
+    mutable QHash<Key, QAccessible::Id> m_ids;
+};
+
+}  // namespace
+
+void showStageToScreenReaders()
+{
+    static const bool isInstalled = [] {
+        QAccessible::installFactory([](const QString& className, QObject* object) -> QAccessibleInterface* {
+            auto* view = className == "WsPerformanceView" ? qobject_cast<WsPerformanceView*>(object) : nullptr;
+            return view ? new AccessibleStage(view) : nullptr;
+        });
+        return true;
+    }();
+    Q_UNUSED(isInstalled);
+}

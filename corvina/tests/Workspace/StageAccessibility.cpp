@@ -1,0 +1,93 @@
+#include <QAccessible>
+
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+
+namespace {
+
+using enum WsWindowMode;
+
+class StageAccessibility : public testing::Test, protected ConcertWithLayout {
+protected:
+    StageAccessibility()
+    {
+        select(patch);
+        document.showWindows();
+        EXPECT_TRUE(eventually([&] { return stage().frameCount() > 0; }));
+        piano->setName("Piano");
+        patch->setMappingAtIndexForPluginIdentity(
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, kPnVolume), 0, knob->identity());
+        endAction();
+    }
+
+    WsPerformanceView& view() const
+    {
+        return *document.mainWindowController()->standardWorkspaceController()->insertView()->performanceView();
+    }
+    QAccessibleInterface& shown() const { return *QAccessible::queryAccessibleInterface(&view()); }
+    QAccessibleInterface* child(const QString& kind) const
+    {
+        for (int index = 0; index < shown().childCount(); ++index) {
+            if (shown().child(index)->text(QAccessible::Description) == kind)
+                return shown().child(index);
+        }
+        return nullptr;
+    }
+
+    std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
+    MixerControl knob = addMixerControl(stage(), "Round Knob", {20, 40, 12, 20});
+    MixerControl free = addMixerControl(stage(), "Button", {60, 40, 12, 20});
+};
+
+}  // namespace
+
+TEST_F(StageAccessibility, listsTheControlsWithoutBeingAskedForAPointFirst)
+{
+    EXPECT_EQ(shown().childCount(), 2);
+    auto* const first = shown().child(0);
+    EXPECT_EQ(shown().child(0), first) << "a control stays the same";
+    EXPECT_EQ(shown().indexOfChild(first), 0);
+    EXPECT_EQ(first->parent(), &shown());
+    EXPECT_TRUE(shown().rect().contains(first->rect())) << "it lies where it is drawn";
+    const auto centre = first->rect().center();
+    EXPECT_EQ(shown().childAt(centre.x(), centre.y()), first);
+
+    stage().setActivePluginIdentity(knob->identity());
+    EXPECT_EQ(shown().focusChild(), child("round knob"));
+
+    stage().removeViewItems({free});
+    EXPECT_EQ(shown().childCount(), 1);
+}
+
+TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)
+{
+    auto* const volume = child("round knob");
+    ASSERT_TRUE(volume);
+    EXPECT_EQ(volume->text(QAccessible::Name), "Volume in Piano");
+    ASSERT_TRUE(volume->valueInterface());
+    EXPECT_EQ(volume->valueInterface()->minimumValue(), 0);
+    EXPECT_GT(volume->valueInterface()->maximumValue().toInt(), volume->valueInterface()->currentValue().toInt());
+    EXPECT_TRUE(volume->text(QAccessible::Value).contains("dB")) << qPrintable(volume->text(QAccessible::Value));
+
+    auto* const unmapped = child("button");
+    ASSERT_TRUE(unmapped);
+    EXPECT_EQ(unmapped->text(QAccessible::Name), "");
+    EXPECT_FALSE(unmapped->valueInterface());
+}
+
+TEST_F(StageAccessibility, tellsWhichHardwareIsAssignedWhileTheLayoutIsEdited)
+{
+    const WsController wheel(Port(), 0, 7, WsController::Absolute);
+    manager.hardwareSetup()->setPluginIdentityForController(knob->identity(), wheel);
+    document.mainWindowController()->setWindowMode(Perform);
+    EXPECT_EQ(shown().text(QAccessible::Description), "Perform, play your gig.");
+
+    document.mainWindowController()->setWindowMode(Layout);
+    EXPECT_EQ(shown().text(QAccessible::Description), "Layout, assign and position objects.");
+    EXPECT_EQ(child("round knob")->text(QAccessible::Name), wheel.accessibilityDescription());
+    EXPECT_EQ(child("round knob")->text(QAccessible::Value), "");
+    EXPECT_EQ(child("button")->text(QAccessible::Name), "");
+}
