@@ -31,7 +31,8 @@ public:
     QAccessibleInterface* childAt(int, int) const override { return nullptr; }
     int childCount() const override { return 0; }
     int indexOfChild(const QAccessibleInterface*) const override { return -1; }
-    QAccessible::Role role() const override { return QAccessible::NoRole; }
+    // "Unknown" to screen readers; without a role it would be invalid to them.
+    QAccessible::Role role() const override { return QAccessible::UserRole; }
 
     QAccessible::State state() const override
     {
