@@ -1,6 +1,5 @@
 #include "corvina/Source/Mixer/Inspector/MultitimbralPanel.h"
 
-#include <QApplication>
 #include <QComboBox>
 #include <QGridLayout>
 #include <QLabel>
@@ -17,8 +16,8 @@ constexpr const char* positionKey = "MultitimbralWindowPosition";
 
 }  // namespace
 
-MultitimbralPanel::MultitimbralPanel(WsChannelController& controller)
-    : QWidget(QApplication::activeWindow(), Qt::Tool),
+MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* mainWindow)
+    : QWidget(mainWindow, Qt::Tool),
       m_controller(controller),
       m_deviceHeader(new QLabel),
       m_channelHeader(new QLabel)

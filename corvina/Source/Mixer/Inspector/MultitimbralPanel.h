@@ -12,7 +12,7 @@ class WsChannelController;
 class MultitimbralPanel : public QWidget {
     Q_OBJECT
 public:
-    explicit MultitimbralPanel(WsChannelController& controller);
+    MultitimbralPanel(WsChannelController& controller, QWidget* mainWindow);
     ~MultitimbralPanel() override;
 
     void open();

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -52,7 +52,7 @@ WsChannelController::WsChannelController(WsDocument* document) : m_document(docu
         }));
 }
 
-WsChannelController::~WsChannelController() = default;
+WsChannelController::~WsChannelController() { delete m_multitimbralPanel; }
 
 // ---- The channels --------------------------------------------------------------------------------------------------
 
@@ -61,7 +61,7 @@ void WsChannelController::setChannels(const WsChannels& channels)
     if (channels == m_channels)
         return;
     setLearnedKey(LearnedKey::None);
-    m_multitimbralPanel.reset();
+    delete m_multitimbralPanel;
     m_channelObservations.clear();
     m_channels = channels;
     if (channels.isEmpty()) {
@@ -331,8 +331,10 @@ QString WsChannelController::channelHeader() const
 
 void WsChannelController::openMultitimbralPanel()
 {
-    if (!m_multitimbralPanel)
-        m_multitimbralPanel = std::make_unique<MultitimbralPanel>(*this);
+    if (!m_multitimbralPanel) {
+        const auto* windowController = m_document->mainWindowController();
+        m_multitimbralPanel = new MultitimbralPanel(*this, windowController ? windowController->window() : nullptr);
+    }
     m_multitimbralPanel->open();
 }
 

@@ -168,7 +168,7 @@ private:
     WsChannels m_channels;
     mutable QList<WsMultitimbralSetting> m_multitimbralSettings;  // the rows, once they were asked for
     bool m_isWritingMultitimbralSettings = false;
-    std::unique_ptr<MultitimbralPanel> m_multitimbralPanel;
+    QPointer<MultitimbralPanel> m_multitimbralPanel;  // owned, but it goes with the main window
     LearnedKey m_learnedKey = LearnedKey::None;
     GraphMode m_graphMode = TransformGraphMode;
     std::vector<Observation> m_observations;
