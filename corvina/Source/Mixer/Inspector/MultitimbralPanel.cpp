@@ -17,10 +17,7 @@ constexpr const char* positionKey = "MultitimbralWindowPosition";
 }  // namespace
 
 MultitimbralPanel::MultitimbralPanel(WsChannelController& controller, QWidget* mainWindow)
-    : QWidget(mainWindow, Qt::Tool),
-      m_controller(controller),
-      m_deviceHeader(new QLabel),
-      m_channelHeader(new QLabel)
+    : QWidget(mainWindow, Qt::Tool), m_controller(controller), m_deviceHeader(new QLabel), m_channelHeader(new QLabel)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     auto* layout = new QGridLayout(this);

@@ -64,6 +64,7 @@ void WsChannelController::setChannels(const WsChannels& channels)
     delete m_multitimbralPanel;
     m_channelObservations.clear();
     m_channels = channels;
+    m_multitimbralSettings.clear();
     if (channels.isEmpty()) {
         if (hasGraphPanel())
             WsGraphPanelController::graph().setDelegate(nullptr);
@@ -94,6 +95,8 @@ void WsChannelController::channelKeyDidChange(const QString& key)
         didChange(key);
     if (key == "MIDIOutputPort")
         announce({"outputPortRow"});
+    if (key == "isChannelStripDirty")
+        updateDisplay();  // a loaded setting tells of nothing else
     if (key != "controllerTransformIn" && key != "controllerTransformOut" && key != "transformGraphControlPoints")
         return;
     if (m_graphMode == TransformGraphMode)
@@ -106,11 +109,8 @@ void WsChannelController::layerKeyDidChange(const QString& key)
     didChange(layerPrefix + key);
     if (key == "keyboardIndex" || key == "multitimbralEnabled")
         announce({"keyboardTitles", "keyboardRow", "canOverrideParentsKeyZone", "overrideParentsKeyZoneTitle"});
-    if (key == "multitimbralSettings" && !m_isWritingMultitimbralSettings) {
-        m_multitimbralSettings.clear();
-        announce({"keyboardTitles"});
-        emit multitimbralSettingsChanged();
-    }
+    if (key == "multitimbralSettings")
+        updateMultitimbralSettings();
     if (key == "velocityResponseGraph") {
         if (m_graphMode == VelocityGraph)
             reloadGraphData();
@@ -138,7 +138,7 @@ void WsChannelController::updateTooltips()
 
 void WsChannelController::updateDisplay()
 {
-    m_multitimbralSettings.clear();
+    updateMultitimbralSettings();
     updateTooltips();
     for (int i = 0; i < staticMetaObject.propertyCount(); ++i)
         if (const char* key = staticMetaObject.property(i).name(); key != QLatin1StringView("objectName"))
@@ -310,11 +310,25 @@ void WsChannelController::setMultitimbralSettingAtRow(const WsMultitimbralSettin
     if (!layer || row < 0 || row >= multitimbralSettings().size())
         return;
     m_multitimbralSettings[row] = setting;
+    layer->setMultitimbralSettings(storedRows());
+}
+
+QList<WsMultitimbralSetting> WsChannelController::storedRows() const
+{
     auto stored = m_multitimbralSettings;
-    stored.removeIf([](const auto& one) { return one.keyboardIndex < 0; });
-    m_isWritingMultitimbralSettings = true;  // the rows stay where they are
-    layer->setMultitimbralSettings(stored);
-    m_isWritingMultitimbralSettings = false;
+    stored.removeIf([](const auto& row) { return row.keyboardIndex < 0; });
+    return stored;
+}
+
+// The rows stay where the user has put them, unless something else is stored now.
+void WsChannelController::updateMultitimbralSettings()
+{
+    const auto layer = keyboardLayer();
+    if (layer && storedRows() == layer->multitimbralSettings())
+        return;
+    m_multitimbralSettings.clear();
+    announce({"keyboardTitles", "keyboardRow"});
+    emit multitimbralSettingsChanged();
 }
 
 QString WsChannelController::multitimbralPanelTitle() const

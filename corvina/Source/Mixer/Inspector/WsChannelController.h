@@ -154,6 +154,8 @@ private:
     void updateDisplay();
     std::shared_ptr<WsKeyboardLayer> keyboardLayer() const { return channel() ? channel()->keyboardLayer() : nullptr; }
     QString filterTooltip(const QString& text) const;
+    QList<WsMultitimbralSetting> storedRows() const;
+    void updateMultitimbralSettings();
     void openMultitimbralPanel();
 
     static TransformGraph defaultGraphForMode(GraphMode mode);
@@ -167,8 +169,7 @@ private:
     QPointer<WsDocument> m_document;
     WsChannels m_channels;
     mutable QList<WsMultitimbralSetting> m_multitimbralSettings;  // the rows, once they were asked for
-    bool m_isWritingMultitimbralSettings = false;
-    QPointer<MultitimbralPanel> m_multitimbralPanel;  // owned, but it goes with the main window
+    QPointer<MultitimbralPanel> m_multitimbralPanel;              // owned, but it goes with the main window
     LearnedKey m_learnedKey = LearnedKey::None;
     GraphMode m_graphMode = TransformGraphMode;
     std::vector<Observation> m_observations;
