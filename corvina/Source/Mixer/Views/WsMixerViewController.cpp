@@ -52,7 +52,7 @@ private:
 }  // namespace
 
 WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* parent)
-    : QWidget(parent), m_document(document),
+    : QWidget(parent), ChannelInspectors(document), m_document(document),
       m_stripEditor(std::make_unique<WsChannelStripMultiEditor>(document, *this)), m_header(new SegmentedProjectHeader),
       m_rulerView(new WsMixerRulerView), m_scrollView(new QScrollArea), m_view(new WsMixerView(*this))
 {
@@ -329,11 +329,16 @@ void WsMixerViewController::selectionDidChange()
     }
     if (selected.size() == 1)
         openSlavedPluginForStripController(*selectedStripController());
+    selectedStripsWereSet();
     postSelectionChange();
 }
 
+void WsMixerViewController::deselectAll() { m_view->deselectAll(); }
+
 void WsMixerViewController::postSelectionChange()
 {
+    if (selectionUpdateIsBlocked())
+        return;
     NotificationCenter::defaultCenter().post(
         WsDocument::selectionChangedNotification, m_document.data(), {.sender = this});
 }
@@ -356,6 +361,7 @@ void WsMixerViewController::libraryIndicatorMoved(const WsChannelStripController
     if (&strip != selectedStripController().get())
         return;
     m_view->selectedChannelStripView()->updateLibraryIndicator();
+    updateLibraryTitle();
     NotificationCenter::defaultCenter().post(plugInSelectionChangedNotification, this, {selectedPlugIn()});
 }
 

@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "corvina/Source/Mixer/Inspector/ChannelInspectors.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -27,7 +28,10 @@ class WsMixerRulerView;
 class WsMixerView;
 class WsRadioMenu;
 
-class WsMixerViewController : public QWidget, public CommandValidator, private WsMixerDataSource {
+class WsMixerViewController : public QWidget,
+                              public CommandValidator,
+                              public ChannelInspectors,
+                              private WsMixerDataSource {
     Q_OBJECT
 public:
     explicit WsMixerViewController(WsDocument* document, QWidget* parent = nullptr);
@@ -61,15 +65,15 @@ public:
 
     // From left to right.
     StripControllers selectedStripControllers() const;
-    WsChannels selectedChannels() const;
+    WsChannels selectedChannels() const override;
     // The last of them, or null.
     std::shared_ptr<WsChannelStripController> selectedStripController() const;
     std::shared_ptr<WsAbstractChannel> selectedChannel() const;
     // The plug-in that the library shows; null for none.
-    std::shared_ptr<DfPlugIn> selectedPlugIn() const;
+    std::shared_ptr<DfPlugIn> selectedPlugIn() const override;
     // Channels that are not shown are left out.
     void setSelectedChannels(const WsChannels& channels);
-    void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) { setSelectedChannels({channel}); }
+    void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override { setSelectedChannels({channel}); }
 
     // The channel that the tuner listens to, or null.
     std::shared_ptr<WsAbstractChannel> channelForTuning() const;
@@ -168,6 +172,8 @@ private:
     // The selection.
     void selectionDidChange();
     void postSelectionChange();
+    void deselectAll() override;
+    void announceSelection() override { postSelectionChange(); }
     static std::shared_ptr<DfPlugIn> selectedPlugInForStripController(const WsChannelStripController& strip);
     void libraryIndicatorMoved(const WsChannelStripController& strip);
     void openSlavedPluginForStripController(const WsChannelStripController& strip);

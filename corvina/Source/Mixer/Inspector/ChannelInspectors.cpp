@@ -1,0 +1,152 @@
+#include "corvina/Source/Mixer/Inspector/ChannelInspectors.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/WsController.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
+#include "corvina/Source/Mixer/Inspector/WsChannelController.h"
+#include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
+#include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
+
+ChannelInspectors::ChannelInspectors(WsDocument* document)
+    : m_mixerDocument(document), m_channelController(std::make_shared<WsChannelController>(document))
+{
+    m_inspectorObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::MIDIFeedbackNotification, document->corvinaEngine(), [this](const auto& feedback) {
+            const auto selected = selectedChannels();
+            if (!selected.isEmpty() && feedback.output.controllerID() == selected.last()->controllerTransformOut())
+                m_channelController->setTransformGraphFeedback(feedback.input.value());
+        }));
+}
+
+ChannelInspectors::~ChannelInspectors()
+{
+    if (m_splitPointView)
+        m_splitPointView->disconnect();
+}
+
+// ---- The tabs ------------------------------------------------------------------------------------------------------
+
+void ChannelInspectors::loadInspectors()
+{
+    if (m_attributesTab)
+        return;
+    // TODO(WsBrowserController): make the library tab of a WsBrowserPlace, without padding
+    m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
+        scrolledTabContent(newAttributesView(m_channelController)), tr("Attributes"));
+    m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
+        scrolledTabContent(newMIDIInputView(m_channelController)), tr("MIDI Input"));
+    m_midiOutputTab = WsTabbedViewObject::tabWithViewTitle(
+        scrolledTabContent(newMIDIOutputView(m_channelController)), tr("MIDI Out"));
+
+    auto controller = std::make_shared<WsSplitPointController>(m_mixerDocument, m_channelController);
+    auto view = std::make_unique<WsSplitPointView>(controller);
+    m_splitPointView = view.get();
+    QObject::connect(controller.get(), &WsSplitPointController::channelStripWanted, m_splitPointView,
+        [this](const auto& channel) { selectChannel(channel); });
+    QObject::connect(
+        m_splitPointView, &WsSplitPointView::selectionChanged, m_splitPointView, [this] { announceSelection(); });
+    m_layersTab =
+        WsTabbedViewObject::tabWithViewTitle(tabContent(newSplitPointInspector(std::move(view))), tr("Layer Editor"));
+}
+
+std::optional<WsChannelType> ChannelInspectors::selectedType() const
+{
+    const auto selected = selectedChannels();
+    if (selected.isEmpty())
+        return {};
+    const auto type = selected.first()->type();
+    const bool isCommon =
+        std::ranges::all_of(selected, [type](const auto& channel) { return channel->type() == type; });
+    return isCommon ? std::optional(type) : std::nullopt;
+}
+
+ChannelInspectors::Tabs ChannelInspectors::inspectors()
+{
+    const auto selected = selectedChannels();
+    if (selected.size() != 1) {
+        WsGraphPanelController::sharedInstance().closeGraphPanel();
+        return {};
+    }
+    loadInspectors();
+    m_layersTab->setDisabled(selected.first()->ignoresMIDIInput());
+    m_splitPointView->calculateNewFrame();
+    return tabsForType(selected.first()->type());
+}
+
+ChannelInspectors::Tabs ChannelInspectors::tabsForType(WsChannelType type) const
+{
+    switch (type) {
+    case WsChannelType::Audio:
+    case WsChannelType::Aux: return {m_attributesTab, m_midiInputTab};
+    case WsChannelType::Instrument: return {m_attributesTab, m_midiInputTab, m_layersTab};
+    case WsChannelType::ExternalInstrument: return {m_attributesTab, m_midiInputTab, m_layersTab, m_midiOutputTab};
+    case WsChannelType::Bus:
+    case WsChannelType::Output: return {m_attributesTab};
+    case WsChannelType::Master: return {m_attributesTab};
+    default: logMessage("No channel inspectors for channel type %d", int(type)); return {};
+    }
+}
+
+QString ChannelInspectors::headerTitle() const
+{
+    const auto selected = selectedChannels();
+    if (selected.size() != 1)
+        return tr("Channel Strip Inspector");
+    switch (selected.first()->type()) {
+    case WsChannelType::Audio: return tr("Audio Channel Strip Inspector");
+    case WsChannelType::Instrument: return tr("Software Instrument Channel Strip Inspector");
+    case WsChannelType::ExternalInstrument: return tr("External Instrument Channel Strip Inspector");
+    case WsChannelType::Aux: return tr("Aux Channel Strip Inspector");
+    case WsChannelType::Output: return tr("Output Channel Strip Inspector");
+    case WsChannelType::Master: return tr("Master Channel Strip Inspector");
+    default: return tr("Channel Strip Inspector");
+    }
+}
+
+int ChannelInspectors::selectedTabIndex() const
+{
+    const auto type = selectedType();
+    return type ? m_tabSelection.value(*type) : 0;
+}
+
+void ChannelInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int index)
+{
+    const auto type = selectedType();
+    if (!type)
+        return;
+    // TODO(WsBrowserController): announce "browserIsVisible"
+    m_tabSelection[*type] = index;
+}
+
+bool ChannelInspectors::hasGraph() const
+{
+    const auto type = selectedType();
+    return type && m_midiInputTab && tabsForType(*type).value(m_tabSelection.value(*type)) == m_midiInputTab;
+}
+
+void ChannelInspectors::inspectorWillLoseFocus()
+{
+    WsGraphPanelController::sharedInstance().clearGraph();
+    deselectAll();
+}
+
+// ---- What the mixer calls ------------------------------------------------------------------------------------------
+
+void ChannelInspectors::selectedStripsWereSet() { m_channelController->setChannels(selectedChannels()); }
+
+bool ChannelInspectors::selectionUpdateIsBlocked() const
+{
+    return m_splitPointView && m_splitPointView->blockSelectionUpdate();
+}
+
+void ChannelInspectors::updateLibraryTitle()
+{
+    if (m_libraryTab)
+        m_libraryTab->setTitle(selectedPlugIn() ? tr("Plug-in Library") : tr("Channel Strip Library"));
+}
