@@ -159,6 +159,11 @@ QWidget* WsGraphPanelController::makeRangeFields()
 void WsGraphPanelController::openGraphPanel()
 {
     m_isActiveButHidden = false;
+    if (m_mainWindow && !m_graphPanel->testAttribute(Qt::WA_Moved)) {
+        QRect frame({}, m_graphPanel->size());
+        frame.moveCenter(m_mainWindow->geometry().center());
+        m_graphPanel->move(frame.topLeft());
+    }
     m_graphPanel->showNormal();
     m_graphPanel->raise();
     m_graphPanel->activateWindow();

@@ -167,7 +167,8 @@ std::unique_ptr<QWidget> newMIDIInputView(const std::shared_ptr<WsChannelControl
 
 std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelController>& controller)
 {
-    QList<Form::Choice> channels;
+    constexpr int none = -1;
+    QList<Form::Choice> channels {{WsMIDISourceController::nameForMIDIChannelAbbreviatePort(none, false, {}), none}};
     for (int channel = 1; channel <= 16; ++channel)
         channels.append({WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, {}), channel});
     auto form = std::make_unique<Form>();
