@@ -4,12 +4,14 @@
 
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 
@@ -36,7 +38,10 @@ void ChannelInspectors::loadInspectors()
 {
     if (m_attributesTab)
         return;
-    // TODO(WsBrowserController): make the library tab of a WsBrowserPlace, without padding
+    m_libraryTab = WsTabbedViewObject::tabWithViewTitle(
+        tabContent(std::make_unique<WsBrowserPlace>(*browserController().browser(), WsBrowser::Inspector)), {});
+    m_libraryTab->setPadding(0);
+    updateLibraryTitle();
     m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
         scrolledTabContent(newAttributesView(m_channelController)), tr("Attributes"));
     m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
@@ -83,11 +88,12 @@ ChannelInspectors::Tabs ChannelInspectors::tabsForType(WsChannelType type) const
 {
     switch (type) {
     case WsChannelType::Audio:
-    case WsChannelType::Aux: return {m_attributesTab, m_midiInputTab};
-    case WsChannelType::Instrument: return {m_attributesTab, m_midiInputTab, m_layersTab};
-    case WsChannelType::ExternalInstrument: return {m_attributesTab, m_midiInputTab, m_layersTab, m_midiOutputTab};
+    case WsChannelType::Aux: return {m_libraryTab, m_attributesTab, m_midiInputTab};
+    case WsChannelType::Instrument: return {m_libraryTab, m_attributesTab, m_midiInputTab, m_layersTab};
+    case WsChannelType::ExternalInstrument:
+        return {m_libraryTab, m_attributesTab, m_midiInputTab, m_layersTab, m_midiOutputTab};
     case WsChannelType::Bus:
-    case WsChannelType::Output: return {m_attributesTab};
+    case WsChannelType::Output: return {m_libraryTab, m_attributesTab};
     case WsChannelType::Master: return {m_attributesTab};
     default: logMessage("No channel inspectors for channel type %d", int(type)); return {};
     }
@@ -120,14 +126,25 @@ void ChannelInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& /*tab*/, int i
     const auto type = selectedType();
     if (!type)
         return;
-    // TODO(WsBrowserController): announce "browserIsVisible"
+    browserController().willChange("browserIsVisible");
     m_tabSelection[*type] = index;
+    browserController().didChange("browserIsVisible");
 }
 
 bool ChannelInspectors::hasGraph() const
 {
     const auto type = selectedType();
     return type && m_midiInputTab && tabsForType(*type).value(m_tabSelection.value(*type)) == m_midiInputTab;
+}
+
+WsBrowserController& ChannelInspectors::browserController() const
+{
+    return m_mixerDocument->mainWindowController()->browserController();
+}
+
+QMenu* ChannelInspectors::inspectorMenu()
+{
+    return selectedChannels().isEmpty() ? nullptr : browserController().currentMenu();
 }
 
 void ChannelInspectors::inspectorWillLoseFocus()

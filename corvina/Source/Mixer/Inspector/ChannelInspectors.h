@@ -19,6 +19,7 @@
 #include "platform/model/Observation.h"
 
 class DfPlugIn;
+class WsBrowserController;
 class WsChannelController;
 class WsDocument;
 class WsSplitPointView;
@@ -34,6 +35,7 @@ public:
     Tabs inspectors() override;
     int selectedTabIndex() const override;
     WsTabDelegate* tabViewDelegate() override { return this; }
+    QMenu* inspectorMenu() override;
     // The tab with the graphs is the chosen one.
     bool hasGraph() const override;
     void inspectorWillLoseFocus() override;
@@ -62,6 +64,8 @@ protected:
 
 private:
     using Tab = std::shared_ptr<WsTabbedViewObject>;
+    // The main window's.
+    WsBrowserController& browserController() const;
     void loadInspectors();
     Tabs tabsForType(WsChannelType type) const;
     // That of all selected channels, or none when they differ.
