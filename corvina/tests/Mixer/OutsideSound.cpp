@@ -3,12 +3,15 @@
 
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaConfiguration.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
+#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "platform/jack/JackClient.h"
 #include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
@@ -316,6 +319,10 @@ TEST_F(OutsideSound, theTunerNamesWhatIsPlayedWhileNobodyHearsIt)
         })) << sound;
     }
     EXPECT_EQ(record().first, silent);
+    player.play("synth 2 sine 440 vol 0.3");
+    const auto& stage = *document().mainWindowController()->standardWorkspaceController();
+    const auto light = controls::IsAbout({0.957F, 0, 0}, 40);
+    EXPECT_TRUE(eventually([&] { return controls::countPixels(stage.snapshot(), light) > 20; }));
     EXPECT_FALSE(document().isDirty());
     EXPECT_EQ(mixer.channels().size(), numChannels);
     ASSERT_TRUE(mixer.debugTunerChannel());

@@ -1,6 +1,8 @@
 #include <shared_mutex>
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Workspace/Controls/Tuner/WsPTunerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/StageFrame.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -219,8 +221,12 @@ void WsStandardWorkspace::setShowingHUD(bool isShowing)
 {
     if (isShowing)
         ldHUD().initHUD([this] {
-            // TODO(getTunerNote): ask the mixer model. Until then no note is heard.
-            return std::make_shared<WsPTunerPlugin>(*this, [] { return std::optional<TunerReading>(); });
+            const std::weak_ptr<WsMixerModel> mixer = workspaceManager().document()->mixerModel();
+            return std::make_shared<WsPTunerPlugin>(*this, [mixer]() -> std::optional<TunerReading> {
+                const auto listening = mixer.lock();
+                const auto heard = listening ? listening->getTunerNoteCentsOctave() : std::nullopt;
+                return heard ? std::optional(TunerReading {heard->note, heard->cents, heard->octave}) : std::nullopt;
+            });
         });
     if (m_threads->showingHUD.exchange(isShowing) == isShowing)
         return;
