@@ -34,7 +34,7 @@ const QColor blue(0x5F, 0xB4, 0xEE), amber(0xF2, 0xB5, 0x44), green(0x7E, 0xD5, 
 struct StageKeys : TemplateConcert {
     StageKeys()
     {
-        addKeyboard();
+        addKeyboard(18);
         document.setCurrentNode(document.concert());
         addWheels();
         addHead();
@@ -86,9 +86,9 @@ struct StageKeys : TemplateConcert {
             QRectF frame;
             WsController controller;
         } controls[] = {
-            {"Pitch", "Mod/Pitch Wheel", {0.8, 2, 6.5, 13}, WsController::pitchWheelForMainController({})},
-            {"Mod", "Mod/Pitch Wheel", {7.8, 2, 6.5, 13}, WsController::modWheelForMainController({})},
-            {"Sustain", "Sustain", {126.4, 2, 8, 16}, WsController::sustainPedalForMainController({})},
+            {"Pitch", "Mod/Pitch Wheel", {3.4, 2, 6.5, 13}, WsController::pitchWheelForMainController({})},
+            {"Mod", "Mod/Pitch Wheel", {10.6, 2, 6.5, 13}, WsController::modWheelForMainController({})},
+            {"Pedal", "Sustain", {129.8, 4, 7, 13}, WsController::sustainPedalForMainController({})},
         };
         for (const auto& [name, type, frame, controller] : controls) {
             const auto control = addControl(type, frame, true);
@@ -113,6 +113,8 @@ struct StageKeys : TemplateConcert {
         setAction(name, WsAction::CurrentPatch);
         const auto tempo = addControl("Parameter Text", {110, 76, 17, 10});
         setAction(tempo, WsAction::TapTempo);
+        tempo->reloadAttributeDictionary();
+        tempo->setCustomLabel("Tempo");
         for (const auto& text : {name, tempo}) {
             text->setShowTextFrame(false);
             text->setShowParameterName(text == tempo);

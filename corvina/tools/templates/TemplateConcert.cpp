@@ -1,6 +1,7 @@
 #include "corvina/tools/templates/TemplateConcert.h"
 
 #include <QDir>
+#include <QImage>
 #include <QtMath>
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
@@ -12,6 +13,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -92,11 +94,11 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addInstrument(
 
 // ---- Screen controls -----------------------------------------------------------------------------------------------
 
-std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard()
+std::shared_ptr<WsPKBPlugin> TemplateConcert::addKeyboard(double x)
 {
     m_shelf = stage().shelfManager()->createShelfAtRowWithRotation(shelfRow, qDegreesToRadians(shelfTilt));
     const auto keyboard =
-        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({14.8, 1, 110.4, 18}, m_shelf, stage());
+        WsPluginFactory::pluginWithRectInShelfStandardWorkspace<WsPKBPlugin>({x, 1, 110.4, 18}, m_shelf, stage());
     keyboard->setStartKey(21);
     keyboard->setKeyboardSize(88);
     stage().addViewItems({keyboard});
@@ -142,6 +144,11 @@ void TemplateConcert::write(const QString& folder, const Description& descriptio
     DocumentError error;
     if (!document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error))
         qFatal("%s %s", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
+    if (const QImage picture(pictures + '/' + description.name + ".png"); !picture.isNull()) {
+        QFile preview(path + "/workspace.layout/layoutPreview.jp2");
+        if (!preview.open(QIODevice::WriteOnly) || preview.write(encodeLayoutPreview(picture)) <= 0)
+            qFatal("The picture of %s cannot be written.", qPrintable(path));
+    }
     const QVariantMap texts {{"Name", description.name}, {"Description", description.text}};
     QFile file(path + "/template.plist");
     if (!file.open(QIODevice::WriteOnly)

@@ -25,6 +25,10 @@ class WsShelf;
 class WsStandardWorkspace;
 
 struct TemplateConcert {
+    // Where the template chooser's pictures lie: PNG files with the names of the concerts. One without shows a
+    // document.
+    static inline QString pictures;
+
     // What the template chooser says of it.
     struct Description {
         QString category;
@@ -44,7 +48,7 @@ struct TemplateConcert {
         WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
 
     // The tilted shelf at the front, with a piano's keys for all ports and channels.
-    std::shared_ptr<WsPKBPlugin> addKeyboard();
+    std::shared_ptr<WsPKBPlugin> addKeyboard(double x = 14.8);
     // Frames are in the stage's blocks, from the lower left corner. Mixer controls are named as in the theme.
     void addPlate(const QRectF& frame) const;
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;

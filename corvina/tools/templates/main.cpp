@@ -30,8 +30,8 @@ int main(int argc, char** argv)
 {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
-    if (argc != 2) {
-        std::fprintf(stderr, "usage: templates FOLDER\n");
+    if (argc != 3) {
+        std::fprintf(stderr, "usage: templates FOLDER PICTURES\n");
         return EXIT_FAILURE;
     }
     registerClasses();
@@ -40,6 +40,7 @@ int main(int argc, char** argv)
     AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
     PnApplicationInit({.programName = "templates"});
     const auto folder = QString::fromLocal8Bit(argv[1]);
+    TemplateConcert::pictures = QString::fromLocal8Bit(argv[2]);
     writeKeyboard(folder + "/Corvina Concerts");
     writeStageKeys(folder + "/Corvina Concerts");
     writeStripSettings(folder + "/Channel Strip Settings");

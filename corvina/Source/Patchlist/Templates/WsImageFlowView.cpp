@@ -121,11 +121,14 @@ void WsImageFlowView::drawItem(QPainter& painter, int index)
     const QSizeF size(picture.size());
     QRectF frame({}, size.scaled(room.size().boundedTo(2 * size), Qt::KeepAspectRatio));
     frame.moveCenter(room.center());
+    const bool isStage = size.width() != size.height();  // a drawn document has an edge of its own
+    if (isStage)
+        painter.fillRect(frame, Qt::black);
     painter.setOpacity(std::max(1 - 0.28 * std::abs(index - m_position), 0.0));
     picture.draw(painter, frame);
     painter.setOpacity(1);
-    if (size.width() == size.height())
-        return;  // a drawn document has an edge of its own
+    if (!isStage)
+        return;
     painter.setPen(QColor(255, 255, 255, index == m_selectedIndex ? 110 : 40));
     painter.drawRect(frame);
 }
