@@ -55,6 +55,12 @@ path applicationSupportFolder(Domain domain)
     return domain == Domain::User ? userSupportFolder() : machineSupportFolder();
 }
 
+path cacheFolder()
+{
+    const auto named = folderIn("XDG_CACHE_HOME");
+    return named.empty() ? homeFolder() / ".cache" : named;
+}
+
 path homeFolder()
 {
     const auto named = folderIn("HOME");

@@ -12,6 +12,9 @@ std::filesystem::path applicationSupportFolder(Domain domain);
 
 std::filesystem::path homeFolder();
 
+// For what can be made again at any time.
+std::filesystem::path cacheFolder();
+
 // What comes with the program and is only read: pictures, templates, lists. The build gathers it from the resources/
 // folders of the libraries. Empty when it is missing.
 std::filesystem::path resourceFolder();

@@ -42,6 +42,7 @@ int main(int argc, char** argv)
 {
     setRefusalHandler(ExpectedRefusal::handleRefusal);
     setenv("CORVINA_FATAL_PRECONDITIONS", "1", 1);
+    setenv("LV2_PATH", "", 1);  // no test tries all that is installed here
 #if defined(QT_WIDGETS_LIB)
     const VirtualScreen screen;
     QApplication application(argc, argv);

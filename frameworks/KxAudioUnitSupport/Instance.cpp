@@ -1,0 +1,572 @@
+#include "frameworks/KxAudioUnitSupport/Instance.h"
+
+#include <dlfcn.h>
+#include <lv2/atom/forge.h>
+#include <lv2/atom/util.h>
+#include <lv2/buf-size/buf-size.h>
+#include <lv2/midi/midi.h>
+#include <lv2/options/options.h>
+#include <lv2/parameters/parameters.h>
+#include <lv2/patch/patch.h>
+#include <lv2/state/state.h>
+#include <lv2/time/time.h>
+#include <lv2/urid/urid.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "frameworks/KxAudioUnitSupport/AtomURIDs.h"
+#include "frameworks/KxAudioUnitSupport/LilvPointers.h"
+#include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/UriMap.h"
+#include "frameworks/KxAudioUnitSupport/Worker.h"
+
+namespace audiounit {
+
+namespace {
+
+constexpr size_t kAtomSize = 1 << 15;
+constexpr size_t kLargestAtomSize = 1 << 18;
+constexpr size_t kRingSize = 1 << 17;
+constexpr size_t kMessageSize = 1 << 16;
+
+LV2_URID_Map s_map {nullptr, [](void*, const char* uri) { return uris::map(uri); }};
+LV2_URID_Unmap s_unmap {nullptr, [](void*, LV2_URID number) { return uris::unmap(number); }};
+
+struct Types {
+    uint32_t sequence = uris::map(LV2_ATOM__Sequence);
+    uint32_t midi = uris::map(LV2_MIDI__MidiEvent);
+    uint32_t position = uris::map(LV2_TIME__Position);
+    uint32_t bar = uris::map(LV2_TIME__bar);
+    uint32_t barBeat = uris::map(LV2_TIME__barBeat);
+    uint32_t beat = uris::map(LV2_TIME__beat);
+    uint32_t beatsPerBar = uris::map(LV2_TIME__beatsPerBar);
+    uint32_t beatUnit = uris::map(LV2_TIME__beatUnit);
+    uint32_t tempo = uris::map(LV2_TIME__beatsPerMinute);
+    uint32_t frame = uris::map(LV2_TIME__frame);
+    uint32_t speed = uris::map(LV2_TIME__speed);
+    uint32_t set = uris::map(LV2_PATCH__Set);
+    uint32_t property = uris::map(LV2_PATCH__property);
+    uint32_t value = uris::map(LV2_PATCH__value);
+    uint32_t integer = uris::map(LV2_ATOM__Int);
+    uint32_t number = uris::map(LV2_ATOM__Float);
+    uint32_t path = uris::map(LV2_ATOM__Path);
+};
+const Types& types()
+{
+    static const Types instance;
+    return instance;
+}
+
+LV2_Atom_Sequence* sequenceIn(std::vector<uint64_t>& bytes)
+{
+    return reinterpret_cast<LV2_Atom_Sequence*>(bytes.data());
+}
+
+LV2_Atom_Forge forgeFor(std::vector<uint64_t>& buffer)
+{
+    LV2_Atom_Forge forge;
+    lv2_atom_forge_init(&forge, &s_map);
+    lv2_atom_forge_set_buffer(&forge, reinterpret_cast<uint8_t*>(buffer.data()), buffer.size() * sizeof(uint64_t));
+    return forge;
+}
+
+// The atom at the beginning of the buffer.
+std::span<const uint8_t> atomIn(const std::vector<uint64_t>& buffer)
+{
+    const auto* atom = reinterpret_cast<const LV2_Atom*>(buffer.data());
+    return {reinterpret_cast<const uint8_t*>(atom), lv2_atom_total_size(atom)};
+}
+
+constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
+
+bool isStored(const Port& port)
+{
+    return port.kind == Port::Kind::Control && port.isInput() && !(port.flags & kHostDriven);
+}
+
+}  // namespace
+
+bool isAtom(std::span<const uint8_t> bytes)
+{
+    uint32_t size = 0;
+    if (bytes.size() < sizeof(LV2_Atom))
+        return false;
+    std::memcpy(&size, bytes.data(), sizeof size);
+    return size == bytes.size() - sizeof(LV2_Atom);
+}
+
+// ---- Beginning and end
+
+struct Instance::Options {
+    int32_t shortest = 1;
+    int32_t longest = 0;
+    float rate = 0;
+    std::vector<LV2_Options_Option> list;
+};
+
+void Instance::reset(const PlugIn& about, double rate, Controls& controls)
+{
+    for (size_t index = 0; index < about.ports.size(); ++index) {
+        const Port& port = about.ports[index];
+        const float scale = port.has(Port::SampleRate) ? float(rate) : 1;
+        controls[index] = port.has(Port::Enabled) ? 1
+            : port.has(Port::FreeWheeling)        ? 0
+                                                  : port.initial * scale;
+    }
+}
+
+Instance::Instance(const PlugIn& about, Controls& controls)
+    : m_about(about),
+      m_controls(controls),
+      m_buffers(about.ports.size()),
+      m_message(kMessageSize / sizeof(uint64_t)),
+      m_mainMessage(kMessageSize / sizeof(uint64_t)),
+      m_options(std::make_unique<Options>()),
+      m_worker(std::make_unique<Worker>())
+{
+    const auto find = [&](Port::Flag flag) {
+        const auto port = std::ranges::find_if(about.ports,
+            [=](const Port& port) { return port.kind == Port::Kind::Atom && port.isInput() && port.has(flag); });
+        return port == about.ports.end() ? -1 : int(port - about.ports.begin());
+    };
+    m_midiPort = find(Port::TakesMidi);
+    m_positionPort = find(Port::TakesPosition);
+    m_patchPort = find(Port::TakesPatches);
+    if (about.hasOwnWindow || !about.files.empty()) {
+        m_toPlugIn = std::make_unique<MessageRing>(kRingSize);
+        m_fromPlugIn = std::make_unique<MessageRing>(kRingSize);
+    }
+}
+
+std::unique_ptr<Instance> Instance::make(
+    const PlugIn& about, double rate, int32_t longestBlock, Controls& controls)
+{
+    std::unique_ptr<Instance> instance(new Instance(about, controls));
+    return instance->load(rate, longestBlock) ? std::move(instance) : nullptr;
+}
+
+Instance::~Instance()
+{
+    m_worker = nullptr;
+    deactivate();
+    if (m_instance)
+        lilv_instance_free(m_instance);
+}
+
+bool Instance::load(double rate, int32_t longestBlock)
+{
+    m_options->longest = longestBlock;
+    m_options->rate = float(rate);
+    const auto option = [&](const char* key, const char* type, const void* value) {
+        m_options->list.push_back({LV2_OPTIONS_INSTANCE, 0, key ? uris::map(key) : 0, key ? 4U : 0,
+            type ? uris::map(type) : 0, value});
+    };
+    option(LV2_PARAMETERS__sampleRate, LV2_ATOM__Float, &m_options->rate);
+    option(LV2_BUF_SIZE__minBlockLength, LV2_ATOM__Int, &m_options->shortest);
+    option(LV2_BUF_SIZE__maxBlockLength, LV2_ATOM__Int, &m_options->longest);
+    option(LV2_BUF_SIZE__nominalBlockLength, LV2_ATOM__Int, &m_options->longest);
+    option(nullptr, nullptr, nullptr);
+
+    LV2_Feature features[] = {
+        {LV2_URID__map, &s_map},
+        {LV2_URID__unmap, &s_unmap},
+        {LV2_OPTIONS__options, m_options->list.data()},
+        {LV2_BUF_SIZE__boundedBlockLength, nullptr},
+        {LV2_WORKER__schedule, m_worker->feature()},
+        {LV2_STATE__loadDefaultState, nullptr},
+    };
+    std::vector<const LV2_Feature*> list;
+    for (const auto& feature : features)
+        list.push_back(&feature);
+    list.push_back(nullptr);
+
+    auto& world = PlugInWorld::shared();
+    const std::lock_guard lock(world.mutex);
+    world.open(m_about.bundle);
+    const LilvPlugin* plugIn = world.find(m_about.uri);
+    if (!plugIn || lilv_plugin_get_num_ports(plugIn) != m_about.ports.size())
+        return false;
+    m_instance = lilv_plugin_instantiate(plugIn, rate, list.data());
+    if (!m_instance)
+        return false;
+    // Code with threads of its own does not survive its unloading.
+    dlopen(pathOf(lilv_plugin_get_library_uri(plugIn)).c_str(), RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);
+    connect(longestBlock);
+    m_worker->begin(m_instance->lv2_handle, static_cast<const LV2_Worker_Interface*>(extension(LV2_WORKER__interface)));
+    return true;
+}
+
+void Instance::connect(int32_t longestBlock)
+{
+    for (size_t index = 0; index < m_buffers.size(); ++index) {
+        const Port& port = m_about.ports[index];
+        Buffer& buffer = m_buffers[index];
+        void* memory = nullptr;
+        switch (port.kind) {
+        case Port::Kind::Control:
+            buffer.control = m_controls[index];
+            memory = &buffer.control;
+            break;
+        case Port::Kind::Audio:
+        case Port::Kind::CV:
+            buffer.bytes.resize(size_t(longestBlock) / 2 + 1);
+            memory = buffer.audio = reinterpret_cast<float*>(buffer.bytes.data());
+            break;
+        case Port::Kind::Atom:
+            buffer.bytes.resize(
+                std::clamp<size_t>(port.minimumSize, kAtomSize, kLargestAtomSize) / sizeof(uint64_t));
+            memory = buffer.bytes.data();
+            break;
+        case Port::Kind::Other: break;
+        }
+        lilv_instance_connect_port(m_instance, uint32_t(index), memory);
+    }
+    for (Buffer& buffer : m_buffers) {
+        if (!buffer.audio && !buffer.bytes.empty())
+            *sequenceIn(buffer.bytes) = {{sizeof(LV2_Atom_Sequence_Body), types().sequence}, {0, 0}};
+    }
+}
+
+const void* Instance::extension(const char* uri) const { return lilv_instance_get_extension_data(m_instance, uri); }
+
+void Instance::activate()
+{
+    if (!std::exchange(m_isActive, true))
+        lilv_instance_activate(m_instance);
+}
+
+void Instance::deactivate()
+{
+    if (std::exchange(m_isActive, false))
+        lilv_instance_deactivate(m_instance);
+}
+
+// ---- Playing
+
+bool Instance::add(size_t port, int32_t frame, uint32_t type, std::span<const uint8_t> body)
+{
+    auto& bytes = m_buffers[port].bytes;
+    auto* sequence = sequenceIn(bytes);
+    const size_t used = sizeof(LV2_Atom) + lv2_atom_pad_size(sequence->atom.size);
+    const size_t size = sizeof(LV2_Atom_Event) + lv2_atom_pad_size(uint32_t(body.size()));
+    if (used + size > bytes.size() * sizeof(uint64_t))
+        return false;
+    auto* event = reinterpret_cast<LV2_Atom_Event*>(reinterpret_cast<uint8_t*>(sequence) + used);
+    event->time.frames = frame;
+    event->body = {uint32_t(body.size()), type};
+    std::ranges::copy(body, reinterpret_cast<uint8_t*>(event + 1));
+    sequence->atom.size += uint32_t(size);
+    return true;
+}
+
+bool Instance::addMidi(int32_t frame, std::span<const uint8_t> message)
+{
+    return m_midiPort < 0 || add(size_t(m_midiPort), frame, types().midi, message);
+}
+
+void Instance::addPosition(const SongPosition& position, double rate)
+{
+    if (m_positionPort < 0)
+        return;
+    const double bar = std::floor(position.beats / position.beatsPerBar);
+    LV2_Atom_Forge forge = forgeFor(m_message);
+    LV2_Atom_Forge_Frame object;
+    lv2_atom_forge_object(&forge, &object, 0, types().position);
+    const auto put = [&](uint32_t key, auto write, auto value) {
+        lv2_atom_forge_key(&forge, key);
+        write(&forge, value);
+    };
+    const double secondsPerBeat = 60 / position.tempo * 4 / position.beatUnit;
+    put(types().frame, lv2_atom_forge_long, int64_t(std::llround(position.beats * secondsPerBeat * rate)));
+    put(types().speed, lv2_atom_forge_float, position.isPlaying ? 1.0F : 0.0F);
+    put(types().bar, lv2_atom_forge_long, int64_t(bar));
+    put(types().barBeat, lv2_atom_forge_float, float(position.beats - bar * position.beatsPerBar));
+    put(types().beat, lv2_atom_forge_double, position.beats);
+    put(types().beatUnit, lv2_atom_forge_int, position.beatUnit);
+    put(types().beatsPerBar, lv2_atom_forge_float, float(position.beatsPerBar));
+    put(types().tempo, lv2_atom_forge_float, float(position.tempo));
+    lv2_atom_forge_pop(&forge, &object);
+    const auto atom = atomIn(m_message);
+    add(size_t(m_positionPort), 0, forge.Object, atom.subspan(sizeof(LV2_Atom)));
+}
+
+void Instance::begin()
+{
+    uint32_t tag = 0;
+    const std::span room(reinterpret_cast<uint8_t*>(m_message.data()), kMessageSize);
+    while (m_toPlugIn && !m_toPlugIn->isEmpty()) {
+        const auto size = m_toPlugIn->read(tag, room);
+        const auto* atom = reinterpret_cast<const LV2_Atom*>(room.data());
+        if (size >= int64_t(sizeof(LV2_Atom)))
+            add(tag, 0, atom->type, room.subspan(sizeof(LV2_Atom), atom->size));
+    }
+}
+
+void Instance::run(int32_t frames, bool tells)
+{
+    for (size_t index = 0; index < m_buffers.size(); ++index) {
+        const Port& port = m_about.ports[index];
+        Buffer& buffer = m_buffers[index];
+        if (port.kind == Port::Kind::Control && port.isInput())
+            buffer.control = m_controls[index].load(std::memory_order_relaxed);
+        else if (port.kind == Port::Kind::Atom && !port.isInput())
+            sequenceIn(buffer.bytes)->atom = {uint32_t(buffer.bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom)), 0};
+    }
+
+    lilv_instance_run(m_instance, uint32_t(frames));
+    m_worker->deliver();
+
+    for (size_t index = 0; index < m_buffers.size(); ++index) {
+        const Port& port = m_about.ports[index];
+        if (port.kind == Port::Kind::Control && !port.isInput() && tells)
+            m_controls[index].store(m_buffers[index].control, std::memory_order_relaxed);
+        else if (port.kind == Port::Kind::Atom && port.isInput())
+            *sequenceIn(m_buffers[index].bytes) = {{sizeof(LV2_Atom_Sequence_Body), types().sequence}, {0, 0}};
+        else if (port.kind == Port::Kind::Atom && tells && m_isHeard && m_fromPlugIn)
+            keepMessages(index);
+    }
+}
+
+// What does not fit into the ring is lost to the window.
+void Instance::keepMessages(size_t port)
+{
+    const auto& bytes = m_buffers[port].bytes;
+    const auto* sequence = reinterpret_cast<const LV2_Atom_Sequence*>(bytes.data());
+    const size_t size = bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom);
+    if (sequence->atom.type != types().sequence || sequence->atom.size > size)
+        return;
+    const auto* end = reinterpret_cast<const uint8_t*>(&sequence->body) + sequence->atom.size;
+    LV2_ATOM_SEQUENCE_FOREACH (sequence, event) {
+        const auto* atom = reinterpret_cast<const uint8_t*>(&event->body);
+        if (atom + sizeof(LV2_Atom) > end || event->body.size > size_t(end - atom) - sizeof(LV2_Atom))
+            return;
+        (void)m_fromPlugIn->write(uint32_t(port), {atom, lv2_atom_total_size(&event->body)});
+    }
+}
+
+// ---- Messages
+
+bool Instance::sendMessage(uint32_t port, std::span<const uint8_t> atom)
+{
+    const bool isForPort =
+        port < m_about.ports.size() && m_about.ports[port].kind == Port::Kind::Atom && m_about.ports[port].isInput();
+    return isForPort && m_toPlugIn && isAtom(atom) && atom.size() <= kMessageSize && m_toPlugIn->write(port, atom);
+}
+
+bool Instance::sendFile(const std::string& property, const std::string& path)
+{
+    if (m_patchPort < 0)
+        return false;
+    LV2_Atom_Forge forge = forgeFor(m_mainMessage);
+    LV2_Atom_Forge_Frame object;
+    lv2_atom_forge_object(&forge, &object, 0, types().set);
+    lv2_atom_forge_key(&forge, types().property);
+    lv2_atom_forge_urid(&forge, uris::map(property.c_str()));
+    lv2_atom_forge_key(&forge, types().value);
+    const bool fits = lv2_atom_forge_path(&forge, path.c_str(), uint32_t(path.size())) != 0;
+    lv2_atom_forge_pop(&forge, &object);
+    return fits && sendMessage(uint32_t(m_patchPort), atomIn(m_mainMessage));
+}
+
+void Instance::takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take)
+{
+    uint32_t port = 0;
+    const std::span room(reinterpret_cast<uint8_t*>(m_mainMessage.data()), kMessageSize);
+    while (m_fromPlugIn && !m_fromPlugIn->isEmpty()) {
+        if (const auto size = m_fromPlugIn->read(port, room); size > 0)
+            take(port, room.first(size_t(size)));
+    }
+}
+
+// ---- Settings
+
+int Instance::indexOf(const char* symbol) const
+{
+    const auto port = std::ranges::find_if(
+        m_about.ports, [=](const Port& port) { return isStored(port) && port.symbol == symbol; });
+    return port == m_about.ports.end() ? -1 : int(port - m_about.ports.begin());
+}
+
+// The files that a plug-in names in its state. It sees absolute paths there, too.
+class Instance::Paths {
+public:
+    Paths(std::vector<UsedFile> files, std::filesystem::path folder) : files(std::move(files)), m_folder(std::move(folder))
+    {
+    }
+
+    const LV2_Feature* const* features() const { return m_list; }
+
+    std::vector<UsedFile> files;
+    std::vector<std::string> missing;
+
+private:
+    static char* toState(void* paths, const char* path)
+    {
+        auto& self = *static_cast<Paths*>(paths);
+        if (path[0] == '/' && std::ranges::find(self.files, path, &UsedFile::path) == self.files.end()) {
+            const auto relative = self.m_folder.empty() ? std::filesystem::path()
+                                                        : std::filesystem::path(path).lexically_relative(self.m_folder);
+            self.files.push_back({path, relative.string()});
+        }
+        return strdup(path);
+    }
+    static char* fromState(void* paths, const char* path)
+    {
+        auto& self = *static_cast<Paths*>(paths);
+        const auto file = std::ranges::find(self.files, path, &UsedFile::path);
+        const auto found = findFile(file == self.files.end() ? UsedFile {path, {}} : *file, self.m_folder);
+        if (!found)
+            self.missing.emplace_back(path);
+        return strdup(found ? found->c_str() : path);
+    }
+
+    const std::filesystem::path m_folder;
+    LV2_State_Map_Path m_mapping {this, &toState, &fromState};
+    LV2_State_Free_Path m_freeing {nullptr, [](void*, char* path) { std::free(path); }};
+    const LV2_Feature m_features[2] = {{LV2_STATE__mapPath, &m_mapping}, {LV2_STATE__freePath, &m_freeing}};
+    const LV2_Feature* const m_list[3] = {&m_features[0], &m_features[1], nullptr};
+};
+
+bool Instance::hasState() const { return extension(LV2_STATE__interface) != nullptr; }
+
+Settings Instance::settings(const std::filesystem::path& concertFolder) const
+{
+    Settings settings;
+    settings.uri = m_about.uri;
+    for (size_t index = 0; index < m_about.ports.size(); ++index) {
+        if (isStored(m_about.ports[index]))
+            settings.controls.emplace_back(m_about.ports[index].symbol, m_controls[index]);
+    }
+    const auto* interface = static_cast<const LV2_State_Interface*>(extension(LV2_STATE__interface));
+    if (!interface || !interface->save)
+        return settings;
+
+    const auto store = [](void* to, uint32_t key, const void* value, size_t size, uint32_t type, uint32_t flags) {
+        auto& settings = *static_cast<Settings*>(to);
+        const char* keyUri = uris::unmap(key);
+        const char* typeUri = uris::unmap(type);
+        if (!keyUri || !typeUri || (!value && size > 0))
+            return LV2_STATE_ERR_BAD_TYPE;
+        // Only bytes can be stored.
+        if (!(flags & LV2_STATE_IS_POD))
+            return LV2_STATE_ERR_BAD_FLAGS;
+        const auto* bytes = static_cast<const uint8_t*>(value);
+        StateProperty property {keyUri, typeUri, flags, {bytes, bytes + size}};
+        replaceURIDs(type, property.value, NumbersAre::Ours, [&](uint32_t number) -> uint32_t {
+            const char* uri = uris::unmap(number);
+            if (!uri)
+                return 0;
+            const auto known = std::ranges::find(settings.uris, uri);
+            const auto place = uint32_t(known - settings.uris.begin()) + 1;
+            if (known == settings.uris.end())
+                settings.uris.emplace_back(uri);
+            return place;
+        });
+        const auto same = std::ranges::find(settings.state, property.key, &StateProperty::key);
+        if (same == settings.state.end())
+            settings.state.push_back(std::move(property));
+        else
+            *same = std::move(property);
+        return LV2_STATE_SUCCESS;
+    };
+    Paths paths({}, concertFolder);
+    interface->save(m_instance->lv2_handle, store, &settings, 0, paths.features());
+    settings.files = std::move(paths.files);
+    return settings;
+}
+
+std::vector<std::string> Instance::restore(const Settings& settings, const std::filesystem::path& concertFolder)
+{
+    for (const auto& [symbol, value] : settings.controls) {
+        if (const int index = indexOf(symbol.c_str()); index >= 0) {
+            const Port& port = m_about.ports[size_t(index)];
+            const float scale = port.has(Port::SampleRate) ? m_options->rate : 1;
+            m_controls[size_t(index)] = std::clamp(value, port.minimum * scale, port.maximum * scale);
+        }
+    }
+    const auto* interface = static_cast<const LV2_State_Interface*>(extension(LV2_STATE__interface));
+    if (!interface || !interface->restore || settings.state.empty())
+        return {};
+
+    // Values with the numbers that hold now; their memory stays until the plug-in has read them.
+    struct Value {
+        uint32_t key, type, flags;
+        std::vector<uint64_t> bytes;
+        size_t size;
+    };
+    std::vector<Value> values;
+    for (const auto& [key, type, flags, bytes] : settings.state) {
+        Value value {uris::map(key.c_str()), uris::map(type.c_str()), flags, {}, bytes.size()};
+        value.bytes.resize(bytes.size() / sizeof(uint64_t) + 1);
+        auto* body = reinterpret_cast<uint8_t*>(value.bytes.data());
+        std::ranges::copy(bytes, body);
+        const bool isWhole = replaceURIDs(value.type, {body, bytes.size()}, NumbersAre::Stored, [&](uint32_t place) {
+            return place <= settings.uris.size() ? uris::map(settings.uris[place - 1].c_str()) : 0;
+        });
+        if (isWhole)
+            values.push_back(std::move(value));
+    }
+    const auto retrieve = [](void* from, uint32_t key, size_t* size, uint32_t* type, uint32_t* flags) -> const void* {
+        const auto& values = *static_cast<const std::vector<Value>*>(from);
+        const auto value = std::ranges::find(values, key, &Value::key);
+        if (value == values.end())
+            return nullptr;
+        *size = value->size;
+        *type = value->type;
+        *flags = value->flags;
+        return value->bytes.data();
+    };
+    Paths paths(settings.files, concertFolder);
+    interface->restore(m_instance->lv2_handle, retrieve, &values, 0, paths.features());
+    return std::move(paths.missing);
+}
+
+namespace {
+
+// Sets a control by its symbol, from a value of any type that lilv reads.
+float numberIn(const void* value, uint32_t type)
+{
+    static const uint32_t boolean = uris::map(LV2_ATOM__Bool);
+    static const uint32_t large = uris::map(LV2_ATOM__Long);
+    static const uint32_t precise = uris::map(LV2_ATOM__Double);
+    if (type == types().number)
+        return *static_cast<const float*>(value);
+    if (type == types().integer || type == boolean)
+        return float(*static_cast<const int32_t*>(value));
+    if (type == large)
+        return float(*static_cast<const int64_t*>(value));
+    return type == precise ? float(*static_cast<const double*>(value)) : NAN;
+}
+
+}  // namespace
+
+bool Instance::restorePreset(const Preset& preset)
+{
+    auto& world = PlugInWorld::shared();
+    const std::lock_guard lock(world.mutex);
+    if (!preset.bundle.empty())
+        world.open(preset.bundle);
+    const auto uri = uriNode(world.get(), preset.uri.c_str());
+    lilv_world_load_resource(world.get(), uri.get());
+    const StatePointer state(lilv_state_new_from_world(world.get(), &s_map, uri.get()));
+    if (!state)
+        return false;
+    const auto set = [](const char* symbol, void* instance, const void* value, uint32_t, uint32_t type) {
+        auto& self = *static_cast<Instance*>(instance);
+        const int index = self.indexOf(symbol);
+        if (const float number = numberIn(value, type); index >= 0 && std::isfinite(number))
+            self.m_controls[size_t(index)] = number;
+    };
+    lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr);
+    return true;
+}
+
+void Instance::restoreDefaultState()
+{
+    if (m_about.hasDefaultState)
+        restorePreset({m_about.uri, m_about.uri, {}, {}});
+}
+
+}  // namespace audiounit

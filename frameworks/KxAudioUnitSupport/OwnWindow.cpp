@@ -1,0 +1,199 @@
+#include "frameworks/KxAudioUnitSupport/OwnWindow.h"
+
+#include <dlfcn.h>
+#include <lv2/atom/atom.h>
+#include <lv2/data-access/data-access.h>
+#include <lv2/instance-access/instance-access.h>
+#include <lv2/options/options.h>
+#include <lv2/parameters/parameters.h>
+#include <lv2/ui/ui.h>
+#include <lv2/urid/urid.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "frameworks/KxAudioUnitSupport/LilvPointers.h"
+#include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/UriMap.h"
+#include "platform/base/Log.h"
+
+namespace audiounit {
+
+namespace {
+
+LV2_URID_Map s_map {nullptr, [](void*, const char* uri) { return uris::map(uri); }};
+LV2_URID_Unmap s_unmap {nullptr, [](void*, LV2_URID number) { return uris::unmap(number); }};
+
+struct Code {
+    std::string uri;
+    std::string bundle;
+    std::string binary;
+};
+
+Code codeOf(const std::string& plugInUri)
+{
+    auto& world = PlugInWorld::shared();
+    const std::lock_guard lock(world.mutex);
+    const LilvPlugin* plugIn = world.find(plugInUri);
+    const UIsPointer all(plugIn ? lilv_plugin_get_uis(plugIn) : nullptr);
+    const auto x11 = uriNode(world.get(), LV2_UI__X11UI);
+    LILV_FOREACH (uis, i, all.get()) {
+        const LilvUI* ui = lilv_uis_get(all.get(), i);
+        if (lilv_ui_is_a(ui, x11.get()))
+            return {textOf(lilv_ui_get_uri(ui)), pathOf(lilv_ui_get_bundle_uri(ui)), pathOf(lilv_ui_get_binary_uri(ui))};
+    }
+    return {};
+}
+
+// The library stays: windows leave threads and handlers of the toolkit behind.
+const LV2UI_Descriptor* descriptorIn(const Code& code)
+{
+    void* library = code.binary.empty() ? nullptr : dlopen(code.binary.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+    const auto get = reinterpret_cast<LV2UI_DescriptorFunction>(library ? dlsym(library, "lv2ui_descriptor") : nullptr);
+    for (uint32_t index = 0; get; ++index) {
+        const LV2UI_Descriptor* descriptor = get(index);
+        if (!descriptor || code.uri == descriptor->URI)
+            return descriptor;
+    }
+    return nullptr;
+}
+
+// The X library ends the program at any mistake of a plug-in's window, unless somebody else hears of it.
+void outliveXErrors()
+{
+    using Handler = int (*)(void* display, void* error);
+    void* library = dlopen("libX11.so.6", RTLD_NOW | RTLD_NODELETE);
+    const auto install = reinterpret_cast<Handler (*)(Handler)>(library ? dlsym(library, "XSetErrorHandler") : nullptr);
+    if (install)
+        install([](void*, void*) { return 0; });
+}
+
+}  // namespace
+
+struct OwnWindow::Host {
+    const LV2UI_Descriptor* descriptor = nullptr;
+    LV2UI_Handle handle = nullptr;
+    LV2UI_Widget widget = nullptr;
+    const LV2UI_Idle_Interface* idle = nullptr;
+    LV2UI_Resize resize {};
+    LV2_Extension_Data_Feature data {};
+    float rate = 0;
+    std::vector<LV2_Options_Option> options;
+};
+
+OwnWindow::OwnWindow(const PlugIn& about, Instance& instance, Instance::Controls& controls, Client client)
+    : m_about(about),
+      m_instance(instance),
+      m_controls(controls),
+      m_client(std::move(client)),
+      m_told(about.ports.size(), std::numeric_limits<float>::quiet_NaN()),
+      m_host(std::make_unique<Host>())
+{
+}
+
+std::unique_ptr<OwnWindow> OwnWindow::open(const PlugIn& about, Instance& instance, Instance::Controls& controls,
+    double rate, uintptr_t parentWindow, Client client)
+{
+    std::unique_ptr<OwnWindow> window(new OwnWindow(about, instance, controls, std::move(client)));
+    return window->load(rate, parentWindow) ? std::move(window) : nullptr;
+}
+
+OwnWindow::~OwnWindow()
+{
+    m_instance.listen(false);
+    if (m_host->handle && m_host->descriptor->cleanup)
+        m_host->descriptor->cleanup(m_host->handle);
+}
+
+bool OwnWindow::load(double rate, uintptr_t parentWindow)
+{
+    outliveXErrors();
+    const Code code = codeOf(m_about.uri);
+    Host& host = *m_host;
+    host.descriptor = descriptorIn(code);
+    if (!host.descriptor) {
+        logMessage("The window of \"%s\" cannot be loaded.", m_about.name.c_str());
+        return false;
+    }
+    host.rate = float(rate);
+    host.options = {{LV2_OPTIONS_INSTANCE, 0, uris::map(LV2_PARAMETERS__sampleRate), sizeof(float),
+                        uris::map(LV2_ATOM__Float), &host.rate},
+        {}};
+    host.resize = {this, [](LV2UI_Feature_Handle self, int width, int height) {
+                       static_cast<OwnWindow*>(self)->m_client.resize(width, height);
+                       return 0;
+                   }};
+    auto* plugIn = m_instance.get();
+    host.data.data_access = plugIn->lv2_descriptor->extension_data;
+    const LV2_Feature features[] = {
+        {LV2_UI__parent, reinterpret_cast<void*>(parentWindow)},
+        {LV2_UI__resize, &host.resize},
+        {LV2_UI__idleInterface, nullptr},
+        {LV2_INSTANCE_ACCESS_URI, plugIn->lv2_handle},
+        {LV2_DATA_ACCESS_URI, &host.data},
+        {LV2_URID__map, &s_map},
+        {LV2_URID__unmap, &s_unmap},
+        {LV2_OPTIONS__options, host.options.data()},
+    };
+    std::vector<const LV2_Feature*> list;
+    for (const auto& feature : features)
+        list.push_back(&feature);
+    list.push_back(nullptr);
+
+    const auto write = [](LV2UI_Controller self, uint32_t port, uint32_t size, uint32_t protocol, const void* value) {
+        static_cast<OwnWindow*>(self)->write(port, size, protocol, value);
+    };
+    m_instance.listen(true);
+    host.handle = host.descriptor->instantiate(
+        host.descriptor, m_about.uri.c_str(), code.bundle.c_str(), write, this, &host.widget, list.data());
+    if (!host.handle)
+        return false;
+    if (host.descriptor->extension_data)
+        host.idle = static_cast<const LV2UI_Idle_Interface*>(host.descriptor->extension_data(LV2_UI__idleInterface));
+    tellValues();
+    return true;
+}
+
+// Windows write back what they have just been told, which is no news.
+void OwnWindow::write(uint32_t port, uint32_t size, uint32_t protocol, const void* value)
+{
+    if (port >= m_about.ports.size() || !value)
+        return;
+    const Port& about = m_about.ports[port];
+    if (protocol == 0 && size == sizeof(float) && about.kind == Port::Kind::Control && about.isInput()) {
+        float number = 0;
+        std::memcpy(&number, value, sizeof number);
+        if (!std::isfinite(number) || number == m_controls[port])
+            return;
+        m_told[port] = number;
+        m_controls[port] = number;
+        m_client.moved(port);
+    } else if (protocol == uris::map(LV2_ATOM__eventTransfer)) {
+        (void)m_instance.sendMessage(port, {static_cast<const uint8_t*>(value), size});
+    }
+}
+
+void OwnWindow::tellValues()
+{
+    const auto tell = m_host->descriptor->port_event;
+    for (size_t port = 0; tell && port < m_told.size(); ++port) {
+        const float value = m_controls[port];
+        if (m_about.ports[port].kind == Port::Kind::Control && std::exchange(m_told[port], value) != value)
+            tell(m_host->handle, uint32_t(port), sizeof value, 0, &value);
+    }
+}
+
+void OwnWindow::idle()
+{
+    tellValues();
+    m_instance.takeMessages([&](uint32_t port, std::span<const uint8_t> atom) {
+        if (const auto tell = m_host->descriptor->port_event)
+            tell(m_host->handle, port, uint32_t(atom.size()), uris::map(LV2_ATOM__eventTransfer), atom.data());
+    });
+    if (m_host->idle && m_host->idle->idle)
+        m_host->idle->idle(m_host->handle);
+}
+
+}  // namespace audiounit

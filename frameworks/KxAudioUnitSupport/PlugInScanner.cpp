@@ -1,0 +1,297 @@
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <string_view>
+
+#include "frameworks/KxAudioUnitSupport/RemotehostClient.h"
+#include "frameworks/KxCore/core/Checksum.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/ReplaceFile.h"
+
+using std::filesystem::path;
+
+namespace audiounit {
+
+namespace {
+
+constexpr uint32_t kSignature = bytes::fourCC("LV2C");
+constexpr uint32_t kVersion = 1;
+constexpr size_t kChecksumSize = 4;
+constexpr std::chrono::seconds kLongestWait(20);
+
+uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
+
+std::vector<uint8_t> contentsOf(const path& file)
+{
+    std::ifstream from(file, std::ios::binary);
+    return {std::istreambuf_iterator<char>(from), {}};
+}
+
+uint64_t stampOf(const path& bundle)
+{
+    std::vector<std::string> files;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(bundle, error), end; !error && entry != end; entry.increment(error)) {
+        struct stat about {};
+        if (stat(entry->path().c_str(), &about) == 0) {
+            files.push_back(entry->path().filename().string() + '\n' + std::to_string(about.st_size) + '\n'
+                + std::to_string(about.st_mtim.tv_sec) + '\n' + std::to_string(about.st_mtim.tv_nsec));
+        }
+    }
+    std::ranges::sort(files);
+    uint64_t stamp = 14695981039346656037U;
+    for (const auto& file : files) {
+        for (const char character : file)
+            stamp = (stamp ^ uint8_t(character)) * 1099511628211U;
+    }
+    return stamp;
+}
+
+std::vector<path> installedBundles()
+{
+    std::vector<path> bundles;
+    for (const auto& folder : PlugInScanner::folders()) {
+        const auto first = std::ptrdiff_t(bundles.size());
+        std::error_code error, ignored;
+        for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+             entry.increment(error)) {
+            if (exists(entry->path() / "manifest.ttl", ignored))
+                bundles.push_back(entry->path());
+        }
+        std::sort(bundles.begin() + first, bundles.end());
+    }
+    return bundles;
+}
+
+}  // namespace
+
+// ---- The cache
+
+std::vector<uint8_t> writeCache(const std::vector<std::shared_ptr<const Bundle>>& bundles)
+{
+    ByteWriter to;
+    to.write<uint32_t>(kSignature);
+    to.write<uint32_t>(kVersion);
+    to.write<uint32_t>(uint32_t(bundles.size()));
+    for (const auto& bundle : bundles) {
+        writeText(to, bundle->path.string());
+        to.write<uint64_t>(bundle->stamp);
+        writeText(to, bundle->failure);
+        to.write<uint32_t>(uint32_t(bundle->plugIns.size()));
+        for (const auto& [about, failure] : bundle->plugIns) {
+            write(to, about);
+            writeText(to, failure);
+        }
+        write(to, BundleContents {{}, bundle->presets});
+    }
+    to.write<uint32_t>(checksumOf(to.data()));
+    return to.takeData();
+}
+
+std::vector<std::shared_ptr<const Bundle>> readCache(std::span<const uint8_t> data)
+{
+    if (data.size() < kChecksumSize)
+        return {};
+    const auto checked = data.first(data.size() - kChecksumSize);
+    ByteReader from(checked);
+    if (bytes::loadBig<uint32_t>(data.last(kChecksumSize).data()) != checksumOf(checked)
+        || from.read<uint32_t>() != kSignature || from.read<uint32_t>() != kVersion)
+        return {};
+    std::vector<std::shared_ptr<const Bundle>> bundles;
+    for (auto count = from.read<uint32_t>(); count > 0; --count) {
+        auto bundle = std::make_shared<Bundle>();
+        bundle->path = readText(from);
+        bundle->stamp = from.read<uint64_t>();
+        bundle->failure = readText(from);
+        for (auto plugIns = from.read<uint32_t>(); plugIns > 0; --plugIns) {
+            auto about = readPlugIn(from);
+            if (!about)
+                return {};
+            bundle->plugIns.push_back({std::move(*about), readText(from)});
+        }
+        auto contents = readBundleContents(from);
+        if (!contents)
+            return {};
+        bundle->presets = std::move(contents->presets);
+        bundles.push_back(std::move(bundle));
+    }
+    return bundles;
+}
+
+std::vector<path> PlugInScanner::folders()
+{
+    const char* listed = std::getenv("LV2_PATH");
+    const std::string usual = homeFolder().string() + "/.lv2:/usr/local/lib/lv2:/usr/lib/lv2";
+    std::vector<path> folders;
+    for (std::string_view rest = listed ? std::string_view(listed) : usual; !rest.empty();) {
+        const auto folder = rest.substr(0, rest.find(':'));
+        rest.remove_prefix(std::min(folder.size() + 1, rest.size()));
+        const path named = folder.starts_with("~/") ? homeFolder() / folder.substr(2) : path(folder);
+        if (named.is_absolute() && std::ranges::count(folders, named) == 0)
+            folders.push_back(named);
+    }
+    return folders;
+}
+
+path PlugInScanner::cacheFile() { return cacheFolder() / "Corvina" / "com.korvan.audio.units.cache"; }
+
+void PlugInScanner::store() const
+{
+    std::error_code error;
+    create_directories(cacheFile().parent_path(), error);
+    if (const auto failure = replaceFile(cacheFile(), writeCache(bundles())))
+        logMessage("The list of plug-ins could not be stored: %s.", failure.message().c_str());
+}
+
+// ---- Beginning and end
+
+PlugInScanner::~PlugInScanner() { stop(); }
+
+void PlugInScanner::stop()
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_mustStop = true;
+    }
+    m_changed.notify_all();
+    if (m_thread.joinable())
+        m_thread.join();
+}
+
+void PlugInScanner::start()
+{
+    stop();
+    const auto cached = readCache(contentsOf(cacheFile()));
+    const std::lock_guard lock(m_mutex);
+    m_bundles.clear();
+    m_waiting.clear();
+    for (const auto& bundle : installedBundles()) {
+        const auto known = std::ranges::find(cached, bundle, &Bundle::path);
+        if (known != cached.end() && (*known)->stamp == stampOf(bundle))
+            m_bundles.push_back(*known);
+        else
+            m_waiting.push_back(bundle);
+    }
+    ++m_revision;
+    m_mustStop = false;
+    if (!m_waiting.empty())
+        m_thread = std::thread([this] { scan(); });
+}
+
+void PlugInScanner::startOver()
+{
+    stop();
+    std::error_code error;
+    std::filesystem::remove(cacheFile(), error);
+    start();
+}
+
+void PlugInScanner::setResting(bool rests)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_isResting = rests;
+    }
+    m_changed.notify_all();
+}
+
+bool PlugInScanner::isScanning() const
+{
+    const std::lock_guard lock(m_mutex);
+    return !m_waiting.empty() || !m_current.empty();
+}
+
+std::vector<std::shared_ptr<const Bundle>> PlugInScanner::bundles() const
+{
+    const std::lock_guard lock(m_mutex);
+    return m_bundles;
+}
+
+// ---- Trying
+
+void PlugInScanner::scan()
+{
+    bool hasNews = false;
+    for (std::unique_lock lock(m_mutex); !m_mustStop && !m_waiting.empty();) {
+        if (m_isResting) {
+            m_changed.wait(lock);
+            continue;
+        }
+        m_current = m_waiting.front();
+        m_waiting.erase(m_waiting.begin());
+        lock.unlock();
+        auto bundle = tryBundle(m_current, stampOf(m_current));
+        lock.lock();
+        m_current.clear();
+        if (m_mustStop)
+            break;
+        m_bundles.push_back(std::move(bundle));
+        ++m_revision;
+        hasNews = true;
+        m_changed.notify_all();
+    }
+    if (hasNews)
+        store();
+}
+
+std::shared_ptr<const Bundle> PlugInScanner::tryBundle(const path& file, uint64_t stamp) const
+{
+    auto bundle = std::make_shared<Bundle>();
+    bundle->path = file;
+    bundle->stamp = stamp;
+    auto client = std::make_unique<RemotehostClient>(file, m_mustStop);
+    auto contents = client->contents();
+    if (!contents) {
+        bundle->failure = "Its description cannot be read.";
+        return bundle;
+    }
+    bundle->presets = std::move(contents->presets);
+    for (const auto& uri : contents->plugIns) {
+        if (m_mustStop)
+            break;
+        if (!client->isAlive())
+            client = std::make_unique<RemotehostClient>(file, m_mustStop);
+        TriedPlugIn& tried = bundle->plugIns.emplace_back();
+        tried.about.uri = tried.about.name = uri;
+        tried.about.bundle = file;
+        const bool isOpen = client->open(uri);
+        if (auto about = isOpen ? client->description() : std::nullopt; about && about->uri == uri) {
+            tried.failure = about->obstacle();
+            tried.about = std::move(*about);
+        } else {
+            tried.failure = client->isAlive() ? "It cannot be loaded." : "It crashed or hung when it was tried.";
+        }
+    }
+    return bundle;
+}
+
+void PlugInScanner::hurryFor(const std::string& uri)
+{
+    // A manifest may write only the end of the URI.
+    const auto name = uri.substr(uri.find_last_of("#/:") + 1);
+    const auto mayHold = [&](const path& bundle) {
+        const auto manifest = contentsOf(bundle / "manifest.ttl");
+        return std::string_view(reinterpret_cast<const char*>(manifest.data()), manifest.size()).find(name)
+            != std::string_view::npos;
+    };
+    std::unique_lock lock(m_mutex);
+    std::vector<path> wanted;
+    std::ranges::copy_if(m_waiting, std::back_inserter(wanted), mayHold);
+    const auto isWanted = [&](const path& bundle) { return std::ranges::count(wanted, bundle) > 0; };
+    std::ranges::stable_partition(m_waiting, isWanted);
+    if (!m_current.empty())
+        wanted.push_back(m_current);
+    const bool rested = std::exchange(m_isResting, false);
+    m_changed.notify_all();
+    m_changed.wait_for(lock, kLongestWait,
+        [&] { return m_mustStop || (!isWanted(m_current) && std::ranges::none_of(m_waiting, isWanted)); });
+    m_isResting = rested;
+}
+
+}  // namespace audiounit

@@ -1,0 +1,170 @@
+#include "frameworks/KxAudioUnitSupport/RemotehostClient.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <string_view>
+
+#include "platform/base/Clock.h"
+#include "platform/base/Log.h"
+
+using namespace remotehost;
+
+namespace {
+
+constexpr uint64_t kSecond = 1'000'000;
+constexpr size_t kLargestReply = 1 << 24;
+
+// It stands beside this library.
+std::filesystem::path programPath()
+{
+    Dl_info library {};
+    dladdr(reinterpret_cast<const void*>(&programPath), &library);
+    return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "remotehost";
+}
+
+// A new file that only the user can open. Empty when that fails.
+std::filesystem::path makePage()
+{
+    const char* runtime = std::getenv("XDG_RUNTIME_DIR");
+    std::error_code error;
+    const std::filesystem::path folder =
+        runtime && access(runtime, W_OK) == 0 ? runtime : std::filesystem::temp_directory_path(error);
+    std::string name = folder / "corvina-remotehost-XXXXXX";
+    const int descriptor = mkostemp(name.data(), O_CLOEXEC);
+    if (descriptor < 0)
+        return {};
+    const bool isLarge = ftruncate(descriptor, Page::kSize) == 0;
+    close(descriptor);
+    if (!isLarge)
+        unlink(name.c_str());
+    return isLarge ? name : std::string();
+}
+
+pid_t start(const std::filesystem::path& program, const std::filesystem::path& page, const std::string& bundle)
+{
+    constexpr std::string_view variable = "CORVINA_LV2_BUNDLE=";
+    std::string ours = std::string(variable) + bundle;
+    std::vector<char*> environment;
+    for (char** entry = environ; *entry; ++entry) {
+        if (!std::string_view(*entry).starts_with(variable))
+            environment.push_back(*entry);
+    }
+    environment.push_back(ours.data());
+    environment.push_back(nullptr);
+    std::string name = program, file = page;
+    char* arguments[] = {name.data(), file.data(), nullptr};
+
+    // Plug-ins talk much.
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    for (const int output : {STDOUT_FILENO, STDERR_FILENO})
+        posix_spawn_file_actions_addopen(&actions, output, "/dev/null", O_WRONLY, 0);
+    pid_t process = 0;
+    const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environment.data());
+    posix_spawn_file_actions_destroy(&actions);
+    if (error)
+        logMessage("%s cannot be started (%d).", name.c_str(), error);
+    return error ? 0 : process;
+}
+
+}  // namespace
+
+RemotehostClient::RemotehostClient(const std::filesystem::path& bundle, const std::atomic<bool>& mustStop)
+    : m_file(makePage()), m_page(m_file.empty() ? std::nullopt : Page::map(m_file)), m_mustStop(mustStop)
+{
+    if (m_page)
+        m_process = start(programPath(), m_file, bundle);
+}
+
+RemotehostClient::~RemotehostClient()
+{
+    end();
+    if (!m_file.empty())
+        unlink(m_file.c_str());
+}
+
+void RemotehostClient::end()
+{
+    if (!isAlive())
+        return;
+    kill(m_process, SIGKILL);
+    waitpid(m_process, nullptr, 0);
+    m_process = 0;
+}
+
+bool RemotehostClient::send(Command command, uint32_t argument)
+{
+    if (!isAlive())
+        return false;
+    m_page->setArgument(argument);
+    m_page->setCommand(command);
+    for (const uint64_t start = microsecondsNow(); m_page->command() != Command::None; sleepMicroseconds(1000)) {
+        if (waitpid(m_process, nullptr, WNOHANG) != 0) {
+            m_process = 0;
+            return false;
+        }
+        if (m_mustStop || microsecondsNow() - start > kMostSeconds * kSecond) {
+            end();
+            return false;
+        }
+    }
+    return true;
+}
+
+int16_t RemotehostClient::open(const ComponentDescription& component)
+{
+    if (!isAlive())
+        return CannotOpen;
+    m_page->setRequest(component);
+    return send(Command::Open, sizeof component) ? m_page->result() : int16_t(CannotOpen);
+}
+
+std::vector<uint8_t> RemotehostClient::property(Property property)
+{
+    if (!isAlive())
+        return {};
+    m_page->setRequest(PropertyInfo {.property = property});
+    if (!send(Command::PropertyInfo, sizeof(PropertyInfo)) || m_page->result() != NoError)
+        return {};
+    const size_t size = m_page->request<PropertyInfo>().size;
+    m_page->setRequest(PropertyRequest {.property = property, .size = uint32_t(size)});
+    if (size > kLargestReply || !send(Command::GetProperty, sizeof(PropertyRequest)) || m_page->result() != NoError)
+        return {};
+    std::vector<uint8_t> reply(std::min<size_t>(m_page->request<PropertyRequest>().size, size));
+    for (size_t done = 0; done < reply.size();) {
+        const size_t part = std::min(reply.size() - done, Page::kPayloadSize);
+        if (!send(Command::ReadReply, uint32_t(part)))
+            return {};
+        std::copy_n(m_page->payload().begin(), part, reply.begin() + std::ptrdiff_t(done));
+        done += part;
+    }
+    return reply;
+}
+
+std::optional<audiounit::BundleContents> RemotehostClient::contents()
+{
+    if (open({.type = kBundleType}) != NoError)
+        return std::nullopt;
+    const auto reply = property(Contents);
+    ByteReader reader(reply);
+    return audiounit::readBundleContents(reader);
+}
+
+bool RemotehostClient::open(const std::string& uri)
+{
+    return open({.subtype = audiounit::PlugIn::subtypeOf(uri), .manufacturer = audiounit::kMaker}) == NoError;
+}
+
+std::optional<audiounit::PlugIn> RemotehostClient::description()
+{
+    const auto reply = property(Description);
+    ByteReader reader(reply);
+    return audiounit::readPlugIn(reader);
+}

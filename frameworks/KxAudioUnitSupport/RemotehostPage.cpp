@@ -1,0 +1,44 @@
+#include "frameworks/KxAudioUnitSupport/RemotehostPage.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <utility>
+
+namespace remotehost {
+
+std::optional<Page> Page::map(const std::filesystem::path& file)
+{
+    const int descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
+    if (descriptor < 0)
+        return std::nullopt;
+    struct stat about {};
+    // What lies behind the end of a file cannot be touched.
+    const bool isLarge = fstat(descriptor, &about) == 0 && about.st_size >= off_t(kSize);
+    void* bytes = isLarge ? mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0) : MAP_FAILED;
+    close(descriptor);
+    return bytes == MAP_FAILED ? std::nullopt : std::optional(Page(static_cast<uint8_t*>(bytes)));
+}
+
+Page::Page(Page&& other) noexcept : m_bytes(std::exchange(other.m_bytes, nullptr)) {}
+
+Page::~Page()
+{
+    if (m_bytes)
+        munmap(m_bytes, kSize);
+}
+
+Command Page::command() const
+{
+    return Command(std::atomic_ref(*reinterpret_cast<uint32_t*>(m_bytes)).load(std::memory_order_acquire));
+}
+
+void Page::setCommand(Command command)
+{
+    std::atomic_ref(*reinterpret_cast<uint32_t*>(m_bytes)).store(uint32_t(command), std::memory_order_release);
+}
+
+}  // namespace remotehost

@@ -1,0 +1,106 @@
+#include "frameworks/KxAudioUnitSupport/Settings.h"
+
+#include <cmath>
+
+#include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
+#include "frameworks/KxCore/core/Checksum.h"
+
+namespace audiounit {
+
+namespace {
+
+constexpr uint32_t kSignature = bytes::fourCC("LV2S");
+constexpr size_t kChecksumSize = 4;
+
+uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
+
+// Calls `read` as often as the number says that comes next, until the bytes run out.
+template <typename Read>
+void repeat(ByteReader& from, Read read)
+{
+    for (uint32_t count = from.read<uint32_t>(); count > 0 && !from.failed(); --count)
+        read();
+}
+
+}  // namespace
+
+std::vector<uint8_t> writeSettings(const Settings& settings)
+{
+    ByteWriter to;
+    to.write<uint32_t>(kSignature);
+    to.write<uint32_t>(PlugIn::subtypeOf(settings.uri));
+    writeText(to, settings.uri);
+    to.write<uint32_t>(uint32_t(settings.controls.size()));
+    for (const auto& [symbol, value] : settings.controls) {
+        writeText(to, symbol);
+        to.write<float>(value);
+    }
+    to.write<uint32_t>(uint32_t(settings.uris.size()));
+    for (const auto& uri : settings.uris)
+        writeText(to, uri);
+    to.write<uint32_t>(uint32_t(settings.state.size()));
+    for (const auto& property : settings.state) {
+        writeText(to, property.key);
+        writeText(to, property.type);
+        to.write<uint32_t>(property.flags);
+        to.write<uint32_t>(uint32_t(property.value.size()));
+        to.writeBytes(property.value);
+    }
+    to.write<uint32_t>(uint32_t(settings.files.size()));
+    for (const auto& file : settings.files) {
+        writeText(to, file.path);
+        writeText(to, file.relative);
+    }
+    to.write<uint32_t>(checksumOf(to.data()));
+    return to.takeData();
+}
+
+std::optional<Settings> readSettings(std::span<const uint8_t> data)
+{
+    if (data.size() < kSettingsHeaderSize + kChecksumSize)
+        return std::nullopt;
+    const auto checked = data.first(data.size() - kChecksumSize);
+    ByteReader from(checked);
+    if (from.read<uint32_t>() != kSignature
+        || checksumOf(checked) != bytes::loadBig<uint32_t>(data.last(kChecksumSize).data()))
+        return std::nullopt;
+    from.skip(sizeof(uint32_t));
+
+    Settings settings;
+    settings.uri = readText(from);
+    repeat(from, [&] {
+        auto symbol = readText(from);
+        const auto value = from.read<float>();
+        if (std::isfinite(value))
+            settings.controls.emplace_back(std::move(symbol), value);
+    });
+    repeat(from, [&] { settings.uris.push_back(readText(from)); });
+    repeat(from, [&] {
+        StateProperty property {readText(from), readText(from), from.read<uint32_t>(), {}};
+        const auto value = from.readBytes(from.read<uint32_t>());
+        property.value.assign(value.begin(), value.end());
+        settings.state.push_back(std::move(property));
+    });
+    repeat(from, [&] { settings.files.push_back({readText(from), readText(from)}); });
+    return from.failed() ? std::nullopt : std::optional(std::move(settings));
+}
+
+bool areSettingsOf(const void* settings, const std::string& uri)
+{
+    const auto* header = static_cast<const uint8_t*>(settings);
+    return bytes::loadBig<uint32_t>(header) == kSignature
+        && bytes::loadBig<uint32_t>(header + 4) == PlugIn::subtypeOf(uri);
+}
+
+std::optional<std::string> findFile(const UsedFile& file, const std::filesystem::path& concertFolder)
+{
+    std::error_code error;
+    if (!file.relative.empty() && !concertFolder.empty()) {
+        const auto moved = (concertFolder / file.relative).lexically_normal();
+        if (std::filesystem::exists(moved, error))
+            return moved.string();
+    }
+    return std::filesystem::exists(file.path, error) ? std::optional(file.path) : std::nullopt;
+}
+
+}  // namespace audiounit

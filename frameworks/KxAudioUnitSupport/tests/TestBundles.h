@@ -1,0 +1,76 @@
+// A folder of LV2 bundles, which is all that is installed as long as it lives, with an empty cache.
+//
+//     TestBundles bundles;
+//     bundles.addInstalled("mda.lv2");
+//     bundles.add("notes", TestBundles::Midi);                // one of testplugins.cpp
+#pragma once
+
+#include <dlfcn.h>
+
+#include <cstdlib>
+
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+#include "platform/testing/TemporaryFolder.h"
+
+inline namespace audiounit_tests {
+
+class TestBundles {
+public:
+    enum Kind { Midi = 1, Sound = 2, Window = 4 };
+
+    TestBundles()
+    {
+        setenv("LV2_PATH", (m_folder.path() / "lv2").c_str(), 1);
+        setenv("XDG_CACHE_HOME", m_folder.path().c_str(), 1);
+        std::filesystem::create_directory(m_folder.path() / "lv2");
+    }
+    ~TestBundles() { setenv("LV2_PATH", "", 1); }
+    TestBundles(const TestBundles&) = delete;
+    TestBundles& operator=(const TestBundles&) = delete;
+
+    // Where the libraries and Remotehost are.
+    static std::filesystem::path libraryFolder()
+    {
+        Dl_info library {};
+        dladdr(reinterpret_cast<const void*>(&audiounit::PlugInScanner::cacheFile), &library);
+        return std::filesystem::path(library.dli_fname).parent_path();
+    }
+
+    std::filesystem::path path(const std::string& bundle) const { return m_folder.path() / "lv2" / bundle; }
+
+    void addInstalled(const std::string& bundle) const
+    {
+        create_directory_symlink(std::filesystem::path("/usr/lib/lv2") / bundle, path(bundle));
+    }
+    void add(const std::string& name, int kind) const
+    {
+        const auto binary = "<file://" + libraryFolder().string() + "/libtestplugins.so>";
+        const std::string uri = "<urn:corvina:test:" + name + ">";
+        std::string text = "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
+                           "@prefix ui: <http://lv2plug.in/ns/extensions/ui#> .\n"
+            + uri + " a lv2:Plugin ; lv2:binary " + binary
+            + " ; <http://usefulinc.com/ns/doap#name> \"Test " + name + ": 1/2\" ; lv2:port\n"
+            + port(0, "events", "a lv2:InputPort, <http://lv2plug.in/ns/ext/atom#AtomPort> ;"
+                  " <http://lv2plug.in/ns/ext/atom#bufferType> <http://lv2plug.in/ns/ext/atom#Sequence>"
+                      + std::string(kind & Midi ? " ; <http://lv2plug.in/ns/ext/atom#supports>"
+                                                  " <http://lv2plug.in/ns/ext/midi#MidiEvent>" : ""))
+            + ",\n" + port(1, "in", kind & Sound ? "a lv2:InputPort, lv2:AudioPort" : "a lv2:InputPort, lv2:CVPort")
+            + ",\n" + port(2, "level", "a lv2:InputPort, lv2:ControlPort ; lv2:minimum 0.0 ; lv2:maximum 1.0 ; "
+                "lv2:default 0.0")
+            + ",\n" + port(3, "out", "a lv2:OutputPort, lv2:AudioPort");
+        if (kind & Window)
+            text += " ; ui:ui <urn:corvina:test:window#ui> .\n<urn:corvina:test:window#ui> a ui:X11UI ; ui:binary " + binary;
+        m_folder.write("lv2/" + name + ".lv2/manifest.ttl", text + " .\n");
+    }
+
+private:
+    static std::string port(int index, const std::string& name, const std::string& about)
+    {
+        return "[ lv2:index " + std::to_string(index) + " ; lv2:symbol \"" + name + "\" ; lv2:name \"" + name + "\" ; "
+            + about + " ]";
+    }
+
+    TemporaryFolder m_folder;
+};
+
+}  // namespace audiounit_tests

@@ -1,0 +1,47 @@
+// Carries out what a client asks through the page.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "frameworks/KxAudioUnitSupport/Instance.h"
+#include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/RemotehostPage.h"
+
+class RemotehostState {
+public:
+    // Knows the bundle that CORVINA_LV2_BUNDLE names, or without that all bundles.
+    explicit RemotehostState(remotehost::Page& page);
+
+    // Returns when the client says so, or has not said anything for 20 seconds.
+    void serve();
+
+private:
+    using Bytes = std::vector<uint8_t>;
+
+    // False: the client wants it to end.
+    bool carryOut(remotehost::Command command);
+    int16_t open();
+    int16_t play();
+    int16_t tellSize();
+    int16_t fetch();
+    void copyReply();
+    // None when the component that is open lacks it, or none is open.
+    std::optional<Bytes> property(uint32_t property) const;
+    std::optional<Bytes> replacedPlugIns() const;
+    bool isOpen() const { return m_isBundleOpen || m_plugIn; }
+
+    remotehost::Page& m_page;
+    audiounit::PlugInWorld& m_world;
+
+    bool m_isBundleOpen = false;
+    std::optional<audiounit::PlugIn> m_plugIn;
+    audiounit::Instance::Controls m_controls;
+    std::unique_ptr<audiounit::Instance> m_instance;
+
+    Bytes m_reply;
+    size_t m_numRead = 0;
+    int m_idleTime = 0;  // milliseconds
+};
