@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "frameworks/KxCore/core/Checksum.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
 
@@ -15,6 +16,8 @@ using bytes::fourCC;
 namespace {
 
 constexpr uint16_t kVersion = 1;
+constexpr uint16_t kCheckedVersion = 2;  // of settings that end with a chunk with the checksum of all before
+constexpr size_t kChecksumChunkSize = 12;
 constexpr size_t kMostText = 1 << 16;
 constexpr size_t kMostStrips = 4096;
 
@@ -40,19 +43,22 @@ enum ChunkId : uint32_t {
     kSettings = fourCC("sett"),
     kParams = fourCC("parm"),
     kSettingPath = fourCC("path"),
-    kInstrumentPath = fourCC("inst")
+    kInstrumentPath = fourCC("inst"),
+    kChecksum = fourCC("csum")
 };
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
+
+uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
 
 class ChunkWriter : public ByteWriter {
 public:
     ChunkWriter() : ByteWriter(ByteOrder::Little) {}
 
-    void signature(Signature signature)
+    void signature(Signature signature, uint16_t version = kVersion)
     {
         write<uint32_t>(signature);
-        write<uint16_t>(kVersion);
+        write<uint16_t>(version);
     }
     template <typename Contents>
     void chunk(uint32_t id, Contents writeContents)
@@ -217,11 +223,12 @@ public:
                 unknown.push_back({ id, { data.begin(), data.end() } });
         }
     }
-    void signature(Signature expected)
+    // Returns the version.
+    uint16_t signature(Signature expected)
     {
         check(number<uint32_t>() == expected);
         // Later versions add chunks; one that changes those that there are has another signature.
-        check(number<uint16_t>() >= 1);
+        return number<uint16_t>(1, UINT16_MAX, 0);
     }
 };
 
@@ -475,14 +482,24 @@ std::optional<StripSettingFile> readStripSetting(std::span<const uint8_t> data)
 std::vector<uint8_t> writePlugInSetting(const PlugInData& plugIn)
 {
     ChunkWriter to;
-    to.signature(kPlugInSetting);
+    to.signature(kPlugInSetting, kCheckedVersion);
     writePlugIn(to, plugIn, {});
+    const uint32_t checksum = checksumOf(to.data());
+    to.chunk(kChecksum, [&] { to.write<uint32_t>(checksum); });
     return to.takeData();
 }
 
 std::optional<PlugInData> readPlugInSetting(std::span<const uint8_t> data)
 {
-    return readWhole(data, [](ChunkReader& from) {
+    // Any other number in them would be as good as the right one, and be heard.
+    const size_t size = data.size() - std::min(data.size(), kChecksumChunkSize);
+    return readWhole(data, [&](ChunkReader& whole) {
+        const bool isChecked = whole.signature(kPlugInSetting) >= kCheckedVersion;
+        ChunkReader end(data.subspan(size));
+        const bool hasChecksum = end.read<uint32_t>() == kChecksum && end.read<uint32_t>() == sizeof(uint32_t);
+        check(isChecked == hasChecksum && (!isChecked || end.read<uint32_t>() == checksumOf(data.first(size))));
+
+        ChunkReader from(isChecked ? data.first(size) : data);
         from.signature(kPlugInSetting);
         return readPlugIn(from, {});
     });

@@ -1,4 +1,5 @@
 // Projects and settings as bytes: they come back as they were, and damaged ones do no harm.
+#include <fstream>
 #include <random>
 
 #include "pelionpro/core/PnRuntime.h"
@@ -175,6 +176,17 @@ TEST(Projects, plugInSettingsAreFiles)
     EXPECT_EQ(PnPlugInSettingPath(project, piano, 0), path);
     EXPECT_NE(PnPlugInLoadFile(project, piano, 2, path), 0) << "the gainer takes no sampler's setting";
     EXPECT_NE(PnPlugInLoadFile(project, piano, 0, path + "x"), 0);
+
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    PnStripSetParam(project, piano, 0, cutoff, 500);
+    for (size_t at = 0; at < std::filesystem::file_size(path); ++at) {
+        const auto flip = [&](char byte) { file.seekp(std::streamoff(at)).put(byte).flush(); };
+        const auto byte = char(file.seekg(std::streamoff(at)).get());
+        flip(char(byte ^ 0x01));
+        EXPECT_NE(PnPlugInLoadFile(project, piano, 0, path), 0) << at;
+        flip(byte);
+    }
+    EXPECT_EQ(PnStripGetParam(project, piano, 0, cutoff), 500);
     PnDocumentDelete(project);
 }
 
