@@ -13,6 +13,7 @@ CPnPluginManager::CPnPluginManager(PNDOCUMENT document)
     : setBypass([document](int32_t instance, int32_t slot, bool bypasses) {
           PnStripSetParam(document, instance, -1, kPnBypass + slot, bypasses);
       }),
+      changeSetting([](int32_t, int32_t, const auto& load) { return load(); }),
       m_document(document)
 {
 }
@@ -36,6 +37,9 @@ CPnPluginWindow* CPnPluginManager::windowFor(int32_t instance, int32_t slot) con
 CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
 {
     auto* window = m_windows.emplace_back(new CPnPluginWindow({m_document, instance, slot}));
+    window->changeSetting = [this, window](const auto& load) {
+        return changeSetting(window->channelStripIndex(), window->insert(), load);
+    };
     connect(window, &CPnPluginWindow::closed, this, [this, window] {
         m_windows.removeOne(window);
         window->deleteLater();

@@ -44,6 +44,9 @@ public:
 
     // How a window's button bypasses its plug-in. The program replaces it, to make that an undo step.
     std::function<void(int32_t instance, int32_t slot, bool bypasses)> setBypass;
+    // How a window gives its plug-in another setting or instrument: `load` does it, false for a failure. Replaced
+    // likewise.
+    std::function<bool(int32_t instance, int32_t slot, const std::function<bool()>& load)> changeSetting;
 
 private:
     explicit CPnPluginManager(PNDOCUMENT document);

@@ -124,6 +124,7 @@ void CPnPluginWindow::replaceForm(const PnInsert& insert)
     if (insert.isLoaded) {
         m_form = new PlugInForm(m_place);
         connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
+        connect(m_form, &PlugInForm::instrumentChosen, this, &CPnPluginWindow::playInstrument);
         static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
         m_form->show();
     }
@@ -155,8 +156,19 @@ void CPnPluginWindow::fillSettingMenu(QMenu& menu)
     menu.addSeparator();
     for (int32_t index = 0, count = m_place.call(PnPlugInFactoryCount); index < count; ++index) {
         menu.addAction(menuText(QString::fromStdString(m_place.call(PnPlugInFactoryName, index))), this,
-            [this, index] { m_place.call(PnPlugInFactorySelect, index); });
+            [this, index] { changeSetting([&] { return m_place.call(PnPlugInFactorySelect, index); }); });
     }
+}
+
+bool CPnPluginWindow::load(const std::string& path)
+{
+    return changeSetting([&] { return m_place.call(PnPlugInLoadFile, path) == 0; });
+}
+
+void CPnPluginWindow::playInstrument(const QString& path)
+{
+    if (!load(path.toStdString()))
+        showMessage(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
 }
 
 // Goes round, and past files that cannot be loaded.
@@ -170,7 +182,7 @@ void CPnPluginWindow::stepSetting(int step)
     showMessage({});
     for (auto numTried = 0; numTried < count; ++numTried) {
         index = (index + step + count) % count;
-        if (m_place.call(PnPlugInLoadFile, paths[size_t(index)]) == 0)
+        if (load(paths[size_t(index)]))
             break;
         showMessage(tr("The setting \"%1\" could not be loaded.").arg(settingName(paths[size_t(index)])));
     }
@@ -179,8 +191,7 @@ void CPnPluginWindow::stepSetting(int step)
 
 void CPnPluginWindow::loadSetting(const QString& path)
 {
-    const bool isLoaded = m_place.call(PnPlugInLoadFile, path.toStdString()) == 0;
-    showMessage(isLoaded ? QString()
+    showMessage(load(path.toStdString()) ? QString()
                          : tr("The setting \"%1\" could not be loaded. It is damaged, or belongs to another plug-in.")
                                .arg(settingName(path.toStdString())));
     refresh();

@@ -5,6 +5,7 @@
 
 #include <QTimer>
 #include <QWidget>
+#include <functional>
 
 #include "pelionpro/ui/PlugInPlace.h"
 
@@ -34,6 +35,9 @@ public:
     void loadSetting(const QString& path);
     void saveSettingAs(const QString& name);
 
+    // Calls `load`, which gives the plug-in another setting or instrument, and returns its result.
+    std::function<bool(const std::function<bool()>& load)> changeSetting = [](const auto& load) { return load(); };
+
 signals:
     // The receiver carries it out.
     void bypassPressed(bool bypasses);
@@ -49,6 +53,8 @@ private:
     void replaceForm(const PnInsert& insert);
     void fillSettingMenu(QMenu& menu);
     void stepSetting(int step);
+    bool load(const std::string& path);
+    void playInstrument(const QString& path);
     void askForSetting();
     void askForName();
     void showMessage(const QString& message);

@@ -163,8 +163,7 @@ void PlugInForm::showInstrument()
 
 void PlugInForm::playInstrument(const QString& path)
 {
-    if (m_place.call(PnPlugInLoadFile, path.toStdString()) != 0)
-        emit failed(tr("The instrument \"%1\" was not found.").arg(QFileInfo(path).completeBaseName()));
+    emit instrumentChosen(path);
     m_shownInstrument.reset();
     showInstrument();
 }

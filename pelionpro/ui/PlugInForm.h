@@ -23,6 +23,8 @@ public:
     void makeInstrument(const QStringList& audioFiles);
 
 signals:
+    // The receiver has the sampler play it.
+    void instrumentChosen(const QString& path);
     void failed(const QString& message);
 
 private:

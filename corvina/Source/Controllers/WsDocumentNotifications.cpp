@@ -168,6 +168,10 @@ void WsDocument::observeNotifications()
         if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr)
             channel->setPlugInBypassedForSlot(bypasses, slot);
     };
+    m_pluginManager->changeSetting = [this](qint32 instID, int slot, const auto& load) {
+        const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(instID) : nullptr;
+        return channel ? channel->changeSettingForSlot(slot, load) : load();
+    };
     observe(CPnPluginManager::plugInBypassPressedNotification, m_pluginManager.get(), [this](const auto& press) {
         const auto& window = *press.pluginController;
         if (const auto channel = m_mixerModel ? m_mixerModel->channelForInstID(window.channelStripIndex()) : nullptr)

@@ -47,6 +47,18 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     document.undoManager()->undo();
     EXPECT_FALSE(sampler->isBypass());
 
+    window.saveSettingAs("Soft");
+    sampler->setBypass(false);
+    const auto path = sampler->settingPaths().value(0);
+    const int resonance = 27;
+    const auto value = [&] { return channels.first()->currentPlugInForSlot(0)->longValueOfParam(resonance); };
+    PnStripSetParam(document.pelionDocument(), channels.first()->instID(), 0, resonance, 300);
+    window.loadSetting(path);
+    EXPECT_NE(value(), 300);
+    EXPECT_EQ(document.undoManager()->undoActionName(), "Load Setting");
+    document.undoManager()->undo();
+    EXPECT_EQ(value(), 300);
+
     for (const bool wasHidden : {false, true}) {
         if (wasHidden)
             controller->togglePlugins(nullptr);
