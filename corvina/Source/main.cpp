@@ -2,6 +2,7 @@
 #include <QStandardPaths>
 #include <QUrl>
 #include <cstdio>
+#include <cstdlib>
 #include <span>
 #include <string_view>
 
@@ -59,6 +60,10 @@ int main(int argc, char** argv)
 {
     if (answerQuestion({argv, size_t(argc)}))
         return 0;
+
+    // Windows that plug-ins bring can be embedded in those of an X server only.
+    if (std::getenv("DISPLAY"))
+        setenv("QT_QPA_PLATFORM", "xcb", 0);
 
     KxBacktracingException::install();
     WsApplication application(argc, argv);

@@ -29,8 +29,10 @@ uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data
 
 std::vector<uint8_t> contentsOf(const path& file)
 {
-    std::ifstream from(file, std::ios::binary);
-    return {std::istreambuf_iterator<char>(from), {}};
+    std::ifstream from(file, std::ios::binary | std::ios::ate);
+    std::vector<uint8_t> contents(size_t(std::max<std::streamoff>(from.tellg(), 0)));
+    from.seekg(0).read(reinterpret_cast<char*>(contents.data()), std::ssize(contents));
+    return from ? contents : std::vector<uint8_t>();
 }
 
 uint64_t stampOf(const path& bundle)

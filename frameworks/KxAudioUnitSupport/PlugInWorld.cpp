@@ -248,9 +248,19 @@ void PlugInWorld::open(const std::filesystem::path& bundle)
     const auto folder = bundle.has_filename() ? bundle : bundle.parent_path();
     if (m_hasAll || std::ranges::count(m_open, folder) > 0)
         return;
+    const auto uriOf = [this](const std::filesystem::path& open) {
+        return NodePointer(lilv_new_file_uri(m_world.get(), nullptr, (open / "").c_str()));
+    };
+    // One that has moved would still be in the way.
+    std::erase_if(m_open, [&](const auto& open) {
+        std::error_code error;
+        const bool hasGone = !exists(open, error);
+        if (hasGone)
+            lilv_world_unload_bundle(m_world.get(), uriOf(open).get());
+        return hasGone;
+    });
     m_open.push_back(folder);
-    const NodePointer uri(lilv_new_file_uri(m_world.get(), nullptr, (folder / "").c_str()));
-    lilv_world_load_bundle(m_world.get(), uri.get());
+    lilv_world_load_bundle(m_world.get(), uriOf(folder).get());
 }
 
 void PlugInWorld::openAll()

@@ -7,13 +7,15 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/Metronome.h"
 #include "pelionpro/core/PeakNode.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/TapNode.h"
 
 namespace pelion {
 
 namespace {
 
-constexpr Long kNumHostPlugIns = OwnNode::NumKinds;
+// There is room for those that are still to come: the engine asks only once.
+constexpr Long kNumHostPlugIns = 8192;
 
 }  // namespace
 
@@ -21,12 +23,12 @@ void OwnNode::install()
 {
     CMDPelionInterface::SetInitMDAudioUnitPlugInsCB([] { return kNumHostPlugIns; });
     CMDPelionInterface::SetNewAudioUnitPlugInCB(
-        [](Long kind) -> MDPlug* {
-            if (kind == Click)
+        [](Long number) -> MDPlug* {
+            if (number == Click)
                 return new ClickNode;
-            if (kind == Tap)
+            if (number == Tap)
                 return new TapNode;
-            return kind == Peak ? new PeakNode : nullptr;
+            return number == Peak ? new PeakNode : PnRuntime::shared().audioUnits.make(number - NumKinds);
         });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
@@ -17,13 +18,19 @@ namespace {
 
 constexpr short kShortName = 9;
 
+// Apart from all ids of the program's own plug-ins.
+int32_t idOfAudioUnit(uint32_t subtype) { return int32_t((subtype & 0x3FFFFFFF) + 0x40000000); }
+
 PnPlugInRecord describe(CPlugIn& plugIn, int32_t prototype)
 {
     std::array<char, 256> name {};
     PnPlugInRecord record;
     record.typeCode = uint32_t(plugIn.PlugInfo(kInfoTypeCode));
     record.makerCode = uint32_t(plugIn.PlugInfo(kInfoMakerCode));
-    record.id = record.productID = record.makerCode == MDPlugTovel::kMakerCode ? int32_t(record.typeCode) : prototype;
+    record.isOwn = record.makerCode != audiounit::kMaker;
+    record.id = record.productID = !record.isOwn ? idOfAudioUnit(record.typeCode)
+        : record.makerCode == MDPlugTovel::kMakerCode ? int32_t(record.typeCode)
+                                                      : prototype;
     plugIn.PlugMenuName(short(name.size()), name.data());
     record.menuName = name.data();
     plugIn.PlugName(kShortName, name.data());
@@ -48,10 +55,11 @@ void PlugInCatalogue::update(CDriver& engine)
 {
     const Long count = engine.DrvGetInfo(kDrvNumPlugIns);
     for (short prototype = 0; prototype < count; ++prototype) {
-        CPlugIn* plugIn = engine.GetProtoPlug(prototype);
+        const bool isKnown = std::ranges::find(m_prototypes, prototype) != m_prototypes.end();
+        CPlugIn* plugIn = isKnown ? nullptr : engine.GetProtoPlug(prototype);
         if (!plugIn)
             continue;
-        if (!dynamic_cast<OwnNode*>(plugIn) && std::ranges::find(m_prototypes, prototype) == m_prototypes.end()) {
+        if (!dynamic_cast<OwnNode*>(plugIn)) {
             m_records.push_back(describe(*plugIn, prototype));
             m_prototypes.push_back(prototype);
         }

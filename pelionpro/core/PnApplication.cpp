@@ -31,6 +31,7 @@ void PnApplicationExit()
     const std::lock_guard lock(PnRuntime::shared().streamLock);
     PnRuntime::shared().audio.stop();
     PnRuntime::shared().instruments.stopLoading();
+    PnRuntime::shared().audioUnits.scanner.stop();
     XStreamFinalize();
 }
 
@@ -60,6 +61,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             takeInstruments(runtime);
             pelion::SlotEditing::passOnReports();
         }
+        runtime.takeAudioUnits();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();
         showWaitingMessages();
@@ -79,7 +81,11 @@ void PnApplicationWaitForInstruments()
     }
 }
 
-void PnApplicationSetLiveMode(bool isLive) { PnRuntime::shared().isLive = isLive; }
+void PnApplicationSetLiveMode(bool isLive)
+{
+    PnRuntime::shared().isLive = isLive;
+    PnRuntime::shared().audioUnits.scanner.setResting(isLive);
+}
 
 // Settings are stored as they are made.
 void PnApplicationSavePreferences() {}

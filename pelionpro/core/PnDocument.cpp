@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
@@ -35,6 +36,27 @@ std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
     return document ? writeProject(document->data(), document->path) : std::vector<uint8_t>();
 }
 
+namespace {
+
+// While the scan goes on, plug-ins that the project needs are found first.
+void findPlugInsOf(const ProjectData& project)
+{
+    auto& runtime = PnRuntime::shared();
+    for (const auto& strip : project.strips) {
+        for (const auto& plugIn : strip.slots) {
+            if (!plugIn || plugIn->makerCode != audiounit::kMaker || runtime.catalogue.find(*plugIn) >= 0
+                || !runtime.audioUnits.scanner.isScanning())
+                continue;
+            if (const auto settings = audiounit::readSettings(plugIn->settings)) {
+                runtime.audioUnits.scanner.hurryFor(settings->uri);
+                runtime.takeAudioUnits();
+            }
+        }
+    }
+}
+
+}  // namespace
+
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
 {
     constexpr int32_t damaged = -39;
@@ -43,6 +65,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     auto project = readProject(data, path);
     if (!project)
         return damaged;
+    findPlugInsOf(*project);
     document->path = path;
     document->setData(std::move(*project));
     return 0;

@@ -55,6 +55,8 @@ const PnPlugInRecord* PnPlugInRecordAt(int32_t index) { return catalogue().at(in
 bool PnPlugInIsOffered(int32_t index)
 {
     const auto* record = catalogue().at(index);
+    if (record && !record->isOwn)
+        return PnRuntime::shared().audioUnits.isOffered(record->typeCode);
     if (!record || !record->isForCategory)
         return record != nullptr;
     Long first = 0;
@@ -240,7 +242,13 @@ constexpr int32_t kNoPlugIn = -50;
 constexpr int32_t kDamagedFile = -39;
 constexpr int32_t kNoFile = -43;
 constexpr int32_t kWriteFails = -36;
-constexpr const char* kSettingExtension = ".pst";
+
+// Names of other makers hold all that names of files cannot.
+std::string asFileName(std::string name)
+{
+    std::ranges::replace(name, '/', ':');
+    return name.empty() || name.front() == '.' ? '_' + name : name;
+}
 
 std::optional<std::vector<uint8_t>> contentsOf(const std::string& path)
 {
@@ -264,12 +272,28 @@ void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
 
 }  // namespace
 
+std::string PnPlugInSettingFolder(int32_t plugIn, bool isUsers)
+{
+    const auto* record = catalogue().at(plugIn);
+    if (!record)
+        return {};
+    const auto support = applicationSupportFolder(isUsers ? Domain::User : Domain::Machine) / "Pelion";
+    return record->isOwn ? support / "Plug-In Settings" / record->menuName
+                         : support / "Presets" / asFileName(record->category) / asFileName(record->menuName);
+}
+
+std::string PnPlugInSettingExtension(int32_t plugIn)
+{
+    const auto* record = catalogue().at(plugIn);
+    return record && !record->isOwn ? "aupreset" : "pst";
+}
+
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path)
 {
     PlugInSlot* found = find(document, instance, slot);
     if (!found || !found->plugIn())
         return kNoPlugIn;
-    if (!path.ends_with(kSettingExtension) && found->takesInstruments()) {
+    if (!path.ends_with(".pst") && found->takesInstruments()) {
         if (std::error_code error; !std::filesystem::is_regular_file(path, error))
             return kNoFile;
         found->playInstrument(path);
@@ -319,15 +343,15 @@ std::vector<std::string> PnPlugInSettingPaths(PNDOCUMENT document, int32_t insta
     const PlugInSlot* found = find(document, instance, slot);
     if (!found)
         return paths;
-    for (const auto domain : { Domain::User, Domain::Machine }) {
-        const auto folder
-            = applicationSupportFolder(domain) / "Pelion" / "Plug-In Settings" / found->identity().name;
+    const int32_t plugIn = catalogue().find(found->identity());
+    const auto extension = "." + PnPlugInSettingExtension(plugIn);
+    for (const bool isUsers : {true, false}) {
         std::error_code error;
-        std::filesystem::recursive_directory_iterator entry(
-            folder, std::filesystem::directory_options::skip_permission_denied, error);
+        std::filesystem::recursive_directory_iterator entry(PnPlugInSettingFolder(plugIn, isUsers),
+            std::filesystem::directory_options::skip_permission_denied, error);
         for (; !error && entry != end(entry); entry.increment(error)) {
             if (std::error_code ignored;
-                entry->path().extension() == kSettingExtension && entry->is_regular_file(ignored))
+                entry->path().extension() == extension && entry->is_regular_file(ignored))
                 paths.push_back(entry->path().string());
         }
     }
@@ -357,7 +381,8 @@ bool PnPlugInFactorySelect(PNDOCUMENT document, int32_t instance, int32_t slot, 
         return false;
     auto name = PnPlugInFactoryName(document, instance, slot, index);
     std::ranges::replace(name, '/', ':');
-    find(document, instance, slot)->setSettingPath(name + kSettingExtension);
+    PlugInSlot* found = find(document, instance, slot);
+    found->setSettingPath(name + "." + PnPlugInSettingExtension(catalogue().find(found->identity())));
     tellOfSetting(document, instance, slot);
     return true;
 }

@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "pelionpro/core/AudioUnitNode.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/SlotEditing.h"
 #include "platform/base/Folders.h"
+#include "platform/base/Notices.h"
 
 using namespace pelion;
 using std::filesystem::path;
@@ -77,6 +79,66 @@ void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot)
         found->editing()->closeEditor();
 }
 
+// ---- Plug-ins of other makers
+
+namespace {
+
+AudioUnitNode* audioUnitAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? dynamic_cast<AudioUnitNode*>(found->plugIn()) : nullptr;
+}
+
+SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? found->editing() : nullptr;
+}
+
+}  // namespace
+
+bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const auto* node = audioUnitAt(document, instance, slot);
+    return node && node->about().hasOwnWindow;
+}
+
+bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
+    std::function<void(int width, int height)> resize)
+{
+    auto* editing = editingAt(document, instance, slot);
+    return editing && editing->openWindow(parent, std::move(resize));
+}
+
+bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    auto* editing = editingAt(document, instance, slot);
+    return editing && editing->idleWindow();
+}
+
+void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    auto* editing = editingAt(document, instance, slot);
+    if (editing && editing->closeWindow())
+        notices::post(plugInSettingLoadedNotification, document, {instance, slot});
+}
+
+std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    std::vector<PnPlugInFile> files;
+    if (const auto* node = audioUnitAt(document, instance, slot)) {
+        for (const auto& [uri, name] : node->about().files)
+            files.push_back({name, node->playedFile(files.size())});
+    }
+    return files;
+}
+
+bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path)
+{
+    auto* node = audioUnitAt(document, instance, slot);
+    return node && index >= 0 && node->playFile(size_t(index), path);
+}
+
 std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance)
 {
     return document && document->callbacks.pluginWindowTitle ? document->callbacks.pluginWindowTitle(instance) : "";
@@ -88,10 +150,10 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
     const auto* record = insert ? PnPlugInRecordAt(insert->plugIn) : nullptr;
     if (!record || name.empty() || name.starts_with('.') || name.find_first_of({"/\0", 2}) != std::string::npos)
         return {};
-    const path folder = supportFolder(Domain::User) / "Plug-In Settings" / record->menuName;
+    const path folder = PnPlugInSettingFolder(insert->plugIn, true);
     std::error_code error;
     create_directories(folder, error);
-    return folder / (name + ".pst");
+    return folder / (name + "." + PnPlugInSettingExtension(insert->plugIn));
 }
 
 // ---- Samplers

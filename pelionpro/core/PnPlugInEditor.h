@@ -1,6 +1,7 @@
 // What a plug-in's window needs beyond PnPlugIn.h. Main thread.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,28 @@
 // PnParameterChange.
 KxDSPEditor* PnPlugInEditor(PNDOCUMENT document, int32_t instance, int32_t slot);
 void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot);
+
+// ---- Plug-ins of other makers
+
+// Whether the plug-in brings a window of its own, which can be embedded.
+bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Opens it inside a window of the X server. False when that fails. `resize` tells what size it wants.
+bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
+    std::function<void(int width, int height)> resize);
+// To be called 30 times a second while it is seen. False when it has gone with its plug-in.
+bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+// A change of the settings that no control has shown is announced as another setting.
+void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot);
+
+// The files that the user can choose for the plug-in, such as a sample.
+struct PnPlugInFile {
+    std::string name;  // what it is for
+    std::string path;  // empty for none
+};
+std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot);
+bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path);
+
+// ----
 
 // The program's name for a strip's plug-in windows; empty when it has none.
 std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance);

@@ -5,10 +5,12 @@
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "pelionpro/core/AudioUnitNode.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnStrip.h"
 #include "pelionpro/core/SamplerTuning.h"
+#include "pelionpro/core/SlotEditing.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -51,6 +53,7 @@ StripData PnProject::dataOf(const Strip& strip) const
 
 ProjectData PnProject::data() const
 {
+    AudioUnitNode::concertFolder = path;
     ProjectData data { song, {}, m_unknown };
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
@@ -390,11 +393,42 @@ void PnProject::applySolo(CDriver* engine) const
 
 // ---- Plug-ins ------------------------------------------------------------------------------------------------------
 
-void PnProject::load(Strip& strip, size_t slot)
+bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn) const
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
-    if (!strip.slots[slot] || !engine || !strip.slots[slot]->load(*engine, strip.channelsAt(slot), strip.mayWiden()))
-        return;
+    AudioUnitNode::concertFolder = path;
+    if (!engine || !plugIn.load(*engine, strip.channelsAt(slot), strip.mayWiden()))
+        return false;
+    if (auto* node = dynamic_cast<AudioUnitNode*>(plugIn.plugIn()))
+        node->transport = &transport;
+    return true;
+}
+
+void PnProject::load(Strip& strip, size_t slot)
+{
+    if (strip.slots[slot] && make(strip, slot, *strip.slots[slot]))
+        play(strip, slot);
+}
+
+void PnProject::loadMissing()
+{
+    bool hasNews = false;
+    for (const auto& [instance, strip] : m_strips) {
+        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            if (!strip->slots[slot] || strip->plugIn(slot) || !make(*strip, slot, *strip->slots[slot]))
+                continue;
+            const MidiLock lock;
+            play(*strip, slot);
+            fitPlugIns(*strip);
+            hasNews = true;
+        }
+    }
+    if (hasNews && callbacks.plugInsReloaded)
+        callbacks.plugInsReloaded();
+}
+
+void PnProject::play(Strip& strip, size_t slot)
+{
     strip.live.plugIns[slot] = strip.slots[slot]->live();
     if (m_sound)
         m_sound->insert(strip, slot);
@@ -413,10 +447,14 @@ void PnProject::unload(Strip& strip, size_t slot)
 
 bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> plugIn)
 {
+    // Some plug-ins take seconds, in which nobody else may be held up.
+    auto next = plugIn ? std::make_unique<PlugInSlot>(std::move(*plugIn)) : nullptr;
+    const bool isMade = next && make(strip, slot, *next);
     const MidiLock lock;
     unload(strip, slot);
-    strip.slots[slot] = plugIn ? std::make_unique<PlugInSlot>(std::move(*plugIn)) : nullptr;
-    load(strip, slot);
+    strip.slots[slot] = std::move(next);
+    if (isMade)
+        play(strip, slot);
     fitPlugIns(strip);
     return !strip.slots[slot] || strip.plugIn(slot);
 }
@@ -463,6 +501,9 @@ void PnProject::rearrange(std::span<const PnSlotMove> moves)
     for (const auto& move : moves) {
         Strip& strip = *find(move.from.instance);
         const auto slot = size_t(move.from.slot);
+        // It is embedded in the window of the old place.
+        if (strip.slots[slot]->editing())
+            strip.slots[slot]->editing()->closeWindow();
         lifted.emplace_back(std::move(strip.slots[slot]), strip.isBypassed(slot));
         strip.live.plugIns[slot] = nullptr;
         strip.live.set(kPnBypass + move.from.slot, 0, nullptr);

@@ -109,6 +109,8 @@ public:
 
     // ---- The engine
 
+    // Loads the plug-ins that were not known before.
+    void loadMissing();
     void engineDidStart();
     void engineWillStop();
     void engineDidReset();
@@ -118,6 +120,9 @@ public:
     bool instrumentCame(const std::string& file);
 
 private:
+    // The first only makes the plug-in, and needs no lock.
+    bool make(const pelion::Strip& strip, size_t slot, pelion::PlugInSlot& plugIn) const;
+    void play(pelion::Strip& strip, size_t slot);
     void load(pelion::Strip& strip, size_t slot);
     void unload(pelion::Strip& strip, size_t slot);
     void fitPlugIns(pelion::Strip& strip);

@@ -17,6 +17,15 @@ PnRuntime::PnRuntime() : audio(makeClient())
         [this] { return float(activeProject ? activeProject->song.tempo : SongData().tempo); });
 }
 
+void PnRuntime::takeAudioUnits()
+{
+    if (!audioUnits.update() || !audio.engine())
+        return;
+    catalogue.update(*audio.engine());
+    for (PnProject* project : projects)
+        project->loadMissing();
+}
+
 AudioHost::Client PnRuntime::makeClient()
 {
     return {
@@ -27,6 +36,7 @@ AudioHost::Client PnRuntime::makeClient()
             },
         .didStart =
             [this] {
+                audioUnits.update();
                 catalogue.update(*audio.engine());
                 for (PnProject* project : projects)
                     project->engineDidStart();

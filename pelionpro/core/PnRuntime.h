@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "pelionpro/core/AudioHost.h"
+#include "pelionpro/core/AudioUnits.h"
 #include "pelionpro/core/PlugInCatalogue.h"
 #include "pelionpro/core/PnTypes.h"
 #include "pelionpro/core/SamplerInstruments.h"
@@ -20,6 +21,7 @@ public:
 
     pelion::AudioHost audio;
     pelion::PlugInCatalogue catalogue;
+    pelion::AudioUnits audioUnits;
     pelion::SamplerInstruments instruments;
 
     std::vector<PNDOCUMENT> projects;
@@ -34,6 +36,9 @@ public:
     // Held by the main thread while it works on the engine's streams, for the one thing that another thread does there:
     // see PnStripsWake(). After the MIDI lock.
     std::recursive_timed_mutex streamLock;
+
+    // Offers what the scan has found, and loads what concerts have missed.
+    void takeAudioUnits();
 
     bool isMainThread() const { return std::this_thread::get_id() == m_mainThread; }
 

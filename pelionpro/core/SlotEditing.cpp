@@ -2,10 +2,12 @@
 
 #include <utility>
 
+#include "frameworks/KxAudioUnitSupport/OwnWindow.h"
 #include "frameworks/KxDSP/CHost.h"
 #include "frameworks/KxDSP/KxDSPEditor.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "pelionpro/core/AudioUnitNode.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 
@@ -67,6 +69,7 @@ SlotEditing::SlotEditing(CPlugIn& plugIn) : m_plugIn(plugIn), m_serialNumber(++s
 
 SlotEditing::~SlotEditing()
 {
+    m_window = nullptr;
     closeEditor();
     m_plugIn.SetAutomationCallBack(nullptr, nullptr);
 }
@@ -86,6 +89,39 @@ void SlotEditing::closeEditor()
 {
     if (std::exchange(m_editor, nullptr) && !std::exchange(m_plainEditor, nullptr))
         m_plugIn.CloseEditor();
+}
+
+namespace {
+
+std::vector<uint8_t> settingsOf(CPlugIn& plugIn)
+{
+    std::vector<uint8_t> settings(size_t(std::max(plugIn.GetSettings(nullptr), 0)));
+    if (!settings.empty())
+        plugIn.GetSettings(settings.data());
+    return settings;
+}
+
+}  // namespace
+
+bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int height)> resize)
+{
+    closeWindow();
+    auto* node = dynamic_cast<AudioUnitNode*>(&m_plugIn);
+    m_settingsAtOpening = node ? settingsOf(*node) : std::vector<uint8_t>();
+    m_window = node ? node->openWindow(parent, std::move(resize)) : nullptr;
+    return m_window != nullptr;
+}
+
+bool SlotEditing::idleWindow()
+{
+    if (m_window)
+        m_window->idle();
+    return m_window != nullptr;
+}
+
+bool SlotEditing::closeWindow()
+{
+    return std::exchange(m_window, nullptr) && settingsOf(m_plugIn) != m_settingsAtOpening;
 }
 
 // Hints below 0 mark the echo of what the program has set, which is no news to it.

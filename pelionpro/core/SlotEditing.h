@@ -3,12 +3,17 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "kxaudioengine/Engine/Host/HostTypes.h"
 
 class CPlugIn;
 class KxDSPEditor;
+namespace audiounit {
+class OwnWindow;
+}
 
 namespace pelion {
 
@@ -24,6 +29,13 @@ public:
     KxDSPEditor& editor();
     void closeEditor();
 
+    // The plug-in's own window, inside one of the X server's; false when it has none, or it cannot be opened.
+    bool openWindow(uintptr_t parent, std::function<void(int width, int height)> resize);
+    // Has it draw. False while it is closed.
+    bool idleWindow();
+    // True when the plug-in has other settings than at the opening.
+    bool closeWindow();
+
     // Passes what plug-ins have reported since the last call, on any thread, to their projects. The place of a plug-in
     // is looked up only now, as it may have moved or gone.
     static void passOnReports();
@@ -36,6 +48,8 @@ private:
     const uint64_t m_serialNumber;
     KxDSPEditor* m_editor = nullptr;
     std::unique_ptr<PlainEditor> m_plainEditor;
+    std::unique_ptr<audiounit::OwnWindow> m_window;
+    std::vector<uint8_t> m_settingsAtOpening;
 };
 
 }  // namespace pelion

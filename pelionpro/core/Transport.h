@@ -24,6 +24,17 @@ public:
     // It stands still, and advance() has nothing to do.
     bool isAtRest() const { return !isPlaying() && m_followedWish == m_wish; }
     int64_t position() const;
+    // As the sound has it just now. A count of starts, stops and rewinds tells when it has jumped.
+    struct Moment {
+        bool isPlaying = false;
+        double ticks = 0;
+        uint32_t change = 0;
+    };
+    Moment now() const
+    {
+        const uint32_t wish = m_followedWish;
+        return {(wish & kPlays) != 0, m_ticks, wish};
+    }
 
     struct Beat {
         int32_t frame = 0;

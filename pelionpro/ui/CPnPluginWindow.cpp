@@ -10,6 +10,7 @@
 
 #include "pelionpro/core/PnStrip.h"
 #include "pelionpro/ui/PlugInForm.h"
+#include "pelionpro/ui/PlugInOwnView.h"
 
 namespace {
 
@@ -65,6 +66,7 @@ CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place)
 CPnPluginWindow::~CPnPluginWindow()
 {
     delete m_form;  // a text that is being typed may still reach the window
+    delete m_ownView;
 }
 
 bool CPnPluginWindow::isSlaved() const { return m_link->isChecked(); }
@@ -91,6 +93,7 @@ void CPnPluginWindow::hideEvent(QHideEvent*) { m_timer.stop(); }
 void CPnPluginWindow::closeEvent(QCloseEvent*)
 {
     m_timer.stop();
+    delete std::exchange(m_ownView, nullptr);
     m_place.call(PnPlugInCloseEditor);
     emit closed();
 }
@@ -108,6 +111,8 @@ void CPnPluginWindow::refresh()
         replaceForm(*insert);
     else if (m_form)
         m_form->refresh();
+    else if (m_ownView)
+        m_ownView->refresh();
 
     const auto strip = QString::fromStdString(PnPlugInWindowTitle(m_place.document, m_place.instance));
     const auto name = QString::fromStdString(insert->name).simplified();
@@ -120,15 +125,31 @@ void CPnPluginWindow::refresh()
 void CPnPluginWindow::replaceForm(const PnInsert& insert)
 {
     delete std::exchange(m_form, nullptr);
+    delete std::exchange(m_ownView, nullptr);
     showMessage(insert.isLoaded ? QString() : tr("This plug-in is not available. Its settings are kept."));
-    if (insert.isLoaded) {
-        m_form = new PlugInForm(m_place);
-        connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
-        connect(m_form, &PlugInForm::instrumentChosen, this, &CPnPluginWindow::playInstrument);
-        static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
-        m_form->show();
+    if (insert.isLoaded && PlugInOwnView::isPossibleFor(m_place)) {
+        m_ownView = new PlugInOwnView(m_place);
+        static_cast<QBoxLayout*>(layout())->addWidget(m_ownView, 1, Qt::AlignCenter);
+        m_ownView->show();
+        if (!m_ownView->open())
+            delete std::exchange(m_ownView, nullptr);
     }
+    if (insert.isLoaded && !m_ownView)
+        addForm();
     adjustSize();
+}
+
+void CPnPluginWindow::addForm()
+{
+    m_form = new PlugInForm(m_place);
+    connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
+    connect(m_form, &PlugInForm::instrumentChosen, this, &CPnPluginWindow::playInstrument);
+    connect(m_form, &PlugInForm::fileChosen, this, [this](int index, const QString& path) {
+        const bool isTaken = changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); });
+        showMessage(isTaken ? QString() : tr("The plug-in could not take the file."));
+    });
+    static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
+    m_form->show();
 }
 
 // In the window, as an alert would stop a player on stage.
@@ -211,7 +232,7 @@ void CPnPluginWindow::saveSettingAs(const QString& name)
 
 void CPnPluginWindow::askForSetting()
 {
-    auto* dialog = new QFileDialog(this, tr("Load Setting"), {}, tr("Plug-in settings (*.pst)"));
+    auto* dialog = new QFileDialog(this, tr("Load Setting"), {}, tr("Plug-in settings (*.pst *.aupreset)"));
     dialog->setAttribute(Qt::WA_DeleteOnClose);
     dialog->setFileMode(QFileDialog::ExistingFile);
     connect(dialog, &QFileDialog::fileSelected, this, &CPnPluginWindow::loadSetting);

@@ -1,4 +1,4 @@
-// The window of a slot: bypass, link and the setting menu above the plug-in's form. It shows whatever stands in the
+// The window of a slot: bypass, link and the setting menu above the plug-in's form or its own window. It shows whatever stands in the
 // slot, and closes when that is empty. While it is visible it looks for changes 30 times a second; hidden, it does
 // nothing.
 #pragma once
@@ -10,6 +10,7 @@
 #include "pelionpro/ui/PlugInPlace.h"
 
 class PlugInForm;
+class PlugInOwnView;
 class QLabel;
 class QMenu;
 class QPushButton;
@@ -51,6 +52,7 @@ protected:
 
 private:
     void replaceForm(const PnInsert& insert);
+    void addForm();
     void fillSettingMenu(QMenu& menu);
     void stepSetting(int step);
     bool load(const std::string& path);
@@ -64,7 +66,8 @@ private:
     QPushButton* m_link;
     QPushButton* m_setting;
     QLabel* m_message;
-    PlugInForm* m_form = nullptr;
+    PlugInForm* m_form = nullptr;        // or, for a plug-in that brings one,
+    PlugInOwnView* m_ownView = nullptr;  // its own window
     std::optional<int32_t> m_formPlugIn;  // in the catalogue; -1 while none is loaded
     QTimer m_timer;
 };

@@ -27,6 +27,9 @@ PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(pare
     if (place.call(PnPlugInTakesInstruments))
         column->addLayout(makeInstrumentChooser());
 
+    if (!place.call(PnPlugInFiles).empty())
+        column->addLayout(makeFileChoosers());
+
     auto all = groups();
     size_t numControls = 0;
     for (const auto& group : all)
@@ -115,6 +118,33 @@ QLayout* PlugInForm::makePages(std::vector<Group> groups)
     row->addWidget(list);
     row->addWidget(page, 1);
     return row;
+}
+
+// ---- Files
+
+// Each button shows the name of its file.
+QLayout* PlugInForm::makeFileChoosers()
+{
+    auto* form = new QFormLayout;
+    const auto nameOf = [](const QString& path) { return path.isEmpty() ? tr("No File") : QFileInfo(path).fileName(); };
+    for (int32_t index = 0; const auto& file : m_place.call(PnPlugInFiles)) {
+        const auto name = file.name.empty() ? tr("File") : QString::fromStdString(file.name);
+        auto* button = new QPushButton(nameOf(QString::fromStdString(file.path)));
+        button->setAccessibleName(name);
+        form->addRow(name, button);
+        connect(button, &QPushButton::clicked, this, [=, this] {
+            auto* dialog = new QFileDialog(this, name);
+            dialog->setAttribute(Qt::WA_DeleteOnClose);
+            dialog->setFileMode(QFileDialog::ExistingFile);
+            connect(dialog, &QFileDialog::fileSelected, button, [=, this](const QString& path) {
+                emit fileChosen(index, path);
+                button->setText(nameOf(path));
+            });
+            dialog->open();
+        });
+        ++index;
+    }
+    return form;
 }
 
 // ---- Instruments

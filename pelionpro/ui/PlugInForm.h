@@ -1,5 +1,5 @@
-// The one form for all plug-ins: their controls, grouped by their paths, below a curve or a sampler's choice of
-// instruments. A plug-in with many controls shows one group at a time. It is made for one kind of plug-in.
+// The one form for all plug-ins: their controls, grouped by their paths, below a curve, a sampler's choice of
+// instruments or that of files. A plug-in with many controls shows one group at a time. It is made for one kind of plug-in.
 #pragma once
 
 #include <QWidget>
@@ -23,8 +23,9 @@ public:
     void makeInstrument(const QStringList& audioFiles);
 
 signals:
-    // The receiver has the sampler play it.
+    // The receiver has the sampler play it, or gives it to the plug-in: see PnPlugInFiles.
     void instrumentChosen(const QString& path);
+    void fileChosen(int index, const QString& path);
     void failed(const QString& message);
 
 private:
@@ -36,6 +37,7 @@ private:
     QWidget* makeGroup(const Group& group);
     QLayout* makeGrid(const std::vector<Group>& groups);
     QLayout* makePages(std::vector<Group> groups);
+    QLayout* makeFileChoosers();
     QLayout* makeInstrumentChooser();
     void listInstruments();
     void showInstrument();

@@ -35,6 +35,7 @@ std::vector<Menu> menus()
                 {tr("Revert to Saved"), "revertDocumentToSaved"},
                 {},
                 {tr("Preferences…"), "showPreferences", QKeySequence("Ctrl+,")},
+                {tr("Plug-in Manager…"), "openAUManager"},
                 {},
                 {tr("Quit"), "terminate", QKeySequence("Ctrl+Q")},
             }},

@@ -20,6 +20,7 @@
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/audio/AudioDevices.h"
@@ -149,6 +150,7 @@ bool WsAppDelegate::startAudio()
     const double wanted = settings().doubleForKey("sampleRate");
     if (const double accepted = PnAudioSetSampleRate(wanted); accepted != wanted)
         settings().setValue(accepted, "sampleRate");
+    PnAudioUnitsScan();
     return true;
 }
 

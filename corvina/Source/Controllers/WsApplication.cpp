@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/ui/PnAudioUnitManager.h"
 
 namespace {
 
@@ -71,6 +72,8 @@ void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previous
 void WsApplication::performNextPatch(QObject*) { currentDocument()->nextPatch(this); }
 void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSet(this); }
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
+
+void WsApplication::openAUManager(QObject*) { PnAudioUnitManager(); }
 
 void WsApplication::terminate(QObject*) { quit(); }
 

@@ -46,6 +46,9 @@ public slots:
     void openKeyboardPanel(QObject* sender);
     void openCapsLockKeyboardPanel(QObject* sender);
 
+    // Shows the plug-ins of other makers.
+    void openAUManager(QObject* sender);
+
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
     void terminate(QObject* sender);

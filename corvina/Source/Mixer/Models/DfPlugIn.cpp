@@ -231,15 +231,22 @@ QString DfPlugIn::settingFolderIn(const QString& supportFolder, const QString& p
 
 QString DfPlugIn::factorySettingPath() const
 {
+    if (record() && !isPelionPlugIn())
+        return QString::fromStdString(PnPlugInSettingFolder(catalogueIndex(), false));
     return settingFolderIn(WsPreferences::localApplicationSupportFolder(), WsPreferences::factoryPlugInFolder());
 }
 
 QString DfPlugIn::userSettingPath() const
 {
+    if (record() && !isPelionPlugIn())
+        return QString::fromStdString(PnPlugInSettingFolder(catalogueIndex(), true));
     return settingFolderIn(WsPreferences::userApplicationSupportFolder(), WsPreferences::userPlugInFolder());
 }
 
-QStringList DfPlugIn::requiredFileExtension() const { return {isSampler() ? "ovt" : "pst"}; }
+QStringList DfPlugIn::requiredFileExtension() const
+{
+    return {isSampler() ? "ovt" : QString::fromStdString(PnPlugInSettingExtension(catalogueIndex()))};
+}
 
 bool DfPlugIn::loadAdjacentSetting(int step)
 {

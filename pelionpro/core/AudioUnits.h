@@ -1,0 +1,47 @@
+// The LV2 plug-ins that the program knows, in the order in which they came. Main thread.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+
+class MDPlug;
+
+namespace pelion {
+
+struct AudioUnit {
+    std::shared_ptr<const audiounit::PlugIn> about;
+    std::vector<audiounit::Preset> presets;
+};
+
+class AudioUnits {
+public:
+    audiounit::PlugInScanner scanner;
+
+    // Takes over what the scan has found since the last call. True when there is something new to offer.
+    bool update();
+
+    // A plug-in's number never changes. Null for an unused one, and for one that has gone.
+    MDPlug* make(int32_t number) const;
+    // Whether the plug-in of this kind is there, and the user wants it in menus.
+    bool isOffered(uint32_t subtype) const;
+
+    // Stored with the user's settings, by URI.
+    static bool isHidden(const std::string& uri);
+    static void setHidden(const std::string& uri, bool hides);
+
+private:
+    struct Known {
+        std::string uri;
+        std::shared_ptr<const AudioUnit> unit;  // null when it has gone
+    };
+    const Known* find(uint32_t subtype) const;
+
+    std::vector<Known> m_known;
+    std::map<uint32_t, size_t> m_bySubtype;
+    uint32_t m_revision = 0;
+};
+
+}  // namespace pelion

@@ -1,0 +1,321 @@
+// LV2 plug-ins in their node, held against lv2apply and their own examples.
+#include <cstring>
+#include <fstream>
+#include <random>
+
+#include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxfiles/Source/CFileRef.h"
+#include "pelionpro/core/AudioUnitNode.h"
+#include "pelionpro/core/AudioUnits.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/Transport.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Command.h"
+
+using namespace pelion;
+
+namespace {
+
+using Samples = std::vector<float>;
+constexpr Long kRate = 48000;
+
+Samples noise(size_t frames)
+{
+    std::minstd_rand random(7);
+    Samples samples(frames);
+    std::ranges::generate(samples, [&] { return std::uniform_real_distribution(-0.5F, 0.5F)(random); });
+    return samples;
+}
+
+struct AudioUnitNodes : testing::Test {
+    // One that is installed, or one of testplugins.cpp.
+    std::unique_ptr<AudioUnitNode> make(const std::string& uri, Long inputs, Long outputs, Long block = 512)
+    {
+        auto& world = audiounit::PlugInWorld::shared();
+        const std::lock_guard lock(world.mutex);
+        for (const auto& entry : std::filesystem::directory_iterator(bundles.path("")))
+            world.open(entry.path());
+        auto presets = world.contents().presets;
+        std::erase_if(presets, [&](const auto& preset) { return preset.plugIn != uri; });
+        auto unit = std::make_shared<AudioUnit>(
+            AudioUnit {std::make_shared<const audiounit::PlugIn>(world.describe(uri).value()), std::move(presets)});
+        auto node = std::make_unique<AudioUnitNode>(std::move(unit));
+        node->SetIO(inputs, outputs, configurationFor(*node, inputs, outputs));
+        m_load = {block, node.get()};
+        return node;
+    }
+    void load() const { ASSERT_EQ(m_load.second->Load(4096, kRate, m_load.first), 0); }
+
+    static Long configurationFor(AudioUnitNode& node, Long inputs, Long outputs)
+    {
+        for (Long i = 0; i < node.PlugInfo(kInfoNumConfigurations); ++i) {
+            if (node.GetBusFormat(i, 1, 0) == inputs && node.GetBusFormat(i, 0, 0) == outputs)
+                return i;
+        }
+        return -1;
+    }
+    static Long controlNamed(AudioUnitNode& node, const std::string& name)
+    {
+        for (Long control = 1; control < node.PlugInfo(kInfoControlCount); ++control) {
+            if (node.CopyControlName(short(control)) == name)
+                return control;
+        }
+        throw std::runtime_error("no control " + name);
+    }
+
+    // Two channels, in engine blocks of the given length; the input goes to both.
+    static std::array<Samples, 2> play(AudioUnitNode& node, const Samples& input, size_t block = 4096, size_t start = 0)
+    {
+        std::array<Samples, 2> output {Samples(input.size()), Samples(input.size())};
+        for (size_t done = 0; done < input.size(); done += block) {
+            const size_t frames = std::min(block, input.size() - done);
+            Samples left(input.begin() + long(done), input.begin() + long(done + frames)), right = left;
+            float* in[] = {left.data(), right.data()};
+            float* out[] = {&output[0][done], &output[1][done]};
+            const MDPlugInputBusList inputs {.numBuses = 1, .buses = {{{node.inputBusFormat[0], in}, {}}}};
+            const MDPlugOutputBusList outputs {1, {{{node.outputBusFormat[0], out}}}};
+            node.Process(&inputs, &outputs, Long(start + done), Long(frames), 0, nullptr, kDeviceLevel);
+        }
+        return output;
+    }
+    static std::vector<uint8_t> settingsOf(AudioUnitNode& node)
+    {
+        std::vector<uint8_t> settings(size_t(node.GetSettings(nullptr)));
+        node.GetSettings(settings.data());
+        return settings;
+    }
+
+    TestBundles bundles;
+    TemporaryFolder folder;
+
+private:
+    std::pair<Long, AudioUnitNode*> m_load;
+};
+
+TEST_F(AudioUnitNodes, soundLikeLv2apply)
+{
+    bundles.addInstalled("mda.lv2");
+    bundles.addInstalled("eg-amp.lv2");
+    const auto input = noise(20'000);
+    const auto raw = folder.path() / "in.f32", in = folder.path() / "in.wav", out = folder.path() / "out.wav";
+    std::ofstream(raw).write(reinterpret_cast<const char*>(input.data()), std::ssize(input) * 4);
+    const struct {
+        const char *uri, *symbol, *name;
+        float value;
+        int channels;
+    } cases[] = {
+        {"http://lv2plug.in/plugins/eg-amp", "gain", "Gain", -7.5F, 1},
+        {"http://drobilla.net/plugins/mda/Overdrive", "drive", "Drive", 0.8F, 2},
+        {"http://drobilla.net/plugins/mda/Bandisto", "l_dist", "L Dist", 0.9F, 2},
+        {"http://drobilla.net/plugins/mda/Limiter", "thresh", "Thresh", 0.2F, 2},
+        {"http://drobilla.net/plugins/mda/Delay", "fx_mix", "FX Mix", 0.4F, 2},
+        {"http://drobilla.net/plugins/mda/Ambience", "mix", "Mix", 0.6F, 2},
+    };
+    for (const auto& [uri, symbol, name, value, channels] : cases) {
+        SCOPED_TRACE(uri);
+        outputOf("sox -r 48000 -c 1 " + raw.string() + " -e floating-point -b 32 " + in.string() + " remix 1"
+            + (channels > 1 ? " 1" : ""));
+        outputOf("lv2apply -i " + in.string() + " -o " + out.string() + " -c " + symbol + " " + std::to_string(value)
+            + " " + uri + " 2>&1");
+        const auto bytes = outputOf("sox " + out.string() + " -t f32 - remix 1");
+        ASSERT_EQ(bytes.size(), input.size() * 4);
+        Samples expected(input.size());
+        std::memcpy(expected.data(), bytes.data(), bytes.size());
+
+        const auto node = make(uri, channels, channels);
+        load();
+        const auto control = short(controlNamed(*node, name));
+        Long position = 0;
+        ASSERT_EQ(node->GetControlValueFromString(control, std::to_string(value), position), 0);
+        node->SetControlValue(control, position);
+        const auto heard = play(*node, input)[0];
+        double error = 0, energy = 0;
+        for (size_t i = 0; i < expected.size(); ++i) {
+            error += std::pow(heard[i] - expected[i], 2);
+            energy += std::pow(expected[i], 2);
+        }
+        EXPECT_GT(energy, 1);
+        EXPECT_LT(std::sqrt(error / energy), 1e-3);  // a control has 10,000 steps
+    }
+}
+
+TEST_F(AudioUnitNodes, tellTheMetronomeTheTempo)
+{
+    bundles.addInstalled("eg-metro.lv2");
+    const auto node = make("http://lv2plug.in/plugins/eg-metro", 1, 1);
+    Transport transport;
+    transport.tempo = 150;
+    node->transport = &transport;
+    load();
+    std::vector<size_t> clicks;
+    Samples played;
+    transport.start(true);
+    for (int block = 0; block < 400; ++block) {
+        transport.advance(256, kRate);
+        std::ranges::copy(play(*node, Samples(256), 256, size_t(block) * 256)[0], std::back_inserter(played));
+    }
+    // A click rises out of silence.
+    size_t quiet = 0;
+    for (size_t i = 0; i < played.size(); ++i) {
+        if (std::abs(played[i]) > 1e-4 && quiet > 5000)
+            clicks.push_back(i);
+        quiet = std::abs(played[i]) > 1e-4 ? 0 : quiet + 1;
+    }
+    ASSERT_GE(clicks.size(), 4U);
+    for (size_t i = 1; i < clicks.size(); ++i)
+        EXPECT_NEAR(double(clicks[i] - clicks[i - 1]), 19200, 1);
+}
+
+TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
+{
+    bundles.addInstalled("eg-sampler.lv2");
+    constexpr const char* uri = "http://lv2plug.in/plugins/eg-sampler";
+    const auto concert = folder.path() / "old";
+    create_directory(concert);
+    outputOf("sox -n -r 48000 -b 16 " + (concert / "Tone.wav").string() + " synth 1 sine 1000 gain -6");
+    const auto listen = [&](AudioUnitNode& node) {
+        play(node, Samples(48'000));  // its worker reads the file meanwhile
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        play(node, Samples(4096));
+        const MidiRegion note {.time = 0, .status = 0x90, .data1 = 60, .data2 = 127};
+        node.MidiEvent(&note, true);
+        const auto heard = play(node, Samples(24'000))[0];
+        int crossings = 0;
+        for (size_t i = 1; i < heard.size(); ++i)
+            crossings += heard[i - 1] < 0 && heard[i] >= 0;
+        return crossings * 2;
+    };
+    AudioUnitNode::concertFolder = concert;
+    const auto node = make(uri, 0, 2);
+    load();
+    ASSERT_TRUE(node->playFile(0, concert / "Tone.wav"));
+    EXPECT_NEAR(listen(*node), 1000, 10);
+    EXPECT_EQ(node->playedFile(0), concert / "Tone.wav");
+    const auto settings = settingsOf(*node);
+
+    const auto moved = folder.path() / "new";
+    rename(concert, moved);
+    AudioUnitNode::concertFolder = moved;
+    const auto again = make(uri, 0, 2);
+    load();
+    ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    std::vector<CFileRef> files;
+    again->GetUsedFiles(files);
+    ASSERT_EQ(files.size(), 1U);
+    EXPECT_EQ(std::string(files[0]), moved / "Tone.wav");
+    EXPECT_NEAR(listen(*again), 1000, 10);
+
+    std::string alert;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alert = shown.text;
+        return false;
+    });
+    remove(moved / "Tone.wav");
+    const auto silent = make(uri, 0, 2);
+    load();
+    silent->SetSettings(settings.data(), Long(settings.size()), 0);
+    EXPECT_NE(alert.find("Tone.wav"), std::string::npos);
+    PnApplicationSetAlertHandler(nullptr);
+    AudioUnitNode::concertFolder.clear();
+}
+
+TEST_F(AudioUnitNodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
+{
+    bundles.add("notes", TestBundles::Midi);
+    const auto node = make("urn:corvina:test:notes", 0, 2, 100);
+    load();
+    for (const auto& [time, velocity] : {std::pair(-5, 10), {0, 20}, {99, 30}, {100, 40}, {737, 50}, {1200, 60}}) {
+        const MidiRegion note {.time = 1000 + time, .status = 0x90, .data1 = 60, .data2 = uint8_t(velocity)};
+        node->MidiEvent(&note, true);
+    }
+    const auto heard = play(*node, Samples(2000), 1000, 1000)[1];
+    std::map<size_t, int> notes;
+    for (size_t frame = 0; frame < heard.size(); ++frame) {
+        if (heard[frame] != 0)
+            notes[frame] = int(std::lround(heard[frame] * 127));
+    }
+    EXPECT_EQ(notes, (std::map<size_t, int> {{0, 20}, {99, 30}, {100, 40}, {737, 50}, {1200, 60}}));
+
+    // The ends of notes get through when the player has gone wild.
+    for (int i = 0; i < 3000; ++i) {
+        const MidiRegion note {.time = 5000, .status = 0x90, .data1 = 60, .data2 = uint8_t(i < 2000 ? 100 : 0)};
+        node->MidiEvent(&note, true);
+    }
+    const MidiRegion last {.time = 5050, .status = 0x90, .data1 = 60, .data2 = 0};
+    node->MidiEvent(&last, true);
+    EXPECT_GE(play(*node, Samples(200), 200, 5000)[0][0], 0) << "none is out of order";
+}
+
+TEST_F(AudioUnitNodes, letNoSamplePassThatIsNoNumber)
+{
+    bundles.add("broken", TestBundles::Sound);
+    const auto node = make("urn:corvina:test:broken", 2, 2);
+    load();
+    const auto input = noise(1000);
+    EXPECT_EQ(play(*node, input)[1], input);
+    const auto level = short(controlNamed(*node, "level"));
+    node->SetControlValue(level, 10'000);
+    EXPECT_EQ(play(*node, input)[1], Samples(1000));
+    node->SetControlValue(level, 0);
+    EXPECT_EQ(play(*node, input)[0], Samples(1000)) << "it begins anew first";
+    node->Idle();
+    EXPECT_EQ(play(*node, input)[0], input);
+}
+
+TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
+{
+    bundles.addInstalled("mda.lv2");
+    const auto piano = make("http://drobilla.net/plugins/mda/EPiano", 0, 2);
+    load();
+    const auto named = [&](const std::string& name) { return short(controlNamed(*piano, name)); };
+    EXPECT_EQ(piano->GetControlValueLimit(named("Hardness")), 10'000);
+    EXPECT_EQ(piano->GetControlValueLimit(short(piano->PlugInfo(kInfoControlCount) - 1)), 0) << "the input for notes";
+    ASSERT_EQ(piano->CopyFactorySettingName(0), "Autopan");
+    const auto before = settingsOf(*piano);
+    ASSERT_EQ(piano->SetProgram(0), 0);
+    const auto preset = settingsOf(*piano);
+    EXPECT_NE(preset, before);
+    // What the program only sees as a whole number is set to that again, and stays what it was.
+    for (short control = 1; control < piano->PlugInfo(kInfoControlCount); ++control)
+        piano->SetControlValue(control, piano->GetControlValue(control));
+    EXPECT_EQ(settingsOf(*piano), preset);
+
+    EXPECT_EQ(piano->SetSettings(before.data(), Long(before.size()), 0), 0);
+    EXPECT_EQ(settingsOf(*piano), before);
+    for (size_t at = 0; at < preset.size(); ++at) {
+        auto damaged = preset;
+        damaged[at] ^= 0x20;
+        EXPECT_NE(piano->SetSettings(damaged.data(), Long(damaged.size()), 0), 0) << at;
+        EXPECT_NE(piano->SetSettings(preset.data(), Long(at), 0), 0) << at;
+    }
+    auto read = audiounit::readSettings(preset).value();
+    read.controls = {{"hardness", 99.0F}, {"unknown", 1.0F}};
+    const auto wild = writeSettings(read);
+    EXPECT_EQ(piano->SetSettings(wild.data(), Long(wild.size()), 0), 0);
+    EXPECT_EQ(piano->GetControlValue(named("Hardness")), 10'000);
+    read.uri = "http://drobilla.net/plugins/mda/Piano";
+    const auto foreign = writeSettings(read);
+    EXPECT_FALSE(piano->SettingsCompatible(foreign.data()));
+    EXPECT_NE(piano->SetSettings(foreign.data(), Long(foreign.size()), 0), 0);
+}
+
+TEST_F(AudioUnitNodes, speed)
+{
+    bundles.addInstalled("eg-amp.lv2");
+    const auto node = make("http://lv2plug.in/plugins/eg-amp", 2, 2, 64);
+    load();
+    Samples left(64), right(64), outLeft(64), outRight(64);
+    float* in[] = {left.data(), right.data()};
+    float* out[] = {outLeft.data(), outRight.data()};
+    const MDPlugInputBusList inputs {.numBuses = 1, .buses = {{{kBusStereo, in}, {}}}};
+    const MDPlugOutputBusList outputs {1, {{{kBusStereo, out}}}};
+    const auto time = timeOf([&] {
+        for (int block = 0; block < 10'000; ++block)
+            node->Process(&inputs, &outputs, block * 64, 64, 0, nullptr, kDeviceLevel);
+    });
+    reportTime("10,000 blocks of 64 frames through an amplifier, twice", time, Milliseconds(20));
+}
+
+}  // namespace

@@ -1,0 +1,132 @@
+// Installed plug-ins in strips: found, played, stored, and missed.
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/PnAudioUnits.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/testing/Benchmark.h"
+
+namespace {
+
+struct AudioUnits : testing::Test {
+    void scan()
+    {
+        PnAudioUnitsScan();
+        const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(2);
+        while (PnAudioUnitsAreScanning() && std::chrono::steady_clock::now() < end)
+            stage.play(0.05);
+        stage.play(0.05);
+    }
+    static int32_t find(const std::string& name)
+    {
+        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
+            if (PnPlugInRecordAt(i)->menuName == name)
+                return i;
+        }
+        return -1;
+    }
+    Sound playNote(double seconds = 1)
+    {
+        stage.press(piano, 69);
+        stage.play(seconds);
+        const Sound sound = stage.measure(0.1, seconds - 0.2);
+        stage.release(piano, 69);
+        stage.play(1.5);
+        return sound;
+    }
+
+    TestBundles bundles;
+    Stage stage;
+    const int32_t piano = PnStripCreate(stage.document, kPnInstStrip, 0);
+};
+
+TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
+{
+    bundles.addInstalled("mda.lv2");
+    scan();
+    const int32_t ePiano = find("MDA ePiano");
+    ASSERT_GE(ePiano, 0);
+    EXPECT_EQ(PnPlugInRecordAt(ePiano)->category, "David Robillard");
+    EXPECT_TRUE(PnPlugInIsOffered(ePiano));
+    EXPECT_FALSE(PnInsertSet(stage.document, piano, 1, ePiano)) << "that is a place for effects";
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, ePiano));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, find("MDA Ambience")));
+    EXPECT_NEAR(playNote().frequency, 440, 150) << "it has overtones";
+
+    // Another preset under a held chord.
+    stage.press(piano, 60);
+    stage.press(piano, 64);
+    stage.play(1, [&] { ASSERT_TRUE(PnPlugInFactorySelect(stage.document, piano, 0, 2)); });
+    EXPECT_GT(stage.measure(0.7, 0.3).peak, 0.01);
+    stage.release(piano, 60);
+    stage.release(piano, 64);
+    stage.play(2);
+
+    const Sound before = playNote();
+    const auto data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    stage.play(0.1);
+    const Sound after = playNote();
+    EXPECT_NEAR(after.peak, before.peak, 0.02);
+    EXPECT_NEAR(after.frequency, before.frequency, 10);
+
+    PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", true);
+    EXPECT_FALSE(PnPlugInIsOffered(ePiano));
+    PnDocumentClose(stage.document);
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
+    PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", false);
+}
+
+TEST_F(AudioUnits, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
+{
+    bundles.addInstalled("mda.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    PnStripSetParam(stage.document, piano, 0, 1, 1234);
+    const auto data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+
+    remove(bundles.path("mda.lv2"));
+    scan();
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    const auto missing = PnInsertGet(stage.document, piano, 0);
+    ASSERT_TRUE(missing);
+    EXPECT_FALSE(missing->isLoaded);
+    EXPECT_EQ(missing->name, "MDA Piano");
+    EXPECT_EQ(PnDocumentGetData(stage.document), data);
+
+    int numReloads = 0;
+    PnApplicationRegisterPlugInsReloadedCallback(stage.document, [&] { ++numReloads; });
+    bundles.addInstalled("mda.lv2");
+    scan();
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 1234);
+    EXPECT_EQ(numReloads, 1);
+}
+
+TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
+{
+    bundles.addInstalled("mda.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    const auto data = PnDocumentGetData(stage.document);
+    PnDocumentClose(stage.document);
+    remove(bundles.path("mda.lv2"));
+    scan();
+
+    // The first in the list would hold up the others for ten seconds.
+    bundles.add("hang", TestBundles::Sound);
+    bundles.addInstalled("mda.lv2");
+    PnApplicationSetLiveMode(true);
+    PnAudioUnitsScan();
+    stage.play(0.5);
+    EXPECT_TRUE(PnAudioUnitsAreScanning()) << "on stage nothing is tried";
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
+    EXPECT_TRUE(PnAudioUnitsAreScanning());
+    PnApplicationSetLiveMode(false);
+}
+
+}  // namespace

@@ -1,0 +1,28 @@
+// Holds the window that a plug-in brings itself. Only with an X server.
+#pragma once
+
+#include <QWidget>
+
+#include "pelionpro/ui/PlugInPlace.h"
+
+class PlugInOwnView : public QWidget {
+    Q_OBJECT
+public:
+    // Whether the plug-in has such a window that can be shown here.
+    static bool isPossibleFor(const PlugInPlace& place);
+
+    explicit PlugInOwnView(const PlugInPlace& place, QWidget* parent = nullptr);
+    ~PlugInOwnView() override;
+
+    // False when the plug-in cannot open it.
+    bool open();
+    // To be called 30 times a second while it is seen. The plug-in may have been made anew.
+    void refresh();
+
+private:
+    void takeSize(QSize pixels);
+    QSize sizeOfContents() const;
+
+    const PlugInPlace m_place;
+    bool m_hasAskedForSize = false;
+};

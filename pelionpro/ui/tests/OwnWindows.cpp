@@ -1,0 +1,114 @@
+// The windows that plug-ins bring themselves, worked with the pointer of the X server.
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QPushButton>
+#include <QTreeWidget>
+
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/PnAudioUnits.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
+#include "pelionpro/ui/PlugInForm.h"
+#include "pelionpro/ui/PlugInOwnView.h"
+#include "pelionpro/ui/PnAudioUnitManager.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+struct OwnWindows : testing::Test {
+    void scan()
+    {
+        PnAudioUnitsScan();
+        EXPECT_TRUE(eventually([] { return !PnAudioUnitsAreScanning(); }));
+        PnApplicationIdle(stage.document);
+    }
+    static int32_t find(const std::string& name)
+    {
+        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
+            if (PnPlugInRecordAt(i)->menuName == name)
+                return i;
+        }
+        return -1;
+    }
+    void keepPicture(QWidget& window, const char* name) const
+    {
+        if (const auto folder = qEnvironmentVariable("CORVINA_PICTURES"); !folder.isEmpty())
+            window.screen()->grabWindow(0).save(folder + '/' + name);
+    }
+
+    TestBundles bundles;
+    Stage stage;
+    const int32_t strip = stage.addSampler(0);
+    const std::unique_ptr<CPnPluginManager> manager = CPnPluginManager::pluginManagerWithDocument(stage.document);
+};
+
+TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    scan();
+    std::vector<std::pair<int32_t, int32_t>> changes;
+    PnApplicationRegisterPluginUIParameterchangeCallback(
+        stage.document, [&](const PnParameterChange& change) { changes.emplace_back(change.index, change.hint); });
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, find("Test window: 1/2")));
+    stage.press(strip, 69);
+    stage.play(0.5);
+    EXPECT_LT(stage.measure(0.3).peak, 0.001);
+
+    ASSERT_TRUE(manager->openPlugin(strip, 1));
+    auto* window = manager->pluginControllers().first();
+    auto* view = window->findChild<PlugInOwnView*>();
+    ASSERT_TRUE(view);
+    EXPECT_TRUE(eventually([&] { return view->size() == QSize(200, 100); })) << "it never asks for its size";
+    settle();
+    keepPicture(*window, "own-window.png");
+    const auto at = view->mapToGlobal(QPoint(150, 50));
+    outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " click 1");
+    EXPECT_TRUE(eventually([&] { return PnStripGetParam(stage.document, strip, 1, 3) == 7500; }));
+    stage.play(0.5);
+    EXPECT_GT(stage.measure(0.3).peak, 0.01);
+    EXPECT_EQ(changes, (decltype(changes) {{3, 0}})) << "what it was told and wrote back is no touch";
+
+    // Made anew under the open window, and closed with it.
+    PnInsertSetData(stage.document, strip, 1, PnInsertGetData(stage.document, strip, 1));
+    outputOf("xdotool mousemove_relative -- -100 0");
+    EXPECT_TRUE(eventually([&] {
+        outputOf("xdotool click 1");
+        return PnStripGetParam(stage.document, strip, 1, 3) == 2500;
+    }));
+    PnInsertSet(stage.document, strip, 1, -1);
+    EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
+}
+
+TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
+{
+    bundles.add("notes", TestBundles::Midi);
+    bundles.add("abort", TestBundles::Sound);
+    scan();
+    PnAudioUnitManager();
+    QTreeWidget* list = nullptr;
+    for (auto* window : QApplication::topLevelWidgets())
+        list = list ? list : window->findChild<QTreeWidget*>();
+    ASSERT_TRUE(list);
+    settle();
+    keepPicture(*list->window(), "plug-in-manager.png");
+    ASSERT_EQ(list->topLevelItemCount(), 2);
+    auto* notes = list->findItems("Test notes: 1/2", Qt::MatchExactly).value(0);
+    ASSERT_TRUE(notes);
+    EXPECT_EQ(notes->text(2), "Instrument");
+    const int32_t plugIn = find("Test notes: 1/2");
+    EXPECT_TRUE(PnPlugInIsOffered(plugIn));
+    notes->setCheckState(0, Qt::Unchecked);
+    EXPECT_FALSE(PnPlugInIsOffered(plugIn));
+    notes->setCheckState(0, Qt::Checked);
+    EXPECT_TRUE(PnPlugInIsOffered(plugIn));
+    auto* failed = list->findItems("urn:corvina:test:abort", Qt::MatchExactly).value(0);
+    ASSERT_TRUE(failed);
+    EXPECT_TRUE(failed->text(3).contains("crashed"));
+    list->window()->close();
+}
+
+}  // namespace
