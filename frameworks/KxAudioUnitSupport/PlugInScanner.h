@@ -35,6 +35,7 @@ class PlugInScanner {
 public:
     // Where bundles are looked for: in LV2_PATH, or the usual folders.
     static std::vector<std::filesystem::path> folders();
+    // TODO(createSupportProfile): a report copies the cache, and lists what is in the folders.
     static std::filesystem::path cacheFile();
 
     PlugInScanner() = default;

@@ -315,6 +315,8 @@ BundleContents PlugInWorld::contents() const
     for (Preset& preset : contents.presets) {
         if (preset.name.empty())
             preset.name = preset.uri.substr(preset.uri.find_last_of("#/") + 1);
+        if (preset.name.empty())
+            preset.name = "Preset";
         std::ranges::replace(preset.name, '\n', ' ');
     }
     std::ranges::stable_sort(contents.presets, {}, &Preset::name);

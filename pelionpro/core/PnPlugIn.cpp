@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnPlugInEditor.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -92,7 +93,10 @@ bool PnInsertSet(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t pl
     data.name = record->menuName;
     data.configuration = configuration;
     strip->live.set(kPnBypass + slot, 0, nullptr);
-    return document->setPlugIn(*strip, size_t(slot), std::move(data));
+    const bool isLoaded = document->setPlugIn(*strip, size_t(slot), std::move(data));
+    if (!isLoaded && !record->isOwn && PnRuntime::shared().audio.engine())
+        showAlert("The plug-in \"%@\" cannot be loaded.", {record->menuName});
+    return isLoaded;
 }
 
 std::vector<uint8_t> PnInsertGetData(PNDOCUMENT document, int32_t instance, int32_t slot)

@@ -128,11 +128,6 @@ std::optional<int32_t> PnPlugInParamFromText(
 
 // ---- Settings
 
-// The folder of the settings for a plug-in of the catalogue, whether it exists or not: the user's own, or that for all
-// users. The files in there have this extension, without the point.
-std::string PnPlugInSettingFolder(int32_t plugIn, bool isUsers);
-std::string PnPlugInSettingExtension(int32_t plugIn);
-
 // 0, or an error that leaves the plug-in as it was.
 int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);
 int32_t PnPlugInSaveFile(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& path);

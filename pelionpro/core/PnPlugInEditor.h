@@ -39,6 +39,11 @@ bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_
 // The program's name for a strip's plug-in windows; empty when it has none.
 std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance);
 
+// The folder of the settings for a plug-in of the catalogue, whether it exists or not: the user's own, or that for all
+// users. The files in there have this extension, without the point.
+std::string PnPlugInSettingFolder(int32_t plugIn, bool isUsers);
+std::string PnPlugInSettingExtension(int32_t plugIn);
+
 // Where the user's setting of that name belongs, in a folder that is made if need be. Empty for a name that is empty,
 // hidden, or would leave that folder.
 std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& name);

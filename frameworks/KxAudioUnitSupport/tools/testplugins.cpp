@@ -2,6 +2,7 @@
 // description names is up to the test.
 //
 //     abort      ends its process when it is made
+//     slow       takes a second to be made
 //     hang       never returns from its first run
 //     broken     passes its input on, or with the control above 0 samples that are no numbers
 //     notes      makes a sample of a note's velocity at the note's frame; -1 for an event out of order or of the block
@@ -32,6 +33,8 @@ LV2_Handle make(const LV2_Descriptor* descriptor, double, const char*, const LV2
 {
     if (std::strstr(descriptor->URI, "abort"))
         std::abort();
+    if (std::strstr(descriptor->URI, "slow"))
+        sleep(1);
     return new PlugIn;
 }
 
@@ -77,6 +80,7 @@ void playControl(LV2_Handle handle, uint32_t frames)
 
 const LV2_Descriptor plugIns[] = {
     {"urn:corvina:test:abort", make, connect, nullptr, breakDown, nullptr, end, nullptr},
+    {"urn:corvina:test:slow", make, connect, nullptr, breakDown, nullptr, end, nullptr},
     {"urn:corvina:test:hang", make, connect, nullptr, hang, nullptr, end, nullptr},
     {"urn:corvina:test:broken", make, connect, nullptr, breakDown, nullptr, end, nullptr},
     {"urn:corvina:test:notes", make, connect, nullptr, playNotes, nullptr, end, nullptr},

@@ -2,6 +2,7 @@
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnSong.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
@@ -127,6 +128,23 @@ TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
     EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
     EXPECT_TRUE(PnAudioUnitsAreScanning());
     PnApplicationSetLiveMode(false);
+}
+
+TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMade)
+{
+    bundles.add("slow", TestBundles::Sound);
+    scan();
+    std::atomic<bool> isFree = false;
+    std::thread player([&] {
+        // As for a patch that begins now.
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        const std::unique_lock lock(PnRuntime::shared().streamLock, std::chrono::milliseconds(20));
+        isFree = lock.owns_lock();
+    });
+    const auto time = timeOf([&] { EXPECT_TRUE(PnInsertSet(stage.document, piano, 1, find("Test slow: 1/2"))); });
+    player.join();
+    EXPECT_GT(time, std::chrono::seconds(1));
+    EXPECT_TRUE(isFree);
 }
 
 }  // namespace

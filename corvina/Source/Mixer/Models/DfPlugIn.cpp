@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnPlugInEditor.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
