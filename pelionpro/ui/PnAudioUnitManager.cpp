@@ -38,7 +38,6 @@ public:
                 PnAudioUnitSetHidden(item->data(Name, uriRole).toString().toStdString(), !item->checkState(Name));
         });
 
-        m_progress->setAccessibleName(tr("Progress"));
         m_scan->setAccessibleName(m_scan->text());
         connect(m_scan, &QPushButton::clicked, this, [this] {
             PnAudioUnitsScanAgain();

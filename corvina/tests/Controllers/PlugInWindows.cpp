@@ -7,6 +7,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
+#include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/testing/Screen.h"
@@ -47,11 +48,14 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     document.undoManager()->undo();
     EXPECT_FALSE(sampler->isBypass());
 
+    PnApplicationWaitForInstruments();
     window.saveSettingAs("Soft");
-    sampler->setBypass(false);
     const auto path = sampler->settingPaths().value(0);
     const int resonance = 27;
-    const auto value = [&] { return channels.first()->currentPlugInForSlot(0)->longValueOfParam(resonance); };
+    const auto value = [&] {
+        PnApplicationWaitForInstruments();
+        return channels.first()->currentPlugInForSlot(0)->longValueOfParam(resonance);
+    };
     PnStripSetParam(document.pelionDocument(), channels.first()->instID(), 0, resonance, 300);
     window.loadSetting(path);
     EXPECT_NE(value(), 300);

@@ -16,10 +16,19 @@ TEST(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     program.setEnvironment("LV2_PATH", program.pathOf("lv2"));
     program.openConcert();
     program.choose({"File", "Plug-in Manager…"});
-    EXPECT_TRUE(program.showsValue("Progress", "36 plug-ins"));
+    EXPECT_TRUE(program.shows("36 plug-ins"));
     program.press("alt+F4");
 
-    program.choose({"Instrument", "David Robillard", "MDA ePiano"});
+    // The menu opens while the button is held, and the release chooses.
+    auto place = program.find("Instrument").frame.center();
+    program.mouseDown("Instrument");
+    for (const char* item : {"David Robillard", "MDA ePiano"}) {
+        const auto next = program.find(item).frame.center();
+        program.moveMouseBy(next - place);
+        place = next;
+    }
+    program.mouseUp();
+    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
     const auto isPiano = [&] {
         const auto note = program.playNote(69, 1);
         // It is no sine, as a sampler without an instrument is.

@@ -69,7 +69,7 @@ TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
     stage.play(0.1);
     const Sound after = playNote();
-    EXPECT_NEAR(after.peak, before.peak, 0.02);
+    EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak) << "its tremolo goes on";
     EXPECT_NEAR(after.frequency, before.frequency, 10);
 
     PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", true);
