@@ -23,6 +23,12 @@ TEST(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     auto place = program.find("Instrument").frame.center();
     program.mouseDown("Instrument");
     for (const char* item : {"David Robillard", "MDA ePiano"}) {
+        // A submenu opens when the mouse moves on it, which the first jump need not be.
+        ASSERT_TRUE(eventually([&] {
+            program.moveMouseBy({1, 0});
+            program.moveMouseBy({-1, 0});
+            return program.look().find(item).has_value();
+        }));
         const auto next = program.find(item).frame.center();
         program.moveMouseBy(next - place);
         place = next;
