@@ -1,7 +1,7 @@
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 
 #include <QDir>
-#include <QFileDialog>
+#include <QFileInfo>
 #include <QKeyEvent>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -10,6 +10,7 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/SavePanel.h"
 
 namespace {
 
@@ -99,14 +100,10 @@ void WsAbstractChannel::channelStripSaveAction(QObject*)
     const bool hasTitle = !isChannelStripDirty() && !channelStripTitle().isEmpty();
     const QFileInfo suggested(WsPreferences::userChannelSettingPath(hasTitle ? channelStripTitle() : name(), type()));
     QDir().mkpath(suggested.path());
-    QFileDialog panel(
-        nullptr, tr("Save Channel Strip Setting as..."), suggested.path(), tr("Channel Strip Settings (*.cst)"));
-    panel.setAcceptMode(QFileDialog::AcceptSave);
-    panel.setDefaultSuffix("cst");
-    panel.selectFile(suggested.fileName());
-    if (panel.exec() != QDialog::Accepted)
+    const auto path = askWhereToSaveFile(
+        nullptr, tr("Save Channel Strip Setting as..."), suggested.filePath(), tr("Channel Strip Settings"), "cst");
+    if (path.isEmpty())
         return;
-    const auto path = panel.selectedFiles().first();
     if (const auto problem = saveChannelStripToFile(path))
         Alert(Alert::Warning, tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), *problem).runModal();
     else
