@@ -2,7 +2,6 @@
 
 #include <QApplication>
 #include <QEvent>
-#include <QFileDialog>
 #include <QGridLayout>
 #include <QLabel>
 #include <QListWidget>
@@ -16,6 +15,7 @@
 #include "frameworks/Tessel/Scrubber.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/ui/Alert.h"
+#include "platform/ui/SavePanel.h"
 #include "platform/ui/ToolBar.h"
 
 namespace {
@@ -405,13 +405,10 @@ bool WsGraphPanelController::setCurrentGraphPreset(const QString& path)
 void WsGraphPanelController::saveAsPreset(QObject*)
 {
     const auto points = m_graph->graphPoints();
-    QFileDialog panel(m_graphPanel.get(), tr("Save as Preset"), WsGraphPresets::presetsFolderPath(),
-        tr("Transform Graphs (*.%1)").arg(WsGraphPresets::extension));
-    panel.setAcceptMode(QFileDialog::AcceptSave);
-    panel.setDefaultSuffix(WsGraphPresets::extension);
-    if (panel.exec() != QDialog::Accepted)
+    const auto path = askWhereToSaveFile(m_graphPanel.get(), tr("Save as Preset"),
+        WsGraphPresets::presetsFolderPath() + '/', tr("Transform Graphs"), WsGraphPresets::extension);
+    if (path.isEmpty())
         return;
-    const auto path = panel.selectedFiles().value(0);
     if (!WsGraphPresets::saveGraph(points, path)) {
         Alert(Alert::Warning, tr("The preset could not be saved."),
             tr("Nothing has changed at \"%1\". Check that you may write there and that the disk has room.").arg(path))
