@@ -57,14 +57,14 @@ protected:
     // After each change of mode.
     void measureStage()
     {
-        m_view = program.find("Stage").frame.size();
+        m_view = program.find(stage::theStage()).frame.size();
         m_pixelsPerBlock = std::min(m_view.width() / 140, m_view.height() / 87.5);
     }
 
     // The stage lies in the middle of its view.
     Control block(double x, double y) const
     {
-        return Control("Stage").at(
+        return stage::theStage().at(
             0.5 + (x - 70) * m_pixelsPerBlock / m_view.width(), 0.5 - (y - 43.75) * m_pixelsPerBlock / m_view.height());
     }
     QPoint pixelOf(double x, double y) const

@@ -86,14 +86,14 @@ struct MixerControlsOnStage : testing::Test {
     }
     Control centreOf(const QRectF& place)
     {
-        const QSizeF view = program.find("Stage").frame.size();
+        const QSizeF view = program.find(theStage()).frame.size();
         const auto centre = pixelsOf(place, view).center();
-        return Control("Stage").at(centre.x() / view.width(), centre.y() / view.height());
+        return theStage().at(centre.x() / view.width(), centre.y() / view.height());
     }
     // How much of the height above the control's label has a pixel that fits.
     double shareOf(const QRectF& place, const std::function<bool(const QColor&)>& fits)
     {
-        const auto all = program.pictureOf("Stage");
+        const auto all = program.pictureOf(theStage());
         const auto part = all.copy(pixelsOf(place.adjusted(0, 6, 0, 0), all.size()).toRect());
         int rows = 0;
         for (int y = 0; y < part.height(); ++y) {

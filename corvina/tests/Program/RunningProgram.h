@@ -28,6 +28,9 @@ struct SoundSystem {
     Listener sound {listenerClient};
 };
 
+// What draws the screen controls. The header of its pane has the same name while patches are edited.
+inline Control theStage() { return Control("Workspace").number(-1); }
+
 class RunningProgram : public SoundSystem, public ProgramDriver {
 public:
     // CORVINA_PROGRAM in the environment names another program than the one in the build folder: an installed one.

@@ -67,7 +67,7 @@ struct StageActions : testing::Test {
         program.openConcert(path);
         program.press("ctrl+3");  // to perform
     }
-    ~StageActions() override { controls::keep(program.pictureOf("Stage"), "actions"); }
+    ~StageActions() override { controls::keep(program.pictureOf(theStage()), "actions"); }
 
     static QRectF pixelsOf(const QRectF& place, const QSizeF& view)
     {
@@ -77,14 +77,14 @@ struct StageActions : testing::Test {
     }
     Control centreOf(const QRectF& place)
     {
-        const QSizeF view = program.find("Stage").frame.size();
+        const QSizeF view = program.find(theStage()).frame.size();
         const auto centre = pixelsOf(place, view).center();
-        return Control("Stage").at(centre.x() / view.width(), centre.y() / view.height());
+        return theStage().at(centre.x() / view.width(), centre.y() / view.height());
     }
     // Without blanks, which are hard to see between digits.
     QString textIn(const QRectF& place)
     {
-        const auto all = program.pictureOf("Stage");
+        const auto all = program.pictureOf(theStage());
         const auto part = all.copy(pixelsOf(place.adjusted(1, 0, -1, -1), all.size()).toRect());
         return controls::readText(part.scaledToWidth(4 * part.width(), Qt::SmoothTransformation)).remove(' ');
     }
@@ -168,7 +168,7 @@ TEST_F(StageActions, areLearnedLikeTheirButton)
 
 TEST_F(StageActions, goOnWithTheStageAloneOnTheScreen)
 {
-    const auto sizeOfStage = [&] { return program.find("Stage").frame.size(); };
+    const auto sizeOfStage = [&] { return program.find(theStage()).frame.size(); };
     const auto before = sizeOfStage();
     program.press("ctrl+4");
     ASSERT_TRUE(eventually([&] { return sizeOfStage().height() > before.height() + 20; }));
@@ -177,10 +177,10 @@ TEST_F(StageActions, goOnWithTheStageAloneOnTheScreen)
     EXPECT_NE(windows.find("_NET_WM_STATE_FULLSCREEN"), std::string::npos) << windows;
     press(nextController);
     EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
-    controls::keep(program.pictureOf("Stage"), "full screen");
-    program.click(Control("Stage").at(0.2, 0.01));
+    controls::keep(program.pictureOf(theStage()), "full screen");
+    program.click(theStage().at(0.2, 0.01));
     EXPECT_GT(sizeOfStage().height(), before.height() + 20) << "that was beside the close box";
-    program.click(Control("Stage").at(0.005, 0.01));
+    program.click(theStage().at(0.005, 0.01));
     EXPECT_TRUE(eventually([&] { return sizeOfStage() == before; }));
     EXPECT_TRUE(shows(playPlace, "Play")) << "it is drawn anew";
 }
