@@ -212,6 +212,7 @@ private:
         m_hasHeard = true;
         runEventsOf(&cycle);
         ++m_period;
+        m_playedTime += cycle.frames * 1e6 / cycle.rate;
     }
 
     void sendClockOf(const JackCycle& cycle)
@@ -360,7 +361,7 @@ private:
         else if (!route->add(event, labelNow()))
             source.hasEnded = true;  // the script is far behind, and the end of a key may be lost
         if (midi::isRealTime(event.status))
-            followClock(port, event.status);
+            followClock(port, event);
     }
 
     void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true)
@@ -373,7 +374,7 @@ private:
             engine->partPlayer().play(port, event);
     }
 
-    void followClock(WsMIDIPortReference port, uint8_t status)
+    void followClock(WsMIDIPortReference port, const CEv& event)
     {
         auto* engine = playedEngine();
         if (!engine)
@@ -381,7 +382,9 @@ private:
         engine->partPlayer().attend();
         const auto* performance = engine->partPlayer().performance();
         const auto project = engine->corvinaConfiguration().pelionDocument();
-        if (performance && m_clockFollower.follow(*performance, project, port, status, timeOfEvent()))
+        const double played = m_playedTime + event.frame * 1e6 / std::max(m_jack.rate(), 1U);
+        if (performance
+            && m_clockFollower.follow(*performance, project, port, event.status, {timeOfEvent(), uint64_t(played)}))
             engine->wakeProcessThread();
     }
 
@@ -515,7 +518,8 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    int32_t m_period = 0;  // of the MIDI thread
+    int32_t m_period = 0;     // of the MIDI thread
+    double m_playedTime = 0;  // all periods before this one, in microseconds
 
     Guarded<std::shared_ptr<ControllerScripts>> m_scripts;
     bool m_haveScriptsBegun = false;  // of the scripts' thread

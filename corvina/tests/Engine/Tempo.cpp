@@ -14,10 +14,15 @@ struct Tempo : testing::Test, MappedConcert {
         int changes = 0;
         for (int i = 0; i < count; ++i) {
             time += 60e6 / tempo / 24;
-            changes +=
-                follower.follow(performance, project(), port, midi::Clock, uint64_t(time) + uint64_t(i * 7919 % 300));
+            changes += follower.follow(
+                performance, project(), port, midi::Clock, momentAfter(uint64_t(i * 7919 % 300)));
         }
         return changes;
+    }
+
+    ClockFollower::Moment momentAfter(uint64_t delay) const
+    {
+        return {uint64_t(time + lost) + delay, uint64_t(time) + delay};
     }
 
     static constexpr WsMIDIPortReference drummer {WsMIDIPortReference::Hardware, 1};
@@ -25,6 +30,7 @@ struct Tempo : testing::Test, MappedConcert {
     Performance performance {.clockPort = WsMIDIPortReference::all()};
     ClockFollower follower;
     double time = 1e6;
+    double lost = 0;  // while no sound was played
 };
 
 }  // namespace
@@ -94,7 +100,7 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
     EXPECT_NEAR(tempo(), 97.3, 0.1);
     for (int i = 0; i < 100; ++i) {
         clock(1, 97.3);
-        follower.follow(performance, project(), stranger, midi::Clock, uint64_t(time) + 5000);
+        follower.follow(performance, project(), stranger, midi::Clock, momentAfter(5000));
     }
     clock(30, 1e6);
     time += 400'000;
@@ -109,10 +115,20 @@ TEST_F(Tempo, followsASteadyClockAndNothingElse)
     EXPECT_EQ(clock(100, 60, stranger), 0);
 }
 
+// On a busy machine the sound is interrupted again and again, and the transport with it.
+TEST_F(Tempo, staysWithAClockWhileTheSoundIsInterrupted)
+{
+    for (int i = 0; i < 240; ++i) {
+        clock(1, 97.3);
+        lost += 600;
+    }
+    EXPECT_NEAR(PnTransportGetTempo(project()), 97.3, 0.1);
+}
+
 TEST_F(Tempo, theTransportFollowsMIDIAndRestsWhileTheLayoutIsEdited)
 {
     for (const auto& [status, plays] : {std::pair {midi::Start, true}, {midi::Stop, false}, {midi::Continue, true}}) {
-        follower.follow(performance, project(), drummer, status, 1'000'000);
+        follower.follow(performance, project(), drummer, status, {1'000'000, 1'000'000});
         PnApplicationIdle(project());
         EXPECT_EQ(configuration.isPlaying(), plays);
     }

@@ -22,13 +22,14 @@ void sendStatus(WsMIDIPortReference port, uint8_t status, uint64_t time)
 }  // namespace
 
 bool ClockFollower::follow(
-    const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, uint64_t time)
+    const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment)
 {
     constexpr uint64_t leaderIsGone = 600'000;  // longer than a clock of the slowest tempo
     // A cable from out to in brings the concert's own start back, which must not start it again and again.
     constexpr uint64_t longestEcho = 100'000;
     constexpr double noticeable = 0.1;
 
+    const uint64_t time = moment.time;
     const bool hasLeader = m_lastClock != 0 && time < m_lastClock + leaderIsGone;
     if (!MIDIInput {performance.clockPort}.includes({port}))
         return false;
@@ -47,7 +48,7 @@ bool ClockFollower::follow(
     if (std::exchange(m_leader, port) != port || !hasLeader)
         m_tempo = {};
     m_lastClock = time;
-    const auto tempo = m_tempo.clock(time);
+    const auto tempo = m_tempo.clock(moment.played);
     return tempo && std::abs(*tempo - PnTransportGetTempo(project)) >= noticeable
         && PnTransportSetTempo(project, *tempo);
 }

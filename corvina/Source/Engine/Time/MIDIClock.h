@@ -11,9 +11,15 @@ struct JackCycle;
 // the one whose clock was there first counts, until it stops.
 class ClockFollower {
 public:
-    // `time` is in microseconds. True when the tempo has been set.
+    // When a message has come in, in microseconds: by the clock, and by the sound that has been played until then. They
+    // drift apart where the sound is interrupted, and the transport goes by the second.
+    struct Moment {
+        uint64_t time = 0;
+        uint64_t played = 0;
+    };
+    // True when the tempo has been set.
     bool follow(
-        const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, uint64_t time);
+        const Performance& performance, PNDOCUMENT project, WsMIDIPortReference port, uint8_t status, Moment moment);
 
 private:
     ClockTempo m_tempo;
