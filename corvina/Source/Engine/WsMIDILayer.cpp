@@ -17,6 +17,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/Files/MIDIFilePlayer.h"
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
+#include "corvina/Source/Engine/HeldControls.h"
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
@@ -345,8 +346,15 @@ private:
             source.hasEnded = true;
     }
 
-    void endPort(WsMIDIPortReference port) const
+    // Keyboards on the screen and the recording learn of it, too.
+    void endPort(WsMIDIPortReference port)
     {
+        m_held.letGo(port, [this](WsMIDIPortReference from, const CEv& event) {
+            m_recorder.add(from, event, timeOfEvent());
+            const auto* handler = m_handler.get();
+            if (handler && event.isNoteOff())
+                (*handler)(from, event);
+        });
         if (auto* engine = playedEngine())
             engine->partPlayer().endPort(port);
     }
@@ -366,8 +374,10 @@ private:
 
     void run(WsMIDIPortReference port, const CEv& event, bool isRecorded = true)
     {
-        if (isRecorded)
+        if (isRecorded) {
             m_recorder.add(port, event, timeOfEvent());
+            (void)m_held.note(port, event);
+        }
         if (const auto* handler = m_handler.get())
             (*handler)(port, event);
         if (auto* engine = playedEngine())
@@ -518,6 +528,7 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
+    HeldControls m_held;  // of what has come in
     int32_t m_period = 0;     // of the MIDI thread
     double m_playedTime = 0;  // all periods before this one, in microseconds
 

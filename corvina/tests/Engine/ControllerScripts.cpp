@@ -224,11 +224,11 @@ TEST_F(Scripted, anEndlessLoopEndsAndHoldsUpNobody)
     }, [&] { mainThread.run(10ms); }));
     EXPECT_EQ(messages().size(), 1) << "the script is still busy";
     // The late key is left out, and the one that was let through ends.
-    EXPECT_TRUE(hears({{0x90, 61}, {0xB0, 1}, {0xB0, 64}}));
+    EXPECT_TRUE(hears({{0x90, 61}, {0x80, 61}, {0xB0, 1}, {0xB0, 64}}));
     EXPECT_TRUE(eventually([&] { return !parts.isHolding(); }));
     EXPECT_THAT(log.take(), HasSubstr("Desk.lua:2: timeout. \"Desk out\" is played without its script."));
     send({0x90, 64, 100});
-    EXPECT_TRUE(hears({{0x90, 61}, {0xB0, 1}, {0xB0, 64}, {0x90, 64}}));
+    EXPECT_TRUE(hears({{0x90, 61}, {0x80, 61}, {0xB0, 1}, {0xB0, 64}, {0x90, 64}}));
 }
 
 TEST_F(Scripted, aBadScriptLeavesTheControllerPlayable)

@@ -141,6 +141,28 @@ TEST_F(MIDIFiles, whatWasPlayedIsPlayedAgain)
     EXPECT_EQ(WsMIDICreateMIDIFileFromRecording(), data) << "a file is no playing";
 }
 
+// Keyboards on the screen would show its keys for ever, and the recording would hang at them.
+TEST_F(MIDIFiles, aControllerThatIsUnpluggedLetsGoOfWhatItHolds)
+{
+    {
+        JackClient client("Keyboard", server.name());
+        Desk desk(client);
+        ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina:from Keyboard out", "Keyboard:out"); },
+            [&] { mainThread.run(10ms); }));
+        desk.play({0x90, 60, 100});
+        desk.play({0xB0, 64, 127});
+        ASSERT_TRUE(hears(2));
+    }
+    ASSERT_TRUE(hears(3));
+    EXPECT_EQ(notes().back().status, 0x80);
+    EXPECT_EQ(notes().back().key, 60);
+    EXPECT_TRUE(eventually([&] {
+        const auto data = WsMIDICreateMIDIFileFromRecording();
+        const auto file = readMidiFile(std::span(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size())));
+        return file && file->messages.back().bytes == std::vector<uint8_t> {0xB0, 64, 0};
+    }));
+}
+
 // A file of one note that is never let go.
 TEST_F(MIDIFiles, endTheirNotesWithAnotherFileAndWithAPanic)
 {

@@ -1,10 +1,12 @@
 // Plays a MIDI file into the input of the program, at its times. On the MIDI thread, but for play().
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <memory>
 #include <vector>
 
+#include "corvina/Source/Engine/HeldControls.h"
 #include "platform/base/Published.h"
 #include "platform/midi/MidiFile.h"
 #include "platform/midi/MidiMessage.h"
@@ -44,9 +46,9 @@ public:
             const auto& message = messages[m_next];
             const auto port = song->ports[message.track];
             const auto event = eventFromMessage(message.bytes);
-            const Held held {port == WsMIDIPortReference::unknown() ? usualPort : port, event};
-            if (note(held))
-                run(held.port, event, std::max(begin, m_start + message.time));
+            const auto target = port == WsMIDIPortReference::unknown() ? usualPort : port;
+            if (m_held.note(target, event))  // else it could not be ended
+                run(target, event, std::max(begin, m_start + message.time));
         }
         if (m_next == messages.size() && m_isPlaying) {
             letGo(begin, run);
@@ -59,31 +61,20 @@ private:
         std::unique_ptr<const Song> song;
         uint64_t number = 0;
     };
-    // A key, pedal or wheel that is not at rest, with its last event.
-    struct Held {
-        WsMIDIPortReference port;
-        CEv event;
-    };
-
-    // False for a note that could not be ended.
-    bool note(const Held& held);
-    static CEv restOf(const CEv& event);
 
     template <typename Run>
     void letGo(uint64_t time, Run& run)
     {
-        for (const auto& held : m_held)
-            run(held.port, restOf(held.event), time);
-        m_held.clear();
+        m_held.letGo([&](WsMIDIPortReference port, const CEv& event) { run(port, event, time); });
     }
 
     Published<NumberedSong> m_song;
     std::atomic<uint64_t> m_lastNumber = 0;
     std::atomic<bool> m_isPlaying = false;
 
-    // Of the MIDI thread. The list never grows.
+    // Of the MIDI thread.
     uint64_t m_number = 0;
     size_t m_next = 0;
     uint64_t m_start = 0;
-    std::vector<Held> m_held;
+    HeldControls m_held;
 };
