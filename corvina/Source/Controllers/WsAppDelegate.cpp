@@ -4,6 +4,7 @@
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QPointer>
+#include <QScopedValueRollback>
 #include <utility>
 
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -285,8 +286,10 @@ void WsAppDelegate::midiObjectRemoved()
 
 void WsAppDelegate::midiObjectRemovedWarning()
 {
-    if (!WsApplication::mainWindowController())
+    // A loose plug would pile them up.
+    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)
         return;
+    const QScopedValueRollback isWarning(m_isWarningOfMIDIInput, true);
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));

@@ -95,4 +95,5 @@ private:
     uint64_t m_timeAsleep;  // when last looked at
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
+    bool m_isWarningOfMIDIInput = false;
 };

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <QDeadlineTimer>
 #include <QMenu>
+#include <optional>
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -133,6 +135,37 @@ TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
     documents.currentDocument()->close();
     NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, 400ms)) << "no concert misses it";
+}
+
+// A loose plug goes again while the user reads.
+TEST_F(AppDelegate, pilesUpNoWarnings)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    const auto unplug = [] { NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification); };
+    qsizetype most = 0;
+    std::optional<QDeadlineTimer> endOfReading;
+    QTimer reader;
+    QObject::connect(&reader, &QTimer::timeout, [&] {
+        QList<QMessageBox*> warnings;
+        for (auto* window : QApplication::topLevelWidgets()) {
+            if (auto* box = qobject_cast<QMessageBox*>(window); box && box->isVisible())
+                warnings.append(box);
+        }
+        most = std::max(most, warnings.size());
+        if (warnings.isEmpty())
+            return;
+        if (!endOfReading) {
+            endOfReading.emplace(600);
+            unplug();
+        } else if (endOfReading->hasExpired()) {
+            warnings.last()->buttons().first()->click();
+        }
+    });
+    reader.start(10);
+    unplug();
+    EXPECT_TRUE(eventually([&] { return endOfReading && !QApplication::activeModalWidget(); }));
+    EXPECT_EQ(most, 1);
 }
 
 TEST_F(AppDelegate, asksWhatToDoAboutALoop)
