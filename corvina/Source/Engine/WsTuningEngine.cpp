@@ -41,7 +41,7 @@ PnTuning WsTuningEngine::tuning() const
     switch (const int mode = m_tuningMode) {
     case UseParent:
     case EqualTempered: tuning.mode = PnTuning::Equal; break;
-    case Preset: tuning.mode = PnTuning::Table; break;
+    case Preset: tuning.mode = tuning.table.empty() ? PnTuning::Equal : PnTuning::Table; break;  // none chosen yet
     case Hermode: tuning.mode = PnTuning::Adaptive; break;
     case User: tuning.mode = PnTuning::Offsets; break;
     default: tuning.mode = mode + PnTuning::Adaptive; break;  // none, which is told there

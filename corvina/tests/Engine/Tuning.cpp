@@ -55,6 +55,16 @@ TEST_F(Tuning, isThatOfTheNearestNodeWithOne)
     EXPECT_EQ(ofSet.presetFilename(), "Lost");
 }
 
+TEST_F(Tuning, isEqualUntilAPresetIsChosen)
+{
+    LogCapture log;
+    NodeTuning inspector(&document);
+    inspector.setTuningMode(WsTuningEngine::Preset);
+    changeTo(patch);
+    EXPECT_EQ(inspector.presetFilename(), "Equal Temperament");
+    EXPECT_EQ(log.take(), "");
+}
+
 TEST_F(Tuning, ofTheBandIsThatOfThePreferences)
 {
     UserSettings::standard().setValue(37, "globalTuning");

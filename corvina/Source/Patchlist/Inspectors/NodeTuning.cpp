@@ -115,7 +115,10 @@ QStringList NodeTuning::presetList() const
 
 QString NodeTuning::presetFilename() const
 {
-    return hasAvailblePresets() ? record()->presetFilename() : tr("No presets found");
+    if (!hasAvailblePresets())
+        return tr("No presets found");
+    const auto name = record()->presetFilename();
+    return name.isEmpty() ? WsTuning::availablePresets().first() : name;  // which is equal temperament, too
 }
 
 void NodeTuning::setPresetFilename(const QString& name)
