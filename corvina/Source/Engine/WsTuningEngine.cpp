@@ -69,7 +69,10 @@ void WsTuningEngine::encodeWithCoder(Coder& coder) const
 std::shared_ptr<Object> WsTuningEngine::initWithCoder(Coder& coder)
 {
     const int mode = coder.decodeIntForKey("tuningMode");
-    m_tuningMode = mode >= UseParent && mode <= User ? mode : UseParent;
+    const bool isKnown = mode >= UseParent && mode <= User;
+    if (!isKnown)
+        logMessage("There is no tuning mode %d", mode);
+    m_tuningMode = isKnown ? mode : EqualTempered;
     m_presetFilename = coder.decodeObjectForKey("presetFilename").toString();
     m_presetRootKey = coder.decodeIntForKey("presetRootKey");
     m_userRootKey = coder.decodeIntForKey("userRootKey");

@@ -2,9 +2,12 @@
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Patchlist/Inspectors/NodeTuning.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnTuning.h"
 #include "platform/base/Log.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
 
 namespace {
 
@@ -63,6 +66,19 @@ TEST_F(Tuning, isEqualUntilAPresetIsChosen)
     changeTo(patch);
     EXPECT_EQ(inspector.presetFilename(), "Equal Temperament");
     EXPECT_EQ(log.take(), "");
+}
+
+TEST_F(Tuning, isEqualWhenAFileHasAnUnknownMode)
+{
+    registerClasses();
+    const auto record = make<WsTuningEngine>();
+    record->setTuningMode(9);
+    LogCapture log;
+    const auto data = KeyedArchiver::archivedData(variantOf(record));
+    const auto again = objectIn<WsTuningEngine>(KeyedUnarchiver::unarchivedObject(data));
+    ASSERT_TRUE(again);
+    EXPECT_EQ(again->tuningMode(), WsTuningEngine::EqualTempered);
+    EXPECT_NE(log.take(), "");
 }
 
 TEST_F(Tuning, ofTheBandIsThatOfThePreferences)
