@@ -528,7 +528,7 @@ private:
     HandoffQueue<InjectedEvent> m_injected {1024};
     MIDIFilePlayer m_filePlayer;
     MIDIRecorder m_recorder;
-    HeldControls m_held;  // of what has come in
+    HeldControls m_held;      // of what has come in
     int32_t m_period = 0;     // of the MIDI thread
     double m_playedTime = 0;  // all periods before this one, in microseconds
 

@@ -6,6 +6,7 @@ MIDIFilePlayer::MIDIFilePlayer() : m_song(WsMIDIEvents()) {}
 
 void MIDIFilePlayer::play(std::unique_ptr<const Song> song)
 {
-    m_isPlaying = song != nullptr;
+    const bool isSong = song != nullptr;
     m_song.publish(std::make_unique<NumberedSong>(std::move(song), ++m_lastNumber));
+    m_isPlaying = isSong;  // only now, or the end of the one before would count as the end of this one
 }
