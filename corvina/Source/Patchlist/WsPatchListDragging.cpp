@@ -153,7 +153,7 @@ bool WsPatchListController::acceptFileDrop(const QStringList& paths, const Patch
         } else {
             hasAdded |= allOrNothing([&] {
                 return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
-                    {path}, node.countOfNormalChannels(), node);
+                    {path}, node.countOfNormalChannels(), node, false);
             });
         }
     }

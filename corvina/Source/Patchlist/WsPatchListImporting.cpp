@@ -293,7 +293,7 @@ std::shared_ptr<WsPatch> WsPatchListController::addPatchForCSTPath(const QString
     const bool isMade = allOrNothing([&] {
         selectWhenUndone(selectedNodes());
         addNodes({patch}, {place}, undoName);
-        return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode({path}, 0, *patch);
+        return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode({path}, 0, *patch, false);
     });
     if (!isMade)
         return nullptr;

@@ -16,7 +16,7 @@ struct SettingBrowsers : ConcertWithEffects {
     SettingBrowsers()
     {
         UserSettings::standard().registerDefaults(
-            {{"channelStrip_ShowFactory", true}, {"channelStrip_ShowUser", true}});
+            {{"channelStrip_ShowFactory", false}, {"channelStrip_ShowUser", true}});  // not what comes with the program
         browser.resize(700, 200);
         showOnScreen(browser);
     }

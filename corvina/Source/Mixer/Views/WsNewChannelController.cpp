@@ -60,7 +60,7 @@ bool WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(
 }
 
 bool WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
-    const QStringList& paths, qsizetype index, WsAbstractNode& node)
+    const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively)
 {
     for (const auto& path : paths) {
         QString error;
@@ -69,7 +69,7 @@ bool WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
             Alert(Alert::Warning, tr("Can't create Channel"), error).runModal();
             return false;
         }
-        node.insertChannelAtIndexInteractively(channel, index++, true);
+        node.insertChannelAtIndexInteractively(channel, index++, interactively);
     }
     return true;
 }

@@ -19,8 +19,9 @@ public:
     static bool canCreateChannelsWithCSTPathsAtIndexInNode(
         const QStringList& paths, qsizetype index, const WsAbstractNode& node);
     // Adds a channel for each file. False at the first that fails, which the user is told; the caller takes back the
-    // others with its undo group.
-    static bool createChannelsWithCSTPathsAtIndexInNode(const QStringList& paths, qsizetype index, WsAbstractNode& node);
+    // others with its undo group. `interactively` has the mixer select them and take the keyboard.
+    static bool createChannelsWithCSTPathsAtIndexInNode(
+        const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively = true);
 
 private:
     static std::shared_ptr<WsAbstractChannel> createChannelWithCSTPath(

@@ -11,11 +11,17 @@ bool showsUser() { return UserSettings::standard().boolForKey("channelStrip_Show
 
 std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent, WsChannelType type)
 {
+    const auto ofUser = WsPreferences::userChannelSettingsFolder(type);
     QStringList folders;
-    if (showsFactory())
-        folders.append(WsPreferences::factoryChannelSettingsFolder(type));
+    if (showsFactory()) {
+        folders = WsPreferences::channelSettingsFolders(type);
+        folders.removeOne(ofUser);
+        // Kept when it is not there yet, so that the browser shows what a pack puts there.
+        if (const auto ofMachine = WsPreferences::factoryChannelSettingsFolder(type); !folders.contains(ofMachine))
+            folders.prepend(ofMachine);
+    }
     if (showsUser())
-        folders.append(WsPreferences::userChannelSettingsFolder(type));
+        folders.append(ofUser);
     if (folders.isEmpty())
         return nullptr;
     return std::make_shared<WsBrowserFileSystemItem>(
