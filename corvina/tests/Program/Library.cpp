@@ -51,6 +51,27 @@ TEST(Library, playsThePatchThatIsChosen)
     EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
 }
 
+TEST(Library, playsTheSoundsThatComeWithTheProgramOneAfterTheOther)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.click({"Patch List", "Warm Pad"});
+    program.click({"Library", "Instrument Channel Strips"});
+    for (const char* sound : {"Electric Piano", "Finger Bass"}) {
+        program.click({"Library", sound});
+        ASSERT_TRUE(program.shows({"mixer", sound}));
+        EXPECT_TRUE(eventually([&] {  // once its samples are loaded
+            program.keyboard.play({0x90, 45, 100});
+            return program.sound.record(0.6).levelOf(110) > 0.001;
+        })) << sound;
+        EXPECT_TRUE(program.shows({"Patch Inspector", "Patch Library"})) << "the mixer has taken the keyboard";
+    }
+    EXPECT_TRUE(program.showsNo({"Library", "#Default External Instrument"}));
+    program.press("ctrl+z ctrl+z");
+    EXPECT_TRUE(program.shows({"Patch List", "Warm Pad"}));
+    EXPECT_TRUE(program.showsTitle("Untitled Concert"));
+}
+
 TEST(Library, choosesAPatchByTheProgramChangeOfTheInspector)
 {
     RunningProgram program;
@@ -66,6 +87,29 @@ TEST(Library, choosesAPatchByTheProgramChangeOfTheInspector)
     ASSERT_TRUE(program.shows({"mixer", "Electric Piano"}));
     program.keyboard.play({0xC0, 77});
     EXPECT_TRUE(program.shows({"mixer", "Warm Pad"}));
+}
+
+// The pane of the patch list takes the keyboard from the field, and has the tabs filled anew.
+TEST(Library, showsTheTabThatIsChosenRightAfterAFieldWasEdited)
+{
+    RunningProgram program;
+    program.openConcert();
+    const auto showsTuning = [&] {
+        return program.showsThat([](const ShownControl& windows) {
+            const auto tab = windows.find({"Patch Inspector", "Tuning"});
+            return tab && tab->isSelected && windows.find("Tuning:");
+        });
+    };
+    program.click({"Patch List", "Warm Pad"});
+    program.click({"Patch Inspector", "Attributes"});
+    program.click(Control("Number:").number(1));
+    program.press("ctrl+a 5 Return");
+    program.click({"Patch Inspector", "Tuning"});
+    EXPECT_TRUE(showsTuning());
+    program.choose({"Use Parent", "Preset"});
+    EXPECT_TRUE(program.showsNo("Multiple Selected"));
+    program.click({"Patch List", "Electric Piano"});
+    EXPECT_TRUE(showsTuning()) << "the tab that was chosen for the other patch";
 }
 
 }  // namespace

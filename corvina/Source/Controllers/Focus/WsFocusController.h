@@ -46,6 +46,8 @@ public:
     // Asks the current owner for its inspectors anew, unless the window shows none just now. While a tab is dragged it
     // waits.
     void reloadData();
+    // While this is true, the pane selects tabs by itself.
+    bool isReloading() const { return m_isReloading; }
     // Selects the owner's selectedTabIndex() again.
     void resetTabSelection();
     // The document is closing: nothing is reloaded any more.

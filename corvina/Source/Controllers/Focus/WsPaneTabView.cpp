@@ -221,7 +221,10 @@ void WsPaneTabView::selectTabPerformAction(const Tab& wanted, bool performsActio
             performsAction = true;
         }
     }
-    if (tab == m_selectedTab)
+    // Before anything changes here, as the pane that gets the keyboard can have all tabs filled anew.
+    if (tab->view() != m_documentView)
+        giveKeyboardBack();
+    if (tab == m_selectedTab || !m_tabs.contains(tab))
         return;
     if (m_selectedTab)
         m_selectedTab->m_isSelected = false;
@@ -248,13 +251,19 @@ void WsPaneTabView::showView(const Tab& tab)
     m_buttonsControl->raise();
 }
 
+void WsPaneTabView::giveKeyboardBack()
+{
+    if (m_documentView && m_documentView->parentWidget() == this
+        && m_documentView->isAncestorOf(window()->focusWidget()))
+        setFocus();
+}
+
 void WsPaneTabView::takeViewOff()
 {
+    giveKeyboardBack();
     const auto view = std::exchange(m_documentView, nullptr);
     if (!view || view->parentWidget() != this)
         return;
-    if (view->isAncestorOf(window()->focusWidget()))
-        setFocus();
     view->hide();
     view->setParent(nullptr);
 }

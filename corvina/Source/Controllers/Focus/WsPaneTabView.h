@@ -88,6 +88,7 @@ private:
     void redisplay();
     void dropTab(const Tab& tab);
     void showView(const Tab& tab);
+    void giveKeyboardBack();
     void takeViewOff();
     void updateButtons();
     void closeTab(const Tab& tab);

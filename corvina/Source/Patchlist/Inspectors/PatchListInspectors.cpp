@@ -267,17 +267,14 @@ int PatchListInspectors::selectedTabIndex() const
     return found == m_inspectors.end() ? 0 : int(found - m_inspectors.begin());
 }
 
-// A tab that the pane selects because the chosen one is not there just now is no choice of the user.
-void PatchListInspectors::inspectorWillReload()
-{
-    showInspector();
-    m_isReloading = true;
-    QMetaObject::invokeMethod(this, [this] { m_isReloading = false; }, Qt::QueuedConnection);
-}
+void PatchListInspectors::inspectorWillReload() { showInspector(); }
 
+// A tab that the pane selects because the chosen one is not there just now is no choice of the user.
 void PatchListInspectors::tabWasSelectedAtIndex(WsTabbedViewObject& tab, int)
 {
-    if (!m_isReloading)
+    auto* window = m_document ? m_document->mainWindowController() : nullptr;
+    const bool isChosen = !window || !window->focusController().isReloading();
+    if (isChosen && !tab.title().isEmpty())
         m_selectedInspectorTitle = tab.title();
 }
 

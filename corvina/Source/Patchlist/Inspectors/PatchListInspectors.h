@@ -57,5 +57,4 @@ private:
     Tab m_tuningTab;
     WsInspectorOwner::Tabs m_inspectors;
     QString m_selectedInspectorTitle;
-    bool m_isReloading = false;  // the pane selects tabs by itself
 };
