@@ -54,14 +54,11 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     }));
 
     const auto levelAfter = [&](const char* volume, const char* shown) {
-        // On a machine that is short of time, keys can come before the field is there.
-        EXPECT_TRUE(eventually([&] {
-            program.doubleClick(last("Volume"));
-            program.press("ctrl+a");
-            program.type(volume);
-            program.press("Return");
-            return program.find(last("Volume")).value == shown;
-        }));
+        program.doubleClick(last("Volume"));
+        program.press("ctrl+a");
+        program.type(volume);
+        program.press("Return");
+        EXPECT_EQ(program.find(last("Volume")).value, shown);
         program.sound.record(0.5);
         return program.sound.record(0.5).peak();
     };

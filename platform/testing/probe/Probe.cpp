@@ -4,8 +4,8 @@
 //     QT_PLUGIN_PATH=<build>/share/probe  QT_QPA_GENERIC_PLUGINS=probe  CORVINA_PROBE=<path of a socket>
 //
 // Whoever connects to the socket gets one line of JSON, once the program has handled all input that was sent before:
-// {"takesKeys": bool, "children": [window...]}. A window or control has "name", "description", "value", "frame" on the
-// screen, its states and "children".
+// {"takesKeys": bool, "numClicks": int, "children": [window...]}. A window or control has "name", "description",
+// "value", "frame" on the screen, its states and "children".
 #include <xcb/xcb.h>
 
 #include <QAbstractItemView>
@@ -123,7 +123,12 @@ public:
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
         const auto* event = static_cast<const xcb_client_message_event_t*>(message);
-        if ((event->response_type & 0x7F) != XCB_CLIENT_MESSAGE || event->window != m_mailbox)
+        const auto type = event->response_type & 0x7F;
+        // The input extension numbers its events of the mouse as the X server does its own.
+        m_numClicks += type == XCB_BUTTON_PRESS
+            || (type == XCB_GE_GENERIC
+                && static_cast<const xcb_ge_generic_event_t*>(message)->event_type == XCB_BUTTON_PRESS);
+        if (type != XCB_CLIENT_MESSAGE || event->window != m_mailbox)
             return false;
         answerAfterTurns(m_callers.takeFirst(), 3);
         return true;
@@ -167,7 +172,9 @@ private:
         if (turns > 0) {
             QTimer::singleShot(1, this, [=, this] { answerAfterTurns(caller, turns - 1); });
         } else if (caller) {
-            caller->write(QJsonDocument(describeProgram()).toJson(QJsonDocument::Compact) + '\n');
+            auto answer = describeProgram();
+            answer["numClicks"] = m_numClicks;
+            caller->write(QJsonDocument(answer).toJson(QJsonDocument::Compact) + '\n');
             caller->flush();
         }
     }
@@ -175,6 +182,7 @@ private:
     QLocalServer m_server;
     QList<QPointer<QLocalSocket>> m_callers;
     xcb_window_t m_mailbox = XCB_NONE;
+    int m_numClicks = 0;
 };
 
 }  // namespace

@@ -182,20 +182,38 @@ void ProgramDriver::type(const QString& text)
 void ProgramDriver::click(const Control& control, const QString& modifiers)
 {
     moveMouseTo(control);
-    sendInput(modifiers.isEmpty() ? QStringList {"click", "1"}
-                                  : QStringList {"keydown", modifiers, "click", "1", "keyup", modifiers});
+    sendClicks(1, modifiers.isEmpty() ? QStringList {"click", "1"}
+                                      : QStringList {"keydown", modifiers, "click", "1", "keyup", modifiers});
 }
 
+// Clicks of one and the same millisecond are no double click to Qt.
 void ProgramDriver::doubleClick(const Control& control)
 {
     moveMouseTo(control);
-    sendInput({"click", "--repeat", "2", "--delay", "1", "1"});
+    sendClicks(2, {"click", "--repeat", "2", "--delay", "20", "1"});
 }
 
 void ProgramDriver::rightClick(const Control& control)
 {
     moveMouseTo(control);
-    sendInput({"click", "3"});
+    sendClicks(1, {"click", "3"});
+}
+
+// The window manager sees each click first. While it has no time, keys overtake the clicks that it holds.
+void ProgramDriver::sendClicks(int count, const QStringList& arguments)
+{
+    const auto numClicks = [this] {
+        const auto answer = ask();
+        return answer ? std::optional((*answer)["numClicks"].toInt()) : std::nullopt;
+    };
+    const auto before = numClicks();
+    sendInput(arguments);
+    const auto haveArrived = [&] {
+        const auto now = numClicks();
+        return !before || !now || *now >= *before + count;  // a click can end the program
+    };
+    if (!eventually(haveArrived))
+        throw std::runtime_error("The program does not get its clicks");
 }
 
 void ProgramDriver::choose(const QStringList& path)

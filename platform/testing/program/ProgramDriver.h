@@ -91,6 +91,7 @@ private:
     QPoint pointOf(const Control& control);
     void moveMouseTo(const Control& control);
     void sendInput(const QStringList& arguments);
+    void sendClicks(int count, const QStringList& arguments);
 
     const WindowManager m_desktop;
     const TemporaryFolder m_home;
