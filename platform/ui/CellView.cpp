@@ -46,6 +46,12 @@ protected:
             QLineEdit::keyPressEvent(event);
     }
 
+    // Another window that comes to the front, such as one that the program itself opens, does not end the typing.
+    void focusOutEvent(QFocusEvent* event) override
+    {
+        event->reason() == Qt::ActiveWindowFocusReason ? QWidget::focusOutEvent(event) : TextField::focusOutEvent(event);
+    }
+
     bool eventFilter(QObject* receiver, QEvent* event) override
     {
         if (event->type() == QEvent::MouseButtonPress && receiver->isWidgetType() && receiver != this

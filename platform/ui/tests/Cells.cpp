@@ -297,4 +297,22 @@ TEST_F(Cells, EditTextInPlace)
     }
 }
 
+TEST_F(Cells, GoOnWithATextWhenAnotherWindowHasComeAndGone)
+{
+    QStringList taken;
+    view->editText(QRectF(80, 60, 50, 20), "0", [&](const QString& text) { taken << text; });
+    const QPointer<TextField> field = view->findChild<TextField*>();
+    QTest::keyClicks(field, "-1");
+    QWidget other;
+    showOnScreen(other);
+    settle();
+    EXPECT_EQ(taken, QStringList()) << "half a number is another one";
+    other.hide();
+    showOnScreen(*view);
+    ASSERT_TRUE(field && field->hasFocus());
+    QTest::keyClicks(field, "2");
+    QTest::keyClick(view->windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(taken, QStringList("-12"));
+}
+
 }  // namespace
