@@ -84,6 +84,8 @@ TEST_F(ChannelStrips, takeTypedValues)
     EXPECT_FALSE(part("Volume")->accessibleValue().startsWith('-')) << "the fader's knob has no room for the sign";
     type("Volume", {});
     EXPECT_EQ(piano->longVolume(), volume) << "the text was left as it was";
+    type("Volume", "");
+    EXPECT_EQ(piano->longVolume(), volume) << "an empty text is no value";
     EXPECT_FALSE(undo.canUndo());
     type("Volume", "-20");
     EXPECT_NEAR(PnEvent_AutomationVolumeToDb(piano->longVolume()), -20, 0.1);
