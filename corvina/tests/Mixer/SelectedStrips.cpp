@@ -92,6 +92,12 @@ TEST_F(SelectedStrips, aDragReportsOneAndTheSameMapping)
     click("Volume", Qt::AltModifier);
     ASSERT_EQ(touched.size(), 1U);
     EXPECT_NE(touched.front(), former);
+    touched.clear();
+    first->setSendOutputIndexForSlot(0, 0);
+    settle();
+    choose("Send 1", {"Pre"});
+    EXPECT_EQ(first->sendModeForSlot(0), SendMode::Pre);
+    EXPECT_TRUE(touched.empty()) << "a menu of a send moves no value";
 }
 
 TEST_F(SelectedStrips, aStripThatGoesWhileItsFaderIsHeldLeavesTheOthersInPeace)

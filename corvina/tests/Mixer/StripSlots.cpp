@@ -155,6 +155,29 @@ TEST_F(StripSlots, changeAllChannelsWithTheSameOutput)
     EXPECT_FALSE(piano->getOutputIndex()->isBus || other->getOutputIndex()->isBus);
 }
 
+TEST_F(StripSlots, aChangeOfAllOutputsMakesNoAuxHearItself)
+{
+    choose("Send 1", {"Bus", "Bus 5"});
+    const auto aux = mixer()->auxChannels().first();
+    ASSERT_EQ(aux->getOutputIndex()->index, piano->getOutputIndex()->index);
+    choose("Output", {"Change All", "Bus", "Bus 5 (" + aux->name() + ")"});
+    EXPECT_TRUE(piano->getOutputIndex()->isBus);
+    EXPECT_FALSE(aux->getOutputIndex()->isBus);
+}
+
+TEST_F(StripSlots, tellWhenThereIsNoRoomForAnEQ)
+{
+    const auto effects = piano->sortedPlugInsFromSlot(1);
+    const auto gain = std::ranges::find_if(effects, [](const auto& plugIn) { return plugIn->menuName() == "Gainer"; });
+    ASSERT_NE(gain, effects.end());
+    for (int slot = piano->plugInSlotBase(); slot < piano->numberOfSlots(); ++slot)
+        ASSERT_TRUE(piano->setCurrentPlugInForSlot(*gain, slot));
+    settle();
+    const AlertAnswer answer("OK");
+    Mouse {strip()}.doubleClick(middleOf("Equalizer"));
+    EXPECT_TRUE(eventually([&] { return answer.messages().size() == 1; }));
+}
+
 TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
 {
     const auto aux = add(WsChannelType::Aux, patch);

@@ -33,6 +33,12 @@ WsChannelRoute outputOf(const WsAbstractChannel& channel) { return channel.getOu
 
 bool areEqual(const WsChannelRoute& a, const WsChannelRoute& b) { return a.index == b.index && a.isBus == b.isBus; }
 
+// A strip that feeds the bus that it hears howls. Who wants that has to choose it on the strip itself.
+bool isLoop(const WsAbstractChannel& channel, const WsChannelRoute& input, const WsChannelRoute& output)
+{
+    return output.isBus && (areEqual(input, output) || (channel.isBus() && channel.index() == output.index));
+}
+
 QAction* itemForRoute(const QMenu& menu, const WsChannelRoute& route)
 {
     return menuItemWithTag(menu, WsMixerViewController::tagForIOIndexIsBus(route.index, route.isBus));
@@ -142,7 +148,14 @@ bool WsChannelStripEditor::setCurrentPlugInForSlot(const std::shared_ptr<DfPlugI
     return isSet;
 }
 
-int WsChannelStripEditor::slotForEQCreateIfMissing() { return m_currentChannel->slotForEQCreateIfMissing(true); }
+int WsChannelStripEditor::slotForEQCreateIfMissing()
+{
+    const int slot = m_currentChannel->slotForEQCreateIfMissing(true);
+    if (slot == WsAbstractChannel::noSlot)
+        tellError(tr("The channel strip has no free slot for an equalizer."));
+    return slot;
+}
+
 bool WsChannelStripEditor::togglePlugIn(int slot) { return m_currentChannel->togglePlugIn(slot); }
 bool WsChannelStripEditor::openPlugIn(int slot) { return m_currentChannel->openPlugIn(slot); }
 bool WsChannelStripEditor::closePlugIn(int slot) { return m_currentChannel->closePlugIn(slot); }
@@ -211,7 +224,9 @@ std::unique_ptr<WsRadioMenu> WsChannelStripEditor::sendMenuForSlot(int slot)
 void WsChannelStripEditor::changeSend(int slot, int tag)
 {
     if (tag == PreTag || tag == PostTag || tag == PostPanTag) {
-        setSendMode(tag == PreTag ? SendMode::Pre : tag == PostTag ? SendMode::Post : SendMode::PostPan, slot);
+        // No value was touched that a screen control could learn.
+        m_currentChannel->setSendModeForSlot(
+            tag == PreTag ? SendMode::Pre : tag == PostTag ? SendMode::Post : SendMode::PostPan, slot);
         return;
     }
     QString error;
@@ -312,8 +327,10 @@ void WsChannelStripEditor::changeOutputIndex(int tag) { setOutputOfChannelsFromT
 void WsChannelStripEditor::setInputOfChannelsFromTag(const WsChannels& channels, int tag)
 {
     const auto input = WsMixerViewController::getIOIndexFromTag(tag);
+    const bool isChosenHere = channels == WsChannels {m_currentChannel};
     for (const auto& channel : channels)
-        channel->setInputIndexIsBus(input.index, input.isBus);
+        if (isChosenHere || !isLoop(*channel, input, outputOf(*channel)))
+            channel->setInputIndexIsBus(input.index, input.isBus);
 }
 
 void WsChannelStripEditor::setSourceOfChannelsFromTag(const WsChannels& channels, int tag)
@@ -331,8 +348,11 @@ void WsChannelStripEditor::setSourceOfChannelsFromTag(const WsChannels& channels
 void WsChannelStripEditor::setOutputOfChannelsFromTag(const WsChannels& channels, int tag)
 {
     const auto output = WsMixerViewController::getIOIndexFromTag(tag);
+    const bool isChosenHere = channels == WsChannels {m_currentChannel};
     QString error;
     for (const auto& channel : channels) {
+        if (!isChosenHere && isLoop(*channel, inputOf(*channel), output))
+            continue;
         if (!channel->setOutputIndexIsBus(output.index, output.isBus, &error))
             return tellError(tr("The output of “%1” cannot be changed.").arg(channel->name()), error);
     }
