@@ -4,7 +4,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "corvina/tests/Program/FileManager.h"
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/base/Folders.h"
 
 namespace {
 
@@ -67,6 +69,24 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     EXPECT_NEAR(20 * std::log10(levelAfter("-10", "10.0") / unity), -10, 0.2);
     program.click(last("Mute"));
     EXPECT_TRUE(program.isSilent());
+}
+
+TEST(ChannelStripsOnDesktop, takeASettingFromAFileManager)
+{
+    RunningProgram program;
+    const TemporaryFolder home;
+    const std::string name = "Electric Piano";
+    std::filesystem::create_directory(home.path() / "Settings");
+    std::filesystem::copy_file(resourceFolder() / "Channel Strip Settings/Instrument" / (name + ".cst"),
+        home.path() / "Settings" / (name + ".cst"));
+    program.openConcert();
+    const Control setting {"mixer", "Channel Strip Setting"};
+    const auto place = program.find(setting).frame.center();
+    const FileManager manager(home, "Settings", place - QPoint(600, 100));
+    EXPECT_TRUE(eventually([&] {  // until the file manager shows it
+        manager.drag(manager.firstIcon(), place);
+        return program.find(setting).value.toStdString() == name;
+    }));
 }
 
 }  // namespace
