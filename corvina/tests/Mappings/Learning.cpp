@@ -66,6 +66,7 @@ TEST(ControllerValues, tellWhatKindOfControlSendsThem)
         {"a knob, turned round and round", repeated(ramp(0, 127), 5), WsController::Absolute},
         {"a coarse knob", repeated({0, 0, 16, 16, 32, 32, 64, 64}, 2), WsController::Absolute},
         {"two's complement", repeated({1, 1, 2, 2, 3, 127, 127, 126}, 3), WsController::Relative2C},
+        {"two's complement, turned fast", repeated({1, 1, 2, 2, 3, 127, 127, 64}, 3), WsController::Relative2C},
         {"signed magnitude", repeated({65, 65, 66, 67, 61, 61, 63}, 3), WsController::RelativeSM},
         {"direction and speed", repeated({1, 1, 1, 65, 65}, 3), WsController::DirectionAndSpeed},
         {"direction and two speeds", repeated({1, 1, 2, 65, 65, 66}, 3), WsController::DirectionAndSpeed},

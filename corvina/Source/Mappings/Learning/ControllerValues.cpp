@@ -33,13 +33,15 @@ int32_t ControllerValues::controllerType()
     for (size_t index = 1; index < m_values.size(); ++index)
         repeats += m_values[index] == m_values[index - 1];
     const auto occurs = [&](int32_t value) { return std::ranges::count(m_values, value) > 0; };
-    if (m_values.size() / 4 > repeats || occurs(64))
+    if (m_values.size() / 4 > repeats)
         return WsController::Absolute;
     const unsigned quarters = mainQuarters();
+    if (!occurs(0) && quarters == 0b1001)
+        return WsController::Relative2C;  // whose fastest turn is 64
+    if (occurs(64))
+        return WsController::Absolute;
     if (!occurs(0) && quarters == 0b0101)
         return WsController::DirectionAndSpeed;
-    if (!occurs(0) && quarters == 0b1001)
-        return WsController::Relative2C;
     return quarters == 0b0110 ? WsController::RelativeSM : WsController::Absolute;
 }
 
