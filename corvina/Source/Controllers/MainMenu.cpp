@@ -63,6 +63,7 @@ std::vector<Menu> menus()
                 {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0},
                 {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1},
                 {},
+                {tr("Tuner"), "toggleTunerMode", QKeySequence("Ctrl+T")},
                 {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
             }},
         {tr("&Layout"), LayoutCommands::menuItems()},

@@ -83,7 +83,10 @@ void WsMainWindowController::windowDidLoad()
     mainWindow()->setCentralWidget(layoutView);
     mainWindow()->correctWindowFrame(*document);
     m_nodeObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-        document->corvinaEngine(), [](const auto&) { Commands::validateToolBars(); });
+        document->corvinaEngine(), [this](const auto&) {
+            m_mixerViewController->setTunerEnabled(false);
+            Commands::validateToolBars();
+        });
     connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this, [this, document] {
         // TODO(openNewChannelPanel): let the user choose the channel there. Until then it is an instrument.
         if (WsNewChannelController::createChannelWithTypeDocumentAtIndex(WsChannelType::Instrument, *document, 0))
@@ -120,6 +123,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
     m_standardWorkspaceController->resetKeyPluginElement();
     document->corvinaEngine()->setWindowMode(mode);
     if (mode == Layout) {
+        m_mixerViewController->setTunerEnabled(false);
         document->switchToLayoutProxyNode();
         document->controllerEventManager()->resetControllers();
     }
@@ -297,6 +301,11 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
         const bool hasWindows = manager && !manager->pluginControllers().isEmpty();
         item.setText(hasWindows && manager->pluginsAreHidden() ? tr("Show Plug-ins") : tr("Hide Plug-ins"));
         return hasWindows && m_windowMode > Layout;
+    }
+    if (command == "toggleTunerMode") {
+        item.setCheckable(true);
+        item.setChecked(m_mixerViewController->isTunerEnabled());
+        return m_windowMode != Layout && m_mixerViewController->channelForTuning();
     }
     if (command == "switchPatch" || command == "switchSet")
         return m_windowMode != Layout;  // where the layout's own node stays the current one

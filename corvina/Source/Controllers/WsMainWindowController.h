@@ -93,12 +93,17 @@ public slots:
     void resetMIDI(QObject* sender = nullptr);
     // The click. It needs a transport that plays, and starts one.
     void setMetronome(bool isOn);
+    // The tuner takes the place of the layout, until another patch is chosen.
+    void toggleTunerMode(QObject* sender = nullptr);
+    void setTunerMode(QObject* sender = nullptr);
+    void clearTunerMode(QObject* sender = nullptr);
 
     // What mappings ask for.
     void actionStart();
     void actionStop();
     void actionContinue();
     void setMetronomeMapping(const MappingCommand& command);
+    void setTunerMapping(const MappingCommand& command);
     void setMasterMuteMapping(const MappingCommand& command);
     void resetPatchMapping(const MappingCommand& command);
     void setGlobalTuningMapping(const MappingCommand& command);

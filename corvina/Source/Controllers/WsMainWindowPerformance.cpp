@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -75,6 +76,26 @@ void WsMainWindowController::setMetronome(bool isOn)
     learnActionMappingWithIndex(WsAction::Metronome);
 }
 
+void WsMainWindowController::toggleTunerMode(QObject*)
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (documents && documents->currentDocument() != concertDocument())
+        return;
+    m_mixerViewController->isTunerEnabled() ? clearTunerMode() : setTunerMode();
+}
+
+void WsMainWindowController::setTunerMode(QObject*)
+{
+    learnActionMappingWithIndex(WsAction::Tuner);
+    m_mixerViewController->setTunerEnabled(true);
+}
+
+void WsMainWindowController::clearTunerMode(QObject*)
+{
+    learnActionMappingWithIndex(WsAction::Tuner);
+    m_mixerViewController->setTunerEnabled(false);
+}
+
 // ---- Mappings ----
 
 void WsMainWindowController::actionStart() { concertDocument()->sequencerStartWithRewind(true); }
@@ -85,6 +106,11 @@ void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)
 {
     setMetronome(command.outgoingLongValue != 0);
     concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome, {command.mapping});
+}
+
+void WsMainWindowController::setTunerMapping(const MappingCommand& command)
+{
+    command.outgoingLongValue != 0 ? setTunerMode() : clearTunerMode();
 }
 
 void WsMainWindowController::setMasterMuteMapping(const MappingCommand& command)

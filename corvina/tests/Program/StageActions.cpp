@@ -5,6 +5,7 @@
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/tests/Engine/Player.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
@@ -17,9 +18,9 @@ constexpr QSizeF stageBlocks(140, 87.5);
 constexpr QRectF selectorPlace(4, 56, 60, 28);
 constexpr QRectF nextPlace(70, 70, 30, 16), playPlace(104, 70, 30, 16);
 constexpr QRectF patchPlace(70, 54, 60, 12), tempoPlace(70, 40, 60, 12), clockPlace(70, 26, 60, 12),
-    messagePlace(4, 40, 60, 12), freePlace(4, 10, 30, 16);
+    messagePlace(4, 40, 60, 12), freePlace(4, 10, 30, 16), tunerPlace(38, 10, 28, 16);
 
-constexpr uint8_t nextController = 20, playController = 21, tapController = 22;
+constexpr uint8_t nextController = 20, playController = 21, tapController = 22, tunerController = 23;
 
 // Writes a concert with actions on its controls.
 struct ActionsAuthor : ConcertWithLayout {
@@ -29,6 +30,9 @@ struct ActionsAuthor : ConcertWithLayout {
         const auto set = make<WsSet>(&document);
         set->setName("Second Half");
         patch->setName("Overture");
+        const auto guitar = add(WsChannelType::Audio, patch);
+        guitar->setNumChannels(1);
+        guitar->setInputIndexIsBus(0, false);
         addPatch("Paper Boats");
         document.concert()->addSet(set);
         set->addPatch(WsPatch::patchWithNameAndDocument("Slow Tide", &document));
@@ -42,6 +46,7 @@ struct ActionsAuthor : ConcertWithLayout {
         act(WsAction::TapTempo, "Parameter Text", tempoPlace, tapController);
         act(WsAction::MIDIBeatClock, "Parameter Text", clockPlace);
         act(WsAction::MIDIDisplay, "Parameter Text", messagePlace);
+        act(WsAction::Tuner, "Button", tunerPlace, tunerController);
         addMixerControl(stage(), "Button", freePlace);
         DocumentError error;
         EXPECT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error));
@@ -163,6 +168,30 @@ TEST_F(StageActions, areLearnedLikeTheirButton)
     EXPECT_TRUE(shows(freePlace, "NextPatch"));
     EXPECT_TRUE(shows(patchPlace, "Overture"));
     press(freeController);
+    EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
+}
+
+TEST_F(StageActions, giveWayToTheTunerUntilTheNextPatch)
+{
+    const QRectF wholeStage({}, stageBlocks);
+    Player guitar(program.server.name());
+    guitar.play("synth 2 sine 441 vol 0.3");
+    ASSERT_TRUE(eventually([&] {
+        program.server.run("jack_connect Player:out 'Corvina:in 1' 2>&1");
+        return program.server.areConnected("Player:out", "Corvina:in 1");
+    }));
+    ASSERT_TRUE(shows(patchPlace, "Overture"));
+    program.click("Tuner");
+    EXPECT_TRUE(shows(wholeStage, "Octave"));
+    const auto light = controls::IsAbout({0.957F, 0, 0}, 40);
+    EXPECT_TRUE(eventually([&] { return controls::countPixels(program.pictureOf(theStage()), light) > 20; }));
+    controls::keep(program.pictureOf(theStage()), "tuner");
+    program.click("Tuner");
+    EXPECT_TRUE(shows(patchPlace, "Overture"));
+
+    program.keyboard.play({0xB0, tunerController, 127});
+    EXPECT_TRUE(shows(wholeStage, "Octave"));
+    press(nextController);
     EXPECT_TRUE(shows(patchPlace, "PaperBoats"));
 }
 

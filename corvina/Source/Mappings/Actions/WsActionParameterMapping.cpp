@@ -273,7 +273,7 @@ void WsActionParameterMapping::executeActionFromControllerWithValue(
     case Concert:
     case TenPatchesOn:
     case TenPatchesBack: return setMomentaryFeedback(true);
-    case Tuner: return perform("setTunerMapping", from, value7);  // TODO(setTunerMapping): the window takes it
+    case Tuner: return perform("setTunerMapping", from, value7);
     case MasterMute: return perform("setMasterMuteMapping", from, value7);
     case TapTempo: return tapOrSetTempo(from, value);
     case Panic:
@@ -295,7 +295,7 @@ void WsActionParameterMapping::executeActionFromControllerWithValue(
     case Stop: return perform("actionStop", from);
     case Continue: return perform("actionContinue", from);
     case Metronome: return perform("setMetronomeMapping", from, value7);
-    case Record: return perform("setRecordingMapping", from, value7);  // TODO(setRecordingMapping): as above
+    case Record: return perform("setRecordingMapping", from, value7);  // TODO(setRecordingMapping): the window takes it
     default: return;
     }
 }

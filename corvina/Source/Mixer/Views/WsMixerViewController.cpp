@@ -5,6 +5,7 @@
 #include <QScrollBar>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -186,6 +187,7 @@ void WsMixerViewController::recycleChannelStrips()
     });
     m_view->reloadData();
     updateRuler();
+    setChannelForTuning(m_selectedNode ? m_selectedNode->channelForTuning() : nullptr);
 }
 
 void WsMixerViewController::setSelectedNode(const std::shared_ptr<WsAbstractNode>& node)
@@ -390,10 +392,64 @@ void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
     strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
 }
 
-// TODO(setChannelForTuning): the tuner listens to it, and follows when its input changes.
-std::shared_ptr<WsAbstractChannel> WsMixerViewController::channelForTuning() const
+// ---- The tuner ----
+
+bool WsMixerViewController::isTunerEnabled() const
 {
-    return m_selectedNode ? m_selectedNode->channelForTuning() : nullptr;
+    return m_document && m_document->mixerModel()->isTunerEnabled();
+}
+
+bool WsMixerViewController::setTunerEnabled(bool isOn)
+{
+    if (isOn == isTunerEnabled())
+        return true;
+    if (isOn && !m_channelForTuning)
+        return false;
+    if (isOn)
+        updateTuner();
+    else
+        m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(false, 0, -1, false);
+    const bool isEnabled = isTunerEnabled();
+    bypassTunedInput(isEnabled ? m_channelForTuning : nullptr);
+    Commands::validateToolBars();
+    return isEnabled == isOn;
+}
+
+void WsMixerViewController::setChannelForTuning(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (channel == m_channelForTuning)
+        return;
+    if (!channel)
+        setTunerEnabled(false);
+    m_channelForTuning = channel;
+    if (isTunerEnabled()) {
+        bypassTunedInput(channel);
+        updateTuner();
+    }
+    updateBadges();
+    Commands::validateToolBars();
+}
+
+void WsMixerViewController::updateTuner()
+{
+    const auto input = m_channelForTuning ? m_channelForTuning->getInputIndex() : std::nullopt;
+    if (!input) {
+        qWarning("The tuner has no channel with an input.");
+        return;
+    }
+    m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(
+        true, m_channelForTuning->numChannels(), input->index, input->isBus);
+}
+
+// The input is given back even if the setting has changed since, or else the instrument would stay silent.
+void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
+        former->setBypassingInput(false);
+    if (channel && !channel->isBypassingInput() && UserSettings::standard().boolForKey("BypassWhileTuning")) {
+        channel->setBypassingInput(true);
+        m_bypassedForTuning = channel;
+    }
 }
 
 // ---- Strips that the user moves, and files that he drops ----

@@ -75,8 +75,14 @@ public:
     void setSelectedChannels(const WsChannels& channels);
     void selectChannel(const std::shared_ptr<WsAbstractChannel>& channel) override { setSelectedChannels({channel}); }
 
-    // The channel that the tuner listens to, or null.
-    std::shared_ptr<WsAbstractChannel> channelForTuning() const;
+    // ---- The tuner ----
+
+    // The one that it listens to: the first of the node's own channels with an input, or null.
+    const std::shared_ptr<WsAbstractChannel>& channelForTuning() const { return m_channelForTuning; }
+    bool isTunerEnabled() const;
+    // False if it cannot be switched on, because there is nothing to tune. With the setting BypassWhileTuning only the
+    // tuner hears the instrument.
+    bool setTunerEnabled(bool isOn);
 
     // For debugging: the mixer also shows the channel of the tuner, and the signal flow its inputs and buses.
     void debugSetShowTunerChannel(bool shows);
@@ -169,6 +175,10 @@ private:
     void MIDIConfigurationChanged();
     void clearLevels();
 
+    void setChannelForTuning(const std::shared_ptr<WsAbstractChannel>& channel);
+    void updateTuner();
+    void bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel);
+
     // The selection.
     void selectionDidChange();
     void postSelectionChange();
@@ -215,4 +225,7 @@ private:
     WsMixerView* m_view;
     std::vector<Observation> m_nodeObservations;
     std::vector<Observation> m_observations;
+
+    std::shared_ptr<WsAbstractChannel> m_channelForTuning;
+    std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the one whose input the tuner has taken away
 };

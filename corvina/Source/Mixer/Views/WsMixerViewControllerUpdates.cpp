@@ -78,9 +78,11 @@ void WsMixerViewController::observeModel()
         [](Strip& strip, const auto& change) { strip.updateSendForSlot(change.slot); });
     observeStrips(Channel::sendPropertyChangedNotification,
         [](Strip& strip, const auto& change) { strip.updateSendForSlot(change.slot); });
-    observeStrips(Channel::inputChangedNotification, [this](Strip& strip, const auto&) {
-        strip.updateInput();
-        updateBadges();  // another channel can be the one to tune
+    observeStrips(Channel::inputChangedNotification, [](Strip& strip, const auto&) { strip.updateInput(); });
+    add(Channel::inputChangedNotification, nullptr, [this] {
+        setChannelForTuning(m_selectedNode ? m_selectedNode->channelForTuning() : nullptr);
+        if (isTunerEnabled())
+            updateTuner();
     });
     observeStrips(Channel::sourceChangedNotification, [](Strip& strip, const auto&) { strip.updateInput(); });
     observeStrips(Channel::numLevelsChangedNotification, [](Strip& strip, const auto&) { strip.updateNumLevels(); });
@@ -146,6 +148,8 @@ void WsMixerViewController::channelKeyChanged(const WsChannelStripController& co
 void WsMixerViewController::channelStateChanged(const WsChannelID& channelID, WsChannelStateReason reason)
 {
     const auto channel = m_document->mixerModel()->channelForChannelID(channelID);
+    if (reason == WsChannelStateReason::NumChaChanged && channel && channel == m_channelForTuning && isTunerEnabled())
+        updateTuner();
     auto* strip = viewForChannel(channel);
     if (!strip)
         return;

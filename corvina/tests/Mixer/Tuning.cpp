@@ -1,0 +1,41 @@
+// The tuner listens to the node that is shown. If the user wants, nobody else hears the instrument meanwhile.
+#include "corvina/tests/Mixer/ShownMixer.h"
+
+namespace {
+
+class Tuning : public ShownMixer {
+protected:
+    Channel addGuitar(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        auto guitar = add(WsChannelType::Audio, node);
+        guitar->setInputIndexIsBus(0, false);
+        settle();
+        return guitar;
+    }
+};
+
+TEST_F(Tuning, takesAwayOneInputAtATimeAndAlwaysGivesItBack)
+{
+    setSetting("BypassWhileTuning", true);
+    EXPECT_FALSE(pane.setTunerEnabled(true)) << "there is nothing to tune";
+    const auto guitar = addGuitar(patch);
+    const auto bassPatch = addPatch("Bass");
+    const auto bass = addGuitar(bassPatch);
+    ASSERT_EQ(pane.channelForTuning(), guitar);
+    EXPECT_TRUE(pane.setTunerEnabled(true));
+    EXPECT_TRUE(guitar->isBypassingInput());
+
+    select(bassPatch);
+    settle();
+    ASSERT_EQ(pane.channelForTuning(), bass);
+    EXPECT_TRUE(pane.isTunerEnabled());
+    EXPECT_FALSE(guitar->isBypassingInput());
+    EXPECT_TRUE(bass->isBypassingInput());
+
+    setSetting("BypassWhileTuning", false);
+    bass->setInputIndexIsBus(-1, false);
+    EXPECT_FALSE(pane.isTunerEnabled()) << "there is nothing left to tune";
+    EXPECT_FALSE(bass->isBypassingInput());
+}
+
+}  // namespace
