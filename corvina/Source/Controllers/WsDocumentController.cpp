@@ -19,6 +19,13 @@ namespace {
 
 WsDocumentController* g_shared = nullptr;
 
+void show(WsDocument& document, QWidget* templatePicker)
+{
+    document.showWindows();
+    if (templatePicker)
+        templatePicker->close();  // only now: the program ends with its last window
+}
+
 }  // namespace
 
 WsDocumentController::WsDocumentController()
@@ -52,11 +59,8 @@ WsDocument* WsDocumentController::add(std::unique_ptr<WsDocument> made, bool dis
     connect(document, &Document::displayNameChanged, this, [document] { noteRecentConcert(document->filePath()); });
     noteRecentConcert(document->filePath());
     document->setAutosavingDelay(m_autosavingDelay);
-    if (display) {
-        document->showWindows();
-        if (m_templatePicker)
-            m_templatePicker->close();  // only now: the program ends with its last window
-    }
+    if (display)
+        show(*document, m_templatePicker.get());
     return document;
 }
 
@@ -92,7 +96,7 @@ WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
     };
     if (const auto open = std::ranges::find_if(m_documents, isOpen); open != m_documents.end()) {
         if (display)
-            (*open)->showWindows();
+            show(**open, m_templatePicker.get());
         return open->get();
     }
     const bool hasLayout = QFileInfo(path + "/workspace.layout").exists();

@@ -69,7 +69,13 @@ TEST_F(Launch, hasNothingMoreToChooseWhenAConcertOpens)
 {
     documents.newDocument();
     ASSERT_TRUE(shownChooser());
-    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(documents.templatePath(), true));
+    const auto concert = makeConcert(QString::fromStdString((folder.path() / "Show.concert").string()));
+    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(concert, true));
+    EXPECT_EQ(shownChooser(), nullptr);
+
+    documents.newDocument();
+    ASSERT_TRUE(shownChooser());
+    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(concert, true)) << "it is open";
     EXPECT_EQ(shownChooser(), nullptr);
 }
 

@@ -62,11 +62,11 @@ struct TemplateChooser : testing::Test {
 
 TEST_F(TemplateChooser, sortsTheUsersTemplatesIntoCategories)
 {
-    makeFolders({"Show.concert", "Tour 10/B.concert", "Tour 2/Set 10.concert", "Tour 2/Set 9.concert", "Empty/Notes",
+    makeFolders({"Show.concert", "Tour 10/B.concert", "Tour 2/Set 10.concert", "Tour 2/Set 9.concert", "Vol. 1.5/Notes",
         "Theatre/Theatre.concert/isProject", "Old Gigs/X.concert", "Oldies.concert"});
     UserSettings::standard().setValue("Old", "filterTemplateCategories");
     EXPECT_EQ(userCategories(WsFanshowTemplateCatalog()),
-        QStringList({"My Templates: Show, Theatre", "Empty: ", "Tour 2: Set 9, Set 10", "Tour 10: B"}));
+        QStringList({"My Templates: Show, Theatre", "Tour 2: Set 9, Set 10", "Tour 10: B", "Vol. 1.5: "}));
 }
 
 TEST_F(TemplateChooser, takesNameAndTextFromTheTemplate)

@@ -95,7 +95,8 @@ void WsFanshowTemplateCatalog::loadTemplatesFromPaths(const QStringList& paths, 
 // As a category of the folder's name.
 void WsFanshowTemplateCatalog::add(const Items& items, const QString& path)
 {
-    m_categories.append({QFileInfo(path).completeBaseName(), pictureOf(path), items});
+    const QFileInfo file(path);
+    m_categories.append({isConcert(path) ? file.completeBaseName() : file.fileName(), pictureOf(path), items});
     m_categories.first().items += items;
 }
 

@@ -30,6 +30,7 @@ constexpr const char* zoomKey = "templatePickerZoom";
 constexpr const char* categoryKey = "selectedCategoryName";
 constexpr const char* pathKey = "selectedTemplatePath";
 constexpr int subtitleHeight = 57;
+constexpr double usualZoom = 0.4;
 
 UserSettings& settings() { return UserSettings::standard(); }
 
@@ -69,6 +70,7 @@ WsFanshowWindowController::WsFanshowWindowController()
     m_modeSelector->segment(Flow).setLabel(tr("Flow"));
     m_zoomSlider->setAccessibleName(tr("Zoom"));
     m_zoomSlider->setMaximumWidth(160);
+    m_zoomSlider->setDoubleValue(usualZoom);
     auto* openButton = new QPushButton(tr("Open an Existing Concert…"));
     openButton->setAutoDefault(false);
     m_chooseButton->setDefault(true);
@@ -135,9 +137,9 @@ void WsFanshowWindowController::show()
             this);
         m_catalog->setSelectedIndex(
             m_catalog->indexOfCategoryWithDisplayName(settings().value(categoryKey).toString()));
-        const double zoom = settings().value(zoomKey).toDouble();
-        if (zoom > 0 && zoom < 1)
-            m_zoomSlider->setDoubleValue(zoom);
+        const auto zoom = settings().value(zoomKey);
+        if (zoom.isValid() && zoom.toDouble() >= 0 && zoom.toDouble() <= 1)
+            m_zoomSlider->setDoubleValue(zoom.toDouble());
         m_browserView->setZoomValue(m_zoomSlider->doubleValue());
         showCategory();
         m_flowView->setAnimates(true);
@@ -150,7 +152,7 @@ void WsFanshowWindowController::show()
 
 void WsFanshowWindowController::done(int result)
 {
-    settings().setValue(textOfRect(frameGeometry()), frameKey);
+    settings().setValue(textOfRect(geometry()), frameKey);
     for (WsTemplateDisplay* view :
         {static_cast<WsTemplateDisplay*>(m_browserView), static_cast<WsTemplateDisplay*>(m_flowView)})
         view->setDataSource(nullptr);

@@ -67,8 +67,10 @@ void WsImageFlowView::setSelectedIndex(int index)
 
 void WsImageFlowView::select(int index)
 {
+    if (itemCount() == 0)
+        return;
     index = std::clamp(index, 0, itemCount() - 1);
-    if (itemCount() == 0 || index == m_selectedIndex)
+    if (index == m_selectedIndex)
         return;
     setSelectedIndex(index);
     if (didSelectItem)
