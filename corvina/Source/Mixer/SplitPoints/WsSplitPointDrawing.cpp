@@ -173,27 +173,31 @@ void WsSplitPointView::drawKeyGuide(QPainter& painter, const ShownLayer& layer) 
 
 void WsSplitPointView::drawNearestEdges(QPainter& painter) const
 {
-    if (m_trackedKey < 0 || m_nearestLayers.empty())
+    if (m_trackedKey < 0 || m_nearestEnds.empty())
         return;
-    const auto drawEdge = [&](int note, const QColor& color) {
-        const int edge = keyPlaces::notePosition(note + (m_highNoteEdit ? 1 : 0));
+    const auto& [nearest, isHighNote] = m_nearestEnds.back();
+    const auto drawEdge = [&, toEdge = isHighNote ? 1 : 0](int note, const QColor& color) {
+        const int edge = keyPlaces::notePosition(note + toEdge);
         painter.fillRect(QRectF(edge, 0, 1, keyboardOrigin().y() - 2), color);
     };
     drawEdge(m_trackedKey, white(1, 0.6));
-    const auto& nearest = *m_nearestLayers.back();
-    drawEdge(m_highNoteEdit ? nearest.highNote() : nearest.lowNote(), white(1));
+    drawEdge(isHighNote ? nearest->highNote() : nearest->lowNote(), white(1));
 
     std::vector<QRectF> guides;
-    for (const auto& layer : m_layers)
-        if (std::ranges::find(m_nearestLayers, layer.stored) != m_nearestLayers.end())
-            guides.push_back(rectsForLayer(layer).main.adjusted(1, 1, -1, -1));
-    if (isEditing())
-        return drawShadowAroundRects(painter, guides);
-    for (const auto& guide : guides) {
-        const QRectF band(m_highNoteEdit ? guide.right() - 2 : guide.left() - 1, guide.y(), 3, guide.height());
+    for (const auto& layer : m_layers) {
+        const auto end = std::ranges::find(m_nearestEnds, layer.stored, &LayerEnd::layer);
+        if (end == m_nearestEnds.end())
+            continue;
+        const auto guide = rectsForLayer(layer).main.adjusted(1, 1, -1, -1);
+        guides.push_back(guide);
+        if (isEditing())
+            continue;
+        const QRectF band(end->isHighNote ? guide.right() - 2 : guide.left() - 1, guide.y(), 3, guide.height());
         QLinearGradient glow(band.topLeft(), band.topRight());
-        glow.setColorAt(m_highNoteEdit ? 1 : 0, white(1));
-        glow.setColorAt(m_highNoteEdit ? 0 : 1, white(1, 0));
+        glow.setColorAt(end->isHighNote ? 1 : 0, white(1));
+        glow.setColorAt(end->isHighNote ? 0 : 1, white(1, 0));
         painter.fillRect(band, glow);
     }
+    if (isEditing())
+        drawShadowAroundRects(painter, guides);
 }

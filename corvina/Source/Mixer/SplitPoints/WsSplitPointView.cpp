@@ -142,15 +142,15 @@ void WsSplitPointView::trackKey(QPointF point)
     if (key >= 0 || !isEditing())
         m_trackedKey = key;
     if (!isEditing())
-        calculateNearestLayers();
+        calculateNearestEnds();
     update();
 }
 
-// The layers that have an end as near to the key as possible, and on the same side of it.
-void WsSplitPointView::calculateNearestLayers()
+// The ends that are as near to the key as possible, and on the same side of it. Where two layers share a key, these are
+// the upper end of one and the lower end of the other.
+void WsSplitPointView::calculateNearestEnds()
 {
-    m_nearestLayers.clear();
-    m_highNoteEdit = false;
+    m_nearestEnds.clear();
     if (m_trackedKey < 0)
         return;
     int best = INT32_MAX;
@@ -162,13 +162,10 @@ void WsSplitPointView::calculateNearestLayers()
         const int distance = std::abs(toHigh) < std::abs(toLow) ? toHigh : toLow;
         if (std::abs(distance) < std::abs(best)) {
             best = distance;
-            m_nearestLayers.clear();
+            m_nearestEnds.clear();
         }
-        if (distance != best)
-            continue;
-        m_highNoteEdit = toLow == toHigh ? toHigh > 0 : toHigh == best;
-        if (std::ranges::find(m_nearestLayers, shown.stored) == m_nearestLayers.end())
-            m_nearestLayers.push_back(shown.stored);
+        if (distance == best && std::ranges::find(m_nearestEnds, shown.stored, &LayerEnd::layer) == m_nearestEnds.end())
+            m_nearestEnds.push_back({shown.stored, toLow == toHigh ? toHigh > 0 : toHigh == best});
     }
 }
 
@@ -248,7 +245,7 @@ void WsSplitPointView::leaveEvent(QEvent*)
     if (isEditing())
         return;
     m_trackedKey = -1;
-    calculateNearestLayers();
+    calculateNearestEnds();
     update();
 }
 
@@ -276,7 +273,8 @@ void WsSplitPointView::transformLayer()
 {
     using Controller = WsSplitPointController;
     if (m_press->mode == SplitPointEditKeyboard) {
-        Controller::setEndNoteForLayersIsHighNote(m_trackedKey, m_nearestLayers, m_highNoteEdit);
+        for (const auto& end : m_nearestEnds)
+            Controller::setEndNoteForLayersIsHighNote(m_trackedKey, {end.layer}, end.isHighNote);
     } else if (m_press->layer) {
         const int notes = int(std::nearbyint(m_press->deltaX / keyPlaces::columnWidth));
         if (notes == 0)

@@ -68,6 +68,10 @@ private:
         SplitPointEdit mode = SplitPointEditNone;
         const ShownLayer* layer = nullptr;
     };
+    struct LayerEnd {
+        Layer layer;
+        bool isHighNote = false;
+    };
     struct Press {
         SplitPointEdit mode = SplitPointEditNone;
         Layer layer;        // null while keys are edited
@@ -84,7 +88,7 @@ private:
     // ---- Editing ----
     void updateCursor(QPointF point, Qt::KeyboardModifiers modifiers);
     void trackKey(QPointF point);
-    void calculateNearestLayers();
+    void calculateNearestEnds();
     void pressLayer(const Area& area, Qt::KeyboardModifiers modifiers);
     void transformLayer();
     void scrollWhileOutside();
@@ -104,8 +108,7 @@ private:
     bool m_blockSelectionUpdate = false;
 
     int m_trackedKey = -1;  // under the mouse
-    std::vector<Layer> m_nearestLayers;
-    bool m_highNoteEdit = false;  // their upper ends are the nearest ones
+    std::vector<LayerEnd> m_nearestEnds;
     QTimer m_scrollTimer;
 };
 

@@ -136,6 +136,15 @@ TEST_F(LayerEditor, aPressedKeyTakesTheNearestEndsWithIt)
     EXPECT_EQ(rangeOf(high), "62-84");
 }
 
+TEST_F(LayerEditor, aPressedKeyTakesBothEndsOfASharedKeyWithIt)
+{
+    low->keyboardLayer()->setNoteRange({36, 25});
+    settle();
+    mouse().click(onKey(62));
+    EXPECT_EQ(rangeOf(low), "36-62");
+    EXPECT_EQ(rangeOf(high), "62-84");
+}
+
 TEST_F(LayerEditor, aBarOfTheConcertChangesTheConcert)
 {
     QList<std::shared_ptr<WsAbstractChannel>> wanted;
