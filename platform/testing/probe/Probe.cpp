@@ -22,6 +22,7 @@
 #include <QTimer>
 #include <QTreeView>
 #include <QWindow>
+#include <cstring>
 
 namespace {
 
@@ -124,10 +125,7 @@ public:
     {
         const auto* event = static_cast<const xcb_client_message_event_t*>(message);
         const auto type = event->response_type & 0x7F;
-        // The input extension numbers its events of the mouse as the X server does its own.
-        m_numClicks += type == XCB_BUTTON_PRESS
-            || (type == XCB_GE_GENERIC
-                && static_cast<const xcb_ge_generic_event_t*>(message)->event_type == XCB_BUTTON_PRESS);
+        m_numClicks += type == XCB_BUTTON_PRESS || (type == XCB_GE_GENERIC && isClick(message));
         if (type != XCB_CLIENT_MESSAGE || event->window != m_mailbox)
             return false;
         answerAfterTurns(m_callers.takeFirst(), 3);
@@ -135,6 +133,17 @@ public:
     }
 
 private:
+    // Of the pointer, as the input extension tells it. Its devices tell of the same click, even while the window manager
+    // holds it back.
+    static bool isClick(const void* message)
+    {
+        constexpr uint16_t pointer = 2;
+        const auto* event = static_cast<const xcb_ge_generic_event_t*>(message);
+        uint16_t device = 0;
+        std::memcpy(&device, event->pad0, sizeof device);
+        return event->event_type == XCB_BUTTON_PRESS && device == pointer;
+    }
+
     static xcb_connection_t* display()
     {
         return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->connection();
