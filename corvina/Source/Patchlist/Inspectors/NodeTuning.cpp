@@ -108,7 +108,7 @@ QStringList NodeTuning::tuningModeList() const
 QStringList NodeTuning::presetList() const
 {
     auto names = WsTuning::availablePresets();
-    if (const auto name = presetFilename(); !names.contains(name))
+    if (const auto name = presetFilename(); !name.isEmpty() && !names.contains(name))
         names.append('!' + name);
     return names;
 }

@@ -63,7 +63,7 @@ public:
     bool tuningModeIsHermode() const { return tuningMode() == 2; }
     bool tuningModeIsUser() const { return tuningMode() == 3; }
 
-    // What the node names and is not there is listed, too, but cannot be chosen; also no name at all.
+    // A preset that the node names and that is not there is listed, too.
     QStringList presetList() const;
     bool hasAvailblePresets() const { return !WsTuning::availablePresets().isEmpty(); }
     QString presetFilename() const;
