@@ -107,7 +107,7 @@ TEST(Library, showsTheTabThatIsChosenRightAfterAFieldWasEdited)
     program.click({"Patch Inspector", "Tuning"});
     EXPECT_TRUE(showsTuning());
     program.choose({"Use Parent", "Preset"});
-    EXPECT_TRUE(program.showsNo("Multiple Selected"));
+    EXPECT_TRUE(program.shows("Equal Temperament"));
     program.click({"Patch List", "Electric Piano"});
     EXPECT_TRUE(showsTuning()) << "the tab that was chosen for the other patch";
 }
