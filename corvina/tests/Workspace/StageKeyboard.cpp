@@ -99,7 +99,7 @@ private:
 // Counts the 52 white keys from the left, in the lowest row of pixels that has both white and shade; -1 for none.
 int pressedWhiteKey(stage::RunningProgram& program)
 {
-    const auto picture = program.pictureOf(stage::stage::theStage());
+    const auto picture = program.pictureOf(stage::theStage());
     for (int y = picture.height() - 1; y > picture.height() / 2; --y) {
         QList<int> white, shade;
         for (int x = 0; x < picture.width(); ++x) {
@@ -262,7 +262,7 @@ TEST(KeyboardOfTheTemplate, soundsTheKeyThatIsClicked)
     stage::RunningProgram program;
     program.openConcert();
     program.press("ctrl+3");  // to perform
-    program.mouseDown(stage::stage::theStage().at(0.51, 0.94));
+    program.mouseDown(stage::theStage().at(0.51, 0.94));
     ASSERT_TRUE(program.sounds());
     const auto heard = program.sound.record(0.5);
     int shown = -1;
