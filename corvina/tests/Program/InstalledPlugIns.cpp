@@ -19,21 +19,12 @@ TEST(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     EXPECT_TRUE(program.shows("36 plug-ins"));
     program.press("alt+F4");
 
-    // The menu opens while the button is held, and the release chooses.
-    auto place = program.find("Instrument").frame.center();
+    // The menu opens while the button is held, and stays when that is released on a submenu.
+    const auto place = program.find("Instrument").frame.center();
     program.mouseDown("Instrument");
-    for (const char* item : {"David Robillard", "MDA ePiano"}) {
-        // A submenu opens when the mouse moves on it, which the first jump need not be.
-        ASSERT_TRUE(eventually([&] {
-            program.moveMouseBy({1, 0});
-            program.moveMouseBy({-1, 0});
-            return program.look().find(item).has_value();
-        }));
-        const auto next = program.find(item).frame.center();
-        program.moveMouseBy(next - place);
-        place = next;
-    }
+    program.moveMouseBy(program.find("David Robillard").frame.center() - place);
     program.mouseUp();
+    program.choose({"David Robillard", "MDA ePiano"});
     EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
     const auto isPiano = [&] {
         const auto note = program.playNote(69, 1);
