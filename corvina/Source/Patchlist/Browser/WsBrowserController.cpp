@@ -13,12 +13,14 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsPSTParentItem.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/PnPlugIn.h"
@@ -91,7 +93,7 @@ void WsBrowserController::resetBrowserStatus(WsMainWindowController* mainWindowC
     const auto make = [&](const std::shared_ptr<WsBrowserItem>& root) {
         return std::make_unique<WsBrowserMainController>(*m_browser, document(), root);
     };
-    // TODO(WsMappingParentItem): m_mappingBrowserController = make(std::make_shared<WsMappingParentItem>());
+    m_mappingBrowserController = make(std::make_shared<WsMappingParentItem>());
     m_channelStripBrowserController = make(std::make_shared<WsCSTParentItem>());
     m_pluginSettingsBrowserController = make(std::make_shared<WsPSTParentItem>());
     m_patchListBrowserController = make(std::make_shared<WsBrowserPatchList>());
@@ -340,8 +342,12 @@ QString WsBrowserController::showRows()
 void WsBrowserController::updateMenu()
 {
     switch (mode()) {
-    // TODO(WsPMappingController): the menu only when the control supportsMultimappings().
-    case Mode::Mapping: m_currentMenu = m_mappingBrowserController ? m_browserParameterMappingMenu.get() : nullptr; break;
+    case Mode::Mapping: {
+        const auto* workspace = static_cast<const WsStandardWorkspaceController*>(m_currentObject.data());
+        const auto* inspector = dynamic_cast<const WsPMappingController*>(workspace->pluginController());
+        m_currentMenu = inspector && inspector->supportsMultimappings() ? m_browserParameterMappingMenu.get() : nullptr;
+        break;
+    }
     case Mode::ChannelStrip:
     case Mode::PlugInSettings: m_currentMenu = m_browserChannelStripMenu.get(); break;
     case Mode::Patch: m_currentMenu = m_browserPatchMenu.get(); break;

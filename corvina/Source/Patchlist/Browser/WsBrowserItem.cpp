@@ -38,7 +38,7 @@ std::shared_ptr<WsBrowserItem> WsBrowserItem::setSelectionWithTagAndReferenceAnd
             *index = row;
         if (isEqualWithTagAndReferenceAtIndex(tag, reference, row))
             return self(this);
-        if (isLeafAtIndex(row))
+        if (isLeafAtIndex(row) || !mayHoldTagAtIndex(tag, row))
             continue;
         int rowsBefore = 0;
         for (const auto& child : childrenAtIndex(row)) {

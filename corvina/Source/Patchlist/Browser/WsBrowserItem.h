@@ -115,6 +115,8 @@ public:
     void setAction(std::function<void(const WsBrowserRow&)> action) { m_action = std::move(action); }
 
 protected:
+    // Whether a row with that tag can lie in the row's column or below. What cannot need not be made to find it.
+    virtual bool mayHoldTagAtIndex(int /*tag*/, int /*index*/) { return true; }
     // Whether a search for a text goes into the row's column. Notes in `folders` where it has been.
     virtual bool isWorthSearchingAtIndex(int /*index*/, QSet<QString>& /*folders*/) { return true; }
 

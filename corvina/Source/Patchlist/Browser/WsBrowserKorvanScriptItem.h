@@ -17,4 +17,7 @@ public:
             WsBrowserFileSystemItem::Configuration {
                 .title = "KorvanScript", .tag = tag(), .basePaths = folders, .extensions = {"scpt"}})};
     }
+
+protected:
+    bool mayHoldTagAtIndex(int tag, int /*index*/) override { return tag == this->tag(); }
 };

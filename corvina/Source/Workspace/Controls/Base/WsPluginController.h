@@ -96,7 +96,7 @@ public:
     bool overrideParent() const;
     void setOverrideParent(bool overrides);
     bool isOverrideParentEnabled() const;
-    bool parametersActive() const;
+    virtual bool parametersActive() const;
     QString overrideSettingText() const;
     QString overrideSettingTooltip() const;
     QString overrideParentTooltip() const;

@@ -1,10 +1,13 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 
+#include <QVBoxLayout>
+
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
@@ -144,6 +147,28 @@ std::unique_ptr<QWidget> WsPMappingController::newLayoutView()
     return form;
 }
 
+WsBrowserController* WsPMappingController::browserController() const
+{
+    auto* window = document() ? document()->mainWindowController() : nullptr;
+    return window ? &window->browserController() : nullptr;
+}
+
+std::unique_ptr<QWidget> WsPMappingController::withTargets(std::unique_ptr<QWidget> form, int frame) const
+{
+    auto* browser = browserController() ? browserController()->browser() : nullptr;
+    if (!browser)
+        return form;
+    auto view = std::make_unique<QWidget>();
+    auto* column = new QVBoxLayout(view.get());
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(form.release());
+    auto* place = new WsBrowserPlace(*browser, WsBrowser::BackgroundType(frame));
+    place->setMinimumHeight(120);
+    column->addWidget(place, 1);
+    return view;
+}
+
 WsPluginController::Views WsPMappingController::newEditViews()
 {
     auto attributes = newForm();
@@ -152,7 +177,7 @@ WsPluginController::Views WsPMappingController::newEditViews()
     mapping->title(tr("Parameter Mapping"));
     mapping->note("mappingText");
     addLearnRow(*mapping, "isLearning", tr("Learn the parameter"));
-    return {.attributes = std::move(attributes), .mapping = std::move(mapping)};
+    return {.attributes = std::move(attributes), .mapping = withTargets(std::move(mapping), WsBrowser::MappingInspector)};
 }
 
 void WsPMappingController::awakeLayoutInspector()

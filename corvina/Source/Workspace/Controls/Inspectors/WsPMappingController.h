@@ -9,6 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 
+class WsBrowserController;
 class WsLearnController;
 
 class WsPMappingController : public WsPluginController, public WsLearnableObject {
@@ -58,6 +59,11 @@ protected:
     Views newEditViews() override;
     void awakeLayoutInspector() override;
     void awakeEditInspector() override;
+    // The form above the browser in which the user chooses what the mapping drives. `frame` is a
+    // WsBrowser::BackgroundType.
+    std::unique_ptr<QWidget> withTargets(std::unique_ptr<QWidget> form, int frame) const;
+    // Null without a window.
+    WsBrowserController* browserController() const;
 
 private:
     WsLearnController* learnController() const;

@@ -72,12 +72,63 @@ std::unique_ptr<QWidget> WsPSSController::newLayoutView()
     return form;
 }
 
-// TODO(WsMappingController): the list's mapping, with the browser's columns at a width of 234 meanwhile
 WsPluginController::Views WsPSSController::newEditViews()
 {
     auto form = newForm();
     addOverrideRow(*form);
     form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive");
     form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).enabled("overrideObjectColor");
-    return {.attributes = std::move(form)};
+    auto list = newForm();
+    list->title(tr("Shown List"));
+    return {.attributes = std::move(form), .mapping = withTargets(std::move(list), WsBrowser::Plain)};
+}
+
+// ---- The browser ----
+
+WsPSSController::~WsPSSController() { giveBrowserBack(); }
+
+bool WsPSSController::parametersActive() const { return isCurrentNodeConcert() || WsPMappingController::parametersActive(); }
+
+void WsPSSController::awakeEditInspector()
+{
+    WsPMappingController::awakeEditInspector();
+    auto* controller = browserController();
+    if (!controller || !controller->browser() || m_browserController)
+        return;
+    m_browserController = controller;
+    int column = -1;
+    for (int& width : m_columnWidths)
+        width = controller->browser()->columnWidth(column++);
+    controller->setDelegate(this);
+    controller->browser()->setAllowsColumnResizing(false);
+    browserControllerDidUpdate(*controller);
+}
+
+void WsPSSController::destroyEditInspector()
+{
+    giveBrowserBack();
+    WsPMappingController::destroyEditInspector();
+}
+
+void WsPSSController::browserControllerDidUpdate(WsBrowserController& controller)
+{
+    constexpr int width = 234;
+    for (const int column : {-1, 0, 1})
+        if (controller.browser())
+            controller.browser()->setColumnWidth(column, width);
+}
+
+void WsPSSController::giveBrowserBack()
+{
+    const auto controller = std::exchange(m_browserController, nullptr);
+    if (!controller)
+        return;
+    if (controller->delegate() == this)
+        controller->setDelegate(nullptr);
+    if (!controller->browser())
+        return;
+    controller->browser()->setAllowsColumnResizing(true);
+    int column = -1;
+    for (const int width : m_columnWidths)
+        controller->browser()->setColumnWidth(column++, width);
 }

@@ -1,13 +1,16 @@
-// The inspector of the patch selector.
+// The inspector of the patch selector. In edit mode the user chooses which list it shows.
 #pragma once
 
 #include <QColor>
+#include <QPointer>
+#include <array>
 
-#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 
 class WsPSSPlugin;
 
-class WsPSSController : public WsPluginController {
+class WsPSSController : public WsPMappingController, public WsBrowserControllerDelegate {
     Q_GADGET
     Q_PROPERTY(int displayPatchesAndSets READ displayPatchesAndSets WRITE setDisplayPatchesAndSets)
     Q_PROPERTY(bool dualColumnDisplay READ dualColumnDisplay WRITE setDualColumnDisplay)
@@ -19,7 +22,8 @@ class WsPSSController : public WsPluginController {
     Q_PROPERTY(bool overrideObjectColor READ overrideObjectColor WRITE setOverrideObjectColor)
     Q_DECLARE_TR_FUNCTIONS(WsPSSController)
 public:
-    using WsPluginController::WsPluginController;
+    using WsPMappingController::WsPMappingController;
+    ~WsPSSController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     // See WsPSSModel.h.
@@ -41,12 +45,26 @@ public:
     bool overrideObjectColor() const;
     void setOverrideObjectColor(bool overrides);
 
+    // Always on the concert: its selectors list the concert unless it says otherwise.
+    bool parametersActive() const override;
+    // No parameter of a channel is a list.
+    WsLearnSupport canEnableLearnMode() const override { return WsLearnSupport::None; }
+
+    // Its columns have a width of their own while this inspector shows it.
+    void browserControllerDidUpdate(WsBrowserController& controller) override;
+
 protected:
     std::unique_ptr<QWidget> newLayoutView() override;
     Views newEditViews() override;
+    void awakeEditInspector() override;
+    void destroyEditInspector() override;
 
 private:
     WsPSSPlugin& selector() const;
     template <typename Value, typename Parameter>
     void change(void (WsPSSPlugin::*setter)(Parameter), const Value& value);
+    void giveBrowserBack();
+
+    QPointer<WsBrowserController> m_browserController;  // while its columns have that width
+    std::array<int, 5> m_columnWidths = {};             // those that the user gave them, from column -1 on
 };

@@ -109,6 +109,7 @@ public:
     int selectedTabIndex() const override;
     WsTabDelegate* tabViewDelegate() override { return this; }
     bool canAddTabs() const override;
+    QMenu* inspectorMenu() override;
     bool hasGraph() const override;
     void inspectorWillReload() override { resetKeyPluginElement(); }
     void inspectorWillLoseFocus() override;

@@ -8,6 +8,8 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
@@ -152,13 +154,14 @@ WsInspectorOwner::Tabs WsStandardWorkspaceController::inspectors()
 std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newMappingTab(int index) const
 {
     const auto mappings = mappingController()->parameterMappings();
+    QStringList path;
+    for (const auto& step : WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
+             mappings.value(index), mappingController()->plugin()->identity(), index, *document()))
+        path.append(step.text);
     const auto mapping = mappings.value(index) ? mappings[index]->parameterMapping() : nullptr;
-    const bool isEmpty = !mapping || mapping->kind() == WsMapping::Kind::None;
-    // TODO(WsMappingParentItem): the title is the last step of the mapping's path, the tool tip all of it.
-    const auto title = isEmpty ? tr("Unmapped") : mapping->name();
+    const auto title = !path.isEmpty() || !mapping ? path.value(path.size() - 1) : mapping->name();
     const auto tab = WsTabbedViewObject::tabWithViewTitle(m_currentInspectorViews.mapping, title);
-    if (!isEmpty)
-        tab->setTooltip("/" + QStringList {mapping->targetName(), mapping->name()}.join("/"));
+    tab->setTooltip("/" + path.join("/"));
     tab->setClosable(mappings.size() > 1);
     tab->setDraggable(mappings.size() > 1);
     tab->setPadding(0);
@@ -180,7 +183,16 @@ int WsStandardWorkspaceController::selectedTabIndex() const
     return m_selectedInspectorIndex < m_firstMappingTab ? m_selectedInspectorIndex : 0;
 }
 
-// TODO(WsBrowserController): inspectorMenu() is that of the mapping targets in edit mode, while there are mapping tabs.
+QMenu* WsStandardWorkspaceController::inspectorMenu()
+{
+    const bool hasMappingTabs = mappingController() && m_firstMappingTab < m_inspectors.size();
+    if (windowMode() != WsWindowMode::Edit || !hasMappingTabs)
+        return nullptr;
+    auto& browser = m_mainWindowController.browserController();
+    browser.updateMenu();
+    return browser.currentMenu();
+}
+
 bool WsStandardWorkspaceController::canAddTabs() const
 {
     const auto* controller = mappingController();
@@ -226,6 +238,8 @@ void WsStandardWorkspaceController::tabWasSelectedAtIndex(WsTabbedViewObject& /*
         controller->setCurrentMappingIndex(-1);
     else if (!controller->mappingIsSelected())  // in the table one is always selected
         controller->setCurrentMappingIndex(0);
+    if (m_mappingTabIsSelected)
+        m_mainWindowController.browserController().update();
 }
 
 std::shared_ptr<WsTabbedViewObject> WsStandardWorkspaceController::newTab()

@@ -6,6 +6,7 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderAbstractPad.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
@@ -21,6 +22,11 @@ constexpr int loudestHit = 127;
 std::unique_ptr<WsRenderNode> WsPMSDrumPads::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
     return std::make_unique<WsRenderDrumPad>(workspace, meshInWorkspace(workspace, "Drum Pad"));
+}
+
+std::shared_ptr<WsPluginController> WsPMSDrumPads::newController(WsPMixerPlugin& control) const
+{
+    return make<WsPMSDrumPadController>(control);
 }
 
 const WsPMixerItemType& WsPMSDrumPads::type() const

@@ -10,6 +10,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     WsRTDrumPad& renderItem() override { return m_renderItem; }
+    std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const override;
 
     // Ends a note that the mouse still holds.
     void teardown() override;

@@ -1,0 +1,243 @@
+#include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mappings/WsMapping.h"
+#include "corvina/Source/Patchlist/Browser/Targets/ActionTargets.h"
+#include "corvina/Source/Patchlist/Browser/Targets/ChannelTargets.h"
+#include "corvina/Source/Patchlist/Browser/Targets/MIDITargets.h"
+#include "corvina/Source/Patchlist/Browser/Targets/TargetTags.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+#include "resources/KxResources/KxResources.h"
+
+using namespace targetTags;
+
+namespace {
+
+constexpr char showHiddenForNow[] = "parameters_ShowHiddenTemp";
+
+// What the selected control, or the object itself, says of a control; empty when there is none.
+QVariantMap controlIn(const QVariant& object)
+{
+    if (const auto* workspace = browserObjectIn<WsStandardWorkspaceController>(object))
+        return workspace->selectedObjects().value(0);
+    return object.toMap();
+}
+
+}  // namespace
+
+// ---- The selected control ------------------------------------------------------------------------------------------
+
+bool WsMappingParentItem::isValidForObject(const QVariant& object)
+{
+    return object.metaType() == QMetaType::fromType<QVariantMap>()
+        || objectIn<WsPMappingController>(controlIn(object)[WsPluginObjectControllerKey]);
+}
+
+void WsMappingParentItem::reload(const QVariant& object)
+{
+    const auto control = controlIn(object);
+    const auto node = parent()->document()->currentNode();
+    const bool isSelection = browserObjectIn<WsStandardWorkspaceController>(object) != nullptr;
+    const auto controller =
+        isSelection ? objectIn<WsPMappingController>(control[WsPluginObjectControllerKey]) : nullptr;
+    m_node = node;
+    m_pluginController = controller;
+    m_plugin = Key::fromVariant(control[WsPluginObjectIdentityKey]);
+    m_user = targetUserOf(control);
+    m_hasParentMapping = controller && node && node->effectiveParameterMappingExistsInParentForIdentity(m_plugin);
+    m_hasMapping =
+        controller && node && node->parameterMappingActiveForIdentity(m_plugin) && controller->overrideParent();
+    selectObject(variantOf(controller ? controller->parameterMappings().value(currentMappingIndex()) : nullptr));
+}
+
+int WsMappingParentItem::currentMappingIndex() const
+{
+    const auto controller = m_pluginController.lock();
+    return controller ? controller->currentMappingIndex() : 0;
+}
+
+// What the control sends goes to the instruments as long as nothing else is mapped.
+bool WsMappingParentItem::translatesInput() const
+{
+    const auto node = m_node.lock();
+    const auto defaults = node && m_plugin != Key() && !isForLists() ? node->defaultsNode() : nullptr;
+    const auto mapping = defaults ? defaults->mappingForPluginIdentityAtIndex(m_plugin, 0) : nullptr;
+    return mapping
+        && (mapping->kind() == WsMapping::Kind::TranslatingMIDI || mapping->kind() == WsMapping::Kind::AutoAssociate);
+}
+
+// ---- The first column ----------------------------------------------------------------------------------------------
+
+WsBrowserItems WsMappingParentItem::childrenAtIndex(int)
+{
+    WsBrowserItems items;
+    const auto add = [&](const QString& title, int tag, const char* icon = "Icon_None") {
+        items.append(std::make_shared<WsBrowserItem>(parent(), title, tag, PelionImageFromName(icon)));
+    };
+    const bool translates = translatesInput();
+    const bool listsPatches = m_user == TargetUser::List;
+    if (isInherited()) {
+        add(tr("Existing Parent Mapping"), noMapping);
+        if (!isForLists())
+            add(tr("Block Parent Mapping"), block);
+    } else if (listsPatches) {
+        add(tr("Patch List"), noMapping);
+    } else if (translates) {
+        add(tr("Same as Input"), noMapping, "Icon_MIDI_Event");
+        add(tr("Block"), block);
+    } else {
+        add(tr("None"), noMapping);
+    }
+    if (isForLists()) {
+        if (listsPatches && isInherited())
+            add(tr("Patch List"), patchList, "Icon_Patch");
+        items.append(std::make_shared<WsMappingLooperChannelsItem>(
+            parent(), listsPatches ? tr("Loop Regions") : tr("Waveform"), m_user));
+        return items;
+    }
+
+    if (isInherited() && translates)
+        add(tr("Same as Input"), sameAsInput, "Icon_MIDI_Event");
+    items.append(std::make_shared<WsBrowserActionsParentItem>(
+        parent(), tr("Actions"), actionsFolder, PelionImageFromName("Icon_Folder")));
+    items.append(std::make_shared<WsMappingChannelsItem>(parent(), m_node.lock(), m_user));
+    items.append(std::make_shared<WsBrowserKeyboardParentItem>(parent(), tr("Send to All"), keyboardsFolder,
+        PelionImageFromName("Icon_MIDI_Event_Folder"), MIDITargetPlace {.user = m_user}));
+    return items;
+}
+
+// ---- The row of a mapping ------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsBrowserItem> WsMappingParentItem::selectObject(const QVariant& object)
+{
+    const auto mapping = objectIn<WsMapping>(object);
+    const auto node = m_node.lock();
+    const auto select = [this](const TargetRow& row) {
+        return parent()->setSelectionWithTagAndReference(row.tag, row.reference);
+    };
+    if (!mapping || !node)
+        return select({noMapping});
+    auto& settings = UserSettings::standard();
+    settings.setValue(false, showHiddenForNow);
+    if (mapping->kind() == WsMapping::Kind::None) {
+        const auto found = isMappingBlocked(*node, m_plugin, currentMappingIndex()) ? select({block}) : nullptr;
+        return found ? found : select({noMapping});
+    }
+    const auto row = TargetRows {*parent()->document(), *node, m_plugin, m_user}.rowOf(*mapping);
+    if (!row)
+        return nullptr;
+    if (const auto found = select(*row))
+        return found;
+    // It can be what the control does without a mapping.
+    if (row->tag == sameAsInput || row->tag == patchList)
+        return select({noMapping});
+    if (mapping->kind() != WsMapping::Kind::PlugInParameter)
+        return nullptr;
+    settings.setValue(true, showHiddenForNow);
+    const auto hidden = select(*row);
+    if (!hidden)
+        settings.setValue(false, showHiddenForNow);
+    return hidden;
+}
+
+// ---- Choosing a row ------------------------------------------------------------------------------------------------
+
+bool WsMappingParentItem::action(const WsBrowserRow& row)
+{
+    const auto node = m_node.lock();
+    if (!node || m_plugin == Key())
+        return true;
+    if (row.tag == noMapping) {
+        node->convertToVirtualMappingAtIndexForPluginIdentity(currentMappingIndex(), m_plugin);
+        return true;
+    }
+    const TargetRows rows {*parent()->document(), *node, m_plugin, m_user};
+    const auto mapping = rows.mappingOf({row.tag, row.reference});
+    if (!mapping)
+        return true;
+    const auto current = node->virtualMappingForPluginIdentityAtIndex(m_plugin, currentMappingIndex());
+    if (isDuplicate(*mapping, *current)) {
+        Alert alert(Alert::Critical, tr("Parameter already mapped"),
+            tr("A parameter can not be mapped multiple times to the same control."));
+        alert.setButtons(tr("Cancel"));
+        alert.setDontWarnDefaultsKey("dontWarnAgain_mappingAlreadyExists", Alert::Default);
+        alert.runModal();
+        updateRows();
+        return true;
+    }
+    // An empty mapping equals the empty slot, but it blocks what is inherited.
+    const bool isOther = !mapping->isEqual(*current) || row.tag == block;
+    if (isOther && isInherited()) {
+        if (!mayOverride()) {
+            updateRows();
+            return true;
+        }
+        if (const auto controller = m_pluginController.lock())
+            controller->setOverrideParent(true);
+        parent()->setReloadBlocked(false);  // there are other rows now
+    }
+    store(mapping, *current);
+    return true;
+}
+
+bool WsMappingParentItem::isDuplicate(const WsMapping& mapping, const WsMapping& current) const
+{
+    if (mapping.kind() == WsMapping::Kind::None || mapping.isEqual(current))
+        return false;
+    const auto mappings = m_node.lock()->virtualMappingsForPluginIdentity(m_plugin);
+    return std::ranges::any_of(mappings, [&](const auto& other) { return mapping.isEqual(*other); });
+}
+
+bool WsMappingParentItem::mayOverride() const
+{
+    Alert alert(Alert::Warning, tr("Do you want to override the parent mapping?"),
+        tr("If you override the existing mapping, it will only be mapped in the current patch. No other patches will "
+           "be affected."));
+    alert.setButtons(tr("Override"), tr("Cancel"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_OverrideParentMapping", Alert::Default);
+    return alert.runModal() == Alert::Default;
+}
+
+void WsMappingParentItem::store(const std::shared_ptr<WsMapping>& mapping, const WsMapping& current)
+{
+    const auto node = m_node.lock();
+    if (!node || !parent()->document())
+        return;
+    const int index = currentMappingIndex();
+    auto* browser = browserController();
+    if (browser)
+        browser->setIgnoresUpdate(true);
+    // Some targets count as equal though they have rows of their own. The node would keep the old one.
+    const TargetRows rows {*parent()->document(), *node, m_plugin, m_user};
+    if (mapping->isEqual(current) && rows.rowOf(*mapping) != rows.rowOf(current))
+        node->convertToVirtualMappingAtIndexForPluginIdentity(index, m_plugin);
+    node->setMappingAtIndexForPluginIdentity(mapping, index, m_plugin);
+    if (browser) {
+        browser->setIgnoresUpdate(false);
+        browser->update();
+    }
+}
+
+WsBrowserController* WsMappingParentItem::browserController() const
+{
+    const auto* window = parent()->document() ? parent()->document()->mainWindowController() : nullptr;
+    return window ? &window->browserController() : nullptr;
+}
+
+// Shows again which row the stored mapping has.
+void WsMappingParentItem::updateRows() const
+{
+    parent()->setReloadBlocked(false);
+    if (auto* browser = browserController())
+        browser->update();
+}

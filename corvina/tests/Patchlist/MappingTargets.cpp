@@ -1,0 +1,224 @@
+// The browser of what a screen control can drive, in the inspector of the selected control.
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Patchlist/Browser/Targets/WsMappingParentItem.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/tests/Patchlist/BrowserForTests.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "pelionpro/core/tests/Stage.h"
+#include "platform/testing/AlertAnswer.h"
+
+namespace {
+
+class MappingTargets : public testing::Test, protected Stage, protected ConcertWithLayout {
+protected:
+    using OpenConcert::document;
+
+    MappingTargets()
+    {
+        PnDocumentDelete(std::exchange(Stage::document, document.pelionDocument()));
+        PnDocumentSetActiveDocument(document.pelionDocument());
+        UserSettings::standard().registerDefaults({{"DefaultMaxMappings", 3}});
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 2));
+        document.showWindows();
+        EXPECT_TRUE(becomesActive(*window().window()));
+    }
+    ~MappingTargets() override { Stage::document = nullptr; }
+
+    WsMainWindowController& window() const { return *document.mainWindowController(); }
+    WsBrowser& browser() const { return *window().browserController().browser(); }
+    WsBrowserMainController& targets() const { return *browser().delegate(); }
+    WsPaneTabView& pane() const { return *window().focusController().inspectorView(); }
+
+    void inspect(const WsPluginFactory& control)
+    {
+        endAction();
+        window().standardWorkspaceController()->insertView()->performanceView()->setFocus();
+        stage().setActivePluginIdentity(control.identity());
+        settle();
+        if (pane().numberOfTabs() > 1)
+            pane().selectTabAtIndexPerformAction(1, true);
+        settle();
+    }
+    std::shared_ptr<WsMapping> stored(const WsPluginFactory& control, int slot = 0) const
+    {
+        return manager.currentNode()->virtualMappingForPluginIdentityAtIndex(control.identity(), slot);
+    }
+    QString pathOf(const WsPluginFactory& control) const
+    {
+        QStringList texts;
+        for (const auto& step : WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
+                 stored(control), control.identity(), 0, document))
+            texts.append(step.text);
+        return texts.join('/');
+    }
+
+    // Chooses the row at the end of that way, also while the columns are hidden.
+    void choose(const QString& way)
+    {
+        auto item = targets().rootItem();
+        int index = 0;
+        for (const auto& title : way.split('/')) {
+            std::shared_ptr<WsBrowserItem> next;
+            for (const auto& child : item->childrenAtIndex(index)) {
+                for (int row = 0; row < child->count() && !next; ++row) {
+                    WsBrowserCell cell;
+                    child->updateCellAtIndex(cell, row);
+                    if (cell.title == title) {
+                        next = child;
+                        index = row;
+                    }
+                }
+            }
+            ASSERT_TRUE(next) << title.toStdString();
+            item = next;
+        }
+        endAction();
+        targets().rootItem()->action({item, item->tag(), item->selectionReferenceAtIndex(index)});
+        settle();
+    }
+
+    // Chooses every row below the item, and expects that its mapping leads back to it. Returns how many there were.
+    int walk(WsBrowserItem& item, int index, const WsPluginFactory& control)
+    {
+        int rows = 0;
+        for (const auto& child : item.childrenAtIndex(index)) {
+            for (int row = 0; row < child->count(); ++row) {
+                if (!child->isLeafAtIndex(row)) {
+                    rows += walk(*child, row, control);
+                } else if (child->enabled()) {
+                    const WsBrowserRow chosen {child, child->tag(), child->selectionReferenceAtIndex(row)};
+                    EXPECT_TRUE(targets().rootItem()->action(chosen));
+                    const auto found = targets().selectObject(variantOf(stored(control)));
+                    EXPECT_TRUE(found && found->title() == child->title() && found->tag() == chosen.tag
+                        && targets().selectionRef() == chosen.reference)
+                        << "tag " << chosen.tag << ", " << child->title().toStdString() << " led to "
+                        << targets().selectionTag();
+                    EXPECT_NE(pathOf(control), "") << chosen.tag;
+                    ++rows;
+                }
+            }
+        }
+        return rows;
+    }
+
+    std::shared_ptr<WsAbstractChannel> piano = add(WsChannelType::Instrument, patch);
+    std::shared_ptr<WsPKBPlugin> keyboard = addKeyboard({20, 10, 86, 20});
+    MixerControl knob = addMixerControl(stage(), "Round Knob", {20, 40, 12, 20});
+    MixerControl pad = addMixerControl(stage(), "Drum Pad", {40, 40, 16, 20});
+};
+
+TEST_F(MappingTargets, aRowThatIsChosenMapsTheSelectedControl)
+{
+    inspect(*knob);
+    EXPECT_TRUE(browser().isVisible());
+    const auto channel = piano->name() + " (1)";
+    clickRow(browser(), channel, 0);
+    clickRow(browser(), "Volume", 1);
+    EXPECT_TRUE(eventually([&] { return pathOf(*knob) == piano->name() + "/Volume"; })) << pathOf(*knob).toStdString();
+    settle();
+    EXPECT_EQ(pane().tabAtIndex(1)->title(), "Volume");
+    EXPECT_EQ(selectionIn(browser()), channel + "/Volume");
+    if (const auto file = qEnvironmentVariable("CORVINA_SCREENSHOT"); !file.isEmpty())
+        window().window()->grab().save(file);
+
+    undo.undo();
+    settle();
+    EXPECT_EQ(selectionIn(browser()), "None");
+}
+
+TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
+{
+    auto& settings = UserSettings::standard();
+    for (const auto* setting : {"parameters_ShowReadOnly", "parameters_ShowHidden", "parameters_ShowNonAutomation",
+             "Debug_EnablePresetNumberMapping"})
+        settings.setValue(true, setting);
+    const auto bus = add(WsChannelType::Bus, patch);
+    for (const auto& [control, atLeast] : {std::pair {knob, 28 + 130 + 130}, std::pair {pad, 28 + 128 + 128}}) {
+        inspect(*control);
+        ASSERT_TRUE(browser().delegate());
+        EXPECT_GT(walk(*targets().rootItem(), 0, *control), atLeast);
+    }
+    for (const auto* setting : {"parameters_ShowReadOnly", "parameters_ShowHidden", "parameters_ShowNonAutomation",
+             "Debug_EnablePresetNumberMapping"})
+        settings.remove(setting);
+}
+
+TEST_F(MappingTargets, anInheritedMappingIsOverriddenOrBlockedOnlyWhenTheUserAgrees)
+{
+    const auto shared = add(WsChannelType::Instrument, document.concert());
+    document.concert()->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(shared, kPnPan), 0, knob->identity());
+    inspect(*knob);
+    const auto channel = piano->name() + " (1)";
+    ASSERT_TRUE(browser().delegate());
+    EXPECT_TRUE(titlesIn(browser(), 0).startsWith("Existing Parent Mapping Block Parent Mapping Actions>"))
+        << titlesIn(browser(), 0).toStdString();
+    const auto isOverridden = [&] { return patch->overrideParentMappingForIdentity(knob->identity()); };
+    for (const auto& row : {channel + "/Volume", QString("Block Parent Mapping")}) {
+        {
+            const AlertAnswer answer("Cancel");
+            choose(row);
+            EXPECT_EQ(answer.messages(), QStringList("Do you want to override the parent mapping?"));
+            EXPECT_FALSE(isOverridden());
+            EXPECT_TRUE(patch->parameterMappingsForPluginIdentity(knob->identity()).isEmpty());
+        }
+        const AlertAnswer answer("Override");
+        choose(row);
+        EXPECT_TRUE(isOverridden());
+        EXPECT_EQ(pathOf(*knob), row.startsWith("Block") ? row : piano->name() + "/Volume");
+        EXPECT_EQ(document.concert()->parameterMappingsForPluginIdentity(knob->identity()).size(), 1);
+        EXPECT_TRUE(titlesIn(browser(), 0).startsWith("None Actions>")) << titlesIn(browser(), 0).toStdString();
+        endAction();
+        undo.undo();
+        settle();
+        EXPECT_FALSE(isOverridden()) << "both were one step";
+    }
+}
+
+TEST_F(MappingTargets, aControlDrivesNothingTwice)
+{
+    inspect(*knob);
+    const auto volume = piano->name() + " (1)/Volume";
+    choose(volume);
+    choose(volume);  // again, without a question
+    patch->newVirtualMappingAtIndexForPluginIdentity(1, knob->identity());
+    dynamic_cast<WsPMappingController&>(*knob->controller()).setCurrentMappingIndex(1);
+    window().browserController().update();
+    const AlertAnswer answer("Cancel");
+    choose(volume);
+    EXPECT_EQ(answer.messages(), QStringList("Parameter already mapped"));
+    EXPECT_EQ(stored(*knob, 1)->kind(), WsMapping::Kind::None);
+    choose(piano->name() + " (1)/Pan");
+    EXPECT_EQ(stored(*knob, 1)->index(), kPnPan);
+}
+
+TEST_F(MappingTargets, aSelectorIsOfferedLists)
+{
+    const auto selector = addControl<WsPSSPlugin>({70, 40, 48, 12});
+    select(document.concert());
+    inspect(*selector);
+    EXPECT_EQ(titlesIn(browser(), 0), "Patch List");
+    EXPECT_EQ(selectionIn(browser()), "Patch List");
+    EXPECT_EQ(browser().columnWidth(0), 234);
+    inspect(*knob);
+    EXPECT_NE(browser().columnWidth(0), 234);
+
+    // Loops, whichever plug-in plays them.
+    for (const auto& [user, reference] : {std::pair {TargetUser::List, -3}, std::pair {TargetUser::Waveform, -4}}) {
+        const TargetRows rows {document, *patch, selector->identity(), user};
+        const TargetRow row {1024 + 512 + 2, reference};
+        const auto mapping = rows.mappingOf(row);
+        ASSERT_TRUE(mapping);
+        EXPECT_EQ(rows.rowOf(*mapping), row);
+    }
+}
+
+}  // namespace
