@@ -27,6 +27,7 @@ protected:
         UserSettings::standard().registerDefaults({{"DefaultMaxMappings", 3}});
         EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("SAM1"), 0));
         EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 2));
+        select(patch);
         document.showWindows();
         EXPECT_TRUE(becomesActive(*window().window()));
     }
@@ -126,8 +127,6 @@ TEST_F(MappingTargets, aRowThatIsChosenMapsTheSelectedControl)
     settle();
     EXPECT_EQ(pane().tabAtIndex(1)->title(), "Volume");
     EXPECT_EQ(selectionIn(browser()), channel + "/Volume");
-    if (const auto file = qEnvironmentVariable("CORVINA_SCREENSHOT"); !file.isEmpty())
-        window().window()->grab().save(file);
 
     undo.undo();
     settle();
@@ -140,12 +139,14 @@ TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
     for (const auto* setting : {"parameters_ShowReadOnly", "parameters_ShowHidden", "parameters_ShowNonAutomation",
              "Debug_EnablePresetNumberMapping"})
         settings.setValue(true, setting);
-    const auto bus = add(WsChannelType::Bus, patch);
+    EXPECT_TRUE(piano->setSendOutputIndexForSlot(0, 1));
+    const AlertAnswer answer("Override");
     for (const auto& [control, atLeast] : {std::pair {knob, 28 + 130 + 130}, std::pair {pad, 28 + 128 + 128}}) {
         inspect(*control);
         ASSERT_TRUE(browser().delegate());
         EXPECT_GT(walk(*targets().rootItem(), 0, *control), atLeast);
     }
+    EXPECT_EQ(answer.messages(), QStringList());
     for (const auto* setting : {"parameters_ShowReadOnly", "parameters_ShowHidden", "parameters_ShowNonAutomation",
              "Debug_EnablePresetNumberMapping"})
         settings.remove(setting);
@@ -204,12 +205,13 @@ TEST_F(MappingTargets, aSelectorIsOfferedLists)
 {
     const auto selector = addControl<WsPSSPlugin>({70, 40, 48, 12});
     select(document.concert());
+    browser().setColumnWidth(0, 150);
     inspect(*selector);
     EXPECT_EQ(titlesIn(browser(), 0), "Patch List");
     EXPECT_EQ(selectionIn(browser()), "Patch List");
     EXPECT_EQ(browser().columnWidth(0), 234);
     inspect(*knob);
-    EXPECT_NE(browser().columnWidth(0), 234);
+    EXPECT_EQ(browser().columnWidth(0), 150) << "as the user had it";
 
     // Loops, whichever plug-in plays them.
     for (const auto& [user, reference] : {std::pair {TargetUser::List, -3}, std::pair {TargetUser::Waveform, -4}}) {

@@ -46,7 +46,6 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
         return {step(isBlocked ? tr("Block Parent Mapping") : isInherited ? tr("Existing Parent Mapping") : name,
             "Icon_None")};
     }
-    case SameAsInput: return {step(tr("Same as Input"), "Icon_MIDI_Event")};
     case DirectToChannelMIDI: {
         const auto controller = driving->controller();
         const bool isNote = controller && controller->type() == WsController::Note;
@@ -73,6 +72,7 @@ MappingPath WsMappingParentItem::browserPathForMappingPluginAtIndexDocument(
         return offset == -12 ? toKeyboard(step(tr("Transpose Octave Down"), "Icon_Transpose_Down")) : MappingPath();
     }
     case TranslatingMIDI: return toKeyboard(step(name, "Icon_MIDI_Event"));
+    case SameAsInput:
     case PassThrough:
     case AutoAssociate: return {step(name, "Icon_MIDI_Event")};
     case Action: {
