@@ -281,7 +281,7 @@ TEST_F(OutsideSound, theTunerNamesWhatIsPlayedWhileNobodyHearsIt)
     EXPECT_EQ(record().first, silent);
     player.play("synth 2 sine 440 vol 0.3");
     const auto& stage = *document().mainWindowController()->standardWorkspaceController();
-    const auto light = controls::IsAbout({0.957F, 0, 0}, 40);
+    const auto light = controls::IsAbout({0.235F, 1, 0.996F}, 40);  // of the middle: in tune
     EXPECT_TRUE(eventually([&] { return controls::countPixels(stage.snapshot(), light) > 20; }));
     EXPECT_FALSE(document().isDirty());
     EXPECT_EQ(mixer.channels().size(), numChannels);

@@ -3,7 +3,7 @@
 
 namespace {
 
-class Tuning : public ShownMixer {
+class TunedInputs : public ShownMixer {
 protected:
     Channel addGuitar(const std::shared_ptr<WsAbstractNode>& node)
     {
@@ -14,7 +14,7 @@ protected:
     }
 };
 
-TEST_F(Tuning, takesAwayOneInputAtATimeAndAlwaysGivesItBack)
+TEST_F(TunedInputs, takesAwayOneInputAtATimeAndAlwaysGivesItBack)
 {
     setSetting("BypassWhileTuning", true);
     EXPECT_FALSE(pane.setTunerEnabled(true)) << "there is nothing to tune";
