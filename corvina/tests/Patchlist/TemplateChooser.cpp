@@ -3,6 +3,7 @@
 
 #include <QDir>
 #include <QPushButton>
+#include <QToolButton>
 
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -166,6 +167,17 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     EXPECT_TRUE(eventually([&] { return grid.model()->rowCount() == 3; }));
     EXPECT_EQ(grid.selectedIndex(), 1);
     EXPECT_TRUE(isUpToDate(chooser));
+
+    const auto buttons = chooser.findChildren<QToolButton*>();
+    ASSERT_EQ(buttons.size(), 2);
+    const auto widthAfterClickOn = [&](const QToolButton* button) {
+        QTest::mouseClick(chooser.windowHandle(), Qt::LeftButton, {}, button->mapTo(&chooser, button->rect().center()));
+        return grid.iconSize().width();
+    };
+    const int usual = grid.iconSize().width();
+    EXPECT_GT(widthAfterClickOn(buttons.last()), usual);
+    EXPECT_LT(widthAfterClickOn(buttons.first()), usual);
+    settle();
 
     const auto third = grid.visualRect(grid.model()->index(2, 0)).center();
     QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, grid.viewport()->mapTo(&chooser, third));

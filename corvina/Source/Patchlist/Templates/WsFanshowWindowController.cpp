@@ -9,6 +9,7 @@
 #include <QScreen>
 #include <QStackedLayout>
 #include <QTimer>
+#include <QToolButton>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTableView.h"
@@ -44,6 +45,7 @@ WsFanshowWindowController::WsFanshowWindowController()
       m_contentView(new QStackedLayout),
       m_modeSelector(new SegmentedControl),
       m_zoomSlider(new CPnZoomSlider(Qt::Horizontal)),
+      m_zoomControls(new QWidget),
       m_chooseButton(new QPushButton(tr("Choose")))
 {
     setWindowTitle(tr("New Concert"));
@@ -71,6 +73,19 @@ WsFanshowWindowController::WsFanshowWindowController()
     m_zoomSlider->setAccessibleName(tr("Zoom"));
     m_zoomSlider->setMaximumWidth(160);
     m_zoomSlider->setDoubleValue(usualZoom);
+    auto* zoom = new QHBoxLayout(m_zoomControls);
+    zoom->setContentsMargins({});
+    const auto addZoomButton = [&](const QString& sign, const QString& name, auto slot) {
+        auto* button = new QToolButton;
+        button->setText(sign);
+        button->setAccessibleName(name);
+        button->setAutoRaise(true);
+        connect(button, &QToolButton::clicked, this, slot);
+        zoom->addWidget(button);
+    };
+    addZoomButton("−", tr("Smallest"), &WsFanshowWindowController::minZoom);
+    zoom->addWidget(m_zoomSlider);
+    addZoomButton("+", tr("Largest"), &WsFanshowWindowController::maxZoom);
     auto* openButton = new QPushButton(tr("Open an Existing Concert…"));
     openButton->setAutoDefault(false);
     m_chooseButton->setDefault(true);
@@ -85,7 +100,7 @@ WsFanshowWindowController::WsFanshowWindowController()
     buttons->addWidget(openButton);
     buttons->addStretch();
     buttons->addWidget(m_modeSelector);
-    buttons->addWidget(m_zoomSlider);
+    buttons->addWidget(m_zoomControls);
     buttons->addStretch();
     buttons->addWidget(m_chooseButton);
     auto* layout = new QVBoxLayout(this);
@@ -103,7 +118,7 @@ WsFanshowWindowController::WsFanshowWindowController()
         view->didSelectItem = [this](int index) { didSelect(index); };
         view->cellWasDoubleClicked = [this](int) { chooseTemplate(); };
     }
-    // The only commands that work while this window waits.
+    // The only commands that work while this window waits. TODO(WsPreferencesController): close() when it opens.
     for (const auto& [command, keys] : {std::pair("terminate", "Ctrl+Q"), std::pair("showPreferences", "Ctrl+,")}) {
         auto* action = new QAction(this);
         action->setShortcut(QKeySequence(keys));
@@ -113,7 +128,7 @@ WsFanshowWindowController::WsFanshowWindowController()
     const auto mode = settings().value(viewKey);
     m_contentView->setCurrentIndex(mode.isValid() && mode.toInt() == Grid ? Grid : Flow);
     m_modeSelector->setSelectedSegment(m_contentView->currentIndex());
-    m_zoomSlider->setVisible(m_contentView->currentIndex() == Grid);
+    m_zoomControls->setVisible(m_contentView->currentIndex() == Grid);
 }
 
 WsFanshowWindowController::~WsFanshowWindowController() = default;
@@ -143,6 +158,7 @@ void WsFanshowWindowController::show()
         m_browserView->setZoomValue(m_zoomSlider->doubleValue());
         showCategory();
         m_flowView->setAnimates(true);
+        move(QGuiApplication::primaryScreen()->availableGeometry().center() - rect().center());
     }
     QDialog::show();
     raise();
@@ -249,7 +265,7 @@ void WsFanshowWindowController::changeView(int mode)
     const int index = currentView().selectedIndex();
     currentView().setDataSource(nullptr);
     m_contentView->setCurrentIndex(mode);
-    m_zoomSlider->setVisible(mode == Grid);
+    m_zoomControls->setVisible(mode == Grid);
     settings().setValue(mode, viewKey);
     if (!isShown())
         return;
@@ -266,6 +282,10 @@ void WsFanshowWindowController::adjustZoom()
     m_browserView->setZoomValue(m_zoomSlider->doubleValue());
     settings().setValue(m_zoomSlider->doubleValue(), zoomKey);
 }
+
+void WsFanshowWindowController::minZoom() { m_zoomSlider->setDoubleValue(0); }
+
+void WsFanshowWindowController::maxZoom() { m_zoomSlider->setDoubleValue(1); }
 
 void WsFanshowWindowController::keyPressEvent(QKeyEvent* event)
 {

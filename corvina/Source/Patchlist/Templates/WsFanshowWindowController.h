@@ -46,6 +46,8 @@ public:
 public slots:
     void chooseTemplate();
     void openExistingConcert();
+    void minZoom();
+    void maxZoom();
 
 protected:
     void done(int result) override;
@@ -72,5 +74,6 @@ private:
     QStackedLayout* m_contentView;
     SegmentedControl* m_modeSelector;
     CPnZoomSlider* m_zoomSlider;
+    QWidget* m_zoomControls;  // the slider between a button for each of its ends
     QPushButton* m_chooseButton;
 };
