@@ -25,8 +25,6 @@ constexpr uint32_t kVersion = 1;
 constexpr size_t kChecksumSize = 4;
 constexpr std::chrono::seconds kLongestWait(20);
 
-uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
-
 std::vector<uint8_t> contentsOf(const path& file)
 {
     std::ifstream from(file, std::ios::binary | std::ios::ate);

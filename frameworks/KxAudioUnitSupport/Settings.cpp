@@ -12,8 +12,6 @@ namespace {
 constexpr uint32_t kSignature = bytes::fourCC("LV2S");
 constexpr size_t kChecksumSize = 4;
 
-uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
-
 // Calls `read` as often as the number says that comes next, until the bytes run out.
 template <typename Read>
 void repeat(ByteReader& from, Read read)

@@ -21,8 +21,6 @@ constexpr size_t kChecksumSize = 4;
 constexpr int32_t kStepped = 0x1;
 constexpr int32_t kCentred = 0x4000;
 
-uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
-
 // A number at the start of the text; a comma is a decimal point, and "k" stands for thousands.
 std::optional<double> numberIn(std::string text)
 {

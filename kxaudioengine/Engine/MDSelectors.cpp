@@ -112,8 +112,6 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
     }
 }
 
-// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another
-// program.
 // Only the channels of ReWire devices have names here. One that is too long loses its first word.
 Long MD::GetObjectName(short kind, short index, short size, char* name)
 {
@@ -126,6 +124,8 @@ Long MD::GetObjectName(short kind, short index, short size, char* name)
     return text.empty() ? CDriver::GetObjectName(kind, index, size, name) : copyText("RW:" + text, size, name);
 }
 
+// An instrument's number, marked in the upper half: 2 for one that the engine plays, 1 for a channel of another
+// program.
 Long MD::instrumentId(const MDStream& stream) const
 {
     if (stream.kind != kInstStream)

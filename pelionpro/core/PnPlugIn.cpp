@@ -60,10 +60,7 @@ bool PnPlugInIsOffered(int32_t index)
         return PnRuntime::shared().audioUnits.isOffered(record->typeCode);
     if (!record || !record->isForCategory)
         return record != nullptr;
-    Long first = 0;
-    Long count = 0;
-    PnRuntime::shared().instruments.GetInstrumentRange(record->menuName, first, count);
-    return count > 0 || !PnSamplerInstrumentPaths(index).empty();
+    return !PnSamplerInstrumentPaths(index).empty();
 }
 
 // ---- Slots ---------------------------------------------------------------------------------------------------------

@@ -49,8 +49,6 @@ enum ChunkId : uint32_t {
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-uint32_t checksumOf(std::span<const uint8_t> data) { return JxCRC32(0, data.data(), int32_t(data.size())); }
-
 class ChunkWriter : public ByteWriter {
 public:
     ChunkWriter() : ByteWriter(ByteOrder::Little) {}

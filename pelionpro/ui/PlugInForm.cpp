@@ -27,8 +27,8 @@ PlugInForm::PlugInForm(const PlugInPlace& place, QWidget* parent) : QWidget(pare
     if (place.call(PnPlugInTakesInstruments))
         column->addLayout(makeInstrumentChooser());
 
-    if (!place.call(PnPlugInFiles).empty())
-        column->addLayout(makeFileChoosers());
+    if (const auto files = place.call(PnPlugInFiles); !files.empty())
+        column->addLayout(makeFileChoosers(files));
 
     auto all = groups();
     size_t numControls = 0;
@@ -123,11 +123,11 @@ QLayout* PlugInForm::makePages(std::vector<Group> groups)
 // ---- Files
 
 // Each button shows the name of its file.
-QLayout* PlugInForm::makeFileChoosers()
+QLayout* PlugInForm::makeFileChoosers(const std::vector<PnPlugInFile>& files)
 {
     auto* form = new QFormLayout;
     const auto nameOf = [](const QString& path) { return path.isEmpty() ? tr("No File") : QFileInfo(path).fileName(); };
-    for (int32_t index = 0; const auto& file : m_place.call(PnPlugInFiles)) {
+    for (int32_t index = 0; const auto& file : files) {
         const auto name = file.name.empty() ? tr("File") : QString::fromStdString(file.name);
         auto* button = new QPushButton(nameOf(QString::fromStdString(file.path)));
         button->setAccessibleName(name);

@@ -37,7 +37,7 @@ private:
     QWidget* makeGroup(const Group& group);
     QLayout* makeGrid(const std::vector<Group>& groups);
     QLayout* makePages(std::vector<Group> groups);
-    QLayout* makeFileChoosers();
+    QLayout* makeFileChoosers(const std::vector<PnPlugInFile>& files);
     QLayout* makeInstrumentChooser();
     void listInstruments();
     void showInstrument();

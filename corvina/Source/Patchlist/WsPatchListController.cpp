@@ -376,12 +376,13 @@ bool WsPatchListController::validate(const QString& command, QAction&)
     };
     const auto areAllPatches = [&] { return std::ranges::all_of(selected, &WsAbstractNode::isPatch); };
     const auto canBeTaken = [&] { return !selected.isEmpty() && !isTheConcertSelected(); };
-    const auto canBeCopied = [&] { return canBeTaken() && hasKeyboard(); };
     const auto canPaste = [&] {
         const auto* data = QGuiApplication::clipboard()->mimeData();
         return hasKeyboard() && data && data->hasFormat(pasteboardType::nodes);
     };
 
+    if (Commands::needsSelection(command))
+        return canBeTaken() && hasKeyboard();
     const struct {
         const char* command;
         std::function<bool()> isEnabled;
@@ -392,10 +393,6 @@ bool WsPatchListController::validate(const QString& command, QAction&)
         {"enableSelection", [&] { return any(&WsAbstractNode::disabled); }},
         {"addSetFromSelection", areAllPatches},
         {"newPatchFromSelection", [&] { return selected.size() >= 2 && areAllPatches(); }},
-        {"copy", canBeCopied},
-        {"cut", canBeCopied},
-        {"delete_", canBeCopied},
-        {"duplicate", canBeCopied},
         {"selectAll", hasKeyboard},
         {"paste", canPaste},
         {"pasteAsAlias", canPaste},

@@ -139,7 +139,6 @@ void WsChannelController::updateTooltips()
 void WsChannelController::updateDisplay()
 {
     updateMultitimbralSettings();
-    updateTooltips();
     for (int i = 0; i < staticMetaObject.propertyCount(); ++i)
         if (const char* key = staticMetaObject.property(i).name(); key != QLatin1StringView("objectName"))
             didChange(key);

@@ -40,7 +40,7 @@ QList<std::shared_ptr<DfPlugIn>> WsAbstractChannel::sortedPlugInsFromSlot(int sl
     };
     for (qint32 index = 0; index < PnPlugInCount(); ++index) {
         const auto& record = *PnPlugInRecordAt(index);
-        if (!PnPlugInIsOffered(index) || record.isInstrument != (slot < plugInSlotBase()))
+        if (record.isInstrument != (slot < plugInSlotBase()) || !PnPlugInIsOffered(index))
             continue;
         const auto& forms = record.configurations;
         const auto keepsChannels = [&](const auto& form) { return form.inputs == inputs && form.outputs == inputs; };

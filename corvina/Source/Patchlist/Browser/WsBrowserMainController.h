@@ -95,7 +95,6 @@ private:
     bool isBound() const;
     bool hasRootInfo() const;
     void bind();
-    void select(const QList<int>& rows);
     void actionDelay();
 
     WsBrowser& m_browser;

@@ -29,7 +29,6 @@ void WsChannelStripView::reloadData()
     updateIcon();
     updateExpression();
     updateInserts();
-    updateInput();
     updateSends();
     updateLabel();
     updateChannels();
@@ -40,7 +39,6 @@ void WsChannelStripView::reloadData()
     updateMute();
     updateSolo();
     updateAuxButtons();
-    updateName();
 }
 
 void WsChannelStripView::updateBadges() { m_badges->setNeedsDisplay(); }

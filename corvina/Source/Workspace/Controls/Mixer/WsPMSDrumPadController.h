@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 
-// TODO(WsPMSDrumPadController): the fields for the pad's own note, and learning it from a hit
+// TODO(inputNoteScrubber): the fields for the pad's own note, and learning it from a hit.
 class WsPMSDrumPadController : public WsPMixerController {
     Q_GADGET
 public:

@@ -63,7 +63,6 @@ private:
     WsPSDisplay::Settings displaySettings() const;
     QSizeF sizeInMesh() const;
     void followMapping();
-    void listDidChange();
     void updateDisplay();
     void calculateFrame(const WsMatrix& drawMatrix);
 
