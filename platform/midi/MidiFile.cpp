@@ -4,6 +4,7 @@
 #include <array>
 #include <string_view>
 
+#include "platform/base/Bytes.h"
 #include "platform/midi/MidiMessage.h"
 
 namespace {
@@ -15,57 +16,19 @@ constexpr uint32_t usualTempo = 500'000;  // microseconds for a beat
 
 // ---- Reading
 
-// Takes bytes from the front of what is left. Once something is missing, all is.
-class ByteReader {
-public:
-    explicit ByteReader(std::span<const uint8_t> bytes) : m_rest(bytes) {}
-
-    bool isEmpty() const { return m_rest.empty(); }
-    bool hasFailed() const { return m_hasFailed; }
-    void fail()
-    {
-        m_hasFailed = true;
-        m_rest = {};
+// Seven bits in each byte, of which at most four.
+uint32_t readLength(ByteReader& bytes)
+{
+    uint32_t result = 0;
+    for (int i = 0; i < 4; ++i) {
+        const auto next = bytes.read<uint8_t>();
+        result = result << 7 | (next & 0x7F);
+        if (next < 0x80)
+            return result;
     }
-
-    std::span<const uint8_t> take(size_t count)
-    {
-        if (count > m_rest.size()) {
-            fail();
-            return {};
-        }
-        const auto taken = m_rest.first(count);
-        m_rest = m_rest.subspan(count);
-        return taken;
-    }
-    uint32_t number(size_t bytes)
-    {
-        uint32_t result = 0;
-        for (const uint8_t byte : take(bytes))
-            result = result << 8 | byte;
-        return result;
-    }
-    uint8_t byte() { return uint8_t(number(1)); }
-    uint8_t nextByte() const { return m_rest.empty() ? 0 : m_rest.front(); }
-
-    // Seven bits in each byte, of which at most four.
-    uint32_t length()
-    {
-        uint32_t result = 0;
-        for (int i = 0; i < 4; ++i) {
-            const uint8_t next = byte();
-            result = result << 7 | (next & 0x7F);
-            if (next < 0x80)
-                return result;
-        }
-        fail();
-        return 0;
-    }
-
-private:
-    std::span<const uint8_t> m_rest;
-    bool m_hasFailed = false;
-};
+    bytes.skip(bytes.left() + 1);  // fails
+    return 0;
+}
 
 struct TempoChange {
     uint64_t tick = 0;
@@ -105,9 +68,11 @@ bool readMeta(uint8_t type, std::span<const uint8_t> data, uint64_t tick, Song& 
         song.devices.back().assign(data.begin(), data.end());
     if (type != Tempo)
         return type < 0x80;
-    const uint32_t beat = ByteReader(data).number(3);
+    if (data.size() != 3)
+        return false;
+    const uint32_t beat = uint32_t(data[0]) << 16 | uint32_t(data[1]) << 8 | data[2];
     song.tempi.push_back({tick, beat});
-    return data.size() == 3 && beat > 0;
+    return beat > 0;
 }
 
 bool readTrack(ByteReader bytes, Song& song)
@@ -116,18 +81,19 @@ bool readTrack(ByteReader bytes, Song& song)
     MidiParser parser;
     uint8_t runningStatus = 0;
     uint64_t tick = 0;
-    while (!bytes.isEmpty()) {
-        tick += bytes.length();
-        const uint8_t status = midi::isStatus(bytes.nextByte()) ? bytes.byte() : runningStatus;
+    while (bytes.left() > 0 && !bytes.failed()) {
+        tick += readLength(bytes);
+        const auto next = ByteReader(bytes).read<uint8_t>();
+        const uint8_t status = midi::isStatus(next) ? bytes.read<uint8_t>() : runningStatus;
         if (status == metaEvent) {
-            const uint8_t type = bytes.byte();
-            const auto data = bytes.take(bytes.length());
-            if (bytes.hasFailed() || !readMeta(type, data, tick, song))
+            const auto type = bytes.read<uint8_t>();
+            const auto data = bytes.readBytes(readLength(bytes));
+            if (bytes.failed() || !readMeta(type, data, tick, song))
                 return false;
             if (type == EndOfTrack)
                 return data.empty();
         } else if (status == midi::SysEx || status == escapedBytes) {
-            const auto data = bytes.take(bytes.length());
+            const auto data = bytes.readBytes(readLength(bytes));
             if (status == midi::SysEx)
                 parse(parser, std::array {status}, tick, song);
             parse(parser, data, tick, song);
@@ -135,8 +101,8 @@ bool readTrack(ByteReader bytes, Song& song)
         } else if (midi::isChannelStatus(status)) {
             runningStatus = status;
             const auto kind = midi::kindOf(status);
-            const auto data = bytes.take(kind == midi::ProgramChange || kind == midi::ChannelPressure ? 1 : 2);
-            if (bytes.hasFailed() || std::ranges::any_of(data, midi::isStatus))
+            const auto data = bytes.readBytes(kind == midi::ProgramChange || kind == midi::ChannelPressure ? 1 : 2);
+            if (bytes.failed() || std::ranges::any_of(data, midi::isStatus))
                 return false;
             parse(parser, std::array {status}, tick, song);
             parse(parser, data, tick, song);
@@ -151,9 +117,9 @@ std::optional<Song> readTracks(ByteReader& bytes, size_t count)
 {
     Song song;
     while (song.devices.size() < count) {
-        const auto name = bytes.take(4);
-        const auto content = bytes.take(bytes.number(4));
-        if (bytes.hasFailed())
+        const auto name = bytes.readBytes(trackName.size());
+        const auto content = bytes.readBytes(bytes.read<uint32_t>());
+        if (bytes.failed())
             return {};
         if (std::ranges::equal(name, trackName) && !readTrack(ByteReader(content), song))
             return {};
@@ -207,14 +173,6 @@ private:
 
 constexpr uint64_t writtenTicksOfBeat = 960;
 
-void append(std::vector<uint8_t>& bytes, std::string_view text) { bytes.insert(bytes.end(), text.begin(), text.end()); }
-
-void appendNumber(std::vector<uint8_t>& bytes, uint64_t number, int count)
-{
-    while (count-- > 0)
-        bytes.push_back(uint8_t(number >> 8 * count));
-}
-
 void appendLength(std::vector<uint8_t>& bytes, uint64_t length)
 {
     for (int shift = 21; shift > 0; shift -= 7) {
@@ -228,7 +186,7 @@ void appendMeta(std::vector<uint8_t>& bytes, Meta type, std::string_view data)
 {
     bytes.insert(bytes.end(), {0, metaEvent, type});
     appendLength(bytes, data.size());
-    append(bytes, data);
+    bytes.insert(bytes.end(), data.begin(), data.end());
 }
 
 }  // namespace
@@ -236,10 +194,10 @@ void appendMeta(std::vector<uint8_t>& bytes, Meta type, std::string_view data)
 std::optional<MidiFile> readMidiFile(std::span<const uint8_t> data)
 {
     ByteReader bytes(data);
-    const auto name = bytes.take(headerName.size());
-    ByteReader header(bytes.take(bytes.number(4)));
-    const uint32_t format = header.number(2), tracks = header.number(2), division = header.number(2);
-    if (header.hasFailed() || !std::ranges::equal(name, headerName) || format > 1 || (format == 0 && tracks != 1))
+    const auto name = bytes.readBytes(headerName.size());
+    ByteReader header(bytes.readBytes(bytes.read<uint32_t>()));
+    const auto format = header.read<uint16_t>(), tracks = header.read<uint16_t>(), division = header.read<uint16_t>();
+    if (header.failed() || !std::ranges::equal(name, headerName) || format > 1 || (format == 0 && tracks != 1))
         return {};
     auto song = readTracks(bytes, tracks);
     if (!song)
@@ -290,18 +248,18 @@ void MidiFileWriter::add(size_t track, uint64_t time, std::span<const uint8_t> m
 
 std::vector<uint8_t> MidiFileWriter::data() const
 {
-    std::vector<uint8_t> file;
-    append(file, headerName);
-    appendNumber(file, 6, 4);
-    appendNumber(file, 1, 2);
-    appendNumber(file, m_tracks.size(), 2);
-    appendNumber(file, writtenTicksOfBeat, 2);
+    ByteWriter file;
+    file.writeText(headerName);
+    file.write<uint32_t>(6);
+    file.write<uint16_t>(1);
+    file.write<uint16_t>(uint16_t(m_tracks.size()));
+    file.write<uint16_t>(writtenTicksOfBeat);
     for (const auto& track : m_tracks) {
         auto bytes = track.bytes;
         appendMeta(bytes, EndOfTrack, {});
-        append(file, trackName);
-        appendNumber(file, bytes.size(), 4);
-        file.insert(file.end(), bytes.begin(), bytes.end());
+        file.writeText(trackName);
+        file.write<uint32_t>(uint32_t(bytes.size()));
+        file.writeBytes(bytes);
     }
-    return file;
+    return file.takeData();
 }
