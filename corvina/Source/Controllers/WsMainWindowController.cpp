@@ -24,6 +24,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -78,6 +79,8 @@ void WsMainWindowController::windowDidLoad()
     m_standardWorkspaceController = std::make_unique<WsStandardWorkspaceController>(*this);
     m_layoutController = std::make_unique<WsLayoutController>(
         this, m_patchListPane, new WorkspacePane(*m_standardWorkspaceController), m_mixerViewController);
+    m_paletteController = std::make_unique<WsPaletteController>(*this);
+    m_layoutController->setPaletteView(m_paletteController->paletteView(), m_paletteController.get());
     auto* layoutView = m_layoutController->layoutView();
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);

@@ -21,6 +21,7 @@ class WsLearnController;
 class WsBrowserController;
 class WsLayoutSubview;
 class WsMixerViewController;
+class WsPaletteController;
 class WsPatchListController;
 class WsStandardWorkspaceController;
 class WsWindow;
@@ -49,6 +50,7 @@ public:
 
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
     WsLayoutController* layoutController() const { return m_layoutController.get(); }
+    WsPaletteController* paletteController() const { return m_paletteController.get(); }
     WsFocusController& focusController() { return m_focusController; }
     WsLearnController& learnController() const { return *m_learnController; }
     // What the inspectors offer to load and to drive.
@@ -133,6 +135,7 @@ private:
     const std::unique_ptr<WsLearnController> m_learnController;
     std::unique_ptr<WsStandardWorkspaceController> m_standardWorkspaceController;
     std::unique_ptr<WsLayoutController> m_layoutController;
+    std::unique_ptr<WsPaletteController> m_paletteController;
     WsWindowMode m_windowMode = WsWindowMode::None;
     std::optional<bool> m_pluginsWereHidden;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;

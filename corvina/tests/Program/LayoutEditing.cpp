@@ -186,6 +186,23 @@ TEST_F(LayoutEditing, aKeyboardIsSelectedNudgedAndResized)
     EXPECT_TRUE(canUndo("Resize Screen Controls"));
 }
 
+TEST_F(KnobArranging, controlsComeFromThePaletteAndFromTheClipboard)
+{
+    const auto countIn = [](const QString& layout) { return layout.count("<key>mixerItem</key>"); };
+    const auto before = countIn(savedLayout());
+    program.dragTo({"Palette", "Round Knob"}, block(100, 60));
+    ASSERT_TRUE(canUndo("Add Screen Control"));
+    EXPECT_EQ(countIn(savedLayout()), before + 1);
+    program.press("ctrl+x");
+    ASSERT_TRUE(canUndo("Remove Screen Control"));
+    program.press("ctrl+v ctrl+v");
+    program.doubleClick({"Palette", "Round Knob"});
+    ASSERT_TRUE(canUndo("Add Screen Control"));
+    EXPECT_EQ(countIn(savedLayout()), before + 3);
+    program.press("ctrl+z ctrl+z ctrl+z ctrl+z ctrl+z");
+    EXPECT_EQ(countIn(savedLayout()), before);
+}
+
 TEST_F(KnobArranging, knobsAreAlignedDistributedAndGroupedAndMoveWithTheirPlate)
 {
     EXPECT_TRUE(savedLayoutHas({"{10, 50}", "{30, 56}"}));

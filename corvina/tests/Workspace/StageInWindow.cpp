@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
@@ -218,10 +219,8 @@ TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
 TEST_F(StageInWindow, theInspectorAndThePaletteGoWhereTheModeHasThem)
 {
     const auto* inspector = window().window()->findChild<InspectorPane*>();
-    auto* palette = new QWidget;
-    auto& layout = *window().layoutController();
-    layout.setPaletteView(palette);
-    const auto& regions = *layout.layoutView();
+    const auto* palette = window().paletteController()->paletteView();
+    const auto& regions = *window().layoutController()->layoutView();
     const auto shows = [](const QWidget* region, const QWidget* pane) {
         return pane->isVisible() && region->isAncestorOf(pane);
     };

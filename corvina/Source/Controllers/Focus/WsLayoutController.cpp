@@ -52,7 +52,10 @@ WsFocussingBox* WsLayoutController::newBox(QWidget* pane, QObject* controller)
     return box;
 }
 
-void WsLayoutController::setPaletteView(QWidget* palette) { m_paletteBox = newBox(palette, palette); }
+void WsLayoutController::setPaletteView(QWidget* palette, QObject* controller)
+{
+    m_paletteBox = newBox(palette, controller);
+}
 
 WsLayoutSubview* WsLayoutController::inspectorRegion() const
 {

@@ -22,8 +22,9 @@ public:
 
     WsLayoutView* layoutView() const { return m_layoutView; }
 
-    // The palette is below the workspace in layout mode. It is taken, and without it the region stays hidden.
-    void setPaletteView(QWidget* palette);
+    // The palette is below the workspace in layout mode. It is taken, and without it the region stays hidden. The
+    // controller can be a WsInspectorOwner.
+    void setPaletteView(QWidget* palette, QObject* controller = nullptr);
     // The inspector is at the left in layout mode and below the workspace in edit mode.
     WsLayoutSubview* inspectorRegion() const;
     // What the workspace's header offers in layout mode.

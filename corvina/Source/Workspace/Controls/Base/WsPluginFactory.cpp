@@ -63,7 +63,6 @@ void WsPluginFactory::initWithModelInStandardWorkspace(
 {
     m_standardWorkspace = &workspace;
     initWithModel(model);
-    // TODO(WsPluginPrototype): setLastSizingForStandardWorkspace()
     didEnterWorkspace();
 }
 

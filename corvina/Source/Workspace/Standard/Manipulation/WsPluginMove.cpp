@@ -24,9 +24,8 @@ WsPluginMove::WsPluginMove(Control plugin, Controls objects, const WsMouseEvent&
     }
     m_originatingShelf = m_isMixed ? m_standardWorkspace.shelfManager()->backingShelf() : m_shelf;
 
-    const auto dragged = m_standardWorkspace.draggingPlist();
     m_mouseDragDelta = event.dragAndDropEvent()
-        ? QPointF(dragged["Width"].toFloat(), dragged["Height"].toFloat()) / 2
+        ? m_standardWorkspace.dragHoldPoint()
         : unrestrictedMousePointForLocation(event.location()) - m_originalRect.topLeft();
 }
 

@@ -1,7 +1,10 @@
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 
 #include <QMenu>
+#include <algorithm>
 
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Palette/WsLiftStampBoard.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -73,6 +76,10 @@ std::vector<MenuItem> LayoutCommands::menuItems()
     return {
         {tr("Group"), "setGrouped", QKeySequence("Ctrl+G")},
         {tr("Ungroup"), "setUngrouped", QKeySequence("Ctrl+Shift+G")},
+        {tr("Add to Palette"), "createMetaObjectFromGroup"},
+        {},
+        {tr("Lift Attributes"), "lift"},
+        {tr("Stamp Attributes"), "stamp"},
         {},
         alignMenu(),
         distributeMenu(),
@@ -83,8 +90,6 @@ std::vector<MenuItem> LayoutCommands::menuItems()
 
 QMenu* LayoutCommands::menuForWsEvent(QWidget* parent) const
 {
-    // TODO(WsPaletteController): createMetaObjectFromGroup. TODO(WsLiftStampBoard): lift and stamp. Until somebody
-    // takes these commands their items are disabled.
     auto* menu = Commands::menu({},
         {
             {tr("Group"), "setGrouped"},
@@ -106,6 +111,14 @@ bool LayoutCommands::canGroup() const
 
 bool LayoutCommands::canUngroup() const { return workspace() && workspace()->isGrouped(); }
 
+bool LayoutCommands::canAddToPalette() const
+{
+    const auto selected = workspace() ? workspace()->keyPluginElementsSet() : WsStandardWorkspace::Controls();
+    return canUngroup() && std::ranges::all_of(selected, [&](const auto& control) {
+        return workspace()->backgroundObjectForPlugin(*control) == workspace()->backgroundObjectForPlugin(*selected[0]);
+    });
+}
+
 bool LayoutCommands::canAlign() const { return workspace() && workspace()->selectedKeyPluginElementsCount() > 1; }
 
 bool LayoutCommands::canDistribute() const { return workspace() && workspace()->selectedKeyPluginElementsCount() > 2; }
@@ -118,6 +131,13 @@ bool LayoutCommands::isEnabled(const QString& command) const
         return canDistribute();
     if (command == "setGrouped")
         return canGroup();
+    if (command == "createMetaObjectFromGroup")
+        return canAddToPalette();
+    if (command == "lift")
+        return workspace() && workspace()->selectedKeyPluginElementsCount() == 1;
+    if (command == "stamp")
+        return workspace() && workspace()->areKeyPluginElementsSelected()
+            && WsLiftStampBoard::sharedInstance().isStampAvailable();
     return command == "setUngrouped" ? canUngroup() : workspace() != nullptr;
 }
 
@@ -142,6 +162,26 @@ void LayoutCommands::perform(void (WsStandardWorkspace::*operation)(Arguments...
 void LayoutCommands::setGrouped(QObject*) { perform(&WsStandardWorkspace::setGrouped, true); }
 
 void LayoutCommands::setUngrouped(QObject*) { perform(&WsStandardWorkspace::setGrouped, false); }
+
+void LayoutCommands::createMetaObjectFromGroup(QObject*)
+{
+    if (workspace())
+        m_controller.createMetaObjectFromGroup();
+}
+
+void LayoutCommands::lift(QObject*)
+{
+    auto& board = WsLiftStampBoard::sharedInstance();
+    board.setPluginObjects(m_controller.selectedObjects());
+    board.lift();
+}
+
+void LayoutCommands::stamp(QObject*)
+{
+    auto& board = WsLiftStampBoard::sharedInstance();
+    board.setPluginObjects(m_controller.selectedObjects());
+    board.stamp();
+}
 
 void LayoutCommands::alignHorizontalLeft(QObject*) { perform(&WsStandardWorkspace::alignHorizontalLeft); }
 

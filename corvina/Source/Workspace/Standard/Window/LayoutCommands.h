@@ -25,6 +25,8 @@ public:
     // Only controls of one shelf, or of the panel, make a group.
     bool canGroup() const;
     bool canUngroup() const;
+    // All that is selected belongs to one group.
+    bool canAddToPalette() const;
     bool canAlign() const;
     bool canDistribute() const;
 
@@ -38,6 +40,11 @@ public:
 public slots:
     void setGrouped(QObject* sender = nullptr);
     void setUngrouped(QObject* sender = nullptr);
+    // Offers the selected group in the palette.
+    void createMetaObjectFromGroup(QObject* sender = nullptr);
+    // See WsLiftStampBoard.
+    void lift(QObject* sender = nullptr);
+    void stamp(QObject* sender = nullptr);
     void alignHorizontalLeft(QObject* sender = nullptr);
     void alignHorizontalRight(QObject* sender = nullptr);
     void alignHorizontalCenter(QObject* sender = nullptr);

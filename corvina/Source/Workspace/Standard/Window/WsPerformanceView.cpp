@@ -1,19 +1,33 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QMenu>
+#include <QMimeData>
 #include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Palette/StagePasteboard.h"
+#include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
+#include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
+#include "corvina/Source/Workspace/Palette/stageDrag.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsEventQueue.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/PropertyList.h"
+#include "platform/model/UndoManager.h"
+#include "platform/ui/Alert.h"
 #include "platform/ui/Commands.h"
 
 namespace {
@@ -81,6 +95,10 @@ WsPerformanceView::WsPerformanceView(WsStandardWorkspaceController& controller, 
     showStageToScreenReaders();
     setFocusPolicy(Qt::StrongFocus);
     setMouseTracking(true);
+    setAcceptDrops(true);
+    m_paletteObservation = NotificationCenter::defaultCenter().addObserver(
+        WsPluginPrototype::dragFromPaletteNotification, controller.document(),
+        [this](const WsPluginPrototype::PaletteDrag& drag) { dragFromPalette(drag.showDragOutlines); });
     m_dragScrollTimer.setInterval(dragScrollInterval);
     connect(&m_dragScrollTimer, &QTimer::timeout, this, &WsPerformanceView::dragScroll);
 }
@@ -128,6 +146,7 @@ void WsPerformanceView::mousePressEvent(QMouseEvent* press)
     if (m_pressesCloseBox)
         return;
     endPress({.type = WsEventType::LeftMouseUp});
+    m_startedCopy.reset();
     workspace()->setInvertPanelLocking(press->modifiers() & command);  // the key may have gone to another pane
     m_press = Press {.modifierFlags = press->modifiers(), .position = press->position()};
     const auto event = mouseEvent(WsInputEvent::from(*press), press->position());
@@ -175,9 +194,30 @@ void WsPerformanceView::mouseMoveEvent(QMouseEvent* move)
         m_press->modifierFlags = move->modifiers();
     const bool copies = isInLayoutState() && isOptionWithoutCommand(m_press->modifierFlags) && !m_press->playedControl
         && !m_controller.inMouseDrag() && !workspace()->inAction();
-    if (copies)
-        return;  // TODO(WsPDragProxyPrototype): drag a copy of the selection, once a press; then endPress()
-    continuePress(mouseEvent(input, move->position()));
+    const auto event = mouseEvent(input, move->position());
+    copies ? startCopy(event) : continuePress(event);
+}
+
+void WsPerformanceView::startCopy(const Event& event)
+{
+    const auto held = controlOf(event->targetObjectInStandardWorkspace(*workspace()));
+    if (!held || !held->shelf())
+        return;
+    QList<QVariantMap> copied;
+    for (const auto& control : workspace()->encodingGroupFromSelection())
+        copied.append(control->extendedObjectType());
+    auto data = WsPDragProxyPrototype::dragProxyForIdentityAtPointArchivedPluginsObjectInfo(held->identity(),
+        held->shelf()->unrestrictedBlockLocationConvertingPoint(event->location()),
+        workspace()->encodedArchiveForCopyingTarget(held), copied);
+    const auto from = held->renderLocation();
+    endPress({.type = WsEventType::LeftMouseUp});  // its release goes to the drag
+    if (!data)
+        return;
+    workspace()->removeAllKeyPluginElements();
+    m_startedCopy = CopyDrag {.startedCopyPoint = from};
+    QPixmap nothing(1, 1);  // without a picture a text would follow the pointer
+    nothing.fill(Qt::transparent);
+    dragOntoStage(*this, std::move(data), nothing);
 }
 
 void WsPerformanceView::continuePress(const Event& event)
@@ -240,7 +280,8 @@ void WsPerformanceView::dragScroll()
     const auto outside = [](double place, int length) {
         return (std::clamp(place, 0.0, double(length)) - place) / 100;
     };
-    const QPointF steps(outside(m_press->position.x(), width()), outside(m_press->position.y(), height()));
+    const auto pointer = m_press ? m_press->position : mapFromGlobal(QCursor::pos());
+    const QPointF steps(outside(pointer.x(), width()), outside(pointer.y(), height()));
     if (!steps.isNull())
         emit wantsScrolling(steps.x(), steps.y());
 }
@@ -283,12 +324,143 @@ void WsPerformanceView::updateCursor(const QPointF& position)
         workspace()->setMousePrefersShelves(key && belongsToShelf(*key));
 }
 
+// ---- Drags onto the stage ----
+
+void WsPerformanceView::dragFromPalette(bool isDragging)
+{
+    m_dragFromPalette = isDragging;
+    if (!isDragging)
+        m_dragScrollTimer.stop();
+    if (workspace())
+        workspace()->setShowDragOutlines(isDragging);
+}
+
+void WsPerformanceView::dragEnterEvent(QDragEnterEvent* event)
+{
+    if (!isInLayoutState() || !event->mimeData()->hasFormat(pasteboardType::plugin))
+        return;
+    if (m_dragFromPalette)
+        m_dragScrollTimer.start();
+    // The control that is about to be there is then the one that the inspector shows.
+    m_controller.mainWindowController().focusController().setCurrentController(&m_controller);
+    workspace()->setDraggingPlist(readPropertyList(event->mimeData()->data(pasteboardType::plugin)).toMap());
+    dragMoveEvent(event);
+}
+
+void WsPerformanceView::dragMoveEvent(QDragMoveEvent* event)
+{
+    if (!isInLayoutState())
+        return event->ignore();
+    const UndoRegistrationDisabled withoutUndo(m_controller.undoManager());
+    const bool isOnStage =
+        workspace()->setDragAtLocationWithPasteboard(pixelAt(event->position()), *event->mimeData());
+    setDragPictureHidden(isOnStage);
+    event->acceptProposedAction();
+}
+
+void WsPerformanceView::dragLeaveEvent(QDragLeaveEvent*)
+{
+    if (!isInLayoutState())
+        return;
+    const UndoRegistrationDisabled withoutUndo(m_controller.undoManager());
+    setDragPictureHidden(false);
+    workspace()->resetDraggingTarget();
+}
+
+void WsPerformanceView::dropEvent(QDropEvent* event)
+{
+    if (!isInLayoutState())
+        return event->ignore();
+    if (const auto copy = workspace()->activePluginElement(); m_startedCopy && copy)
+        m_startedCopy->startedCopyOffset = copy->renderLocation() - m_startedCopy->startedCopyPoint;
+    setFocus();
+    {
+        const UndoRegistrationDisabled withoutUndo(m_controller.undoManager());
+        workspace()->finishDraggingTargetAtLocation(pixelAt(event->position()));
+    }
+    workspace()->newlyCreatedUndoForSelection();
+    event->acceptProposedAction();
+}
+
+void WsPerformanceView::createObject(const QVariantMap& creationDictionary)
+{
+    if (!isInLayoutState())
+        return;
+    workspace()->setDraggingPlist(creationDictionary);
+    workspace()->createItemAtLocationInShelf(pixelAt(QRectF(rect()).center()));
+    workspace()->setDraggingPlist({});
+    workspace()->regroupBackgroundObjects();
+}
+
 // ---- Commands ----
+
+bool WsPerformanceView::copySelection()
+{
+    m_retainIdentity = false;
+    const auto copy = workspace()->encodedArchiveForCopyingTarget();
+    if (copy.isEmpty()) {
+        Alert(Alert::Warning, tr("The selection cannot be copied.")).runModal();
+        return false;
+    }
+    auto data = std::make_unique<QMimeData>();
+    data->setData(pasteboardType::plugin, copy);
+    QGuiApplication::clipboard()->setMimeData(data.release());
+    return true;
+}
+
+void WsPerformanceView::pasteWith(const std::function<void(const QByteArray& data, QString& error)>& paste)
+{
+    const auto* clipboard = QGuiApplication::clipboard()->mimeData();
+    QString error;
+    if (clipboard && clipboard->hasFormat(pasteboardType::plugin))
+        paste(clipboard->data(pasteboardType::plugin), error);
+    m_retainIdentity = false;
+    if (!error.isEmpty())
+        Alert(Alert::Warning, tr("The copied screen controls cannot be read."), error).runModal();
+}
+
+void WsPerformanceView::copy(QObject*)
+{
+    if (isInLayoutState())
+        copySelection();
+}
+
+void WsPerformanceView::cut(QObject*)
+{
+    if (!isInLayoutState() || !copySelection())
+        return;
+    m_retainIdentity = true;
+    workspace()->deleteAllKeyPluginElements();
+}
+
+void WsPerformanceView::paste(QObject*)
+{
+    if (isInLayoutState())
+        pasteWith([this](const QByteArray& data, QString& error) {
+            workspace()->addObjectsFromEncodedDataRetainIdentity(data, m_retainIdentity, &error);
+        });
+}
+
+void WsPerformanceView::duplicate(QObject* sender)
+{
+    if (!isInLayoutState() || !copySelection())
+        return;
+    if (!m_startedCopy)
+        return paste(sender);
+    pasteWith([this](const QByteArray& data, QString& error) {
+        workspace()->addObjectsFromEncodedData(
+            data, {.offsetLocation = m_startedCopy->startedCopyOffset}, &error);
+    });
+}
 
 void WsPerformanceView::delete_(QObject*)
 {
-    if (isInLayoutState())
-        workspace()->deleteAllKeyPluginElements();
+    const auto mode = m_controller.windowMode();
+    if (mode == WsWindowMode::Layout)
+        return workspace()->deleteAllKeyPluginElements();
+    const auto node = mode == WsWindowMode::Edit ? m_controller.document()->currentNode() : nullptr;
+    for (const auto& control : node ? m_controller.selectedObjects() : QList<QVariantMap>())
+        node->removeAllParameterMappingsForPluginIdentity(Key::fromVariant(control[WsPluginObjectIdentityKey]));
 }
 
 void WsPerformanceView::selectAll(QObject*)
@@ -299,7 +471,16 @@ void WsPerformanceView::selectAll(QObject*)
 
 bool WsPerformanceView::validate(const QString& name, QAction&)
 {
-    return isInLayoutState() && (name != "delete_" || workspace()->areKeyPluginElementsSelected());
+    if (!isInLayoutState())
+        return false;
+    if (name == "paste") {
+        const auto* clipboard = QGuiApplication::clipboard()->mimeData();
+        return clipboard && clipboard->hasFormat(pasteboardType::plugin);
+    }
+    const bool copies = name == "cut" || name == "copy" || name == "duplicate";
+    return name == "selectAll"
+        || (workspace()->areKeyPluginElementsSelected()
+            && !(copies && workspace()->itemsFromMultipleShelvesSelected()));
 }
 
 // ---- Keys ----

@@ -5,10 +5,13 @@
 #pragma once
 
 #include <QTimer>
+#include <functional>
+#include <optional>
 
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
+#include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
 class WsStandardWorkspaceController;
@@ -28,10 +31,19 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
+    // Adds what a palette's creation dictionary describes in the middle of the view, as a step of undo.
+    void createObject(const QVariantMap& creationDictionary);
+
 public slots:
-    // In layout mode.
-    void delete_(QObject* sender = nullptr);
+    // In layout mode. What was cut is pasted once as the same controls, and from then on as copies.
+    void cut(QObject* sender = nullptr);
+    void copy(QObject* sender = nullptr);
+    void paste(QObject* sender = nullptr);
+    // After a drag that has copied controls, as far away from the selection again.
+    void duplicate(QObject* sender = nullptr);
     void selectAll(QObject* sender = nullptr);
+    // In edit mode the selected controls stay, and the current node loses their mappings.
+    void delete_(QObject* sender = nullptr);
 
 signals:
     // Ten times a second while the mouse is held outside the view: see WsZoom::scrollBy().
@@ -43,6 +55,10 @@ protected:
     void mouseMoveEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
+    void dragEnterEvent(QDragEnterEvent* event) override;
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dragLeaveEvent(QDragLeaveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
     void keyReleaseEvent(QKeyEvent* event) override;
     bool focusNextPrevChild(bool next) override;
@@ -66,14 +82,27 @@ private:
     bool invokeMouseEvent(const Event& event);
     void pressWithModifierInLayout(const Event& event);
     void beginMouseDrag(const Event& event);
+    void startCopy(const Event& event);
     void continuePress(const Event& event);
     void endPress(const WsInputEvent& input);
     void dragScroll();
     void updateCursor(const QPointF& position);
     void flagsChanged(const QKeyEvent& event);
+    void dragFromPalette(bool isDragging);
+    bool copySelection();
+    void pasteWith(const std::function<void(const QByteArray& data, QString& error)>& paste);
 
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;
+    // A drag that the last press has begun, and that copies controls.
+    struct CopyDrag {
+        QPointF startedCopyPoint;   // where the pressed control is, in blocks
+        QPointF startedCopyOffset;  // from there to its copy
+    };
+    std::optional<CopyDrag> m_startedCopy;
+    bool m_retainIdentity = false;  // what the clipboard holds was cut
+    bool m_dragFromPalette = false;
+    Observation m_paletteObservation;
     bool m_pressesCloseBox = false;
     QTimer m_dragScrollTimer;
     WsTrackingRects m_trackingRects;

@@ -9,6 +9,8 @@
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -233,6 +235,20 @@ void WsStandardWorkspaceController::postSelectionChangedNotification()
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
+}
+
+void WsStandardWorkspaceController::createMetaObjectFromGroup()
+{
+    const auto copy = standardWorkspace()->encodedArchiveFromSelectedGroup();
+    if (copy.isEmpty())
+        return;
+    auto& palette = *m_mainWindowController.paletteController();
+    QString name;
+    if (const auto error = GroupedControl::write(copy, palette.paletteIcons().first(), name))
+        Alert(Alert::Warning, tr("The group could not be added to the palette."), QString::fromStdString(error.message()))
+            .runModal();
+    else
+        palette.showNewGroupedControl(name);
 }
 
 void WsStandardWorkspaceController::selectNextObject()

@@ -85,6 +85,8 @@ public:
     // For the stage, when the selection has changed. The inspector pane follows if the stage has the focus.
     void postSelectionChangedNotification();
     void selectNextObject();
+    // Stores the selected group as a grouped control, which the palette then offers.
+    void createMetaObjectFromGroup();
     void setLearnModeEnabledInPluginIdentity(bool isEnabled, const Key& identity);
     bool learnModeEnabled() const;
     // Logs the selected controls with their assignments.

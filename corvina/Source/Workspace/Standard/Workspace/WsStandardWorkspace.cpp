@@ -95,6 +95,8 @@ void WsStandardWorkspace::teardown()
     m_dragging->keyPluginElements.clear();
     m_dragging->lastTargetObject.reset();
     m_dragging->dragKeyPluginElements.clear();
+    m_dragging->placedItem.clear();
+    m_dragging->copiedShelf.reset();
 
     // They queue commands, and leave groups and notifiers, all of which are still there.
     std::unique_lock lock(m_viewItemsRWLock);
@@ -144,47 +146,6 @@ int WsStandardWorkspace::targetFrameRate()
     constexpr int highest = 1000;
     const int chosen = UserSettings::standard().intForKey("TargetFrameRate");
     return chosen > 0 ? std::min(chosen, highest) : usual;
-}
-
-// ---- Dragging onto the stage ---------------------------------------------------------------------------------------
-
-QVariantMap WsStandardWorkspace::draggingPlist() const
-{
-    const std::lock_guard lock(m_dragging->keyElementMonitor);
-    return m_dragging->draggingPlist;
-}
-
-void WsStandardWorkspace::setDraggingPlist(const QVariantMap& plist)
-{
-    const std::lock_guard lock(m_dragging->keyElementMonitor);
-    m_dragging->draggingPlist = plist;
-}
-
-void WsStandardWorkspace::finishDraggingTargetAtLocation(const QPointF& location)
-{
-    const EditingLock betweenTicks(*this);
-    setDraggingPlist({});  // TODO(setDragAtLocation): clear `didPlaceSource`
-    std::unique_lock lock(m_dragging->keyElementMonitor);
-    const auto dragged = std::exchange(m_dragging->draggingPlugin, nullptr);
-    const auto shelf = std::exchange(m_dragging->hitShelf, nullptr);
-    lock.unlock();
-
-    WsMouseEvent release({.type = WsEventType::LeftMouseUp}, location);
-    setAdjustLocationInEvent(release);
-    if (dragged && !dragged->isTornDown())
-        dragged->doLeftMouseUp(release);
-    if (shelf && !shelf->isTornDown())
-        shelf->invokeMouseAction(release);
-    regroupBackgroundObjects();
-    m_shelfManager->setIsMovingShelf(false);
-    m_dragging->startedShelfMove = false;
-    setNeedsCalculate();
-}
-
-void WsStandardWorkspace::resetDraggingTarget()
-{
-    finishDraggingTargetAtLocation({});
-    deleteAllKeyPluginElements();
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------

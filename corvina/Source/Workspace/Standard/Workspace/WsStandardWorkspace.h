@@ -27,6 +27,7 @@
 
 class LiveClickEventHandlerProtocol;
 class QMenu;
+class QMimeData;
 class QWindow;
 class StageFrame;
 class UndoManager;
@@ -38,6 +39,7 @@ class WsMouseEvent;
 class WsPluginController;
 class WsPluginGroups;
 class WsPluginModel;
+class WsShelf;
 class WsShelfManager;
 class WsThreadedNotificationObject;
 class WsViewItem;
@@ -112,11 +114,59 @@ public:
     void calcLock() { m_viewItemsRWLock.lock(); }
     void calcUnlock() { m_viewItemsRWLock.unlock(); }
 
-    // What is being dragged onto the stage; empty for nothing. Any thread.
+    // ---- Dragging onto the stage (Selection/WsStandardWorkspaceDropping.cpp) ---------------------------------------
+    //
+    // The item becomes a control as soon as the pointer is where that can stand, and then moves with the pointer. The
+    // caller switches undo off for each of these steps; newlyCreatedUndoForSelection() makes the drop one step of undo.
+    // Locations count pixels.
+
+    // Describes the item, as drags do: see StagePasteboard.h. Empty for nothing. Any thread.
     QVariantMap draggingPlist() const;
     void setDraggingPlist(const QVariantMap& plist);
+    // Returns whether the item stands on the stage now. The pasteboard is that of the drag.
+    bool setDragAtLocationWithPasteboard(const QPointF& location, const QMimeData& pasteboard);
+    // The drop.
     void finishDraggingTargetAtLocation(const QPointF& location);
+    // The drag has left the stage, or failed: what it has made goes.
     void resetDraggingTarget();
+    // Makes the item and selects it. Without a shelf it comes to the panel, or to a shelf of its own. Empty when it does
+    // not fit there, and outside layout mode.
+    Controls createItemAtLocationInShelf(const QPointF& location, std::shared_ptr<WsShelf> shelf = {});
+    // Where the pointer holds the control that moves with it, in blocks from the control's origin. Any thread.
+    QPointF dragHoldPoint() const;
+
+    // ---- Copies (Selection/WsStandardWorkspaceCopying.cpp) ---------------------------------------------------------
+    //
+    // A copy is an archive of controls from one shelf, or from the panel, with their settings, assignments and mappings.
+
+    // The selection, with all that stands on its grouped plates.
+    Controls encodingGroupFromSelection() const;
+    // Of those that stand where `target` does, by default the first in reading order. Empty, with a line in the log,
+    // when they cannot be archived.
+    QByteArray encodedArchiveForCopyingTarget(const Control& target = {});
+    // Of the first selected control's group with its plate; empty without a group.
+    QByteArray encodedArchiveFromSelectedGroup();
+    QByteArray encodedArchiveForCopyingFromElementsTargetPlugin(const Controls& elements, const Control& target = {});
+
+    struct PastePlace {
+        // After a cut: the controls return to where they were, as the same controls.
+        bool retainIdentity = false;
+        // On the panel they are moved so far. Those of a shelf come to `inShelf`, or else to the shelf of that row, by
+        // default the one that lies twice the offset above their own.
+        QPointF offsetLocation {};
+        std::shared_ptr<WsShelf> inShelf {};
+        std::optional<int> shelfRow {};
+        // Nothing is pasted unless all of it fits.
+        bool resetToCenterIfOutsideBounds = true;
+        // A grouped control from the palette: it has controllers of its own, and no mappings but those of selectors.
+        bool asMetaObject = false;
+    };
+    // Adds the controls of a copy, selected, as one step of undo. Empty when they do not fit, outside layout mode, and
+    // with `error` when the copy is damaged.
+    Controls addObjectsFromEncodedData(const QByteArray& data, const PastePlace& place, QString* error = nullptr);
+    // The same, each time two blocks further to the right and down.
+    Controls addObjectsFromEncodedDataRetainIdentity(
+        const QByteArray& data, bool retainIdentity, QString* error = nullptr);
 
     // ---- The selection (Selection/WsStandardWorkspaceSelection.cpp) ------------------------------------------------
     //
@@ -398,6 +448,16 @@ private:
     class MultiPluginElementOp;
     friend class StageFrame;
 
+    void setHitShelf(const std::shared_ptr<WsShelf>& shelf);
+    void continueDrag(const QPointF& location, const QMimeData& pasteboard);
+    void placeDraggedItem(const WsMouseEvent& event, const QMimeData& pasteboard);
+    void takeBackDraggedItem();
+    Controls createItem(const QPointF& location, std::shared_ptr<WsShelf> shelf);
+    Controls pasteOntoShelf(
+        const QByteArray& data, PastePlace place, const QPointF& pointer, const std::shared_ptr<WsShelf>& shelf);
+    Controls pasteControls(const QByteArray& data, const PastePlace& place);
+    Control pasteControl(const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place);
+    void assignDefaultControllers(Controls controls);
     void retire(const Control& control);
     void addPluginModelItems(const Models& models);
     void removePluginModelItems(const Models& models);

@@ -94,9 +94,15 @@ struct WsStandardWorkspace::Dragging {
 
     // A drag onto the stage, under the same monitor.
     QVariantMap draggingPlist;
-    std::shared_ptr<WsShelf> hitShelf;
-    Control draggingPlugin;
+    std::shared_ptr<WsShelf> hitShelf;  // the one under the pointer
+    Control draggingPlugin;             // moves with the pointer
+    QPointF holdPoint;                  // see dragHoldPoint()
     std::atomic<bool> startedShelfMove = false;
+    Controls placedItem;  // what the drag has made; the main thread's own
+
+    // Copies; the main thread's own.
+    QPointF pasteOffsetLocation;
+    std::shared_ptr<WsShelf> copiedShelf;  // a cut may have taken it off the stage
 
     // A rubber band; the main thread's own.
     std::atomic<bool> inSelectDrag = false;

@@ -75,6 +75,7 @@ void WsStandardWorkspace::_removeGroups(const Controls& controls)
             _selectPlugin(member);
         m_pluginGroups->removePluginGroup(*group);
         retire(plates.emplace_back(group->backgroundPlugin()));
+        m_workspaceManager->hardwareSetup()->removePluginIdentity(plates.back()->identity());
     }
     registerModelUndo(&WsStandardWorkspace::addPluginModelItems, plates, tr("Ungroup"));
 }

@@ -210,6 +210,5 @@ void WsShelf::setHitPointAtDragLocationAndDragPlist(const QPointF& windowPoint, 
 {
     const QSizeF size(plist["Width"].toFloat(), plist["Height"].toFloat());
     m_lines->hitPoint = hitPointAtDragLocation(windowPoint, plist["SitsOnShelf"].toBool(), size);
-    // TODO(WsPDragProxyPrototype): its setHitPointAtDragLocationInShelfStandardWorkspaceAndDragPlist()
     setNeedsCalculate();
 }

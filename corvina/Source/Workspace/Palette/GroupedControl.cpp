@@ -1,0 +1,176 @@
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
+
+#include <QBuffer>
+#include <QCoreApplication>
+#include <QDir>
+#include <QUuid>
+
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/GeometryText.h"
+#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+constexpr const char* extension = ".mob";
+constexpr const char* objectFile = "Object.mobData";
+constexpr const char* iconFile = "Icon.tiff";
+constexpr const char* infoFile = "Info.plist";
+constexpr qint64 largestFile = 64 << 20;
+
+constexpr const char* nameKey = "WsMetaObjectName";
+constexpr const char* displayNameKey = "WsMetaObjectDisplayName";
+constexpr const char* descriptionKey = "WsMetaObjectDescription";
+
+std::filesystem::path pathIn(const QString& bundle, const char* file) { return (bundle + '/' + file).toStdString(); }
+
+QByteArray readFile(const QString& bundle, const char* name)
+{
+    QFile file(bundle + '/' + name);
+    return file.size() <= largestFile && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+}
+
+QByteArray tiffOf(const QImage& image)
+{
+    QByteArray data;
+    QBuffer buffer(&data);
+    image.save(&buffer, "TIFF");
+    return data;
+}
+
+QVariantMap infoOf(const QString& bundle) { return readPropertyList(readFile(bundle, infoFile)).toMap(); }
+
+std::error_code writeInfo(const QString& bundle, const QVariantMap& info)
+{
+    return replaceFile(
+        pathIn(bundle, infoFile), writePropertyList(info, PropertyListFormat::Xml).toStdString());
+}
+
+// The controls that the library of another program has put there could be of any size.
+QVariantMap creationOf(const QByteArray& copy, bool isFactory)
+{
+    KeyedUnarchiver archive(copy);
+    const auto rect = archive.decodeObjectForKey("keyPluginElementsRect").toString();
+    const auto size = rectFromText(rect).size();
+    if (size.isEmpty())
+        throw ArchiveError(QStringLiteral("The archive is damaged: the group has no size."));
+    return {
+        {"keyPluginElementsRect", rect},
+        {"ArchiveData", copy},
+        {"SitsOnShelf", archive.decodeBoolForKey("SitsOnShelf")},
+        {"Width", float(size.width())},
+        {"Height", float(size.height())},
+        {"MetaType", true},
+        {"MetaFactory", isFactory},
+    };
+}
+
+// A path in the folder that nothing has, for a text that the user has typed. `own` counts as free.
+QString freePath(const QString& folder, const QString& name, const QString& own = {})
+{
+    auto stem = FileWrapper::fileName(name.trimmed());
+    stem.truncate(100);
+    if (stem.startsWith('.'))  // it would be hidden
+        stem.replace(0, 1, '_');
+    auto path = folder + '/' + stem + extension;
+    for (int number = 2; path != own && QFileInfo::exists(path); ++number)
+        path = QStringLiteral("%1/%2 %3%4").arg(folder, stem).arg(number).arg(extension);
+    return path;
+}
+
+QString stemOf(const QString& path) { return QFileInfo(path).completeBaseName(); }
+
+}  // namespace
+
+QString GroupedControl::userFolder() { return WsPreferences::userApplicationSupportFolder() + '/' + folderName; }
+
+QStringList GroupedControl::factoryFolders()
+{
+    return {WsPreferences::localApplicationSupportFolder() + '/' + folderName,
+        QString::fromStdString(resourceFolder() / folderName)};
+}
+
+QString GroupedControl::label() const { return stemOf(path); }
+
+QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFactory)
+{
+    QList<GroupedControl> found;
+    for (const auto& item : QDir(folder).entryInfoList({QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const auto path = item.absoluteFilePath();
+        const auto info = infoOf(path);
+        try {
+            found.append({
+                .path = path,
+                .displayName = info[displayNameKey].toString(),
+                .description = info[descriptionKey].toString(),
+                .icon = QImage::fromData(readFile(path, iconFile)),
+                .creation = creationOf(readFile(path, objectFile), isFactory),
+            });
+        } catch (const ArchiveError& problem) {
+            logMessage("%s: %s", qPrintable(path), problem.what());
+        }
+    }
+    return found;
+}
+
+std::error_code GroupedControl::write(const QByteArray& copy, const QImage& icon, QString& name)
+{
+    std::error_code error;
+    std::filesystem::create_directories(userFolder().toStdString(), error);
+    if (error)
+        return error;
+    const auto path = freePath(userFolder(), QCoreApplication::translate("GroupedControl", "Grouped Control"));
+    name = stemOf(path);
+    const auto uuid = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
+    const QVariantMap info {
+        {nameKey, name},
+        {descriptionKey, ""},
+        {"WsMetaObjectShouldLocalizeName", false},
+        {"CFBundleIdentifier", "com.korvan.corvina.groupedcontrol." + uuid},
+        {"CFBundleName", "Corvina Grouped Control"},
+        {"CFBundleShortVersionString", "2.0"},
+        {"CFBundleDevelopmentRegion", "English"},
+    };
+    FileWrapper bundle;
+    bundle.add(objectFile, std::make_shared<FileWrapper>(copy));
+    bundle.add(iconFile, std::make_shared<FileWrapper>(tiffOf(icon)));
+    bundle.add(infoFile, std::make_shared<FileWrapper>(writePropertyList(info, PropertyListFormat::Xml)));
+    return bundle.write(path);
+}
+
+std::error_code GroupedControl::rename(QString& path, const QString& name)
+{
+    const auto target = freePath(QFileInfo(path).path(), name, path);
+    const auto before = infoOf(path);
+    auto info = before;
+    info[nameKey] = name;
+    info.remove(displayNameKey);
+    if (stemOf(target) != name)
+        info[displayNameKey] = name;
+    if (const auto error = writeInfo(path, info))
+        return error;
+    std::error_code error;
+    if (target != path)
+        std::filesystem::rename(path.toStdString(), target.toStdString(), error);
+    if (error)
+        (void)writeInfo(path, before);
+    else
+        path = target;
+    return error;
+}
+
+std::error_code GroupedControl::setDescription(const QString& path, const QString& description)
+{
+    auto info = infoOf(path);
+    info[descriptionKey] = description;
+    return writeInfo(path, info);
+}
+
+std::error_code GroupedControl::setIcon(const QString& path, const QImage& icon)
+{
+    return replaceFile(pathIn(path, iconFile), tiffOf(icon).toStdString());
+}

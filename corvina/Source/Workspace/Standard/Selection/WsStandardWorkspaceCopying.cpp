@@ -1,0 +1,263 @@
+// Copies of screen controls: written for the clipboard, drags and grouped controls, and pasted.
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
+#include "platform/base/Log.h"
+#include "platform/model/GeometryText.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/UndoManager.h"
+
+// ---- Writing ----
+
+WsStandardWorkspace::Controls WsStandardWorkspace::encodingGroupFromSelection() const
+{
+    auto group = keyPluginElementsSet();
+    for (const auto& control : keyPluginElementsSet())
+        if (control->isBackgroundObject() && control->constrainedResize())
+            for (const auto& held : control->holdingPlugins())
+                if (std::ranges::count(group, held) == 0)
+                    group.push_back(held);
+    return group;
+}
+
+QByteArray WsStandardWorkspace::encodedArchiveForCopyingTarget(const Control& target)
+{
+    return encodedArchiveForCopyingFromElementsTargetPlugin(encodingGroupFromSelection(), target);
+}
+
+QByteArray WsStandardWorkspace::encodedArchiveFromSelectedGroup()
+{
+    for (const auto& control : keyPluginElementsSet()) {
+        const auto plate = backgroundObjectForPlugin(*control);
+        if (!plate)
+            continue;
+        const UndoRegistrationDisabled withoutUndo(undoManager());
+        plate->setConstrainedResize(true);
+        auto group = plate->holdingPlugins();
+        group.push_back(plate);
+        return encodedArchiveForCopyingFromElementsTargetPlugin(group);
+    }
+    return {};
+}
+
+QByteArray WsStandardWorkspace::encodedArchiveForCopyingFromElementsTargetPlugin(
+    const Controls& elements, const Control& target)
+{
+    const EditingLock betweenTicks(*this);
+    auto controls = elements;
+    std::ranges::stable_sort(controls, [](auto& a, auto& b) { return a->sortByRenderLocation(*b) < 0; });
+    const auto shelf = target ? target->shelf() : controls.empty() ? nullptr : controls.front()->shelf();
+    const bool sitsOnShelf = shelf && !shelf->isBackgroundShelf();
+    m_dragging->copiedShelf = shelf;
+    m_dragging->pasteOffsetLocation = {};
+
+    QVariantList copies, metaData;
+    QRectF rect;
+    for (const auto& control : controls) {
+        if (control->shelf() != shelf)
+            continue;
+        const auto model = control->pluginModel()->copy();
+        model->archivePluginCopy();
+        const QRectF place(model->renderLocation(), model->unitSize());
+        const auto identity = control->identity();
+        QVariantMap copy {{"Rect", textOfRect(place)}, {"PluginModel", variantOf(model)}};
+        if (const auto settings = m_workspaceManager->dictForIdentity(identity))
+            copy["Attributes"] = variantOf(settings->copy());
+        if (const auto controller = m_workspaceManager->hardwareSetup()->uncheckedControllerForPluginIdentity(identity))
+            copy["WsController"] = QVariant::fromValue(*controller);
+        if (const auto mappings = m_workspaceManager->parameterMappingMap()->objectsForKey(identity);
+            !mappings.isEmpty())
+            copy["Mappings"] = mappings;
+        copies.append(copy);
+        metaData.append(control->objectType());
+        rect |= place;
+    }
+    try {
+        KeyedArchiver archiver;
+        if (sitsOnShelf) {
+            archiver.encodeIntForKey(int(shelf->row()), "ShelfRow");
+            archiver.encodeFloatForKey(shelf->rotationAngle(), "ShelfAngle");
+        }
+        archiver.encodeBoolForKey(sitsOnShelf, "SitsOnShelf");
+        archiver.encodeObjectForKey(copies, "keyPluginElementsSet");
+        archiver.encodeObjectForKey(textOfRect(rect), "keyPluginElementsRect");
+        archiver.encodeObjectForKey(metaData, "MetaData");
+        return archiver.finishEncoding();
+    } catch (const ArchiveError& problem) {
+        logMessage("Screen controls cannot be copied: %s", problem.what());
+        return {};
+    }
+}
+
+// ---- Pasting ----
+
+namespace {
+
+// The shelves that come onto the stage while this lives, and get no controls, leave it again.
+class NewShelves {
+public:
+    explicit NewShelves(WsShelfManager& manager) : m_manager(manager), m_before(manager.shelves()) {}
+    ~NewShelves()
+    {
+        for (const auto& shelf : m_manager.shelves())
+            if (std::ranges::count(m_before, shelf) == 0 && !shelf->containsPlugins())
+                m_manager.removeShelf(shelf);
+    }
+    NewShelves(const NewShelves&) = delete;
+
+    bool contains(const std::shared_ptr<WsShelf>& shelf) const { return std::ranges::count(m_before, shelf) == 0; }
+
+private:
+    WsShelfManager& m_manager;
+    const WsShelfManager::Shelves m_before;
+};
+
+}  // namespace
+
+WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedData(
+    const QByteArray& data, const PastePlace& place, QString* error)
+{
+    if (!viewState()->isInLayoutState())
+        return {};
+    Controls pasted;
+    try {
+        const MultiPluginElementOp quiet(*this);
+        const EditingLock betweenTicks(*this);
+        pasted = pasteControls(data, place);
+    } catch (const ArchiveError& problem) {
+        logMessage("Copied screen controls cannot be read: %s", problem.what());
+        if (error)
+            *error = problem.text();
+    }
+    if (!pasted.empty())
+        selectionChanged();
+    return pasted;
+}
+
+WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArray& data, const PastePlace& place)
+{
+    auto& shelves = *m_shelfManager;
+    const NewShelves newShelves(shelves);
+    WsOpenGLStateDelegate delegate(*m_workspaceManager);
+    delegate.setStandardWorkspace(this);
+    delegate.setShelfManager(&shelves);
+    KeyedUnarchiver unarchiver(data);
+    unarchiver.setDelegate(&delegate);
+
+    auto shelf = shelves.backingShelf();
+    if (unarchiver.decodeBoolForKey("SitsOnShelf")) {
+        const int ownRow = unarchiver.decodeIntForKey("ShelfRow");
+        if (place.inShelf && !place.inShelf->isBackgroundShelf()) {
+            shelf = place.inShelf;
+        } else if (const auto& copied = m_dragging->copiedShelf;
+                   place.retainIdentity && copied && !copied->isBackgroundShelf() && copied->standardWorkspace() == this
+                   && int(copied->row()) == ownRow) {
+            shelf = copied;
+            shelves.addShelf(shelf);
+        } else {
+            const double row = place.retainIdentity ? ownRow
+                                                    : place.shelfRow.value_or(std::rint(
+                                                          float(ownRow) + 2 * float(place.offsetLocation.y())));
+            if (row < 0 || row >= unitSize().height())
+                return {};
+            shelf = shelves.createShelfAtRow(int(row));
+            if (unarchiver.containsValueForKey("ShelfAngle") && (!place.retainIdentity || newShelves.contains(shelf)))
+                shelf->setRotationAngle(unarchiver.decodeFloatForKey("ShelfAngle"));
+        }
+        shelf->calculateDropSpotsTransformMatrix(calcDisplayMatrix(), true, {}, false);
+    }
+    const auto elements = unarchiver.decodeObjectForKey("keyPluginElementsSet").toList();
+    auto rect = rectFromText(unarchiver.decodeObjectForKey("keyPluginElementsRect").toString());
+    if (shelf->isBackgroundShelf() && !place.retainIdentity)
+        rect.translate(place.offsetLocation);
+    // What shares the shelf may be less deep than what comes to it.
+    if (place.resetToCenterIfOutsideBounds
+        && !(shelf->isBackgroundShelf() ? shelf->isRectInBounds(rect) : shelf->isBackgroundRectInBounds(rect))) {
+        m_dragging->pasteOffsetLocation = {};
+        return {};
+    }
+
+    removeAllKeyPluginElements();
+    Controls pasted;
+    for (const auto& element : elements)
+        if (auto control = pasteControl(element.toMap(), shelf, place))
+            pasted.push_back(std::move(control));
+    if (place.asMetaObject)
+        assignDefaultControllers(pasted);
+    addViewItems(pasted);
+    lockedRegroupBackgroundObjects();
+    return pasted;
+}
+
+WsStandardWorkspace::Control WsStandardWorkspace::pasteControl(
+    const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place)
+{
+    const auto model = objectIn<WsPluginModel>(element["PluginModel"]);
+    if (!model || !model->pluginIdentity() || model->plugin())
+        return nullptr;
+    const auto setup = m_workspaceManager->hardwareSetup();
+    if (setup->pluginIdentityExists(model->pluginIdentity()))  // it is not the key of two
+        model->regenerateIdentity();
+    if (!place.retainIdentity) {
+        model->setShelf(shelf);
+        if (shelf->isBackgroundShelf())
+            model->setRenderLocation(model->renderLocation() + place.offsetLocation);
+    }
+    if (!QRectF({0, 0}, unitSize()).intersects({model->renderLocation(), model->unitSize()}))
+        return nullptr;
+    auto control = model->unarchivePluginInStandardWorkspace(*this);
+    if (!control)
+        return nullptr;
+
+    const auto identity = control->identity();
+    const auto mappings = objectsIn<WsMapping>(element["Mappings"]);
+    if (!mappings.empty() && (!place.asMetaObject || std::dynamic_pointer_cast<WsPSSPlugin>(control)))
+        m_workspaceManager->parameterMappingMap()->setObjectsForKey(listOf(mappings), identity);
+    if (const auto controller = element["WsController"]; !place.asMetaObject && controller.canConvert<WsController>())
+        setup->setPluginIdentityForController(identity, controller.value<WsController>());
+    if (const auto settings = objectIn<WsMaskedDictionary>(element["Attributes"])) {
+        m_workspaceManager->setDictForIdentity(settings, identity);
+        control->reloadAttributeDictionary();
+    }
+    return control;
+}
+
+// From the left to the right.
+void WsStandardWorkspace::assignDefaultControllers(Controls controls)
+{
+    std::ranges::stable_sort(controls, {}, [](const Control& control) {
+        const auto rect = control->unitRect();
+        return std::pair(rect.right(), rect.bottom());
+    });
+    for (const auto& control : controls) {
+        const auto mixerControl = std::dynamic_pointer_cast<WsPMixerPlugin>(control);
+        const auto item = mixerControl ? mixerControl->mixerItem() : nullptr;
+        const auto controller = item ? item->defaultController() : std::nullopt;
+        if (!controller)
+            continue;
+        m_workspaceManager->createAssignmentForPluginIdentityAndControllerOutputController(
+            control->identity(), *controller);
+        item->learnedController(*controller);
+    }
+}
+
+WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedDataRetainIdentity(
+    const QByteArray& data, bool retainIdentity, QString* error)
+{
+    m_dragging->pasteOffsetLocation += {2, -2};
+    return addObjectsFromEncodedData(
+        data, {.retainIdentity = retainIdentity, .offsetLocation = m_dragging->pasteOffsetLocation}, error);
+}

@@ -1,0 +1,149 @@
+// Copy and paste of screen controls, and grouped controls.
+#include "corvina/Source/Engine/WsLayoutProxyEngine.h"
+#include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
+#include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
+#include "corvina/tests/Workspace/Editing/EditedStage.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "platform/model/KeyedUnarchiver.h"
+
+namespace {
+
+struct Copying : EditedStage {
+    QByteArray copyOf(const Controls& controls)
+    {
+        selectOnly(controls);
+        return stage().encodedArchiveForCopyingTarget();
+    }
+    Controls paste(const QByteArray& copy, bool retainIdentity = false)
+    {
+        auto pasted = stage().addObjectsFromEncodedDataRetainIdentity(copy, retainIdentity);
+        settle();
+        return pasted;
+    }
+    QVariantList mappingsOf(const WsPluginFactory& control) const
+    {
+        return manager.parameterMappingMap()->objectsForKey(control.identity());
+    }
+    std::optional<WsController> controllerOf(const WsPluginFactory& control) const
+    {
+        return manager.hardwareSetup()->uncheckedControllerForPluginIdentity(control.identity());
+    }
+    void assignAndMap(const WsPluginFactory& control)
+    {
+        assign(control, Port(), 3);
+        manager.parameterMappingMap()->setObjectsForKey(
+            {variantOf(WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(control.identity()))},
+            control.identity());
+    }
+};
+
+}  // namespace
+
+TEST_F(Copying, eachPasteIsFurtherAwayAndHasItsOwnMappingsAndController)
+{
+    const auto control = place({20, 40, 10, 10});
+    assignAndMap(*control);
+    const auto copy = copyOf({control});
+    for (int count = 1; count <= 3; ++count) {
+        const auto pasted = paste(copy);
+        ASSERT_EQ(pasted.size(), 1);
+        EXPECT_EQ(pasted[0]->renderLocation(), QPointF(20 + 2 * count, 40 - 2 * count));
+        EXPECT_NE(pasted[0]->identity(), control->identity());
+        EXPECT_EQ(controllerOf(*pasted[0]), controllerOf(*control));
+        EXPECT_EQ(mappingsOf(*pasted[0]).size(), 1);
+        EXPECT_TRUE(selectionIs(pasted));
+        EXPECT_EQ(undo.undoActionName(), "Add Screen Control");
+    }
+    undoStep();
+    EXPECT_EQ(stage().viewObjects().size(), 3);
+}
+
+TEST_F(Copying, whatWasCutReturnsToItsPlaceAsTheSameControl)
+{
+    const auto onPanel = place({125, 40, 10, 10});  // no copy would fit beside it
+    const auto onShelf = placeOnShelf(14);
+    onShelf->shelf()->_setRow(14.5F);
+    for (const auto& control : Controls {onPanel, onShelf}) {
+        assignAndMap(*control);
+        const auto identity = control->identity();
+        const auto rect = control->unitRect();
+        const auto row = control->shelf()->row();
+        const auto copy = copyOf({control});
+        stage().deleteAllKeyPluginElements();
+        settle();
+        ASSERT_FALSE(stage().pluginForIdentity(identity));
+
+        const auto pasted = paste(copy, true);
+        ASSERT_EQ(pasted.size(), 1);
+        EXPECT_EQ(pasted[0]->identity(), identity);
+        EXPECT_EQ(pasted[0]->unitRect(), rect);
+        EXPECT_EQ(pasted[0]->shelf()->row(), row);
+        EXPECT_TRUE(controllerOf(*pasted[0]));
+        EXPECT_EQ(mappingsOf(*pasted[0]).size(), 1);
+    }
+}
+
+TEST_F(Copying, aPasteThatDoesNotFitOrIsDamagedChangesNothing)
+{
+    const auto corner = place({120, 1, 20, 10});
+    const auto onShelf = placeOnShelf(3);
+    for (const auto& control : Controls {corner, onShelf}) {
+        const auto copy = copyOf({control});
+        const auto shelfCount = shelves().shelves().size();
+        EXPECT_TRUE(paste(copy).empty());
+        EXPECT_TRUE(selectionIs({control}));
+        EXPECT_EQ(shelves().shelves().size(), shelfCount);
+    }
+    const auto copy = copyOf({corner});
+    for (const auto& damaged : {QByteArray(), QByteArray("bplist00"), copy.first(copy.size() / 2)}) {
+        QString error;
+        EXPECT_TRUE(stage().addObjectsFromEncodedDataRetainIdentity(damaged, false, &error).empty());
+        EXPECT_FALSE(error.isEmpty());
+        EXPECT_TRUE(selectionIs({corner}));
+    }
+}
+
+TEST_F(Copying, aGroupIsCopiedWithWhatStandsOnItsPlate)
+{
+    const auto first = place({20, 40, 10, 10}), second = place({40, 40, 10, 10});
+    selectOnly({first, second});
+    stage().setGrouped(true);
+    settle();
+    const auto plate = stage().backgroundObjects().at(0);
+    const auto pasted = paste(copyOf({plate}));
+    ASSERT_EQ(pasted.size(), 3);
+    ASSERT_EQ(stage().backgroundObjects().size(), 2);
+    const auto newPlate = stage().backgroundObjects()[1];
+    EXPECT_TRUE(newPlate->constrainedResize());
+    EXPECT_EQ(newPlate->renderLocation(), plate->renderLocation() + QPointF(2, -2));
+
+    plate->setConstrainedResize(false);
+    EXPECT_EQ(paste(copyOf({plate})).size(), 1);
+}
+
+TEST_F(Copying, aGroupedControlKeepsItsLookButNeitherAssignmentsNorMappings)
+{
+    const auto knob = addMixerControl(stage(), "Round Knob", {20, 40, 10, 14});
+    knob->setObjectName("Cutoff");
+    assignAndMap(*knob);
+    selectOnly({knob});
+    stage().setGrouped(true);
+    settle();
+    const auto copy = stage().encodedArchiveFromSelectedGroup();
+    KeyedUnarchiver archive(copy);
+    EXPECT_EQ(archive.decodeObjectForKey("MetaData").toList().size(), 2);
+    EXPECT_FALSE(archive.decodeBoolForKey("SitsOnShelf"));
+
+    stage().setDraggingPlist({{"MetaType", true}, {"ArchiveData", copy}, {"Width", 12.F}, {"Height", 16.F},
+        {"keyPluginElementsRect", archive.decodeObjectForKey("keyPluginElementsRect")}, {"SitsOnShelf", false}});
+    const auto made = stage().createItemAtLocationInShelf(pixelOf({90, 50}));
+    settle();
+    ASSERT_EQ(made.size(), 2);
+    const auto copied = std::ranges::find_if(made, [](auto& each) { return !each->isBackgroundObject(); });
+    EXPECT_EQ(std::dynamic_pointer_cast<WsPMixerPlugin>(*copied)->objectName(), "Cutoff");
+    const auto plate = (*copied == made[0] ? made[1] : made[0]);
+    EXPECT_LT((plate->unitRect().center() - QPointF(90, 50)).manhattanLength(), 0.1);
+    EXPECT_FALSE(controllerOf(**copied));
+    EXPECT_TRUE(mappingsOf(**copied).isEmpty());
+}

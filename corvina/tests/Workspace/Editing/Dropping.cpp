@@ -1,0 +1,158 @@
+// What is dragged onto the stage, from the palette or as a copy.
+#include <QMimeData>
+
+#include "corvina/Source/Workspace/Palette/StagePasteboard.h"
+#include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
+#include "corvina/tests/Workspace/Editing/EditedStage.h"
+#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+struct Dropping : EditedStage {
+    static QVariantMap item(const char* className = "RecordingControl", bool sitsOnShelf = false)
+    {
+        return {{"Class", className}, {"Width", 10.F}, {"Height", 8.F}, {"SitsOnShelf", sitsOnShelf},
+            {"MetaType", false}};
+    }
+    // Returns whether the item is on the stage.
+    bool dragTo(const QPointF& block)
+    {
+        bool isOnStage;
+        {
+            const UndoRegistrationDisabled withoutUndo(&undo);
+            isOnStage = stage().setDragAtLocationWithPasteboard(pixelOf(block), pasteboard);
+        }
+        settle();
+        return isOnStage;
+    }
+    void drop(const QPointF& block)
+    {
+        {
+            const UndoRegistrationDisabled withoutUndo(&undo);
+            stage().finishDraggingTargetAtLocation(pixelOf(block));
+        }
+        stage().newlyCreatedUndoForSelection();
+        settle();
+    }
+    void leave()
+    {
+        const UndoRegistrationDisabled withoutUndo(&undo);
+        stage().resetDraggingTarget();
+        mainThread.run();
+    }
+    void dragCopyOf(const std::shared_ptr<WsPluginFactory>& held, const QPointF& pointInShelf)
+    {
+        QList<QVariantMap> copied;
+        for (const auto& control : stage().encodingGroupFromSelection())
+            copied.append(control->extendedObjectType());
+        const auto data = WsPDragProxyPrototype::dragProxyForIdentityAtPointArchivedPluginsObjectInfo(
+            held->identity(), pointInShelf, stage().encodedArchiveForCopyingTarget(held), copied);
+        ASSERT_TRUE(data);
+        for (const auto& format : data->formats())
+            pasteboard.setData(format, data->data(format));
+        stage().setDraggingPlist(readPropertyList(data->data(pasteboardType::plugin)).toMap());
+        stage().removeAllKeyPluginElements();
+    }
+
+    QMimeData pasteboard;
+};
+
+}  // namespace
+
+TEST_F(Dropping, aControlIsUnderThePointerBeforeTheDropWhichIsOneStepOfUndo)
+{
+    const auto other = place({100, 70, 10, 10});
+    selectOnly({other});
+    undo.removeAllActions();
+    stage().setDraggingPlist(item());
+    EXPECT_TRUE(dragTo({50, 40}));
+    EXPECT_TRUE(dragTo({60.25, 50.5}));
+    ASSERT_EQ(stage().viewObjects().size(), 2);
+    const auto control = stage().viewObjects()[1];
+    EXPECT_LT((control->unitRect().center() - QPointF(60.25, 50.5)).manhattanLength(), 0.1);
+    EXPECT_FALSE(undo.canUndo());
+    drop({60.25, 50.5});
+    EXPECT_TRUE(selectionIs({control}));
+    EXPECT_EQ(undo.undoActionName(), "Add Screen Control");
+
+    undoStep();
+    EXPECT_FALSE(undo.canUndo());
+    EXPECT_EQ(stage().viewObjects(), Controls {other});
+    redoStep();
+    EXPECT_EQ(stage().viewObjects().size(), 2);
+}
+
+TEST_F(Dropping, aDragThatLeavesTakesBackOnlyWhatItHasMade)
+{
+    const auto own = place({20, 20, 10, 10});
+    selectOnly({own});
+    stage().setDraggingPlist(item());
+    leave();  // before anything was made
+    EXPECT_TRUE(selectionIs({own}));
+
+    stage().setDraggingPlist(item());
+    EXPECT_TRUE(dragTo({50, 40}));
+    leave();
+    EXPECT_EQ(stage().viewObjects(), Controls {own});
+    EXPECT_FALSE(own->isTornDown());
+}
+
+TEST_F(Dropping, whatIsNoScreenControlOrDoesNotFitIsRefused)
+{
+    for (const char* className : {"", "WsPatch", "WsPMixerPlugin", "WsPluginModel"}) {
+        stage().setDraggingPlist(item(className));
+        EXPECT_FALSE(dragTo({50, 40})) << className;
+        leave();
+    }
+    auto huge = item();
+    huge["Width"] = 1e30F;
+    stage().setDraggingPlist(huge);
+    EXPECT_FALSE(dragTo({50, 40}));
+    leave();
+    setMode(WsWindowMode::Edit);
+    stage().setDraggingPlist(item());
+    EXPECT_FALSE(dragTo({50, 40}));
+    EXPECT_TRUE(stage().viewObjects().empty());
+}
+
+TEST_F(Dropping, aShelfControlBringsItsShelfAlongAndMovesToOneThatIsThere)
+{
+    const auto keyboard = placeOnShelf(15);
+    stage().setDraggingPlist(item("ShelfControl", true));
+    settle();
+    EXPECT_TRUE(dragTo({70, 60}));
+    EXPECT_TRUE(dragTo({70, 50}));
+    ASSERT_EQ(stage().viewObjects().size(), 2);
+    const auto own = stage().viewObjects()[1]->shelf();
+    EXPECT_NE(own, keyboard->shelf());
+    EXPECT_NEAR(own->row(), 50, 1);
+
+    EXPECT_TRUE(dragTo({70, 13}));
+    drop({70, 13});
+    ASSERT_EQ(stage().viewObjects().size(), 2);
+    EXPECT_EQ(stage().viewObjects()[1]->shelf(), keyboard->shelf());
+    EXPECT_EQ(shelves().shelves().size(), 2) << "the shelf in between has gone";
+}
+
+TEST_F(Dropping, aCopyOfTheSelectionKeepsItsPlaceToThePointer)
+{
+    const auto left = place({20, 30, 10, 10}), right = place({40, 35, 10, 10});
+    const auto onShelf = placeOnShelf(12);
+    selectOnly({left, right, onShelf});
+    dragCopyOf(right, {42, 36});
+    EXPECT_TRUE(dragTo({42, 36}));
+    EXPECT_TRUE(dragTo({62, 56}));
+    drop({62, 56});
+    ASSERT_EQ(stage().viewObjects().size(), 5) << "what stands on a shelf is not copied with the panel's";
+    EXPECT_TRUE(selectionIs({stage().viewObjects()[3], stage().viewObjects()[4]}));
+    QList<QPointF> places;
+    for (const auto& control : stage().keyPluginElementsSet())
+        places.append(control->renderLocation());
+    std::ranges::sort(places, {}, &QPointF::x);
+    EXPECT_LT((places[0] - QPointF(40, 50)).manhattanLength(), 0.1);
+    EXPECT_LT((places[1] - QPointF(60, 55)).manhattanLength(), 0.1);
+    EXPECT_EQ(left->renderLocation(), QPointF(20, 30));
+    EXPECT_EQ(Key::fromVariant(KeyedUnarchiver::unarchivedObject(pasteboard.data(pasteboardType::pluginIdentity))),
+        right->identity());
+}

@@ -1,0 +1,116 @@
+// Grouped controls on the disk.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QGuiApplication>
+
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
+#include "platform/base/Log.h"
+#include "platform/model/KeyedArchiver.h"
+#include "platform/model/PropertyList.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+class GroupedControls : public testing::Test {
+protected:
+    GroupedControls() { qputenv("XDG_DATA_HOME", m_folder.path().c_str()); }
+    ~GroupedControls() override
+    {
+        m_before.isNull() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", m_before);
+    }
+
+    static QString make()
+    {
+        KeyedArchiver archiver;
+        archiver.encodeObjectForKey("{{10, 20}, {30, 40}}", "keyPluginElementsRect");
+        QImage icon(20, 10, QImage::Format_ARGB32);
+        icon.fill(Qt::red);
+        QString name;
+        EXPECT_FALSE(GroupedControl::write(archiver.finishEncoding(), icon, name));
+        return name;
+    }
+    static QList<GroupedControl> all() { return GroupedControl::inFolder(GroupedControl::userFolder(), false); }
+    static QVariantMap infoOf(const QString& path)
+    {
+        QFile file(path + "/Info.plist");
+        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
+        return readPropertyList(file.readAll()).toMap();
+    }
+
+private:
+    const TemporaryFolder m_folder;
+    const QByteArray m_before = qgetenv("XDG_DATA_HOME");
+};
+
+}  // namespace
+
+TEST_F(GroupedControls, areNumberedAndOneThatIsDamagedDoesNotStopTheOthers)
+{
+    EXPECT_EQ(make().toStdString(), "Grouped Control");
+    EXPECT_EQ(make().toStdString(), "Grouped Control 2");
+    ASSERT_TRUE(QDir(GroupedControl::userFolder()).mkpath("Damaged.mob"));
+    const auto found = all();
+    ASSERT_EQ(found.size(), 2);
+    EXPECT_EQ(found[0].creation["Width"], 30.F);
+    EXPECT_EQ(found[0].icon.size(), QSize(20, 10));
+    const auto infos = std::pair(infoOf(found[0].path), infoOf(found[1].path));
+    EXPECT_NE(infos.first["CFBundleIdentifier"], infos.second["CFBundleIdentifier"]);
+
+    ASSERT_TRUE(QDir(GroupedControl::userFolder() + "/Grouped Control.mob").removeRecursively());
+    EXPECT_EQ(make().toStdString(), "Grouped Control");
+}
+
+TEST_F(GroupedControls, getTheNameThatIsTypedOrAFileNameCloseToIt)
+{
+    make();
+    make();
+    const struct {
+        const char* typed;
+        const char* fileName;
+    } cases[] = {
+        {"Pads", "Pads"},
+        {"Pads", "Pads"},  // unchanged
+        {"Low/High", "Low:High"},
+        {"../../Pads", "_.:..:Pads"},
+        {"..", "_.."},
+        {".hidden", "_hidden"},
+        {"Grouped Control", "Grouped Control 2"},  // taken
+        {"  ", "Grouped Control 2"},               // no name
+        {"Drums", "Drums"},
+    };
+    WsPaletteCollectionViewItem item(all()[0]);  // the second one
+    for (const auto& [typed, fileName] : cases) {
+        SCOPED_TRACE(typed);
+        item.setDisplayName(typed);
+        EXPECT_EQ(item.label().toStdString(), fileName);
+        EXPECT_EQ(QFileInfo(item.path()).path(), GroupedControl::userFolder());
+        EXPECT_EQ(all().size(), 2);
+        const bool isFileName = item.displayName() == item.label();
+        EXPECT_EQ(infoOf(item.path()).contains("WsMetaObjectDisplayName"), !isFileName);
+    }
+    EXPECT_EQ(item.displayName(), "Drums");
+}
+
+TEST_F(GroupedControls, keepWhatIsChangedButThoseOfTheProgramDoNotChange)
+{
+    make();
+    QImage large(300, 100, QImage::Format_RGB32);
+    large.fill(Qt::blue);
+    const auto icon = WsPaletteCollectionViewItem::checkAndResizeImage(large);
+    WsPaletteCollectionViewItem item(all()[0]);
+    item.setToolTip("For the left hand");
+    item.setIcon(icon);
+    EXPECT_EQ(all()[0].description, "For the left hand");
+    EXPECT_EQ(all()[0].icon.size(), QSize(48, 48));
+    EXPECT_EQ(all()[0].icon.pixelColor(24, 24), QColor(Qt::blue));
+    EXPECT_EQ(all()[0].icon.pixelColor(24, 2).alpha(), 0);
+
+    WsPaletteCollectionViewItem factory(GroupedControl::inFolder(GroupedControl::userFolder(), true)[0]);
+    factory.setDisplayName("Mine");
+    factory.setToolTip("Mine");
+    EXPECT_FALSE(factory.deleteObject());
+    EXPECT_EQ(all()[0].label(), "Grouped Control");
+    EXPECT_EQ(all()[0].description, "For the left hand");
+}
