@@ -3,6 +3,8 @@
 
 #include <array>
 
+#include "kxaudioengine/Engine/Disk/FilePlayer.h"
+#include "kxaudioengine/Engine/Disk/Recording.h"
 #include "kxaudioengine/Engine/Handoff/ErrorRing.h"
 #include "kxaudioengine/Engine/Handoff/EventCells.h"
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
@@ -95,6 +97,10 @@ struct EngineParts {
     EventCells cells;
     StreamDirectory streams;
     PublishedPlan plan;
+    MDFiles files;
+    std::shared_ptr<FilePlayer> filePlayer = std::make_shared<FilePlayer>(*this);
+    RecordingTaps takenOutputs;  // recordings of what outputs and buses play,
+    RecordingTaps takenInputs;   // and of what inputs hear
     // Two streams that the host cannot name: all device inputs as one surround signal (or null), and a bus, number
     // 1000, for what must not be heard.
     std::shared_ptr<MDStream> surroundInput;

@@ -50,10 +50,12 @@ Long MD::GetDriverLocation() { return 0; }
 
 void MD::CompileRouting(Compile when)
 {
-    if (when == Compile::Now)
+    if (when == Compile::Now) {
         m_routing.compileIfNeeded();
-    else
+        updateFileTracks();
+    } else {
         m_routing.request();
+    }
 }
 
 void MD::SetTempo(float tempo)

@@ -2,6 +2,7 @@
 // See CDriver for what the host does with it, and README.md for how the parts fit together.
 #pragma once
 
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -107,6 +108,30 @@ public:
     Long RemovePlug(CPlugIn* plugIn, short kind, short index) override;
     Long SetFreezeRegion(short kind, short index, AREGION* region, bool bypassed, bool shifted) override;
 
+    // Files, recordings and bounces: MDDisk.cpp. See MDFile, FilePlayer and Recording.
+    Long NumberOfFiles() override;
+    MDFile* GetFile(short index) override;
+    Long NewFile(const CFileRef& ref, MDFile** file, const UserFileInfo* info, int withoutMarkers) override;
+    Long DisposeFile(MDFile* file, short mode) override;
+    Long RefreshFileInfo(MDFile* file, const UserFileInfo* info) override;
+    Long FileRecordEnable(MDFile* file, int64_t position) override;
+    Long FileRecordDisable(MDFile* file) override;
+    Long FileRecordEnabled(MDFile* file) override;
+    const CFileRef* GetFileRef(MDFile* file) override;
+    Long FileReadAudioData(const MDFile* file, void* buffer, int64_t position, Long count) override;
+    Long FileLink(MDFile* file, MDFile* other) override;
+    Long AttachOverviewHandle(MDFile* file, std::vector<char>* overview) override;
+    std::vector<char>* GetOverviewHandle(MDFile* file) override;
+    CChunkData* PitchChunk(MDFile* file) override;
+    void SetPitchChunk(MDFile* file, CChunkData* chunk) override;
+    void SetPlayFeeder(Feeder feeder) override;
+    void SetRecFeeder(Feeder feeder) override;
+    Long ValidDrive(short drive) override;
+    Long SetBounceRegion(short kind, short index, AREGION* region) override;
+    float LastBouncePeak() override;
+    void EnableOfflineBounce(int on) override;
+    Long OfflineBounce(BounceProgress progress, Long argument, Long end) override;
+
     // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the
     // device is ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring
     // goes back to that when the transport has stopped, and answers whether there is anything to play.
@@ -160,6 +185,15 @@ private:
     void wake(MDStream& stream);
     void resetStream(MDStream& stream, bool touchMemory);
 
+    // Files and recordings.
+    void updateFileTracks();
+    Long beginBounce(MDStream& output, const AREGION& region);
+    Long endBounce(MDStream& output);
+    void beginTrackRecordings();
+    void endTrackRecordings();
+    void endRecordings();
+    Long endRecording(std::shared_ptr<Recording>& recording);
+
     // Plug-ins.
     std::shared_ptr<MDPlug> makePlug(short id);
     std::shared_ptr<MDPlug> findPlug(const CPlugIn* plugIn) const;
@@ -190,6 +224,11 @@ private:
     int m_rampSeen = -1;
     bool m_reopenStreams = false;
     bool m_watchRecordLevel = false;
+    Feeder m_recordFeeder = nullptr;
+    std::map<MDStream*, AREGION> m_bounceRegions;
+    std::vector<std::shared_ptr<Recording>> m_lostRecordings;  // that a thread which hangs may still feed
+    float m_bouncePeak = 0;
+    Long m_outputLatencyBefore = 0;  // an offline bounce has none
     Long m_lastInstrumentWake = 0;
 };
 

@@ -88,6 +88,7 @@ Long MD::Init(int fileBlockFactor, bool isHost32)
         m_parts.nodeMaster = CMDNodeInterface::CreateNodeMaster(m_parts.state.sampleRate, sizes.deviceBlock);
         CMDPelionInterface::MDStartupText(kStartupDone);
     }
+    m_parts.filePlayer->open();
     Long error = createStreams();
     if (error == 0)
         error = m_processor.allocate();
@@ -175,6 +176,9 @@ void MD::makeOutput(Long index)
 
 Long MD::Exit()
 {
+    endRecordings();
+    m_parts.filePlayer->close();
+    m_parts.filePlayer->setTracks({});
     m_threads.ExitMPThreads();
     if (std::exchange(m_isReWireOpen, false))
         CloseReWire();
@@ -191,6 +195,7 @@ Long MD::Exit()
     m_parts.streams.clear();
     m_parts.surroundInput.reset();
     m_parts.hiddenBus.reset();
+    m_parts.files.clear();
     m_plugs.clear();
     m_deviceRates.clear();
 
@@ -216,6 +221,8 @@ Long MD::Idle()
         m_parts.errors.take();
         last = actOnError(*code) ? *code : 0;
     }
+    if (const auto file = m_parts.filePlayer->takeProblem(); !file.empty())
+        CMDPelionInterface::MDalert(kMsgFileFails, file);
     idleNodes();
     watchPreferences();
 

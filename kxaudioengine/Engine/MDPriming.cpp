@@ -162,6 +162,7 @@ Long MD::Prime()
         XStreamReInitialize(CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32));
     m_primedState = 1;
     CompileRouting(Compile::Now);
+    m_parts.filePlayer->start(m_location);
     return 0;
 }
 
@@ -170,6 +171,7 @@ Long MD::UnPrime()
     if (m_primedState != 0) {
         Stop(0);
         m_primedState = 0;
+        endTrackRecordings();
     }
     return 0;
 }
@@ -207,8 +209,12 @@ void MD::PrepareForStart(Long touchMemory)
     });
     state.synchronous = 2;
     if (m_primedState > 0) {
+        m_bouncePeak = 0;
+        if (m_location != m_parts.filePlayer->location())
+            m_parts.filePlayer->start(m_location);
         CMDPelionInterface::PrimeVirtualInstrument();
         PrimeProcess();
+        beginTrackRecordings();
     }
 }
 

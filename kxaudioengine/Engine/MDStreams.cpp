@@ -312,12 +312,15 @@ Long MD::DriverRecordEnable()
 {
     m_parts.state.recordEnabled = 1;
     CompileRouting(Compile::Later);
+    if (m_parts.state.runState > 0)
+        beginTrackRecordings();
     return 0;
 }
 
 Long MD::DriverRecordDisable()
 {
     m_parts.state.recordEnabled = 0;
+    endTrackRecordings();
     CompileRouting(Compile::Later);
     return 0;
 }

@@ -23,6 +23,7 @@ constexpr std::array kMessages = std::to_array<Message>({
     { kMsgNoMemoryForSamples, "There is not enough memory for all samples of \"%@\"." },
     { kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete." },
     { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
+    { kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent." },
     { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
 });
 

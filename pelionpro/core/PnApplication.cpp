@@ -61,6 +61,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             takeInstruments(runtime);
             pelion::SlotEditing::passOnReports();
         }
+        runtime.recorder.idle();
         runtime.takeAudioUnits();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();

@@ -31,6 +31,7 @@ AudioHost::Client PnRuntime::makeClient()
     return {
         .willStop =
             [this] {
+                recorder.engineWillStop();
                 for (PnProject* project : projects)
                     project->engineWillStop();
             },

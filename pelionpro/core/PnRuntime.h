@@ -13,6 +13,7 @@
 #include "pelionpro/core/AudioUnits.h"
 #include "pelionpro/core/PlugInCatalogue.h"
 #include "pelionpro/core/PnTypes.h"
+#include "pelionpro/core/Recorder.h"
 #include "pelionpro/core/SamplerInstruments.h"
 
 class PnRuntime {
@@ -23,6 +24,7 @@ public:
     pelion::PlugInCatalogue catalogue;
     pelion::AudioUnits audioUnits;
     pelion::SamplerInstruments instruments;
+    pelion::Recorder recorder;
 
     std::vector<PNDOCUMENT> projects;
     PNDOCUMENT activeProject = nullptr;

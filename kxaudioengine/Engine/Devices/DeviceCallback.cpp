@@ -80,6 +80,10 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
         end = capture(*stream->memory, samples ? samples : m_silence.data(), inputs.frames,
             isDirect ? nullptr : &m_inputConverters[index], rate);
     }
+    m_parts.takenInputs.forEach([&](Recording& recording) {
+        if (state.runState > 0 || !recording.needsTransport())
+            recording.take(m_inputPos, end - m_inputPos, false, state.synchronous != 0);
+    });
     m_inputPos = end;
     state.inputPos = end;
 }
@@ -164,8 +168,16 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
         write(*output, isMuted, outputs.channels[index], outputs.frames, chunks, isDirect);
     }
 
+    m_parts.takenOutputs.forEach([&](Recording& recording) {
+        if (state.runState <= 0 && recording.needsTransport())
+            return;
+        for (const Chunk& chunk : chunks)
+            recording.take(chunk.position, chunk.taken, chunk.isLost || state.isMutedByLoss(), state.synchronous != 0);
+    });
     if (!chunks.empty())
         state.outputPos = chunks.back().position + chunks.back().taken;
+    if (state.runState > 0)
+        m_parts.filePlayer->playedTo(state.outputPos);
     state.outputTime.add(outputs.frames);
     KxAEProfile::sSamplePos = state.outputPos;
     load.close(kDeviceLevel);

@@ -139,7 +139,9 @@ public:
     virtual Long DisposeTrack(CDriverTrack* track);
     virtual Long TrackRecordEnable(short index, short on);
     virtual Long SetSurroundPan(short kind, short index, SurroundPan* pan);
-    virtual Long OfflineBounce(BounceProgress progress, Long start, Long length);
+    // Plays up to the position `end` as fast as the disk allows. `progress` gets (position, frames to the next call,
+    // `argument`), and ends it with a result other than 0, which is returned.
+    virtual Long OfflineBounce(BounceProgress progress, Long argument, Long end);
     virtual Long RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index);
 
 protected:

@@ -28,7 +28,8 @@ enum EMsgID : Long {
     kMsgStoreDefaults = 18,         // 2: yes
     kMsgDeleteDefaults = 19,        // 2: yes
     kMsgInstrumentMissing = 20,     // its name
-    kMsgNodeFirst = 22              // to 34: what happened on another machine; some with details
+    kMsgNodeFirst = 22,             // to 34: what happened on another machine; some with details
+    kMsgFileFails = 40              // the name of a file that plays and cannot be read
 };
 
 enum EAlmMsgID : Long {

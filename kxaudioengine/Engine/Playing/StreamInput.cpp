@@ -41,6 +41,15 @@ struct Place {
     }
 };
 
+// Whether the disk has delivered what a track, or a frozen instrument, plays in the block.
+bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream)
+{
+    if (!stream.memory || isOnlyMonitoring(block))
+        return true;
+    const Long start = block.position - stream.memory->offsetOf(block.position);
+    return stream.memory->blockAt(block.position).readFor.load(std::memory_order_acquire) == start;
+}
+
 // All channels of one memory, and the first one of another as the right side. Only what the memories hold has a format.
 MDProcInfo read(const PlannedStream& stream, const Place& place, const Place& right)
 {
@@ -172,7 +181,8 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
 
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
 {
-    signal = ownSignal(block, track);
+    if (isReadFromDisk(block, track))
+        signal = ownSignal(block, track);
     if (monitorsInput(block, track)) {
         signal = monitor(block, track, signal);
         return true;
@@ -361,7 +371,8 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     const bool isFrozen = instrument.freezeState != kLive;
     if (waitsForNote(block, stream) || (isFrozen && isOnlyMonitoring(block)))
         return false;
-    signal = ownSignal(block, instrument);
+    if (!isFrozen || isReadFromDisk(block, instrument))
+        signal = ownSignal(block, instrument);
     if (!stream.liveEvents)
         return true;
 

@@ -67,5 +67,6 @@ void ChannelMemory::reset()
     for (auto& block : m_blocks) {
         block.clear();
         block.position = MDMem::kNoPosition;
+        block.readFor = MDMem::kNoPosition;
     }
 }

@@ -9,10 +9,6 @@
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
 
-inline namespace kxaudioengine {
-struct FileIO;
-}  // namespace kxaudioengine
-
 // One block. The playing threads share it: a level writes only frames that no other level works on.
 struct MDMem {
     // The channel in a slot, or null. Slots are only ever added, by the host's thread.
@@ -30,7 +26,8 @@ struct MDMem {
     bool isWritten() const { return written.load(std::memory_order_relaxed) != 0; }
     std::atomic<uint8_t> written = 0;
 
-    FileIO* pending = nullptr;  // reads into this block, see FileIO
+    // The position for which the disk thread has filled the block of a track: only then may it be played.
+    std::atomic<Long> readFor = kNoPosition;
 
     // Clears all channels if anything was written, and forgets format and length.
     void clear();

@@ -23,6 +23,10 @@ class MDDelayLine;
 class MDPlug;
 
 inline namespace kxaudioengine {
+class Recording;
+}  // namespace kxaudioengine
+
+inline namespace kxaudioengine {
 
 // Whether a stream is awake, and the frames until it is silent (-1: it is). The tail of an awake stream is -1.
 struct Activity {
@@ -76,6 +80,7 @@ public:
     Long monitor = 0;  // tracks: hear the input
     bool recordEnabled = false;
     MDStream* recordTarget = nullptr;  // inputs: the track that records
+    std::shared_ptr<Recording> recording;  // outputs: their bounce; tracks: their input
     Long elasticMode = 12;
     void* feederValue = nullptr;
     void* recordFeederValue = nullptr;

@@ -20,6 +20,8 @@ public:
     // Follows the document's current node, also when it moves. Nothing is loaded or freed for that: its channels, those
     // of the folders around it and those behind their aliases play at once, and all others ring out.
     explicit WsMixerModelController(WsDocument& document);
+    // Ends a recording.
+    ~WsMixerModelController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
     // The same on demand.
@@ -41,6 +43,7 @@ public:
 
 private:
     void updateMetronome() const;
+    void setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping);
 
     QPointer<WsDocument> m_document;
     Observation m_currentNodeObservation;

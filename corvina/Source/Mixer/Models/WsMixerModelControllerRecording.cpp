@@ -1,30 +1,116 @@
 // Recording what is heard.
 #include <QCoreApplication>
+#include <QDateTime>
+#include <QDir>
 
 #include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "pelionpro/core/PnRecord.h"
 #include "platform/base/Log.h"
+#include "platform/model/UserSettings.h"
 
 namespace {
 
-// TODO(PnRecordStart): record.
-bool refuse(DocumentError* error)
+QString tr(const char* text) { return QCoreApplication::translate("WsMixerModelController", text); }
+
+DocumentError describe(PnRecordError error, const QString& folder)
+{
+    switch (error) {
+    case PnRecordError::None: return {};
+    case PnRecordError::NoOutput:
+        return {tr("The output to be recorded does not exist."),
+            tr("Choose another one in the audio preferences.")};
+    case PnRecordError::NoFolder:
+        return {tr("Recordings cannot be written to the folder \"%1\".").arg(folder),
+            tr("Choose another folder in the audio preferences.")};
+    case PnRecordError::DiskFull:
+        return {tr("The disk is full."), tr("What was recorded until then is in the folder \"%1\".").arg(folder)};
+    case PnRecordError::TooSlow:
+        return {tr("The disk is too slow to record."),
+            tr("What was recorded until then is in the folder \"%1\".").arg(folder)};
+    case PnRecordError::TooLong:
+        return {tr("The recording has become as long as a file can be."), tr("Begin another one.")};
+    case PnRecordError::NotWritten: return {tr("The recording cannot be written."), {}};
+    case PnRecordError::NoEngine: return {tr("There is no audio device to record."), {}};
+    }
+    return {};
+}
+
+// The folder of the preferences is made when it is needed; one that the user has chosen has to be there.
+QString folderForRecordings()
+{
+    const QString folder = WsPreferences::audioRecordingsFolder();
+    if (folder == QDir::homePath() + "/Music/Corvina")
+        QDir().mkpath(folder);
+    return folder;
+}
+
+// "Concert 2024-05-31 20.15.00.aif", with a number when there is one already.
+QString newFile(const QString& folder, const QString& concert)
+{
+    constexpr qsizetype longestName = 60;
+    const QString name = QString(concert).replace('/', '-').left(longestName) + ' '
+        + QDateTime::currentDateTime().toString("yyyy-MM-dd hh.mm.ss");
+    QString path = folder + '/' + name + ".aif";
+    for (int number = 2; QFileInfo::exists(path); ++number)
+        path = folder + '/' + name + ' ' + QString::number(number) + ".aif";
+    return path;
+}
+
+bool fail(DocumentError* error, const DocumentError& reason)
 {
     if (error)
-        error->message = QCoreApplication::translate("WsMixerModelController", "Recording is not possible yet.");
+        *error = reason;
     return false;
 }
 
 } // namespace
 
-bool WsMixerModelController::startRecordingOutErrorFromMapping(
-    DocumentError* error, const std::shared_ptr<WsParameterMapping>& /*mapping*/)
+WsMixerModelController::~WsMixerModelController()
 {
-    return satisfied(!isRecording(), "!self.isRecording") && refuse(error);
+    if (m_isRecording)
+        PnRecordStop();
+}
+
+void WsMixerModelController::setRecording(bool isRecording, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    willChange("recording");
+    m_isRecording = isRecording;
+    didChange("recording");
+    if (m_document && m_document->corvinaEngine())
+        m_document->corvinaEngine()->corvinaConfiguration().setIsRecordingFromMapping(isRecording, mapping);
+}
+
+bool WsMixerModelController::startRecordingOutErrorFromMapping(
+    DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    if (!satisfied(!isRecording(), "!self.isRecording") || !m_document)
+        return false;
+    const QString folder = folderForRecordings();
+    if (!QFileInfo(folder).isDir())
+        return fail(error, describe(PnRecordError::NoFolder, folder));
+    const auto hasEnded = [this, folder](PnRecordError reason) {
+        setRecording(false, nullptr);
+        if (const auto described = describe(reason, folder))
+            described.present();
+    };
+    const auto result = PnRecordStart(newFile(folder, m_document->displayName()).toStdString(),
+        UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded);
+    if (result != PnRecordError::None)
+        return fail(error, describe(result, folder));
+    setRecording(true, mapping);
+    return true;
 }
 
 bool WsMixerModelController::stopRecordingOutErrorFromMapping(
-    DocumentError* error, const std::shared_ptr<WsParameterMapping>& /*mapping*/)
+    DocumentError* error, const std::shared_ptr<WsParameterMapping>& mapping)
 {
-    return satisfied(isRecording(), "self.isRecording") && refuse(error);
+    if (!satisfied(isRecording(), "self.isRecording"))
+        return false;
+    setRecording(false, mapping);
+    const auto result = PnRecordStop();
+    return result == PnRecordError::None || fail(error, describe(result, WsPreferences::audioRecordingsFolder()));
 }

@@ -1,0 +1,65 @@
+// The performance as a file.
+#include <QDir>
+
+#include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/tests/Mixer/PlayedConcert.h"
+
+namespace {
+
+class Recording : public PlayedConcert {
+protected:
+    Recording()
+    {
+        QDir().mkpath(folder);
+        WsPreferences::setAudioRecordingsFolder(folder);
+    }
+    ~Recording() override { UserSettings::standard().remove("recordingsFolder"); }
+
+    QStringList files() const { return QDir(folder).entryList(QDir::Files); }
+
+    WsMixerModelController& controller = *document.mixerModelController();
+    const QString folder = QString::fromStdString((Stage::folder.path() / "Recordings").string());
+};
+
+TEST_F(Recording, isNamedAfterConcertAndTimeAndNeverReplacesAnother)
+{
+    const auto piano = addSampler(patch);
+    play(0.2);
+    press(piano);
+    QList<bool> states;
+    const auto observation
+        = controller.observe("recording", [&](const auto& change) { states += change.newValue.toBool(); });
+    DocumentError error;
+    for (int take = 0; take < 2; ++take) {
+        ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+        EXPECT_TRUE(document.corvinaEngine()->corvinaConfiguration().isRecording());
+        play(0.5);
+        ASSERT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    }
+    EXPECT_EQ(states, (QList<bool> {true, false, true, false}));
+    ASSERT_EQ(files().size(), 2);
+    const QRegularExpression name(
+        R"(^Untitled Concert \d{4}-\d\d-\d\d \d\d\.\d\d\.\d\d( 2)?\.aif$)");
+    for (const auto& file : files()) {
+        EXPECT_TRUE(name.match(file).hasMatch()) << file.toStdString();
+        EXPECT_NEAR(measureSound((folder + '/' + file).toStdString()).frequency, 440, 5);
+    }
+}
+
+TEST_F(Recording, saysWhatIsMissing)
+{
+    DocumentError error;
+    UserSettings::standard().setValue(17, "recordingOutputIndex");
+    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr));
+    EXPECT_TRUE(error.message.contains("output")) << error.message.toStdString();
+    UserSettings::standard().remove("recordingOutputIndex");
+
+    QDir(folder).removeRecursively();
+    EXPECT_FALSE(controller.startRecordingOutErrorFromMapping(&error, nullptr));
+    EXPECT_TRUE(error.message.contains(folder)) << error.message.toStdString();
+    EXPECT_FALSE(controller.isRecording());
+}
+
+} // namespace

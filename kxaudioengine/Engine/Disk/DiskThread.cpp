@@ -1,0 +1,80 @@
+#include "kxaudioengine/Engine/Disk/DiskThread.h"
+
+#include <pthread.h>
+
+#include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+
+// They live as long as the program: work may come until the end.
+DiskThread& DiskThread::forRecording()
+{
+    static auto& instance = *new DiskThread("record to disk", 1);
+    return instance;
+}
+
+DiskThread& DiskThread::forPlaying()
+{
+    static auto& instance = *new DiskThread("play from disk", 1);
+    return instance;
+}
+
+DiskThread& DiskThread::forSamples()
+{
+    static auto& instance = *new DiskThread("read samples", 4);
+    return instance;
+}
+
+DiskThread::DiskThread(const std::string& name, int count)
+{
+    for (int i = 0; i < count; ++i) {
+        m_threads.emplace_back([this] { run(); });
+        pthread_setname_np(m_threads.back().native_handle(), name.substr(0, 15).c_str());
+    }
+}
+
+void DiskThread::post(const std::shared_ptr<DiskWork>& work)
+{
+    auto state = work->m_state.load();
+    while (state == DiskWork::Resting || state == DiskWork::Working) {
+        const bool isResting = state == DiskWork::Resting;
+        if (!work->m_state.compare_exchange_weak(state, isResting ? DiskWork::Posted : DiskWork::WorkingAndPosted))
+            continue;
+        if (!isResting)
+            return;
+        if (m_work.tryAdd(work))
+            m_wake.post();
+        else
+            work->m_state = DiskWork::Resting;  // the next post tries again
+        return;
+    }
+}
+
+void DiskThread::run()
+{
+    // The load of all disk threads is one.
+    static std::mutex measuring;
+    const auto measure = [](bool begins) {
+        const std::lock_guard lock(measuring);
+        begins ? gDiskLoad.open(0) : gDiskLoad.close(0);
+    };
+    while (true) {
+        m_wake.wait();
+        std::shared_ptr<DiskWork> work;
+        {
+            const std::lock_guard lock(m_taking);
+            if (auto taken = m_work.take())
+                work = std::move(*taken);
+        }
+        if (!work)
+            continue;
+        work->m_state = DiskWork::Working;
+        measure(true);
+        work->work();
+        measure(false);
+        auto state = DiskWork::Working;
+        if (work->m_state.compare_exchange_strong(state, DiskWork::Resting))
+            continue;
+        work->m_state = DiskWork::Posted;
+        m_work.add(std::move(work));
+        m_wake.post();
+    }
+}

@@ -1,0 +1,83 @@
+// Reads what tracks play, a block ahead of the device: the host's feeder names the regions of each block, and the disk
+// thread puts their sound into the tracks' memory. What comes too late is silent, and everything else plays on.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "kxaudioengine/Engine/Disk/DiskThread.h"
+#include "kxaudioengine/Engine/Disk/MDFile.h"
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Streams/MDMem.h"
+
+class MDStream;
+
+inline namespace kxaudioengine {
+struct EngineParts;
+
+class FilePlayer : public DiskWork, public std::enable_shared_from_this<FilePlayer> {
+public:
+    // A track, or an instrument that plays its freeze file.
+    struct Track {
+        std::shared_ptr<MDStream> stream;
+        std::shared_ptr<ChannelMemory> memory;
+        std::shared_ptr<ChannelMemory> right;  // without stereo streams: the next track's, for the right channel
+        void* feederValue = nullptr;
+        TChannelMode mode = kModeMono;
+        bool isArmed = false;
+        bool isFrozen = false;
+    };
+
+    explicit FilePlayer(EngineParts& parts) : m_parts(parts) {}
+
+    // ---- The host's thread
+
+    void setTracks(std::vector<Track> tracks);
+    void setFeeder(CDriver::Feeder feeder);
+    // Reads the first block of a time line that begins at `location`. The next ones follow as the device plays.
+    void start(Long location);
+    Long location() const { return m_location; }
+    // After close() nothing is read, and the engine may go.
+    void open();
+    void close();
+    // The name of a file that could not be read, once for each start; or nothing.
+    std::string takeProblem();
+
+    // ---- The device's thread
+
+    void playedTo(Long position);
+
+    void work() override;
+
+private:
+    void fill(Long start);
+    bool isLate(Long start) const;
+    Long playRegion(const AREGION& region, Long windowStart, const AREGION* before);
+    bool readSamples(MDFile& file, Long first, Long frames);
+    void deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames);
+    void report(const MDFile& file);
+
+    EngineParts& m_parts;
+    std::atomic<Long> m_wanted = 0;  // the number of the block to be read next
+
+    std::mutex m_settings;
+    std::vector<Track> m_tracks;
+    CDriver::Feeder m_feeder = nullptr;
+    std::string m_problem;
+    bool m_hasReported = false;
+
+    std::mutex m_reading;  // for the rest
+    bool m_isOpen = true;
+    std::atomic<Long> m_location = 0;
+    Long m_next = 0;
+    // What is being filled.
+    const Track* m_track = nullptr;
+    MDMem* m_block = nullptr;
+    MDMem* m_rightBlock = nullptr;
+    bool m_hasRightSound = false;
+    std::vector<float> m_samples;
+};
+
+}  // namespace kxaudioengine

@@ -1,0 +1,61 @@
+// Sound on its way from a playing thread to one that may wait, frame by frame with its channels side by side.
+#pragma once
+
+#include <atomic>
+#include <span>
+
+#include "kxaudioengine/Engine/Streams/EngineMemory.h"
+
+inline namespace kxaudioengine {
+
+class SoundRing {
+public:
+    // Empty when there was no memory for it.
+    SoundRing(int channels, Long frames) : m_channels(channels), m_frames(frames), m_samples(channels * frames) {}
+    explicit operator bool() const { return bool(m_samples); }
+    int channels() const { return m_channels; }
+
+    // The playing thread's. A null channel is silent. False when there is no room for all of it; nothing is added then.
+    bool add(std::span<const float* const> channels, Long frames)
+    {
+        const uint64_t end = m_added.load(std::memory_order_relaxed);
+        if (end + uint64_t(frames) - m_taken.load(std::memory_order_acquire) > uint64_t(m_frames))
+            return false;
+        auto place = Long(end % uint64_t(m_frames));
+        for (Long i = 0; i < frames; ++i) {
+            float* frame = m_samples.data() + int64_t(place) * m_channels;
+            for (int channel = 0; channel < m_channels; ++channel)
+                frame[channel] = channels[size_t(channel)] ? channels[size_t(channel)][i] : 0;
+            if (++place == m_frames)
+                place = 0;
+        }
+        m_added.store(end + uint64_t(frames), std::memory_order_release);
+        return true;
+    }
+
+    // The other thread's: the oldest frames that lie in one piece, until take() gives their place back.
+    std::span<const float> waiting() const
+    {
+        const uint64_t begin = m_taken.load(std::memory_order_relaxed);
+        const auto place = Long(begin % uint64_t(m_frames));
+        const auto count = std::min<int64_t>(numWaiting(), m_frames - place);
+        return { m_samples.data() + int64_t(place) * m_channels, size_t(count * m_channels) };
+    }
+    void take(Long frames) { m_taken.fetch_add(uint64_t(frames), std::memory_order_release); }
+
+    // Any thread.
+    int64_t numWaiting() const
+    {
+        const uint64_t taken = m_taken.load(std::memory_order_acquire);
+        return int64_t(m_added.load(std::memory_order_acquire) - taken);
+    }
+
+private:
+    const int m_channels;
+    const Long m_frames;
+    SoundBuffer m_samples;
+    alignas(64) std::atomic<uint64_t> m_added = 0;
+    alignas(64) std::atomic<uint64_t> m_taken = 0;
+};
+
+}  // namespace kxaudioengine

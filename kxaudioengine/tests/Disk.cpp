@@ -1,0 +1,349 @@
+// Tracks that play files, bounces and recordings. What is written is compared with what was played, sample for sample.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <map>
+
+#include "kxaudioengine/Engine/Disk/FileAudioData.h"
+#include "kxaudioengine/Engine/Disk/MDFile.h"
+#include "kxaudioengine/Engine/Host/CDriverTrack.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/tests/EngineHost.h"
+#include "kxaudioengine/tests/TonePlugs.h"
+#include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using bytes::fourCC;
+using Samples = std::vector<float>;
+
+constexpr Long kRate = 44100;
+
+std::map<void*, std::vector<AREGION>> g_regions;  // by feeder value
+
+AREGION* regionsOf(Long, Long, void* value)
+{
+    auto& regions = g_regions[value];
+    for (size_t i = 0; i + 1 < regions.size(); ++i)
+        regions[i].next = &regions[i + 1];
+    return regions.empty() ? nullptr : regions.data();
+}
+
+class Disk : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        g_regions.clear();
+        host.devices.nullDevice().setSpeed(0);
+        CMDConfiguration::SelectFeature(kFeatureReducedEngine, isReduced);
+        ASSERT_EQ(engine->Init(1, false), 0);
+        engine->DrvSetInfo(kDrvStereoStreams, 1);
+        engine->SetPlayFeeder(regionsOf);
+        engine->SetRecFeeder(regionsOf);
+    }
+    void TearDown() override
+    {
+        for (CDriverTrack* track : tracks)
+            engine->DisposeTrack(track);
+    }
+
+    // A file of noise, and what it holds.
+    Samples makeFile(const std::string& name, Long frames, int channels, int bits = 16)
+    {
+        const auto path = (folder.path() / name).string();
+        const auto format = " -r 44100 -c " + std::to_string(channels) + " -b " + std::to_string(bits) + " '";
+        outputOf("sox -r 44100 -n" + format + path + "' synth " + std::to_string(frames) + "s whitenoise vol 0.5");
+        return samplesOf(path);
+    }
+    static Samples samplesOf(const std::string& path)
+    {
+        CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
+        Samples samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
+        EXPECT_EQ(file.Read(samples.data(), 0, file.info().numFrames), kFileOk) << path;
+        return samples;
+    }
+    MDFile* open(const std::string& name)
+    {
+        MDFile* file = nullptr;
+        EXPECT_EQ(engine->NewFile(CFileRef((folder.path() / name).c_str()), &file, nullptr, 0), 0);
+        return file;
+    }
+    // A new file that can be written.
+    MDFile* create(const std::string& name, uint32_t type = fourCC("WAVE"), int bits = 32,
+                   TAudioBusFormat format = kBusStereo)
+    {
+        std::filesystem::remove(folder.path() / name);
+        CAudioFileIO file;
+        EXPECT_EQ(file.CreateAndOpen(CFileRef((folder.path() / name).c_str()), 0, format, bits, kRate, type), kFileOk);
+        EXPECT_EQ(file.Close(), kFileOk);
+        MDFile* handle = open(name);
+        EXPECT_EQ(engine->FileRecordEnable(handle, 0), 0);
+        return handle;
+    }
+    CDriverTrack& addTrack(short index, std::vector<AREGION> regions)
+    {
+        CDriverTrack* track = engine->NewTrack(index);
+        tracks.push_back(track);
+        track->SetChannelIDMask(3);
+        track->SetFeederValue(track);
+        track->SetRecordFeederValue(engine.get());
+        track->SetPan(64, 0);
+        track->SetVolume(90);
+        engine->EnableStream(kAudioStream, index, 1);
+        g_regions[track] = std::move(regions);
+        return *track;
+    }
+    // Plays the time line into a file.
+    Samples bounce(Long frames)
+    {
+        MDFile* target = create("bounce.wav");
+        AREGION region { .length = frames, .file = target };
+        engine->Prime();
+        engine->SetBounceRegion(kOutputStream, 0, &region);
+        engine->EnableOfflineBounce(1);
+        engine->PrepareForStart(0);
+        EXPECT_EQ(engine->OfflineBounce(nullptr, 0, frames), 0);
+        engine->EndPrepareForStart();
+        engine->EnableOfflineBounce(0);
+        EXPECT_EQ(engine->SetBounceRegion(kOutputStream, 0, nullptr), 0);
+        EXPECT_EQ(engine->FileRecordDisable(target), 0);
+        engine->UnPrime();
+        EXPECT_EQ(engine->DisposeFile(target, 0), 0);
+        return samplesOf(folder.path() / "bounce.wav");
+    }
+
+    bool isReduced = false;
+    EngineHost host;
+    std::unique_ptr<NullDriver> engine = host.makeEngine();
+    TemporaryFolder folder;
+    std::vector<CDriverTrack*> tracks;
+};
+
+TEST_F(Disk, aFileAtUnityIsBouncedSampleForSample)
+{
+    constexpr Long kFrames = 200'000;  // several blocks
+    for (const int bits : { 16, 24, 32 }) {
+        const auto name = "source" + std::to_string(bits) + ".wav";
+        const Samples source = makeFile(name, kFrames, 2, bits);
+        MDFile* file = open(name);
+        CDriverTrack& track = addTrack(0, { { .length = kFrames, .file = file } });
+        EXPECT_TRUE(bounce(kFrames) == source) << bits;
+        std::erase(tracks, &track);
+        engine->DisposeTrack(&track);
+        EXPECT_EQ(engine->DisposeFile(file, 0), 0);
+    }
+}
+
+TEST_F(Disk, regionsPlayInTheirPlaces)
+{
+    constexpr Long kFrames = 70'000;
+    const Samples mono = makeFile("mono.wav", 30'000, 1);
+    const Samples stereo = makeFile("stereo.wav", 50'000, 2);
+    // One across the end of a block of 65536 frames, and one that the file does not fill.
+    addTrack(0, { { .start = 100, .length = 1000, .file = open("mono.wav"), .fileOffset = 500, .gain = 0.5F },
+                  { .start = 60'000, .length = 9000, .file = open("stereo.wav"), .fileOffset = 45'000 } });
+    const Samples played = bounce(kFrames);
+    ASSERT_EQ(played.size(), size_t(2 * kFrames));
+    for (Long i = 0; i < kFrames; ++i) {
+        for (Long side = 0; side < 2; ++side) {
+            float expected = 0;
+            if (i >= 100 && i < 1100)
+                expected = mono[size_t(i + 400)] * 0.5F;
+            else if (i >= 60'000 && i < 65'000)
+                expected = stereo[size_t(2 * (i - 15'000) + side)];
+            ASSERT_EQ(played[size_t(2 * i + side)], expected) << i;
+        }
+    }
+}
+
+TEST_F(Disk, aRegionMayFadeIntoTheNext)
+{
+    const Samples stereo = makeFile("stereo.wav", 3000, 2);
+    MDFile* file = open("stereo.wav");
+    addTrack(0, { { .length = 1000, .file = file },
+                  { .start = 1000, .length = 1000, .file = file, .fileOffset = 2000, .flags = kRegionCrossfade } });
+    const Samples played = bounce(2000);
+    for (size_t i = 0; i < 64; ++i) {
+        const float in = float(i + 1) / 64;
+        EXPECT_NEAR(played[2 * (1000 + i)], stereo[2 * (2000 + i)] * in + stereo[2 * (1000 + i)] * (1 - in), 1e-6);
+    }
+    EXPECT_EQ(played[2 * 1064], stereo[2 * 2064]);
+}
+
+TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)
+{
+    makeFile("gone.wav", 200'000, 2);
+    MDFile* file = open("gone.wav");
+    addTrack(0, { { .length = 200'000, .file = file } });
+    std::filesystem::resize_file(folder.path() / "gone.wav", 100);
+    std::vector<std::string> told;
+    CMDPelionInterface::SetMDalertCB([&](EMsgID message, const MessageArgument& name, const MessageArgument&) {
+        if (message == kMsgFileFails)
+            told.push_back(std::get<std::string>(name));
+        return 0;
+    });
+    const Samples played = bounce(200'000);
+    engine->Idle();
+    engine->Idle();
+    CMDPelionInterface::SetMDalertCB(nullptr);
+    EXPECT_EQ(std::ranges::count(played, 0.0F), std::ssize(played));
+    EXPECT_EQ(told, std::vector<std::string> { "gone.wav" });
+}
+
+TEST_F(Disk, aTrackRecordsItsInput)
+{
+    // The null device hears silence, so the track records a bus.
+    TonePlug* tone = nullptr;
+    host.makePlug = [&] { return tone = new TonePlug; };
+    CPlugIn* plug = nullptr;
+    ASSERT_EQ(engine->NewPlug(&plug, host.kTestPlug, 2, 2, -1), 0);
+    engine->InsertPlug(plug, kInstStream, 0, 0);
+    engine->SetStreamOutput(kInstStream, 0, 2, -1);
+    engine->SetStreamVolume(kInstStream, 0, 90, 90);
+    engine->EnableStream(kInstStream, 0, 1);
+    engine->EnableStream(kBusStream, 0, 1);
+    engine->SetStreamMode(kBusStream, 0, kModeStereo);
+    engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+    addTrack(0, {});
+    const StreamInputDescriptor bus { .kind = kBusStream, .index = 0 };
+    engine->SetStreamInput(kAudioStream, 0, &bus);
+    ASSERT_EQ(engine->TrackRecordEnable(0, 1), 0);
+    MDFile* target = create("take.wav", fourCC("WAVE"), 24);
+    g_regions[engine.get()] = { { .start = 1000, .length = 20'000, .file = target } };
+    engine->DriverRecordEnable();
+    bounce(30'000);
+    EXPECT_EQ(engine->FileRecordDisable(target), 0);
+    const Samples take = samplesOf(folder.path() / "take.wav");
+    ASSERT_EQ(take.size(), 40'000U);
+    EXPECT_NEAR(*std::ranges::max_element(take), 0.5, 1e-3);
+}
+
+// ---- Recording what is heard ---------------------------------------------------------------------------------------
+
+class LiveRecording : public Disk {
+protected:
+    LiveRecording() { isReduced = true; }
+
+    void SetUp() override
+    {
+        Disk::SetUp();
+        host.makePlug = [&] { return new TonePlug; };
+        CPlugIn* plug = nullptr;
+        ASSERT_EQ(engine->NewPlug(&plug, host.kTestPlug, 2, 2, -1), 0);
+        engine->InsertPlug(plug, kInstStream, 0, 0);
+        engine->SetStreamOutput(kInstStream, 0, 0, 1);
+        engine->SetStreamVolume(kInstStream, 0, 90, 45);
+        engine->EnableStream(kInstStream, 0, 1);
+        engine->StreamSetInfo(kInstStream, 0, kStreamSleep, -1);
+        engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+        engine->SetInputMonitoring(1);
+        play(1000);
+    }
+    void play(Long frames)
+    {
+        engine->Idle();
+        engine->GetActMeters(0);
+        engine->play(frames);
+    }
+    void begin(MDFile* target, Long length = INT32_MAX)
+    {
+        AREGION region { .length = length, .file = target };
+        ASSERT_EQ(engine->SetBounceRegion(kOutputStream, 0, &region), 0);
+    }
+    Long end(MDFile* target)
+    {
+        const Long error = engine->SetBounceRegion(kOutputStream, 0, nullptr);
+        EXPECT_EQ(engine->FileRecordDisable(target), 0);
+        return error;
+    }
+};
+
+TEST_F(LiveRecording, isWhatTheDeviceGetsAndGoesOnAtOnce)
+{
+    MDFile* target = create("live.aif", fourCC("AIFF"), 24);
+    const auto heard = folder.path() / "heard.wav";
+    EXPECT_TRUE(host.devices.nullDevice().record(heard));
+    begin(target);
+    play(100 * 64);
+    const auto* file = engine->parts().files.find(target).get();
+    EXPECT_TRUE(file->isRecording());
+    play(3000 * 64);  // the disk thread comes by, and several blocks end
+    EXPECT_EQ(end(target), 0);
+    EXPECT_TRUE(host.devices.nullDevice().stopRecording());
+
+    const Samples recorded = samplesOf(folder.path() / "live.aif");
+    const Samples played = samplesOf(heard);
+    ASSERT_EQ(recorded.size(), size_t(2 * 3100 * 64));
+    ASSERT_EQ(played.size(), recorded.size());
+    float difference = 0;
+    for (size_t i = 0; i < played.size(); ++i)
+        difference = std::max(difference, std::abs(played[i] - recorded[i]));
+    EXPECT_LE(difference, 1.0F / 8'388'608);
+    EXPECT_GT(*std::ranges::max_element(recorded), 0.49F);
+}
+
+TEST_F(LiveRecording, leavesAValidFileOnAFullDisk)
+{
+    MDFile* target = create("full.aif", fourCC("AIFF"), 24);
+    begin(target);
+    // No file may get longer than this, which fails like a full disk.
+    const auto before = std::signal(SIGXFSZ, SIG_IGN);
+    rlimit limit {};
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit small { 200'000, limit.rlim_max };
+    setrlimit(RLIMIT_FSIZE, &small);
+    play(100'000);
+    EXPECT_TRUE(eventually([&] { return !engine->FileRecordEnabled(target); }));
+    play(10'000);
+    EXPECT_LT(end(target), 0);
+    setrlimit(RLIMIT_FSIZE, &limit);
+    std::signal(SIGXFSZ, before);
+    const auto info = outputOf("sndfile-info '" + (folder.path() / "full.aif").string() + "'");
+    EXPECT_NE(info.find("Channels    : 2"), std::string::npos) << info;
+    EXPECT_GT(samplesOf(folder.path() / "full.aif").size(), 10'000U);
+}
+
+TEST_F(LiveRecording, endsWhereItsRegionEnds)
+{
+    MDFile* target = create("short.wav");
+    begin(target, 10'000);
+    play(64 * 500);
+    EXPECT_EQ(end(target), 0);
+    EXPECT_EQ(samplesOf(folder.path() / "short.wav").size(), 20'000U);
+}
+
+// ---- Files for plug-ins --------------------------------------------------------------------------------------------
+
+TEST_F(Disk, aPlugInReadsALongFileWhileItPlays)
+{
+    constexpr Long kFrames = 500'000;
+    const Samples source = makeFile("long.wav", kFrames, 2);
+    const auto data = FileAudioData::make(CFileRef((folder.path() / "long.wav").c_str()));
+    ASSERT_TRUE(data);
+    EXPECT_EQ(data->numFrames(), kFrames);
+    Samples left(512);
+    Samples right(512);
+    float* const channels[] = { left.data(), right.data() };
+    const auto expectAt = [&](int64_t position) {
+        for (size_t i = 0; i < left.size(); ++i) {
+            const auto at = position + int64_t(i);
+            ASSERT_EQ(right[i], at < 0 || at >= kFrames ? 0 : source[size_t(2 * at + 1)]) << at;
+        }
+    };
+    for (int64_t position = -100; position < kFrames + 100; position += 512) {
+        // As slow as a sound: the disk has time to stay ahead.
+        ASSERT_TRUE(eventually([&] { return data->Read(channels, 2, position, 512, false); })) << position;
+        expectAt(position);
+    }
+    EXPECT_TRUE(data->Mark(1, 300'000));
+    EXPECT_TRUE(data->Read(channels, 2, 300'000, 512, false)) << "playing begins there at once";
+    expectAt(300'000);
+    EXPECT_TRUE(data->ReadNow(channels, 2, 123'456, 512));
+    expectAt(123'456);
+    EXPECT_EQ(FileAudioData::make(CFileRef("/nowhere.wav")), nullptr);
+}
+
+}  // namespace

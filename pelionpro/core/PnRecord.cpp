@@ -1,0 +1,14 @@
+#include "pelionpro/core/PnRecord.h"
+
+#include "pelionpro/core/PnRuntime.h"
+
+PnRecordError PnRecordStart(const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded)
+{
+    auto& runtime = PnRuntime::shared();
+    if (runtime.recorder.isOn())
+        return PnRecordError::NotWritten;
+    return runtime.recorder.start(runtime.audio.engine(), path, outputPair, std::move(hasEnded));
+}
+
+PnRecordError PnRecordStop() { return PnRuntime::shared().recorder.stop(); }
+bool PnRecordIsOn() { return PnRuntime::shared().recorder.isOn(); }
