@@ -33,7 +33,7 @@ TEST(Recording, aPerformanceWithPatchChangesIsOnTheDiskAndNothingIsMuted)
     const auto info = outputOf("ffprobe -v error -show_entries stream=codec_name,channels,sample_rate -of csv=p=0 '"
         + file.string() + "'");
     EXPECT_EQ(info, "pcm_s24be,44100,2\n");
-    EXPECT_NEAR(measureSound(file).frames, 2 * Stage::kRate, Stage::kRate / 4);
+    EXPECT_GE(measureSound(file).frames, 2 * Stage::kRate);
     EXPECT_NEAR(measureSound(file, 2, "trim 0.1 0.6").frequency, 440, 2);
     EXPECT_NEAR(measureSound(file, 1, "trim -0.5").frequency, 880, 5);
 }
