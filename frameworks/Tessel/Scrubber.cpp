@@ -2,12 +2,8 @@
 
 #include <QLineEdit>
 #include <QMouseEvent>
-
-namespace {
-
-constexpr int pixelsPerStep = 4;
-
-}  // namespace
+#include <algorithm>
+#include <cmath>
 
 ScrubbableNumberFormatter::Range ScrubbableNumberFormatter::substringRangeForSegmentWithTag(
     int, const QVariant& value) const
@@ -26,6 +22,8 @@ Scrubber::Scrubber(const NumberRange& range, QWidget* parent)
     lineEdit()->setCursor(Qt::SizeVerCursor);
     lineEdit()->installEventFilter(this);
 }
+
+void Scrubber::setAllowsTextEntry(bool allows) { lineEdit()->setReadOnly(!allows); }
 
 bool Scrubber::eventFilter(QObject* text, QEvent* event)
 {
@@ -52,7 +50,8 @@ bool Scrubber::scrub(const QMouseEvent& event)
 
     const double normal = singleStep();
     if (event.modifiers() & (Qt::ShiftModifier | Qt::ControlModifier))
-        setSingleStep(event.modifiers() & Qt::ShiftModifier ? m_coarseIncrement : m_fineIncrement);
+        setSingleStep(std::max(event.modifiers() & Qt::ShiftModifier ? m_coarseIncrement : m_fineIncrement,
+            std::pow(10, -decimals())));
     stepBy(steps);
     setSingleStep(normal);
     if (m_scrubbableFormatter) {

@@ -23,9 +23,13 @@ public:
 class Scrubber : public NumberField {
     Q_OBJECT
 public:
+    static constexpr int pixelsPerStep = 4;
+
     explicit Scrubber(const NumberRange& range, QWidget* parent = nullptr);
 
-    // At first ten steps of the range, and one.
+    // Whether the number can also be typed.
+    void setAllowsTextEntry(bool allows);
+    // At first ten steps of the range, and one. No step is smaller than what the field shows.
     void setCoarseIncrement(double increment) { m_coarseIncrement = increment; }
     void setFineIncrement(double increment) { m_fineIncrement = increment; }
 

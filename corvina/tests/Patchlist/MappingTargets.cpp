@@ -45,7 +45,7 @@ protected:
         stage().setActivePluginIdentity(control.identity());
         settle();
         if (pane().numberOfTabs() > 1)
-            pane().selectTabAtIndexPerformAction(1, true);
+            pane().selectTabAtIndexPerformAction(pane().numberOfTabs() - 1, true);
         settle();
     }
     std::shared_ptr<WsMapping> stored(const WsPluginFactory& control, int slot = 0) const
@@ -125,7 +125,7 @@ TEST_F(MappingTargets, aRowThatIsChosenMapsTheSelectedControl)
     clickRow(browser(), "Volume", 1);
     EXPECT_TRUE(eventually([&] { return pathOf(*knob) == piano->name() + "/Volume"; })) << pathOf(*knob).toStdString();
     settle();
-    EXPECT_EQ(pane().tabAtIndex(1)->title(), "Volume");
+    EXPECT_EQ(pane().tabAtIndex(2)->title(), "Volume");
     EXPECT_EQ(selectionIn(browser()), channel + "/Volume");
 
     undo.undo();

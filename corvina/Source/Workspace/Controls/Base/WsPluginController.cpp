@@ -3,6 +3,7 @@
 #include <QMetaProperty>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -30,6 +31,12 @@ bool WsPluginController::setValueForKey(const QVariant& value, const QString& ke
 WsDocument* WsPluginController::document() const
 {
     return m_plugin ? m_plugin->workspaceManager().document() : nullptr;
+}
+
+WsLearnController* WsPluginController::learnController() const
+{
+    const auto* window = document() ? document()->mainWindowController() : nullptr;
+    return window ? &window->learnController() : nullptr;
 }
 
 std::shared_ptr<WsHardwareSetup> WsPluginController::hardwareSetup() const

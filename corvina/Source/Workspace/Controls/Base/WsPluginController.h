@@ -24,6 +24,7 @@ class QWidget;
 class WsAbstractNode;
 class WsDocument;
 class WsHardwareSetup;
+class WsLearnController;
 class WsPluginFactory;
 
 class WsPluginController : public Object, public Observable {
@@ -75,7 +76,7 @@ public:
     Mode mode() const { return m_mode; }
     void setMode(Mode mode) { m_mode = mode; }
 
-    // Announce that all values change.
+    // Announce that all values change. change() does so around a call of the control's setter.
     virtual void willReloadValues();
     virtual void didReloadValues();
     void reloadValues();
@@ -124,6 +125,15 @@ protected:
     virtual void destroyLayoutInspector() { m_awokeUIInspector = false; }
     virtual void destroyEditInspector() { m_awokeParameterInspector = false; }
     bool isAwake() const { return m_awokeUIInspector || m_awokeParameterInspector; }
+    template <typename Control, typename Parameter>
+    void change(void (Control::*setter)(Parameter), const std::decay_t<Parameter>& value)
+    {
+        willReloadValues();
+        (static_cast<Control&>(*m_plugin).*setter)(value);
+        didReloadValues();
+    }
+    // That of the main window; null while the control's concert has none.
+    WsLearnController* learnController() const;
     // Keeps an observation until destroyViews().
     void observeWhileAwake(Observation observation) { m_observations.push_back(std::move(observation)); }
 

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
 
 #include <QFileInfo>
+#include <QPointer>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
@@ -104,24 +105,37 @@ bool WsPBackgroundController::isImageEditable() const
 
 // ---- Files ----
 
-void WsPBackgroundController::selectImage()
+namespace {
+
+// The key and the value that a file stands for. What cannot be read is told to the user, and has no key.
+std::pair<QString, QVariant> settingOfFile(const QString& path)
+{
+    constexpr int suffixLength = 4;
+    if (const QFileInfo item(path); item.isDir())
+        return item.suffix() == "rbx" ? std::pair("imageResourceName", path.chopped(suffixLength))
+                                      : std::pair<QString, QVariant>();
+    const auto data = PictureFiles::read(path);
+    return data ? std::pair<QString, QVariant>("imageData", *data) : std::pair<QString, QVariant>();
+}
+
+}  // namespace
+
+void WsPBackgroundController::selectImage(Form& form)
 {
     const auto alive = self(this);
+    const QPointer<Form> shown(&form);
     const auto path = PictureFiles::ask(WsPreferences::currentOpenPanelDirectoryForType("plates"), true);
     if (path.isEmpty() || !plugin())
         return;
     WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).path(), "plates");
-    takeImageAtPath(path);
+    if (const auto [key, value] = settingOfFile(path); shown && !key.isEmpty())
+        shown->write(key, value);
 }
 
 void WsPBackgroundController::takeImageAtPath(const QString& path)
 {
-    if (const QFileInfo item(path); item.isDir()) {
-        if (item.suffix() == "rbx")
-            setImageResourceName(path.chopped(4));
-    } else if (const auto data = PictureFiles::read(path)) {
-        setImageData(*data);
-    }
+    if (const auto [key, value] = settingOfFile(path); !key.isEmpty())
+        setValueForKey(value, key);
 }
 
 // ---- The panes ----
@@ -152,15 +166,20 @@ void WsPBackgroundController::addImageRows(Form& form)
     });
 
     form.checkBox(tr("Show Image Instead of Panel"), "showImageInsteadOfPanel").enabled("isImageEditable");
-    addPictureRows(form, "isImageEditable", [this] { selectImage(); });
+    addPictureRows(form, "isImageEditable", [this, &form] { selectImage(form); });
+}
+
+void WsPBackgroundController::addPanelRows(Form& form)
+{
+    addImageRows(form);
+    form.checkBox(tr("Group with the controls on it"), "constrainInnerObjects")
+        .enabled("constrainInnerObjectsEnabled");
 }
 
 std::unique_ptr<QWidget> WsPBackgroundController::newLayoutView()
 {
     auto form = newForm();
-    addImageRows(*form);
-    form->checkBox(tr("Group with the controls on it"), "constrainInnerObjects")
-        .enabled("constrainInnerObjectsEnabled");
+    addPanelRows(*form);
     return form;
 }
 

@@ -39,11 +39,13 @@ public:
     bool isImageEditable() const;
     bool isIconPickerEnabled() const { return isImageEditable() && !showImageInsteadOfPanel(); }
 
-    // Asks for an image file or a plate's package, and takes it. One that cannot be read changes nothing.
-    void selectImage();
+    // Takes an image file or a plate's package. One that cannot be read changes nothing.
     void takeImageAtPath(const QString& path);
 
     void willReloadValues() override;
+
+    // The rows of the layout's inspector. What the user chooses is written by the form, which can edit several plates.
+    void addPanelRows(Form& form);
 
 protected:
     std::unique_ptr<QWidget> newLayoutView() override;
@@ -53,6 +55,7 @@ protected:
 private:
     WsPBackgroundPlugin& plate() const;
     void addImageRows(Form& form);
+    void selectImage(Form& form);
     void change(const std::function<void()>& edit);
 
     QString m_currentPanelImagePath;

@@ -3,11 +3,11 @@
 #include "corvina/Source/UI/Views/WsLearnButton.h"
 #include "platform/ui/Form.h"
 
-void addLearnRow(Form& form, const QString& key, const QString& accessibleName)
+FormRow& addLearnRow(Form& form, const QString& key, const QString& accessibleName)
 {
     auto* button = new WsLearnButton;
     button->setAccessibleName(accessibleName);
     QObject::connect(
         button, &WsLearnButton::learnModeChanged, &form, [&form, key](bool learns) { form.write(key, learns); });
-    form.field({}, key, button, [button](const QVariant& learns) { button->setPulsating(learns.toBool()); });
+    return form.field({}, key, button, [button](const QVariant& learns) { button->setPulsating(learns.toBool()); });
 }

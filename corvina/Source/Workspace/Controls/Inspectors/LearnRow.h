@@ -4,5 +4,6 @@
 #include <QString>
 
 class Form;
+class FormRow;
 
-void addLearnRow(Form& form, const QString& key, const QString& accessibleName);
+FormRow& addLearnRow(Form& form, const QString& key, const QString& accessibleName);

@@ -1,9 +1,12 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsMappingTableView.h"
 
 #include <QHeaderView>
-#include <QSpinBox>
+#include <QMouseEvent>
+#include <algorithm>
 
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MappingValueField.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/ValueIncrements.h"
 #include "frameworks/Tessel/theme.h"
 
 namespace {
@@ -11,32 +14,16 @@ namespace {
 // Room at the left of the horizontal scroll bar, for the table's own button.
 constexpr int cornerWidth = 15;
 
-class ValueField : public QSpinBox {
-public:
-    ValueField(std::shared_ptr<WsParameterMapping> mapping, QWidget* parent)
-        : QSpinBox(parent), m_mapping(std::move(mapping))
-    {
-        setRange(m_mapping->minLongValue(), m_mapping->maxLongValue());
-    }
-
-protected:
-    QString textFromValue(int value) const override { return m_mapping->editingStringForLongValue(value); }
-    int valueFromText(const QString& text) const override
-    {
-        return m_mapping->canConvertStringValue() ? m_mapping->longValueForString(text) : value();
-    }
-    QValidator::State validate(QString&, int&) const override { return QValidator::Acceptable; }
-
-private:
-    std::shared_ptr<WsParameterMapping> m_mapping;
-};
-
 }  // namespace
 
 WsMappingTableView::WsMappingTableView(QWidget* parent) : QTableView(parent)
 {
+    constexpr int rowHeight = 19;
     setSelectionBehavior(SelectRows);
     verticalHeader()->hide();
+    verticalHeader()->setMinimumSectionSize(rowHeight);
+    verticalHeader()->setDefaultSectionSize(rowHeight);
+    horizontalHeader()->setFont(theme::font(9, true));
     auto* corner = new QFrame;
     corner->setFrameShape(QFrame::Box);
     corner->setFixedWidth(cornerWidth);
@@ -69,7 +56,20 @@ QWidget* WsMappingTableRangeColumn::createEditor(
     QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const
 {
     const auto mapping = mappingAt(index);
-    return mapping ? new ValueField(mapping, parent) : nullptr;
+    return mapping && mapping->canConvertStringValue() ? new MappingValueField(parent) : nullptr;
+}
+
+void WsMappingTableRangeColumn::setEditorData(QWidget* editor, const QModelIndex& index) const
+{
+    static_cast<MappingValueField*>(editor)->showValueOfMapping(mappingAt(index), index.data(Qt::EditRole).toInt());
+}
+
+void WsMappingTableRangeColumn::setModelData(
+    QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const
+{
+    auto& field = *static_cast<MappingValueField*>(editor);
+    field.interpretText();
+    model->setData(index, int(field.value()));
 }
 
 void WsMappingTableRangeColumn::initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const
@@ -77,4 +77,35 @@ void WsMappingTableRangeColumn::initStyleOption(QStyleOptionViewItem* option, co
     QStyledItemDelegate::initStyleOption(option, index);
     if (const auto mapping = mappingAt(index))
         option->text = mapping->stringForLongValue(index.data().toInt());
+}
+
+bool WsMappingTableRangeColumn::editorEvent(
+    QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option, const QModelIndex& index)
+{
+    const auto* mouse = dynamic_cast<const QMouseEvent*>(event);
+    if (mouse && event->type() == QEvent::MouseButtonPress) {
+        m_pressedIndex = index.flags() & Qt::ItemIsEditable ? index : QModelIndex();
+        m_yOfLastStep = mouse->pos().y();
+    }
+    const bool isDrag = mouse && event->type() == QEvent::MouseMove && (mouse->buttons() & Qt::LeftButton);
+    if (!isDrag || !m_pressedIndex.isValid())
+        return QStyledItemDelegate::editorEvent(event, model, option, index);
+    drag(*mouse, *model);
+    return true;
+}
+
+void WsMappingTableRangeColumn::drag(const QMouseEvent& event, QAbstractItemModel& model)
+{
+    const auto mapping = mappingAt(m_pressedIndex);
+    const int steps = (m_yOfLastStep - event.pos().y()) / Scrubber::pixelsPerStep;
+    if (!mapping || steps == 0)
+        return;
+    m_yOfLastStep -= steps * Scrubber::pixelsPerStep;
+    const auto increments = ValueIncrements::of(*mapping);
+    const double increment = event.modifiers() & Qt::ShiftModifier ? increments.coarse
+        : event.modifiers() & Qt::ControlModifier                  ? increments.fine
+                                                                   : increments.normal;
+    const double value = m_pressedIndex.data(Qt::EditRole).toDouble() + steps * std::max(increment, 1.0);
+    model.setData(m_pressedIndex,
+        int(std::clamp<double>(value, mapping->minLongValue(), mapping->maxLongValue())), Qt::EditRole);
 }

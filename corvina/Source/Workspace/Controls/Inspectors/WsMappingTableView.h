@@ -11,12 +11,6 @@
 
 class WsParameterMapping;
 
-// An item of a menu of values.
-struct WsMappingStringAndValue {
-    QString string;
-    qint32 longValue = 0;
-};
-
 class WsMappingTableView : public QTableView {
     Q_OBJECT
 public:
@@ -26,8 +20,8 @@ public:
     void setLearnModeEnabled(bool isEnabled);
 };
 
-// A column whose cells hold a value of the row's parameter: shown as the parameter shows it, and edited within its
-// range.
+// A column whose cells hold a value of the row's parameter: shown as the parameter shows it, and within its range. A
+// value is dragged up and down, or typed after a double click.
 class WsMappingTableRangeColumn : public QStyledItemDelegate {
     Q_OBJECT
 public:
@@ -36,12 +30,20 @@ public:
     WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent);
 
     QWidget* createEditor(QWidget* parent, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    void setEditorData(QWidget* editor, const QModelIndex& index) const override;
+    void setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const override;
 
 protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
+    bool editorEvent(QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option,
+        const QModelIndex& index) override;
 
 private:
+    void drag(const QMouseEvent& event, QAbstractItemModel& model);
     std::shared_ptr<WsParameterMapping> mappingAt(const QModelIndex& index) const;
 
     MappingOfRow m_mappingOfRow;
+    // The cell whose value is being dragged, wherever the mouse is.
+    QPersistentModelIndex m_pressedIndex;
+    int m_yOfLastStep = 0;
 };

@@ -1,16 +1,16 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 
-#include <QVBoxLayout>
+#include <QBoxLayout>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
-#include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "platform/ui/Form.h"
 
@@ -43,6 +43,17 @@ void WsPMappingController::setCurrentMappingIndex(int index)
     willReloadValues();
     m_currentMappingIndex = index;
     didReloadValues();
+    updateGraph();
+}
+
+std::shared_ptr<WsParameterMapping> WsPMappingController::parameterMappingAtIndex(int index) const
+{
+    return std::dynamic_pointer_cast<WsParameterMapping>(parameterMappings().value(index));
+}
+
+std::shared_ptr<WsParameterMapping> WsPMappingController::currentParameterMapping() const
+{
+    return parameterMappingAtIndex(currentMappingIndex());
 }
 
 void WsPMappingController::removeMappingAtIndex(int index)
@@ -76,15 +87,6 @@ void WsPMappingController::moveMappingAtIndexToIndex(int from, int to)
     current->moveVirtualMappingAtIndexToIndexForPluginIdentity(from, to, plugin()->identity());
 }
 
-QString WsPMappingController::assignmentText() const
-{
-    const auto assigned = controller();
-    if (!assigned || !assigned->isValid())
-        return tr("Not assigned");
-    return QStringList {assigned->controllerName(), assigned->channelName(), WsMIDIPortDisplayName(assigned->port())}
-        .join(", ");
-}
-
 QString WsPMappingController::mappingText() const
 {
     const auto mapping = parameterMappings().value(currentMappingIndex());
@@ -95,13 +97,106 @@ QString WsPMappingController::mappingText() const
     return target.isEmpty() || target == driving->name() ? driving->name() : target + ": " + driving->name();
 }
 
-// ---- Learning ----
-
-WsLearnController* WsPMappingController::learnController() const
+// Null when nothing is inherited.
+std::shared_ptr<WsAbstractNode> WsPMappingController::overriddenNode() const
 {
-    auto* window = document() ? document()->mainWindowController() : nullptr;
-    return window ? &window->learnController() : nullptr;
+    const auto current = node();
+    return current ? current->nodeOverridingForObjectType(plugin()->extendedObjectType()) : nullptr;
 }
+
+QString WsPMappingController::overrideMappingText() const
+{
+    const auto overridden = overriddenNode();
+    if (overridden && overridden->isConcert())
+        return tr("Override Concert Mapping");
+    return overridden && overridden->isSet() ? tr("Override Set Mapping") : tr("Override Parent Mapping");
+}
+
+QString WsPMappingController::overrideMappingTooltip() const
+{
+    const auto overridden = overriddenNode();
+    if (overridden && overridden->isConcert())
+        return tr("This control is mapped at the Concert level");
+    return overridden && overridden->isSet() ? tr("This control is mapped at the Set level") : QString();
+}
+
+// ---- The range ----
+
+WsPMixerModel* WsPMappingController::mixerModel() const
+{
+    return plugin() ? dynamic_cast<WsPMixerModel*>(plugin()->pluginModel().get()) : nullptr;
+}
+
+int WsPMappingController::lowestValue() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? mapping->minLongValue() : 0;
+}
+
+int WsPMappingController::highestValue() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? mapping->maxLongValue() : 0;
+}
+
+int WsPMappingController::rangeLow() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? mapping->rangeLow() : 0;
+}
+
+int WsPMappingController::rangeHigh() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? mapping->rangeHigh() : 0;
+}
+
+bool WsPMappingController::rangeIsFlipped() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping && mapping->rangeIsFlipped();
+}
+
+// The model announces the change of the mapping, and parameterMappingChanged() follows.
+void WsPMappingController::setRangeLowForMappingIndex(int low, int index)
+{
+    if (auto* model = mixerModel())
+        model->setRangeLowForMappingIndex(low, index);
+}
+
+void WsPMappingController::setRangeHighForMappingIndex(int high, int index)
+{
+    if (auto* model = mixerModel())
+        model->setRangeHighForMappingIndex(high, index);
+}
+
+void WsPMappingController::setRangeIsFlippedForMappingIndex(bool isFlipped, int index)
+{
+    if (auto* model = mixerModel())
+        model->setRangeIsFlippedForMappingIndex(isFlipped, index);
+}
+
+bool WsPMappingController::usePopupRange() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping && mapping->usePopupRange();
+}
+
+QStringList WsPMappingController::rangeArray() const
+{
+    constexpr int mostValues = 12;
+    const auto mapping = currentParameterMapping();
+    QStringList titles;
+    if (!mapping || highestValue() - lowestValue() >= mostValues)
+        return titles;
+    for (int value = lowestValue(); value <= highestValue(); ++value) {
+        const auto title = mapping->editingStringForLongValue(value);
+        titles.append(title.isEmpty() ? QStringLiteral("---") : title);
+    }
+    return titles;
+}
+
+// ---- Learning ----
 
 // What a set or patch inherits cannot be learned there.
 WsLearnSupport WsPMappingController::canEnableLearnMode() const
@@ -138,13 +233,12 @@ void WsPMappingController::observeLearnMode()
 
 // ---- The panes ----
 
-std::unique_ptr<QWidget> WsPMappingController::newLayoutView()
+void WsPMappingController::addOverrideMappingRow(Form& form)
 {
-    auto form = newForm();
-    form->title(tr("Hardware Assignment"));
-    form->note("assignmentText");
-    addLearnRow(*form, "isLearning", tr("Learn the hardware control"));
-    return form;
+    form.checkBox(tr("Override Parent Mapping"), "overrideParent")
+        .titleFrom("overrideMappingText")
+        .toolTipFrom("overrideMappingTooltip")
+        .enabled("isOverrideParentEnabled");
 }
 
 WsBrowserController* WsPMappingController::browserController() const
@@ -153,49 +247,59 @@ WsBrowserController* WsPMappingController::browserController() const
     return window ? &window->browserController() : nullptr;
 }
 
-std::unique_ptr<QWidget> WsPMappingController::withTargets(std::unique_ptr<QWidget> form, int frame) const
+std::unique_ptr<QWidget> WsPMappingController::withTargets(
+    std::unique_ptr<QWidget> form, int frame, Beside beside) const
 {
+    constexpr int formWidth = 280, leastHeight = 120;
     auto* browser = browserController() ? browserController()->browser() : nullptr;
     if (!browser)
         return form;
     auto view = std::make_unique<QWidget>();
-    auto* column = new QVBoxLayout(view.get());
-    column->setContentsMargins({});
-    column->setSpacing(0);
-    column->addWidget(form.release());
+    auto* layout = new QBoxLayout(
+        beside == Beside::Yes ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, view.get());
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    if (beside == Beside::Yes)
+        form->setFixedWidth(formWidth);
+    layout->addWidget(form.release(), 0, Qt::AlignTop);
     auto* place = new WsBrowserPlace(*browser, WsBrowser::BackgroundType(frame));
-    place->setMinimumHeight(120);
-    column->addWidget(place, 1);
+    place->setMinimumHeight(leastHeight);
+    layout->addWidget(place, 1);
     return view;
-}
-
-WsPluginController::Views WsPMappingController::newEditViews()
-{
-    auto attributes = newForm();
-    addOverrideRow(*attributes);
-    auto mapping = newForm();
-    mapping->title(tr("Parameter Mapping"));
-    mapping->note("mappingText");
-    addLearnRow(*mapping, "isLearning", tr("Learn the parameter"));
-    return {.attributes = std::move(attributes), .mapping = withTargets(std::move(mapping), WsBrowser::MappingInspector)};
 }
 
 void WsPMappingController::awakeLayoutInspector()
 {
-    WsPluginController::awakeLayoutInspector();
+    WsPAttributesController::awakeLayoutInspector();
     observeLearnMode();
-    observeWhileAwake(NotificationCenter::defaultCenter().addObserver(
-        WsHardwareSetup::assignmentChangedNotification, hardwareSetup(), [this] { reloadValues(); }));
 }
 
 void WsPMappingController::awakeEditInspector()
 {
-    WsPluginController::awakeEditInspector();
+    WsPAttributesController::awakeEditInspector();
     observeLearnMode();
-    observeWhileAwake(NotificationCenter::defaultCenter().addObserver(
-        WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change) {
+    auto& center = NotificationCenter::defaultCenter();
+    // Of any node: another one may be played by now.
+    observeWhileAwake(
+        center.addObserver(WsAbstractNode::effectiveMappingChangedNotification, [this](const auto& change) {
             if (plugin() && change.identity == plugin()->identity())
-                reloadValues();
+                parameterMappingChanged(change.isNewMapping);
         }));
+    observeWhileAwake(center.addObserver(WsCorvinaEngine::parameterValueChangedNotification,
+        document()->corvinaEngine(), [this](const auto& change) { showInputInGraph(change.mapping); }));
     m_editInspectorJustOpened = true;
+}
+
+void WsPMappingController::destroyEditInspector()
+{
+    if (hasGraphPanel())
+        WsGraphPanelController::sharedInstance().clearGraph();
+    m_thumbnails.clear();
+    WsPAttributesController::destroyEditInspector();
+}
+
+void WsPMappingController::parameterMappingChanged(bool /*isNewMapping*/)
+{
+    reloadValues();
+    updateGraph();
 }

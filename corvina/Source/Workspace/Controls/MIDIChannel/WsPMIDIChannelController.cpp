@@ -1,12 +1,12 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "platform/midi/CEv.h"
@@ -36,41 +36,13 @@ int WsPMIDIChannelController::indexNumber() const { return control().indexNumber
 
 // ---- Port and channel ----
 
-QList<WsPMIDIChannelController::Device> WsPMIDIChannelController::devices()
-{
-    QList<Device> devices {
-        {'!' + tr("Multiple Selected")},
-        {'!' + tr("Unassigned"), WsMIDIPortReference::none()},
-        {tr("All"), WsMIDIPortReference::all()},
-    };
-    const auto fixedCount = devices.size();
-    WsMIDIPortReference port;
-    for (int32_t slot = 0; WsMIDIGetPortAtIndex(slot, &port); ++slot)
-        if (WsMIDIPortIsSource(port) && port != WsMIDIPortReference::all())
-            devices.append({(WsMIDIPortIsOffline(port) ? "-" : "") + WsMIDIPortDisplayName(port), port});
-    if (devices.size() > fixedCount)
-        devices.insert(fixedCount, {"-"});
-    return devices;
-}
+QStringList WsPMIDIChannelController::deviceList() const { return titlesOf(inputPortChoices()); }
 
-QStringList WsPMIDIChannelController::deviceList() const
-{
-    QStringList titles;
-    for (const auto& device : devices())
-        titles.append(device.title);
-    return titles;
-}
-
-int WsPMIDIChannelController::deviceIndex() const
-{
-    const auto all = devices();
-    const auto device = std::ranges::find(all, std::optional(midiPort()), &Device::port);
-    return device == all.end() ? 0 : int(device - all.begin());
-}
+int WsPMIDIChannelController::deviceIndex() const { return std::max(indexOfPort(inputPortChoices(), midiPort()), 0); }
 
 void WsPMIDIChannelController::setDeviceIndex(int index)
 {
-    if (const auto port = devices().value(index).port)
+    if (const auto port = inputPortChoices().value(index).port)
         setMidiPort(*port);
 }
 
@@ -103,13 +75,6 @@ void WsPMIDIChannelController::setControllerWithPortAndChannel(WsMIDIPortReferen
 WsLearnSupport WsPMIDIChannelController::canEnableLearnMode() const
 {
     return mode() == Mode::Layout && isAwake() ? WsLearnSupport::InspectorLearns : WsLearnSupport::None;
-}
-
-// Null while the control's concert has no window.
-WsLearnController* WsPMIDIChannelController::learnController() const
-{
-    const auto* window = document() ? document()->mainWindowController() : nullptr;
-    return window ? &window->learnController() : nullptr;
 }
 
 void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButton button)

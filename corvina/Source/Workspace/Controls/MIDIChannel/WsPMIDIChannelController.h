@@ -5,7 +5,6 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 
-class WsLearnController;
 class WsPMIDIChannel;
 
 class WsPMIDIChannelController : public WsPluginController, public WsLearnableObject {
@@ -68,13 +67,7 @@ protected:
     void destroyLayoutInspector() override;
 
 private:
-    struct Device {
-        QString title;
-        std::optional<WsMIDIPortReference> port {};
-    };
-    static QList<Device> devices();
     WsPMIDIChannel& control() const;
-    WsLearnController* learnController() const;
 
     LearnButton m_learningButton = LearnButton::None;
     Observation m_activityObservation;

@@ -1,12 +1,47 @@
-// The inspector of a drum pad, whose mappings can play notes.
+// The inspector of a drum pad. The pad is assigned to one note, which is chosen or learned from a hit, and its mappings
+// can play notes, louder or softer than the pad is hit.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 
-// TODO(inputNoteScrubber): the fields for the pad's own note, and learning it from a hit.
+struct MIDIActivity;
+
 class WsPMSDrumPadController : public WsPMixerController {
     Q_GADGET
 public:
     using WsPMixerController::WsPMixerController;
     const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // ---- The pad's note --------------------------------------------------------------------------------------------
+
+    bool hasNoteField() const override { return true; }
+    void setMidiPort(WsMIDIPortReference port) override { setDrumPadPortChannelAndValue(port, padChannel(), midiValue()); }
+    void setMidiChannel(int channel) override { setDrumPadPortChannelAndValue(midiPort(), channel, midiValue()); }
+    void setMidiValue(int note) override { setDrumPadPortChannelAndValue(midiPort(), padChannel(), note); }
+    void setDrumPadPortChannelAndValue(WsMIDIPortReference port, int channel, int note);
+
+    // In layout mode each note that comes in is taken, until learning ends; in edit mode a mapping learns.
+    WsLearnSupport canEnableLearnMode() const override;
+    void notificationCallback(const MIDIActivity& activity);
+    void handleLearnedEventNotification(const WsController& /*learned*/) override {}
+
+    // ---- Its mappings ----------------------------------------------------------------------------------------------
+
+    bool isMappedToNote() const override;
+    bool hasVelocityOffset() const override { return isMappedToNote(); }
+    // Of a note both are its number.
+    int rangeLow() const override;
+    int rangeHigh() const override;
+
+protected:
+    void awakeLayoutInspector() override;
+    void destroyLayoutInspector() override;
+    int firstChannel() const override { return 0; }
+
+private:
+    // A pad without a note begins with all channels.
+    int padChannel() const { return std::max(midiChannel(), 0); }
+    void listenForNotes();
+
+    Observation m_activityObservation;
 };

@@ -1,10 +1,164 @@
-// The inspector of a knob, fader, button, meter, pedal or pad, which can drive several things at once.
+// The inspector of a knob, fader, button, meter, pedal or pad. In layout mode it shows the control's type, assignment and
+// looks; in edit mode what the current node makes of it, all its mappings in a table, and the current one by itself.
+//
+// One form serves all types: a row shows where the type has use for it.
 #pragma once
 
-#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPAssignmentController.h"
 
-class WsPMixerController : public WsPMappingController {
+class WsPMixerItem;
+class WsPMixerPlugin;
+
+class WsPMixerController : public WsPAssignmentController {
+    Q_GADGET
+    Q_PROPERTY(bool canHaveColor READ canHaveColor)
+    Q_PROPERTY(QStringList pluginTypes READ pluginTypes)
+    Q_PROPERTY(QString pluginType READ pluginType WRITE setPluginType)
+    Q_PROPERTY(bool hasPluginType READ hasPluginType)
+    Q_PROPERTY(QStringList pluginThemes READ pluginThemes)
+    Q_PROPERTY(QString pluginTheme READ pluginTheme WRITE setPluginTheme)
+    Q_PROPERTY(bool hasPluginThemes READ hasPluginThemes)
+    Q_PROPERTY(QString objectName READ objectName WRITE setObjectName)
+    Q_PROPERTY(bool showObjectName READ showObjectName WRITE setShowObjectName)
+    Q_PROPERTY(int textOptionsPopup READ textOptionsPopup WRITE setTextOptionsPopup)
+    Q_PROPERTY(int textAlignment READ textAlignment WRITE setTextAlignment)
+    Q_PROPERTY(bool invertDisplay READ invertDisplay WRITE setInvertDisplay)
+    Q_PROPERTY(bool invertDisplayEnabled READ invertDisplayEnabled)
+    Q_PROPERTY(bool useCustomLabel READ useCustomLabel WRITE setUseCustomLabel)
+    Q_PROPERTY(QString customLabel READ customLabel WRITE setCustomLabel)
+    Q_PROPERTY(QColor labelColor READ labelColor WRITE setLabelColor)
+    Q_PROPERTY(bool overrideLabelColor READ overrideLabelColor WRITE setOverrideLabelColor)
+    Q_PROPERTY(bool showInputValue READ showInputValue WRITE setShowInputValue)
+    Q_PROPERTY(int patchChangeBehavior READ patchChangeBehavior WRITE setPatchChangeBehavior)
+    Q_PROPERTY(QString patchChangeLabelText READ patchChangeLabelText)
+    Q_PROPERTY(QString patchChangeDescription READ patchChangeDescription)
+    Q_PROPERTY(int controllerBehavior READ controllerBehavior WRITE setControllerBehavior)
+    Q_PROPERTY(QString controllerBehaviorDescription READ controllerBehaviorDescription)
+    Q_PROPERTY(bool canSetControllerBehavior READ canSetControllerBehavior)
+    Q_PROPERTY(QString controllerBehaviorTooltip READ controllerBehaviorTooltip)
+
+    Q_PROPERTY(bool isMappedToNote READ isMappedToNote)
+    Q_PROPERTY(bool enableSegmentedControls READ enableSegmentedControls)
+    Q_PROPERTY(bool canEditRange READ canEditRange)
+    Q_PROPERTY(bool showsRangeFields READ showsRangeFields)
+    Q_PROPERTY(bool showsRangeMenus READ showsRangeMenus)
+    Q_PROPERTY(QString rangeLowLabel READ rangeLowLabel)
+    Q_PROPERTY(QString rangeHighLabel READ rangeHighLabel)
+    Q_PROPERTY(QString rangeIsFlippedStatusTooltip READ rangeIsFlippedStatusTooltip)
+    Q_PROPERTY(bool momentaryType READ momentaryType WRITE setMomentaryType)
+    Q_PROPERTY(bool enableMomentaryCheckBox READ enableMomentaryCheckBox)
+    Q_PROPERTY(bool hasVelocityOffset READ hasVelocityOffset)
+    Q_PROPERTY(int velocityOffset READ velocityOffset WRITE setVelocityOffset)
+    Q_PROPERTY(bool canFollowFirstMapping READ canFollowFirstMapping)
+    Q_DECLARE_TR_FUNCTIONS(WsPMixerController)
 public:
-    using WsPMappingController::WsPMappingController;
+    using WsPAssignmentController::WsPAssignmentController;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    // ---- The layout's settings -------------------------------------------------------------------------------------
+
+    bool isDisplayOnly() const override;
+    bool canHaveColor() const;
+    // The types into which it can be changed, as the user reads them; its own is empty when it is none of these. A
+    // change replaces this inspector a little later.
+    QStringList pluginTypes() const;
+    QString pluginType() const;
+    void setPluginType(const QString& name);
+    bool hasPluginType() const { return !pluginType().isEmpty(); }
+    QStringList pluginThemes() const;
+    QString pluginTheme() const;
+    void setPluginTheme(const QString& name);
+    bool hasPluginThemes() const { return pluginThemes().size() > 1; }
+
+    QString objectName() const;
+    void setObjectName(const QString& name);
+    bool showObjectName() const;
+    void setShowObjectName(bool shows);
+    // Which texts of the mapping the label shows. -1 for none, else a tag of the menu.
+    int textOptionsPopup() const;
+    void setTextOptionsPopup(int tag);
+    int textAlignment() const;
+    void setTextAlignment(int alignment);
+    bool invertDisplay() const;
+    void setInvertDisplay(bool inverts);
+    // Of organ drawbars only.
+    bool invertDisplayEnabled() const;
+
+    // The rows of the layout's inspector for the hardware label.
+    static void addHardwareLabelRows(Form& form);
+
+    // ---- The node's settings ---------------------------------------------------------------------------------------
+
+    bool useCustomLabel() const;
+    void setUseCustomLabel(bool uses);
+    QString customLabel() const;
+    void setCustomLabel(const QString& label);
+    QColor labelColor() const;
+    // Also switches it on.
+    void setLabelColor(const QColor& color);
+    bool overrideLabelColor() const;
+    void setOverrideLabelColor(bool overrides);
+    bool showInputValue() const;
+    void setShowInputValue(bool shows);
+
+    // See WsPMixerPlugin.h for the numbers. The sentences tell the user what they mean.
+    int patchChangeBehavior() const;
+    void setPatchChangeBehavior(int behavior);
+    QString patchChangeLabelText() const;
+    QString patchChangeDescription() const { return patchChangeDescriptionForBehavior(patchChangeBehavior()); }
+    QString patchChangeDescriptionForBehavior(int behavior) const;
+    int controllerBehavior() const;
+    void setControllerBehavior(int behavior);
+    QString controllerBehaviorDescription() const { return controllerBehaviorDescriptionForTag(controllerBehavior()); }
+    static QString controllerBehaviorDescriptionForTag(int behavior);
+    // The hardware has to tell where it stands.
+    bool canSetControllerBehavior() const;
+    QString controllerBehaviorTooltip() const;
+
+    // ---- The current mapping: WsPMixerControllerMappings.cpp -------------------------------------------------------
+
     bool supportsMultimappings() const override { return true; }
+    virtual bool isMappedToNote() const { return false; }
+    // Whether the target has a range that can be narrowed, turned round and bent.
+    static bool enableSegmentedControlsForMapping(const WsParameterMapping& mapping);
+    bool enableSegmentedControls() const;
+    bool canEditRange() const;
+    bool canEditYRange() const override { return parametersActive() && enableSegmentedControls(); }
+    bool canOpenGraph() const override;
+    static QString rangeIsFlippedStatusTooltipForMapping(const WsParameterMapping& mapping);
+    QString rangeIsFlippedStatusTooltip() const;
+
+    bool showsRangeFields() const { return !isMappedToNote() && enableSegmentedControls() && !usePopupRange(); }
+    bool showsRangeMenus() const { return !isMappedToNote() && enableSegmentedControls() && usePopupRange(); }
+    // What the ends of the range are for: they change places while it is inverted.
+    QString rangeLowLabel() const { return rangeLabels()[rangeIsFlipped() ? 1 : 0]; }
+    QString rangeHighLabel() const { return rangeLabels()[rangeIsFlipped() ? 0 : 1]; }
+
+    bool momentaryType() const;
+    void setMomentaryType(bool isMomentary);
+    bool enableMomentaryCheckBox() const;
+    virtual bool hasVelocityOffset() const { return false; }
+    int velocityOffset() const;
+    void setVelocityOffset(int offset);
+    // A further mapping can take its graph from the first one.
+    bool canFollowFirstMapping() const;
+
+protected:
+    std::unique_ptr<QWidget> newLayoutView() override;
+    Views newEditViews() override;
+    void awakeEditInspector() override;
+    void parameterMappingChanged(bool isNewMapping) override;
+    // A colour chosen for a node shows when the user says so.
+    bool choosingColorShowsIt() const override { return mode() != Mode::Edit; }
+    WsPMixerPlugin& control() const;
+
+private:
+    std::shared_ptr<WsPMixerItem> item() const;
+    QStringList pluginTypeKeys() const;
+    QStringList rangeLabels() const;
+
+    std::unique_ptr<QWidget> newNodeView();
+    std::unique_ptr<Form> newLooksForm();
+    std::unique_ptr<Form> newBehaviorForm();
+    std::unique_ptr<Form> newMappingForm();
 };

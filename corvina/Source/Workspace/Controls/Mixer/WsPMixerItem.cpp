@@ -100,7 +100,6 @@ std::shared_ptr<WsGLMesh> WsPMixerItem::meshInWorkspace(const WsRenderHost& work
     return WsGLMesh::meshForPath(workspace.meshPathInCurrentThemeForKey(pluginName));
 }
 
-// TODO(WsPMSLevelMeterController): level meters and parameter texts override this with their own.
 std::shared_ptr<WsPluginController> WsPMixerItem::newController(WsPMixerPlugin& control) const
 {
     return make<WsPMixerController>(control);

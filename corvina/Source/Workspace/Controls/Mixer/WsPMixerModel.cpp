@@ -6,6 +6,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/model/Coder.h"
 
 namespace {
@@ -31,6 +32,12 @@ Restoration rememberFlip(const WsParameterMapping& mapping)
 {
     return
         [wasFlipped = mapping.rangeIsFlipped()](WsParameterMapping& changed) { changed.setRangeIsFlipped(wasFlipped); };
+}
+
+Restoration rememberMomentaryType(const WsParameterMapping& mapping)
+{
+    return [wasMomentary = mapping.momentaryType()](
+               WsParameterMapping& changed) { changed.setMomentaryType(wasMomentary); };
 }
 
 Restoration graphEdit(const TransformGraph& graph, const QString& presetPath, bool isRelative)
@@ -198,7 +205,8 @@ struct WsPMixerModel::MappingPlace {
 
     std::shared_ptr<WsMapping> anyMapping() const
     {
-        return node && index >= 0 ? node->mappingForPluginIdentityAtIndex(identity, index) : nullptr;
+        const auto mapping = node ? node->virtualMappingsForPluginIdentity(identity).value(index) : nullptr;
+        return mapping && mapping->kind() != WsMapping::Kind::None ? mapping : nullptr;
     }
     // Not one that stands for the layout's, which belongs to all nodes.
     std::shared_ptr<WsParameterMapping> mapping() const
@@ -232,6 +240,8 @@ void WsPMixerModel::editMapping(
     edit(*mapping);
     NotificationCenter::defaultCenter().post(
         WsAbstractNode::effectiveMappingChangedNotification, place.node, {place.identity, mapping, false});
+    if (plugin())
+        plugin()->workspaceManager().corvinaEngine()->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
 }
 
 void WsPMixerModel::performBothModeActionForMappingIndex(const std::shared_ptr<WsAbstractNode>& node, int index)
@@ -261,6 +271,13 @@ void WsPMixerModel::setRangeIsFlippedForMappingIndex(bool isFlipped, int index)
     editMapping(
         currentPlace(index), [isFlipped](WsParameterMapping& mapping) { mapping.setRangeIsFlipped(isFlipped); },
         rememberFlip, tr("Invert Range"));
+}
+
+void WsPMixerModel::setMomentaryTypeForMappingIndex(bool isMomentary, int index)
+{
+    editMapping(
+        currentPlace(index), [isMomentary](WsParameterMapping& mapping) { mapping.setMomentaryType(isMomentary); },
+        rememberMomentaryType, tr("Change Momentary Button"));
 }
 
 void WsPMixerModel::setGraphWithPresetIsRelativeGraphForMappingIndex(

@@ -70,11 +70,13 @@ public:
     // After a change of the first four, when observers can read the new value.
     void postLinkPropertyUpdated();
 
-    // ---- The control's mappings on the current node. An index without a fitting mapping changes nothing. -----------
+    // ---- The control's mappings on the current node, by their slots. An empty slot changes nothing. ----------------
 
     void setRangeLowForMappingIndex(int32_t low, int index);
     void setRangeHighForMappingIndex(int32_t high, int index);
     void setRangeIsFlippedForMappingIndex(bool isFlipped, int index);
+    // See WsParameterMapping::momentaryType().
+    void setMomentaryTypeForMappingIndex(bool isMomentary, int index);
     // A series of relative graphs, as a drag makes them, is one step of undo.
     void setGraphWithPresetIsRelativeGraphForMappingIndex(
         const TransformGraph& graph, const QString& presetPath, bool isRelative, int index);

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 
@@ -17,7 +18,7 @@ class WsPluginTheme;
 class WsPMixerItem;
 struct ClassInfo;
 
-class WsPMixerPlugin : public WsPluginOpenGL, private WsMidiActivityOutputObserver {
+class WsPMixerPlugin : public WsPluginOpenGL, public WsColoredControl, private WsMidiActivityOutputObserver {
     Q_DECLARE_TR_FUNCTIONS(WsPMixerPlugin)
 public:
     // ---- Its life and its type: WsPMixerPlugin.cpp -----------------------------------------------------------------
@@ -119,10 +120,10 @@ public:
     bool useCustomLabel() const;
     void setUseCustomLabel(bool uses);
     // The node's own colour, else the one that it inherits, else the default.
-    QColor objectColor() const;
-    void setObjectColor(const QColor& color);
-    bool overrideObjectColor() const;
-    void setOverrideObjectColor(bool overrides);
+    QColor objectColor() const override;
+    void setObjectColor(const QColor& color) override;
+    bool overrideObjectColor() const override;
+    void setOverrideObjectColor(bool overrides) override;
     QColor labelColor() const;
     void setLabelColor(const QColor& color);
     bool overrideLabelColor() const;

@@ -30,19 +30,6 @@ void WsPSSModel::setSetJustification(TextAlignment alignment)
     changeAttribute(m_setJustification, alignment, &WsPSSPlugin::setSetJustification, tr("Justify Set"));
 }
 
-void WsPSSModel::setObjectColor()
-{
-    if (const auto* selector = static_cast<WsPSSPlugin*>(plugin()))
-        registerNodeAttributeUndo(selector->objectColor(), &WsPSSPlugin::setObjectColor, tr("Set Object Color"));
-}
-
-void WsPSSModel::setOverrideObjectColor(bool overrides)
-{
-    if (const auto* selector = static_cast<WsPSSPlugin*>(plugin()))
-        registerNodeAttributeUndo(selector->overrideObjectColor(), &WsPSSPlugin::setOverrideObjectColor,
-            overrides ? tr("Enable Custom Color") : tr("Disable Custom Color"));
-}
-
 void WsPSSModel::copyAttributesTo(WsPluginModel& other) const
 {
     WsPluginModel::copyAttributesTo(other);

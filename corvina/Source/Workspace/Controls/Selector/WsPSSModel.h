@@ -1,12 +1,10 @@
 // The model of the patch selector: how its list looks. Its colour belongs to the nodes.
 #pragma once
 
-#include "corvina/Source/Workspace/Controls/Base/WsPluginModel.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/TextLine.h"
 
-class QColor;
-
-class WsPSSModel : public WsPluginModel {
+class WsPSSModel : public WsPAttributesModel {
     Q_DECLARE_TR_FUNCTIONS(WsPSSModel)
 public:
     static constexpr int mostItems = 50;
@@ -24,10 +22,6 @@ public:
     void setPatchJustification(TextAlignment alignment);
     TextAlignment setJustification() const { return m_setJustification; }
     void setSetJustification(TextAlignment alignment);
-
-    // For the control, before it makes the change: register the way back.
-    void setObjectColor();
-    void setOverrideObjectColor(bool overrides);
 
     void copyAttributesTo(WsPluginModel& other) const override;
     void encodeWithCoder(Coder& coder) const override;

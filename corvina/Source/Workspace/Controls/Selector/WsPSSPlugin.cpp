@@ -117,7 +117,7 @@ void WsPSSPlugin::setObjectColor(const QColor& color)
     const NodeSettings settings(performanceDict());
     if (!settings || settings.own(nodeColor::key) == QVariant(color))
         return;
-    model().setObjectColor();
+    model().setObjectColor(color);
     settings.store(color, nodeColor::key);
     setNeedsCalculate();
 }

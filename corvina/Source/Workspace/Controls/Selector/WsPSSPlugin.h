@@ -5,6 +5,7 @@
 
 #include <QColor>
 
+#include "corvina/Source/Workspace/Controls/Base/WsPAttributesModel.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSDisplay.h"
 
@@ -12,7 +13,7 @@ class WsPSSModel;
 class WsRenderHost;
 class WsRenderNode;
 
-class WsPSSPlugin : public WsPluginOpenGL {
+class WsPSSPlugin : public WsPluginOpenGL, public WsColoredControl {
 public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
 
@@ -29,10 +30,10 @@ public:
     void setSetJustification(TextAlignment alignment);
 
     // That of the highlight. Each node can have its own.
-    QColor objectColor() const;
-    void setObjectColor(const QColor& color);
-    bool overrideObjectColor() const;
-    void setOverrideObjectColor(bool overrides);
+    QColor objectColor() const override;
+    void setObjectColor(const QColor& color) override;
+    bool overrideObjectColor() const override;
+    void setOverrideObjectColor(bool overrides) override;
 
     void initWithModelInStandardWorkspace(
         const std::shared_ptr<WsPluginModel>& model, WsStandardWorkspace& workspace) override;

@@ -21,6 +21,7 @@ class LayoutCommands;
 class UndoManager;
 class WsInsertView;
 class WsMainWindowController;
+class WsMultipleSelectionLayoutController;
 class WsPMappingController;
 class WsPluginController;
 
@@ -143,9 +144,10 @@ private:
     void learnModeStateUpdated();
 
     WsPMappingController* mappingController() const;
-    void loadInspector(const std::shared_ptr<WsPluginController>& controller, bool isMultiSelected);
+    void loadInspector(const QList<QVariantMap>& types);
     void dropInspector();
     void observeInspector();
+    void observeMappings();
     void showInspectorsAnew();
     std::shared_ptr<WsTabbedViewObject> newMappingTab(int index) const;
 
@@ -158,8 +160,10 @@ private:
     std::unique_ptr<QObject> m_screenWatch;  // in full screen
 
     std::shared_ptr<WsPluginController> m_pluginElementController;
+    std::shared_ptr<WsMultipleSelectionLayoutController> m_multipleSelectionController;
+    // What the inspector was loaded for.
     WsWindowMode m_lastWindowMode = WsWindowMode::None;
-    bool m_lastTimeMultiSelected = false;
+    QList<std::shared_ptr<WsPluginController>> m_lastSelectedControllers;
     struct InspectorViews {
         std::shared_ptr<QWidget> attributes;
         std::shared_ptr<QWidget> mappingTable;

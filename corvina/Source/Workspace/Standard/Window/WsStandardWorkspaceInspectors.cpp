@@ -12,7 +12,9 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsMultipleSelectionLayoutController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/base/Log.h"
@@ -39,27 +41,33 @@ std::shared_ptr<QWidget> contentOf(std::unique_ptr<QWidget> view)
 
 void WsStandardWorkspaceController::setKeyPluginObjectTypes(const QList<QVariantMap>& types)
 {
-    const bool isMultiSelected = types.size() > 1;
-    const auto controller =
-        types.size() == 1 ? objectIn<WsPluginController>(types.first()[WsPluginObjectControllerKey]) : nullptr;
-    if (!controller || !dynamic_cast<const WsLearnableObject*>(controller.get()))
+    QList<std::shared_ptr<WsPluginController>> controllers;
+    for (const auto& type : types)
+        controllers.append(objectIn<WsPluginController>(type[WsPluginObjectControllerKey]));
+    if (controllers.size() != 1 || !dynamic_cast<const WsLearnableObject*>(controllers.first().get()))
         m_mainWindowController.learnController().setLearnModeEnabled(false);
-    const bool isSameSelection = controller == m_pluginElementController && isMultiSelected == m_lastTimeMultiSelected;
-    if (isSameSelection && windowMode() == m_lastWindowMode)
+    if (controllers == m_lastSelectedControllers && windowMode() == m_lastWindowMode)
         return;
     dropInspector();
     m_lastWindowMode = windowMode();
-    m_lastTimeMultiSelected = isMultiSelected;
+    m_lastSelectedControllers = controllers;
     if (!isPerforming(windowMode()))
-        loadInspector(controller, isMultiSelected);
+        loadInspector(types);
 }
 
-void WsStandardWorkspaceController::loadInspector(
-    const std::shared_ptr<WsPluginController>& controller, bool isMultiSelected)
+void WsStandardWorkspaceController::loadInspector(const QList<QVariantMap>& types)
 {
     auto& views = m_currentInspectorViews;
-    if (isMultiSelected)  // TODO(WsMultipleSelectionLayoutController): the inspector for what they have in common
-        views.attributes = messageView(tr("Multiple Screen Controls Selected"));
+    if (types.size() > 1) {
+        if (windowMode() == WsWindowMode::Layout) {
+            m_multipleSelectionController = make<WsMultipleSelectionLayoutController>(*document(), types);
+            views.attributes = contentOf(m_multipleSelectionController->newView());
+        }
+        if (!views.attributes)
+            views.attributes = messageView(tr("Multiple Screen Controls Selected"));
+        return;
+    }
+    const auto controller = m_lastSelectedControllers.value(0);
     if (!controller)
         return;
     m_pluginElementController = controller;
@@ -90,20 +98,58 @@ void WsStandardWorkspaceController::observeInspector()
                     [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
             }));
     }
-    // TODO(makeGraphForMapping): have it derive the graph of a mapping that was set, or set again, from the first one's.
-    if (mappingController()) {
-        m_inspectorObservations.push_back(inspector->observe("parametersActive", [this](const auto& change) {
-            if (change.oldValue != change.newValue)
-                showInspectorsAnew();
+    if (mappingController())
+        observeMappings();
+}
+
+void WsStandardWorkspaceController::observeMappings()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    m_inspectorObservations.push_back(m_pluginElementController->observe("parametersActive", [this](const auto& change) {
+        if (change.oldValue != change.newValue)
+            showInspectorsAnew();
+    }));
+    // A further target begins to follow the first one. Undo brings its graph back by itself.
+    const auto controllerFor = [this](const WsAbstractNode::SlotMapping& change) {
+        auto* controller = mappingController();
+        const bool isEdited = controller && controller->plugin() && change.mapping
+            && change.identity == controller->plugin()->identity() && windowMode() == WsWindowMode::Edit
+            && !undoManager()->isUndoing() && !undoManager()->isRedoing();
+        return isEdited ? controller : nullptr;
+    };
+    m_inspectorObservations.push_back(
+        center.addObserver(WsAbstractNode::mappingDidChangeNotification, [this, controllerFor](const auto& change) {
+            auto* controller = controllerFor(change);
+            if (!controller)
+                return;
+            const auto action = undoManager()->undoActionName();  // choosing the target is what the user does
+            controller->makeGraphForMapping(*change.mapping);
+            undoManager()->setActionName(action);
         }));
-    }
+    m_inspectorObservations.push_back(
+        center.addObserver(WsAbstractNode::mappingWasSetAgainNotification, [controllerFor](const auto& change) {
+            if (auto* controller = controllerFor(change))
+                controller->makeGraphForMapping(*change.mapping);
+        }));
+    m_inspectorObservations.push_back(
+        center.addObserver(WsPMixerModel::selectMappingIndexForUndoNotification, [this](const auto& undone) {
+            auto* controller = mappingController();
+            if (!controller || (!undoManager()->isUndoing() && !undoManager()->isRedoing()))
+                return;
+            controller->setCurrentMappingIndex(undone.mappingIndex);
+            if (m_mappingTabIsSelected)
+                currentMappingTabShouldOpen();
+        }));
 }
 
 void WsStandardWorkspaceController::dropInspector()
 {
     m_inspectorObservations.clear();
+    m_lastSelectedControllers.clear();
     if (const auto controller = std::exchange(m_pluginElementController, nullptr))
         controller->destroyViews();
+    if (const auto controller = std::exchange(m_multipleSelectionController, nullptr))
+        controller->clear();
     m_currentInspectorViews = {};
 }
 

@@ -3,6 +3,8 @@
 #include <cmath>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMSLevelMeterController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderLevelMeter.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
@@ -38,6 +40,11 @@ glColor meterColorAt(float position)
 std::unique_ptr<WsRenderNode> WsPMSLevelMeter::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {
     return std::make_unique<WsRenderLevelMeter>(workspace, meshInWorkspace(workspace, "Vertical Level Meter"));
+}
+
+std::shared_ptr<WsPluginController> WsPMSLevelMeter::newController(WsPMixerPlugin& control) const
+{
+    return make<WsPMSLevelMeterController>(control);
 }
 
 const WsPMixerItemType& WsPMSLevelMeter::type() const

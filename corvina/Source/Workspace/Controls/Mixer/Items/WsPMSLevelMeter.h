@@ -12,6 +12,7 @@ public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
     WsRTMeter& renderItem() override { return m_renderItem; }
+    std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const override;
 
     void setNumValues(unsigned count) override;
     void setValueAtIndex(float level, int channel) override;

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Mixer/Items/WsPMSTextParam.h"
 
-#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMSTextParamController.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/Mixer/WsRenderTextParam.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextMixerLabel.h"
@@ -22,6 +22,11 @@ const WsPMixerItemType& WsPMSTextParam::type() const
         .selectionBoxClass = WsSelectionBoxClass::Plain,
     };
     return type;
+}
+
+std::shared_ptr<WsPluginController> WsPMSTextParam::newController(WsPMixerPlugin& control) const
+{
+    return make<WsPMSTextParamController>(control);
 }
 
 float WsPMSTextParam::labelLocation() const { return float(control().size().height() / 2); }

@@ -8,6 +8,7 @@ class WsPMSTextParam : public WsPMixerItem {
 public:
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
     const WsPMixerItemType& type() const override;
+    std::shared_ptr<WsPluginController> newController(WsPMixerPlugin& control) const override;
     WsRTText& renderItem() override { return m_renderItem; }
 
     void setDefaultsForMixerItem() override { setLabelColor(defaultLabelColor()); }

@@ -1,0 +1,25 @@
+// The MIDI ports among which an inspector lets the user choose, in the order of their menu. Main thread.
+//
+//     form.popUp(tr("MIDI Port:"), "deviceIndex", "deviceList");     // titlesOf(inputPortChoices())
+#pragma once
+
+#include <QList>
+#include <QStringList>
+#include <optional>
+
+#include "platform/midi/WsMIDIPortReference.h"
+
+struct MIDIPortChoice {
+    QString title;                                  // as Form::popUp() takes it
+    std::optional<WsMIDIPortReference> port = {};   // none for separators and the like
+};
+using MIDIPortChoices = QList<MIDIPortChoice>;
+
+// All inputs together, and each by itself.
+MIDIPortChoices inputPortChoices();
+// None, and the outputs of the device that has this input.
+MIDIPortChoices feedbackPortChoices(WsMIDIPortReference input);
+
+QStringList titlesOf(const MIDIPortChoices& choices);
+// -1 when the port is not among them.
+int indexOfPort(const MIDIPortChoices& choices, WsMIDIPortReference port);

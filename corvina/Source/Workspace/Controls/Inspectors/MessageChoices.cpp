@@ -1,0 +1,60 @@
+#include "corvina/Source/Workspace/Controls/Inspectors/MessageChoices.h"
+
+#include <QCoreApplication>
+
+#include "corvina/Source/Engine/WsMIDINames.h"
+
+namespace {
+
+constexpr int messageCount = 128;
+constexpr int32_t firstNote = -256;  // notes are stored below the other messages
+
+QString tr(const char* text) { return QCoreApplication::translate("MessageChoices", text); }
+
+}  // namespace
+
+MessageChoices::MessageChoices(const WsController& controller) : m_isForNotes(controller.type() == WsController::Note)
+{
+    const auto port = controller.port();
+    const auto channel = controller.channelID();
+    const auto names = m_isForNotes ? WsMIDINoteNames(port, channel) : WsMIDIControllerNames(port, channel);
+    // A port that is not there has none.
+    const auto addNamed = [&](int32_t firstID) {
+        for (int number = 0; number < messageCount; ++number)
+            add(names.value(number, QString::number(number)), firstID + number);
+    };
+    if (m_isForNotes) {
+        addNamed(firstNote);
+        return;
+    }
+    add('!' + tr("Multiple Selected"));
+    add(tr("Pitch Bend"), WsController::PitchBend);
+    add(tr("Channel Pressure"), WsController::ChannelPressure);
+    add("-");
+    addNamed(0);
+    add("-");
+    add(tr("Start"), WsController::Start);
+    add(tr("Continue"), WsController::Continue);
+    add(tr("Stop"), WsController::Stop);
+    add(tr("Reset"), WsController::Reset);
+    add("-");
+    const auto commands = WsMIDIMMCControllerNames(port, channel);
+    for (int command = 0; command < commands.size(); ++command)
+        if (!commands[command].isEmpty())
+            add(commands[command], WsController::FirstMMCCommand + command);
+}
+
+void MessageChoices::add(const QString& title, std::optional<int32_t> controllerID)
+{
+    m_titles.append(title);
+    m_controllerIDs.append(controllerID);
+}
+
+// A note that a controller of another type has kept shows as the controller of that number.
+int MessageChoices::indexOf(int32_t controllerID) const
+{
+    const bool isKeptNote = !m_isForNotes && controllerID >= firstNote && controllerID < firstNote + messageCount;
+    return std::max(int(m_controllerIDs.indexOf(isKeptNote ? controllerID - firstNote : controllerID)), 0);
+}
+
+std::optional<int32_t> MessageChoices::controllerIDAt(int index) const { return m_controllerIDs.value(index); }

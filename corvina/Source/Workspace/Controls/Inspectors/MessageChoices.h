@@ -1,0 +1,28 @@
+// The messages to which a screen control can be assigned, in the order of their menu: notes for a controller of the type
+// Note; else pitch bend, pressure, the controllers, and the commands of sequencers and tape machines. Main thread.
+#pragma once
+
+#include <QStringList>
+#include <optional>
+
+#include "corvina/Source/Mappings/WsController.h"
+
+class MessageChoices {
+public:
+    // The names are those that the controller's port and channel have for them.
+    explicit MessageChoices(const WsController& controller);
+
+    // As Form::popUp() takes them.
+    const QStringList& titles() const { return m_titles; }
+    // Where a message stands, by its WsController::controllerID(). 0 for one that the menu lacks.
+    int indexOf(int32_t controllerID) const;
+    // None for separators and the like.
+    std::optional<int32_t> controllerIDAt(int index) const;
+
+private:
+    void add(const QString& title, std::optional<int32_t> controllerID = {});
+
+    QStringList m_titles;
+    QList<std::optional<int32_t>> m_controllerIDs;
+    bool m_isForNotes;
+};

@@ -1,0 +1,13 @@
+// By how much a drag changes a value of a mapping's target, in each step: with Shift, as it is, and with Ctrl.
+#pragma once
+
+class WsParameterMapping;
+
+struct ValueIncrements {
+    double coarse = 10;
+    double normal = 1;
+    double fine = 0.01;
+
+    static ValueIncrements of(const WsParameterMapping& mapping);
+    friend bool operator==(const ValueIncrements&, const ValueIncrements&) = default;
+};

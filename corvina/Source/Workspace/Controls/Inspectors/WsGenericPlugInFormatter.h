@@ -1,0 +1,33 @@
+// Shows the values of a mapping's target as the target itself does: "-6.0 dB", "Sine". Main thread only.
+#pragma once
+
+#include <memory>
+
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "platform/model/Formatter.h"
+
+class WsGenericPlugInFormatter : public Formatter {
+public:
+    // Without a mapping there are no texts, and every text means 0.
+    explicit WsGenericPlugInFormatter(std::shared_ptr<WsParameterMapping> mapping = nullptr)
+        : m_parameterMapping(std::move(mapping))
+    {
+    }
+    const std::shared_ptr<WsParameterMapping>& parameterMapping() const { return m_parameterMapping; }
+    void setParameterMapping(std::shared_ptr<WsParameterMapping> mapping) { m_parameterMapping = std::move(mapping); }
+
+    int minimum() const { return m_parameterMapping ? m_parameterMapping->minLongValue() : 0; }
+    int maximum() const { return m_parameterMapping ? m_parameterMapping->maxLongValue() : 0; }
+
+    QString stringForObjectValue(const QVariant& value) const override
+    {
+        return m_parameterMapping ? m_parameterMapping->editingStringForLongValue(value.toInt()) : QString();
+    }
+    QVariant getObjectValueForString(const QString& string) const override
+    {
+        return m_parameterMapping ? m_parameterMapping->longValueForString(string) : 0;
+    }
+
+private:
+    std::shared_ptr<WsParameterMapping> m_parameterMapping;
+};

@@ -1,0 +1,16 @@
+// Shows what a mapping drives as the way to it in the browser: icons and names, with an arrow from each to the next. The
+// cell's value is a MappingPath. A path that is cut off shows whole in the tool tip. Main thread only.
+#pragma once
+
+#include "corvina/Source/Workspace/Controls/Inspectors/ActionCell.h"
+
+class WsMappingPathCell : public ActionCell {
+    Q_OBJECT
+public:
+    using ActionCell::ActionCell;
+
+    void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    QSize sizeHint(const QStyleOptionViewItem& option, const QModelIndex& index) const override;
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+        const QModelIndex& index) override;
+};

@@ -1,0 +1,250 @@
+#include "corvina/Source/Workspace/Controls/Inspectors/WsMultipleSelectionLayoutController.h"
+
+#include <QHash>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
+#include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/ui/Form.h"
+#include "platform/ui/Selection.h"
+
+namespace {
+
+constexpr unsigned messageGroups = WsMultipleSelectionLayoutController::MessageType
+    | WsMultipleSelectionLayoutController::MessageNumber | WsMultipleSelectionLayoutController::PassThrough
+    | WsMultipleSelectionLayoutController::HardwareOutput;
+constexpr unsigned settingGroups = messageGroups | WsMultipleSelectionLayoutController::TextLabel;
+
+// What a control takes away from what the whole selection has in common.
+struct Share {
+    bool isJoined = false;
+    unsigned cleared = 0;
+    bool hasColor = false;
+    bool standsOnPanel = false;
+    bool standsOnShelf = false;
+};
+
+Share shareOf(const QVariantMap& control)
+{
+    using enum WsMultipleSelectionLayoutController::Group;
+    const auto inspector = control[WsPluginObjectControllerClassKey].toString();
+    const bool isOnShelf = control[WsPluginObjectSitsOnShelfKey].toBool();
+    if (inspector == "WsPKBController")
+        return {.isJoined = true, .cleared = settingGroups | ControlType};
+    if (inspector == "WsPBackgroundController")
+        return {};
+    if (isOnShelf || inspector == "WsPMixerController")
+        return {.isJoined = true,
+            .hasColor = control[WsPluginObjectPrototypeClassKey] != "WsPMSVUMeter",
+            .standsOnPanel = !isOnShelf,
+            .standsOnShelf = isOnShelf};
+    if (inspector == "WsPMSLevelMeterController")
+        return {.isJoined = true, .standsOnPanel = true};
+    if (inspector == "WsPMSTextParamController")
+        return {.isJoined = true, .cleared = HardwareOutput, .standsOnPanel = true};
+    if (inspector == "WsPMSDrumPadController")
+        return {.isJoined = true, .cleared = messageGroups | ControlType, .hasColor = true};
+    if (inspector == "WsPSSController" || inspector == "WsPLooperController" || inspector == "WsPActivityController")
+        return {.isJoined = true, .cleared = settingGroups | ControlType, .hasColor = true};
+    return {};
+}
+
+// The keys that stand in menus: of many controls, the first one's will do.
+bool isListOfTitles(const QString& key)
+{
+    return key == "deviceList" || key == "hardwareTypeList" || key == "midiNumberList" || key == "passThroughOptions" || key == "pluginTypes"
+        || key == "outputChannelList";
+}
+
+}  // namespace
+
+unsigned WsMultipleSelectionLayoutController::groupsOfSelection(const QList<QVariantMap>& selection)
+{
+    unsigned groups = settingGroups | ControlType;
+    bool isAnyJoined = false, hasColor = false, standsOnPanel = false, standsOnShelf = false;
+    for (const auto& control : selection) {
+        const auto share = shareOf(control);
+        isAnyJoined |= share.isJoined;
+        groups &= ~share.cleared;
+        hasColor |= share.hasColor;
+        standsOnPanel |= share.standsOnPanel;
+        standsOnShelf |= share.standsOnShelf;
+    }
+    if (!isAnyJoined)
+        return 0;
+    // Controls on shelves have types of their own.
+    if (standsOnPanel && standsOnShelf)
+        groups &= ~ControlType;
+    return groups | (hasColor ? Color : 0);
+}
+
+WsMultipleSelectionLayoutController::WsMultipleSelectionLayoutController(
+    WsDocument& document, const QList<QVariantMap>& selection)
+    : m_groups(groupsOfSelection(selection))
+{
+    for (const auto& control : selection) {
+        const auto inspector = objectIn<WsPluginController>(control[WsPluginObjectControllerKey]);
+        if (!inspector)
+            continue;
+        inspector->setMode(WsPluginController::Mode::None);
+        if (const auto plate = std::dynamic_pointer_cast<WsPBackgroundController>(inspector))
+            m_plates.push_back(plate);
+        else if (shareOf(control).isJoined)
+            m_inspectors.push_back(inspector);
+    }
+    observe(document);
+}
+
+void WsMultipleSelectionLayoutController::observe(WsDocument& document)
+{
+    const auto announce = [this](const QString& key) {
+        if (hasKey(key))
+            didChange(key);
+    };
+    const auto follow = [&](WsPluginController& inspector) {
+        m_observations.push_back(inspector.observeKeys(announce));
+    };
+    for (const auto& inspector : m_inspectors)
+        follow(*inspector);
+    for (const auto& plate : m_plates)
+        follow(*plate);
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(center.addObserver(
+        WsHardwareSetup::assignmentChangedNotification, document.hardwareSetup(), [this](const auto& change) {
+            for (const auto& inspector : Inspectors(m_inspectors))
+                if (auto* assigned = dynamic_cast<WsPAssignmentController*>(inspector.get()))
+                    assigned->controllerAssignmentChanged(change);
+        }));
+    const auto reload = [this] {
+        for (const auto& inspector : m_inspectors)
+            inspector->reloadValues();
+    };
+    m_observations.push_back(center.addObserver(middleCNotification, reload));
+    m_observations.push_back(center.addObserver(MIDIConfChangedNotification, reload));
+}
+
+void WsMultipleSelectionLayoutController::clear()
+{
+    m_observations.clear();
+    m_inspectors.clear();
+    m_plates.clear();
+}
+
+// ---- The values ----
+
+bool WsMultipleSelectionLayoutController::isOffered(const QString& key) const
+{
+    static const QHash<QString, unsigned> groups {{"objectName", TextLabel}, {"showObjectName", TextLabel},
+        {"hardwareTypeRow", MessageType}, {"hardwareAssignNumber", MessageNumber}, {"passThroughObject", PassThrough},
+        {"outputDeviceIndex", HardwareOutput}, {"outputChannelIndex", HardwareOutput}, {"objectColor", Color},
+        {"labelColor", Color}, {"pluginType", ControlType}};
+    const auto group = groups.find(key);
+    return group == groups.end() || (m_groups & *group);
+}
+
+WsMultipleSelectionLayoutController::Inspectors WsMultipleSelectionLayoutController::inspectorsWithKey(
+    const QString& key) const
+{
+    Inspectors found;
+    if (isOffered(key))
+        std::ranges::copy_if(
+            m_inspectors, std::back_inserter(found), [&](const auto& inspector) { return inspector->hasKey(key); });
+    if (found.empty())
+        std::ranges::copy_if(
+            m_plates, std::back_inserter(found), [&](const auto& plate) { return plate->hasKey(key); });
+    return found;
+}
+
+bool WsMultipleSelectionLayoutController::hasKey(const QString& key) const { return !inspectorsWithKey(key).empty(); }
+
+QVariant WsMultipleSelectionLayoutController::mostFrequentColor(const QString& key) const
+{
+    QHash<QRgb, int> counts;
+    QVariant frequent;
+    for (const auto& inspector : inspectorsWithKey(key)) {
+        const auto color = inspector->valueForKey(key);
+        const int count = ++counts[color.value<QColor>().rgba()];
+        if (!frequent.isValid() || count > counts[frequent.value<QColor>().rgba()])
+            frequent = color;
+    }
+    return frequent;
+}
+
+// Some of these controls begin the menu of channels with another one, so all go by the channel itself.
+QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) const
+{
+    if (key == "objectColor" || key == "labelColor")
+        return mostFrequentColor(key);
+    if (key == "isDisplayOnly" || key == "hasNoteField")
+        return false;
+    if (key == "hasMessageMenus" || key == "hasPluginType")
+        return true;
+    if (key == "isOutputAvailable")
+        return !isMultiple(valueForKey("outputDeviceList"));
+    if (key == "channelList")
+        return WsPAssignmentController::channelTitles(WsPAssignmentController::unassignedChannel, midiPort());
+    if (key == "channelIndex") {
+        const auto channel = valueForKey("midiChannel");
+        return isMultiple(channel) ? channel : channel.toInt() - WsPAssignmentController::unassignedChannel;
+    }
+    const auto inspectors = inspectorsWithKey(key);
+    if (inspectors.empty())
+        return {};
+    const auto first = inspectors.front()->valueForKey(key);
+    const bool isCommon = isListOfTitles(key) || std::ranges::all_of(inspectors, [&](const auto& inspector) {
+        return inspector == inspectors.front() || inspector->valueForKey(key) == first;
+    });
+    return isCommon ? first : QVariant::fromValue(Multiple {first});
+}
+
+bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, const QString& key)
+{
+    const auto inspectors = inspectorsWithKey(key);
+    for (const auto& inspector : inspectors) {
+        const int channel = value.toInt() + WsPAssignmentController::unassignedChannel;
+        if (auto* assigned = dynamic_cast<WsPAssignmentController*>(inspector.get()); assigned && key == "channelIndex")
+            assigned->setMidiChannel(channel);
+        else if (auto* keyboard = dynamic_cast<WsPMIDIChannelController*>(inspector.get());
+                 keyboard && key == "channelIndex")
+            keyboard->setMidiChannel(channel);
+        else
+            inspector->setValueForKey(value, key);
+    }
+    return !inspectors.empty();
+}
+
+WsMIDIPortReference WsMultipleSelectionLayoutController::midiPort() const
+{
+    const auto inspectors = inspectorsWithKey("deviceIndex");
+    return inspectors.empty() ? WsMIDIPortReference::all() : inspectors.front()->midiPort();
+}
+
+// ---- The view ----
+
+std::unique_ptr<QWidget> WsMultipleSelectionLayoutController::newView()
+{
+    if (m_inspectors.empty() && m_plates.empty())
+        return nullptr;
+    auto form = std::make_unique<Form>();
+    form->title(tr("%n Screen Controls", nullptr, int(m_inspectors.size() + m_plates.size())));
+    form->popUp(tr("Control Type:"), "pluginType", "pluginTypes").shown("hasPluginType");
+    WsColorPopUp::addTo(*form, tr("Color:"), "objectColor", WsColorSource::objectColors);
+    WsColorPopUp::addTo(*form, tr("Text Color:"), "labelColor", WsColorSource::labelColors);
+    WsPMixerController::addHardwareLabelRows(*form);
+    WsPAssignmentController::addAssignmentRows(*form);
+    if (!m_plates.empty()) {
+        form->title(tr("Panels"));
+        m_plates.back()->addPanelRows(*form);
+    }
+    form->setObject(std::shared_ptr<Observable>(self(this)));
+    return form;
+}

@@ -1,0 +1,57 @@
+// The inspector of several selected screen controls in layout mode. It stands for their own inspectors: a key reads as
+// the value that they share, and what the user changes goes to each of them that has the key. Which keys it offers
+// follows from the kinds of controls, as some settings make sense for one kind only.
+//
+//     const auto inspector = make<WsMultipleSelectionLayoutController>(document, selectedObjects());
+//     auto view = inspector->newView();
+//
+// Main thread.
+#pragma once
+
+#include <QVariantMap>
+#include <vector>
+
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+
+class WsPBackgroundController;
+
+class WsMultipleSelectionLayoutController : public Object, public Observable {
+    Q_DECLARE_TR_FUNCTIONS(WsMultipleSelectionLayoutController)
+public:
+    using Inspectors = std::vector<std::shared_ptr<WsPluginController>>;
+    enum Group : unsigned {
+        TextLabel = 1 << 0,
+        MessageType = 1 << 1,
+        MessageNumber = 1 << 2,
+        PassThrough = 1 << 3,
+        HardwareOutput = 1 << 4,
+        Color = 1 << 5,
+        ControlType = 1 << 6,
+    };
+
+    // The controls are described as by WsPluginFactory::extendedObjectType().
+    WsMultipleSelectionLayoutController(WsDocument& document, const QList<QVariantMap>& selection);
+    // What such a selection has in common, as bits of Group.
+    static unsigned groupsOfSelection(const QList<QVariantMap>& selection);
+
+    // Null when none of the controls can be edited together with others.
+    std::unique_ptr<QWidget> newView();
+    // Lets go of the controls, before the view goes.
+    void clear();
+
+    bool hasKey(const QString& key) const override;
+    QVariant valueForKey(const QString& key) const override;
+    bool setValueForKey(const QVariant& value, const QString& key) override;
+
+private:
+    bool isOffered(const QString& key) const;
+    Inspectors inspectorsWithKey(const QString& key) const;
+    QVariant mostFrequentColor(const QString& key) const;
+    WsMIDIPortReference midiPort() const;
+    void observe(WsDocument& document);
+
+    unsigned m_groups;
+    Inspectors m_inspectors;
+    std::vector<std::shared_ptr<WsPBackgroundController>> m_plates;
+    std::vector<Observation> m_observations;
+};

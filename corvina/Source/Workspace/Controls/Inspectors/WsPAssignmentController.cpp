@@ -1,0 +1,423 @@
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPAssignmentController.h"
+
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
+#include "corvina/Source/Engine/WsMIDILayer.h"
+#include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MessageChoices.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/base/Log.h"
+#include "platform/midi/Midi.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Form.h"
+
+namespace {
+
+constexpr char outputEnabledKey[] = "outputEnabled";
+constexpr int32_t noteOffset = 256;  // how far below the controller of its number a note is stored
+
+enum PassThrough { DoNotPass = 1, Automatic = 2, FirstKeyboard = 3 };
+
+WsController defaultController()
+{
+    const int number = UserSettings::standard().intForKey("DefaultMIDIController");
+    return WsController(WsMIDIPortReference::all(), 0, number, WsController::Absolute, 0, 7);
+}
+
+// A channel that stands for a single one.
+bool isSingle(int channel) { return channel > 0; }
+
+// The hardware setup takes controllers that differ in their type only for the same, and registers no way back.
+void assignController(WsDocument& document, const Key& identity, const WsController& controller)
+{
+    const auto setup = document.hardwareSetup();
+    const auto old = setup->uncheckedControllerForPluginIdentity(identity);
+    if (old && *old == controller && old->type() != controller.type()) {
+        document.undoManager()->registerUndo(&document,
+            [identity, old = *old](WsDocument& changed) { assignController(changed, identity, old); });
+        document.undoManager()->setActionName(WsPAssignmentController::tr("Assign Controller"));
+    }
+    setup->setPluginIdentityForController(identity, controller);
+}
+
+// Nor does it for its settings.
+void setFeedbackEnabled(WsDocument& document, const Key& identity, bool isEnabled)
+{
+    const auto setup = document.hardwareSetup();
+    const bool wasEnabled = setup->globalSettingValueForKeyAndIdentity(outputEnabledKey, identity).toBool();
+    if (wasEnabled == isEnabled)
+        return;
+    document.undoManager()->registerUndo(&document,
+        [identity, wasEnabled](WsDocument& changed) { setFeedbackEnabled(changed, identity, wasEnabled); });
+    setup->setGlobalSettingKeyWithValueAndIdentity(outputEnabledKey, isEnabled, identity);
+}
+
+}  // namespace
+
+std::shared_ptr<WsLayoutProxy> WsPAssignmentController::layout() const { return document()->layoutProxyNode(); }
+
+// ---- The message that moves the control ----
+
+WsController WsPAssignmentController::controllerToEdit() const { return controller().value_or(defaultController()); }
+
+template <typename Edit>
+void WsPAssignmentController::editController(const Edit& edit)
+{
+    auto edited = controllerToEdit();
+    edit(edited);
+    willReloadValues();
+    assignController(*document(), plugin()->identity(), edited);
+    didReloadValues();
+}
+
+QStringList WsPAssignmentController::deviceList() const { return titlesOf(inputPortChoices()); }
+
+int WsPAssignmentController::deviceIndex() const { return std::max(indexOfPort(inputPortChoices(), midiPort()), 0); }
+
+void WsPAssignmentController::setDeviceIndex(int index)
+{
+    if (const auto port = inputPortChoices().value(index).port)
+        setMidiPort(*port);
+}
+
+void WsPAssignmentController::setMidiPort(WsMIDIPortReference port)
+{
+    editController([port](WsController& edited) { edited.setPort(port); });
+}
+
+QStringList WsPAssignmentController::channelTitles(int first, WsMIDIPortReference port)
+{
+    constexpr int last = 16;
+    QStringList titles;
+    for (int channel = first; channel <= last; ++channel)
+        titles.append(channel == unassignedChannel
+                ? tr("Unassigned")
+                : WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, port));
+    return titles;
+}
+
+QStringList WsPAssignmentController::channelList() const { return channelTitles(firstChannel(), midiPort()); }
+
+int WsPAssignmentController::channelIndex() const { return std::max(midiChannel() - firstChannel(), 0); }
+
+void WsPAssignmentController::setMidiChannel(int channel)
+{
+    editController([channel](WsController& edited) { edited.setChannelID(channel); });
+}
+
+int WsPAssignmentController::hardwareAssignType() const
+{
+    const auto assigned = controller();
+    const int type = assigned ? assigned->type() : WsController::Invalid;
+    switch (type) {
+    case WsController::Baseplate:
+    case WsController::Internal:
+    case WsController::Invalid:
+    case WsController::Synthesized:
+    case WsController::KeyboardRange: return -1;
+    default: {
+        const bool isInMenu = type >= WsController::ButtonSingle && type <= WsController::DirectionAndSpeedInverse;
+        return (isInMenu ? type : int(WsController::Absolute)) - WsController::ButtonSingle;
+    }
+    }
+}
+
+// A note becomes the controller of its number, and back.
+void WsPAssignmentController::setHardwareAssignType(int position)
+{
+    constexpr int last = WsController::DirectionAndSpeedInverse - WsController::ButtonSingle;
+    const int type = position == -1 ? int(WsController::Invalid)
+        : position >= 0 && position <= last ? WsController::ButtonSingle + position
+                                            : int(WsController::Absolute);
+    editController([type](WsController& edited) {
+        const int old = edited.type();
+        if (type == old)
+            return;
+        edited.setType(type);
+        if (old == WsController::Note)
+            edited.setControllerID(edited.controllerID() + noteOffset);
+        else if (type == WsController::Note)
+            edited.setControllerID(edited.controllerID() - noteOffset);
+    });
+    if (const auto assigned = controller())
+        document()->controllerEventManager()->learnController(*assigned);
+}
+
+QStringList WsPAssignmentController::hardwareTypeList()
+{
+    return {'!' + tr("Unassigned"), tr("Single Press Button"), tr("Alternating Button"), tr("Momentary Button"),
+        tr("Note"), tr("Absolute"), tr("Relative (2's Complement)"), tr("Relative (Signed Magnitude)"),
+        tr("Direction and Speed"), tr("Direction and Speed, Inverted")};
+}
+
+QStringList WsPAssignmentController::midiNumberList() const { return MessageChoices(controllerToEdit()).titles(); }
+
+int WsPAssignmentController::hardwareAssignNumber() const
+{
+    const auto assigned = controllerToEdit();
+    return MessageChoices(assigned).indexOf(assigned.controllerID());
+}
+
+// The script of the device knows how the values of its controls are to be read.
+void WsPAssignmentController::setHardwareAssignNumber(int position)
+{
+    const auto number = MessageChoices(controllerToEdit()).controllerIDAt(position);
+    if (!number)
+        return reloadValues();
+    editController([&](WsController& edited) {
+        edited.setControllerID(*number);
+        int32_t steps = 0, minimum = 0, maximum = 0;
+        const auto type = edited.type() == WsController::Note
+            ? int32_t(WsController::Invalid)
+            : WsMIDIFindScriptItemForController(edited, &steps, &minimum, &maximum);
+        if (type == WsController::Invalid)
+            return;
+        edited.setType(type);
+        edited.setSteps(steps);
+        edited.setMinValue(minimum);
+        edited.setMaxValue(maximum);
+    });
+}
+
+int WsPAssignmentController::midiValue() const
+{
+    const auto assigned = controller();
+    return assigned ? assigned->midiByte1() : 0;
+}
+
+void WsPAssignmentController::setMidiValue(int note)
+{
+    editController([note](WsController& edited) {
+        edited = WsController::controllerWithNote(edited.port(), edited.channelID(), uint8_t(note), 0, edited.type());
+    });
+}
+
+// ---- Passing through ----
+
+QStringList WsPAssignmentController::passThroughOptions() const
+{
+    const auto mapping = layout()->mappingForPluginIdentityAtIndex(plugin()->identity(), 0);
+    const int count = mapping && mapping->kind() == WsMapping::Kind::TranslatingMIDI ? mapping->index() + 1 : 0;
+    return QStringList {'!' + tr("Multiple Selected"), tr("Do not pass through"), tr("Automatic")}
+        + plugin()->workspaceManager().keyboardObjectNamesMin(count);
+}
+
+int WsPAssignmentController::passThroughObject() const
+{
+    const auto mapping = layout()->mappingForPluginIdentityAtIndex(plugin()->identity(), 0);
+    if (!mapping) {
+        if (hardwareSetup()->controllerForPluginIdentity(plugin()->identity()))
+            logMessage("No pass through parameter mapping in layout, defaulting for %s",
+                qPrintable(plugin()->identity().description()));
+        return Automatic;
+    }
+    if (mapping->kind() == WsMapping::Kind::None)
+        return DoNotPass;
+    return mapping->kind() == WsMapping::Kind::AutoAssociate ? int(Automatic) : mapping->index() + FirstKeyboard;
+}
+
+void WsPAssignmentController::setPassThroughObject(int option)
+{
+    willChange("passThroughObject");
+    layout()->setPassThroughObjectForPluginIdentity(option, plugin()->identity());
+    didChange("passThroughObject");
+}
+
+// What the user has chosen stays, and follows the controller.
+void WsPAssignmentController::updatePassThrough(const WsController& assigned)
+{
+    const auto identity = plugin()->identity();
+    const auto mappingOfLayout = [&] {
+        const auto mapping = layout()->mappingForPluginIdentityAtIndex(identity, 0);
+        return mapping ? mapping->parameterMapping() : nullptr;
+    };
+    auto mapping = mappingOfLayout();
+    if (!mapping || mapping->wasAutoset()) {
+        setPassThroughObject(WsMIDIControllerPassesThrough(midiPort(), assigned) ? Automatic : DoNotPass);
+        mapping = mappingOfLayout();
+        if (mapping && mapping->kind() != WsMapping::Kind::None)
+            mapping->setWasAutoset(true);
+    }
+    if (!mapping || !mapping->controller())
+        return;
+    auto atRest = assigned;
+    atRest.setValue(-1);
+    const auto following = std::dynamic_pointer_cast<WsParameterMapping>(mapping->copy());
+    following->setWasAutoset(mapping->wasAutoset());
+    following->setController(atRest);
+    layout()->setMappingAtIndexForPluginIdentity(following, 0, identity);
+}
+
+// ---- The way back to the hardware ----
+
+std::optional<WsController> WsPAssignmentController::outputController() const
+{
+    return hardwareSetup()->uncheckedOutputControllerForPluginIdentity(plugin()->identity());
+}
+
+// The control's own message, unless another one has been set up.
+template <typename Edit>
+void WsPAssignmentController::editOutputController(const Edit& edit)
+{
+    auto edited = outputController();
+    if (!edited) {
+        edited = controllerToEdit();
+        edited->setPort(WsMIDIPortReference::none());
+        edited->setChannelID(1);
+    }
+    edit(*edited);
+    willReloadValues();
+    hardwareSetup()->setPluginIdentityForOutputController(plugin()->identity(), edited);
+    didReloadValues();
+}
+
+QStringList WsPAssignmentController::outputDeviceList() const { return titlesOf(feedbackPortChoices(midiPort())); }
+
+int WsPAssignmentController::outputDeviceIndex() const
+{
+    constexpr int none = 1;
+    return std::max(indexOfPort(feedbackPortChoices(midiPort()), outputMidiPort()), none);
+}
+
+void WsPAssignmentController::setOutputDeviceIndex(int index)
+{
+    const auto port = feedbackPortChoices(midiPort()).value(index).port;
+    if (!port)
+        return;
+    setOutputEnabled(*port != WsMIDIPortReference::none());
+    setOutputMidiPort(*port);
+    if (isSingle(midiChannel()))
+        setOutputMidiChannel(midiChannel());
+}
+
+WsMIDIPortReference WsPAssignmentController::outputMidiPort() const
+{
+    const auto output = outputController();
+    return output ? output->port() : WsMIDIPortReference::none();
+}
+
+void WsPAssignmentController::setOutputMidiPort(WsMIDIPortReference port)
+{
+    editOutputController([port](WsController& edited) { edited.setPort(port); });
+}
+
+QStringList WsPAssignmentController::outputChannelList() const { return channelTitles(1, outputMidiPort()); }
+
+int WsPAssignmentController::outputMidiChannel() const
+{
+    const auto output = outputController();
+    return output ? output->channelID() : 1;
+}
+
+void WsPAssignmentController::setOutputMidiChannel(int channel)
+{
+    editOutputController([channel](WsController& edited) { edited.setChannelID(channel); });
+}
+
+bool WsPAssignmentController::isOutputEnabled() const
+{
+    return hardwareSetup()->globalSettingValueForKeyAndIdentity(outputEnabledKey, plugin()->identity()).toBool();
+}
+
+void WsPAssignmentController::setOutputEnabled(bool isEnabled)
+{
+    willReloadValues();
+    setFeedbackEnabled(*document(), plugin()->identity(), isEnabled);
+    didReloadValues();
+}
+
+bool WsPAssignmentController::isOutputAvailable() const
+{
+    const auto choices = feedbackPortChoices(midiPort());
+    return std::ranges::count_if(choices, [](const auto& choice) { return choice.port.has_value(); }) > 1;
+}
+
+// Without a script, what the user has chosen stays as long as it is the same device.
+void WsPAssignmentController::assignBestOutputDevice()
+{
+    auto best = WsMIDIScriptOutputPortForController(midiPort(), controllerToEdit());
+    if (best == WsMIDIPortReference::none() && indexOfPort(feedbackPortChoices(midiPort()), outputMidiPort()) >= 0)
+        best = outputMidiPort();
+    const int channel = isSingle(midiChannel()) ? midiChannel() : outputMidiChannel();
+    if (best == outputMidiPort() && (channel == outputMidiChannel() || !outputController()))
+        return;
+    setOutputMidiPort(best);
+    setOutputMidiChannel(channel);
+    setOutputEnabled(best != WsMIDIPortReference::none());
+}
+
+void WsPAssignmentController::followWithOutput(const WsHardwareSetup::Change& change)
+{
+    const auto output = outputController();
+    const bool isSameMessage = output && change.oldController && change.controller
+        && output->controllerID() == change.oldController->controllerID();
+    if (isSameMessage)
+        editOutputController([&](WsController& edited) {
+            edited = *change.controller;
+            edited.setPort(output->port());
+            edited.setChannelID(output->channelID());
+        });
+    assignBestOutputDevice();
+}
+
+// ---- The layout's inspector ----
+
+// What is undone has its own steps for all that follows here.
+void WsPAssignmentController::controllerAssignmentChanged(const WsHardwareSetup::Change& change)
+{
+    if (!plugin() || change.identity != plugin()->identity())
+        return;
+    willReloadValues();
+    const auto* undo = document()->undoManager();
+    if (!undo->isUndoing() && !undo->isRedoing()) {
+        if (change.controller)
+            updatePassThrough(*change.controller);
+        if (!change.outputController && change.controller)
+            followWithOutput(change);
+    }
+    didReloadValues();
+}
+
+void WsPAssignmentController::awakeLayoutInspector()
+{
+    WsPMappingController::awakeLayoutInspector();
+    auto& center = NotificationCenter::defaultCenter();
+    observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, hardwareSetup(),
+        [this](const auto& change) { controllerAssignmentChanged(change); }));
+    observeWhileAwake(center.addObserver(
+        WsAbstractNode::effectiveMappingChangedNotification, layout(), [this] { reloadValues(); }));
+    observeWhileAwake(center.addObserver(middleCNotification, [this] { reloadValues(); }));
+    observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
+}
+
+// A control that only shows something has no use for them.
+void WsPAssignmentController::addAssignmentRows(Form& form)
+{
+    form.title(tr("Hardware Assignment"));
+    form.popUp(tr("Device:"), "deviceIndex", "deviceList").shown("!isDisplayOnly");
+    form.popUp(tr("Channel:"), "channelIndex", "channelList").shown("!isDisplayOnly");
+    form.popUp(tr("Type:"), "hardwareTypeRow", "hardwareTypeList").shown("hasMessageMenus");
+    form.popUp(tr("Number:"), "hardwareAssignNumber", "midiNumberList").shown("hasMessageMenus");
+    form.number(tr("Note:"), "midiValue",
+            {.maximum = midi::highestValue, .formatter = &SegmentedNoteFormatter::sharedSegmentedNoteFormatter()})
+        .shown("hasNoteField");
+    addLearnRow(form, "isLearning", tr("Learn the hardware control")).shown("!isDisplayOnly");
+    form.popUp(tr("MIDI Thru:"), "passThroughObject", "passThroughOptions").shown("hasMessageMenus");
+    form.title(tr("Send Value to"));
+    form.popUp(tr("Device:"), "outputDeviceIndex", "outputDeviceList")
+        .enabled("isOutputAvailable")
+        .shown("hasMessageMenus");
+    form.popUp(tr("Channel:"), "outputChannelIndex", "outputChannelList")
+        .enabled("isOutputEnabled")
+        .shown("hasMessageMenus");
+}

@@ -1,0 +1,182 @@
+// The transform graph of the current mapping, in the graph panel.
+#include <algorithm>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsGenericPlugInFormatter.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr int highestInput = 127;
+constexpr QSize thumbnailSize(17, 17);
+
+}  // namespace
+
+bool WsPMappingController::hasGraphPanel() const { return WsGraphPanelController::graph().delegate() == this; }
+
+// The panel may have shown the graph of a channel since.
+void WsPMappingController::openGraphPanel()
+{
+    if (!canOpenGraph())
+        return;
+    WsGraphPanelController::graph().setDelegate(this);
+    updateGraph();
+    WsGraphPanelController::sharedInstance().openGraphPanel();
+}
+
+void WsPMappingController::updateGraph()
+{
+    if (!hasGraphPanel())
+        return;
+    auto& panel = WsGraphPanelController::sharedInstance();
+    const auto mapping = currentParameterMapping();
+    if (!mapping || !mappingIsSelected() || !canOpenGraph())
+        return panel.closeGraphPanel();
+    auto& graph = WsGraphPanelController::graph();
+    const auto preset = mapping->graphPresetPath();
+    panel.setGraphXminXmaxYminYmaxWithPreset(
+        scalingGraphForMapping(*mapping), 0, highestInput, mapping->rangeLow(), mapping->rangeHigh(), preset);
+    panel.setCurrentGraphPreset(preset);
+    graph.setYFormatter(std::make_shared<WsGenericPlugInFormatter>(mapping));
+    graph.setYAxisLabel(mapping->name());
+    panel.setTitle(mapping->name());
+    QList<TransformGraph> others;
+    const int count = int(parameterMappings().size());
+    for (int index = 0; index < count; ++index)
+        if (const auto other = parameterMappingAtIndex(index); other && index != currentMappingIndex())
+            others.append(scalingGraphForMapping(*other));
+    graph.setBackgroundGraphs(others);
+    showInputInGraph(mapping);
+}
+
+void WsPMappingController::showInputInGraph(const std::shared_ptr<WsMapping>& moved) const
+{
+    const auto mapping = currentParameterMapping();
+    if (!hasGraphPanel() || !moved || !mapping || !moved->isEqual(*mapping))
+        return;
+    if (const auto input = mapping->inputController())
+        WsGraphPanelController::graph().setStatusInput(int(std::lround(input->objectValue() * highestInput)));
+}
+
+// ---- Graphs and their pictures ----
+
+TransformGraph WsPMappingController::scalingGraphForMapping(const WsParameterMapping& mapping) const
+{
+    return WsCorvinaConfiguration::scalingGraphForMappingAndAssignment(mapping, controller());
+}
+
+TransformGraph WsPMappingController::defaultGraph() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(*mapping, controller())
+                   : TransformGraph();
+}
+
+Picture WsPMappingController::graphImageForMapping(const WsParameterMapping& mapping) const
+{
+    const auto graph = mapping.scalingGraph();
+    const bool isDark = !graph.isEmpty()
+        && graph != WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(mapping, controller());
+    const auto drawn = std::ranges::find_if(
+        m_thumbnails, [&](const Thumbnail& other) { return other.isDark == isDark && other.graph == graph; });
+    if (drawn != m_thumbnails.end())
+        return drawn->picture;
+    constexpr size_t mostThumbnails = 64;  // a dragged graph leaves many
+    if (m_thumbnails.size() >= mostThumbnails)
+        m_thumbnails.clear();
+    const auto picture = WsEditableGraph::getImageForPointsWithSizeDark(graph, thumbnailSize, isDark);
+    m_thumbnails.push_back({graph, isDark, picture});
+    return picture;
+}
+
+Picture WsPMappingController::mappingGraphImage() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? graphImageForMapping(*mapping) : Picture();
+}
+
+// ---- Edits in the panel ----
+
+void WsPMappingController::setEditableGraph(const TransformGraph& graph, const QString& presetPath)
+{
+    if (auto* model = mixerModel())
+        model->setGraphWithPresetIsRelativeGraphForMappingIndex(graph, presetPath, false, currentMappingIndex());
+}
+
+// The target takes at once the value that the new graph gives for the present input.
+void WsPMappingController::editableGraphDidChange(const TransformGraph& graph)
+{
+    const auto mapping = currentParameterMapping();
+    if (!mapping)
+        return;
+    const auto input = mapping->inputController();
+    setEditableGraph(graph, {});
+    if (!input)
+        return;
+    constexpr float middle = 0.5F;
+    const float value = input->objectValue();
+    document()->corvinaEngine()->corvinaConfiguration().sendAutomationValueForParameterMappingBSetToMax(
+        value, mapping, value > middle);
+}
+
+bool WsPMappingController::editableGraphWasReset()
+{
+    setRangeHigh(highestValue());
+    setRangeLow(lowestValue());
+    editableGraphDidChange({});
+    return true;
+}
+
+void WsPMappingController::presetSelectedWithGraph(const QString& path, const TransformGraph& graph)
+{
+    setEditableGraph(graph, path);
+}
+
+// ---- Further mappings ----
+
+void WsPMappingController::makeGraphForMapping(const WsMapping& mapping)
+{
+    const auto mappings = parameterMappings();
+    const auto found = std::ranges::find_if(mappings, [&](const auto& other) { return other->isEqual(mapping); });
+    if (found != mappings.end())
+        relateToFirstMapping(int(found - mappings.begin()),
+            MappingRelation(UserSettings::standard().intForKey("DefaultMappingRelationType")));
+}
+
+int WsPMappingController::relationType() const
+{
+    const auto mapping = currentParameterMapping();
+    return mapping ? mapping->relationType() : 0;
+}
+
+void WsPMappingController::setRelationType(int type)
+{
+    if (const auto mapping = currentParameterMapping())
+        mapping->setRelationType(type);
+    relateToFirstMapping(currentMappingIndex(), MappingRelation(type));
+}
+
+void WsPMappingController::relateToFirstMapping(int index, MappingRelation relation)
+{
+    const auto first = parameterMappingAtIndex(0);
+    const auto other = parameterMappingAtIndex(index);
+    auto* model = mixerModel();
+    if (index == 0 || !model || !first || !other || !first->supportsMappingRelation()
+        || !other->supportsMappingRelation())
+        return;
+    other->setRelationType(int(relation));
+    const float firstValue = first->floatValue(), otherValue = other->floatValue();
+    if (first->isBinary() || other->isBinary()) {
+        if (first->isBinary() && other->isBinary() && firstValue != otherValue)
+            other->setRangeIsFlipped(true);
+        return;
+    }
+    if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first)))
+        model->setGraphWithPresetIsRelativeGraphForMappingIndex(*graph, {}, true, index);
+}

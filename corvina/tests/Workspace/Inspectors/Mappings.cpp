@@ -1,0 +1,165 @@
+#include <QTableView>
+
+#include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/RelationGraph.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/ValueIncrements.h"
+#include "corvina/Source/Workspace/Controls/Mixer/MappingTable.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+using enum MappingRelation;
+
+TEST(RelationGraph, leadsAFurtherTargetFromWhereBothStand)
+{
+    const auto line = defaultTransformGraph();
+    const struct {
+        MappingRelation relation;
+        float first, other;
+        TransformGraph graph, expected;
+    } cases[] {
+        {Offset, 0.5F, 0.75F, line, {{0, 0.25}, {0.75, 1}}},
+        {Offset, 0.5F, 0.25F, line, {{0.25, 0}, {1, 0.75}}},
+        {Offset, 0.5F, 0.5F, line, line},
+        {Offset, 0, 0.5F, {{0, 0}, {0.5, 0}, {0.5, 1}, {1, 1}}, {{0, 0.5}, {0.5, 0.5}, {0.5, 1}}},
+        {Proportional, 0.5F, 0.25F, line, {{0, 0}, {1, 0.5}}},
+        {Proportional, 0.25F, 0.5F, line, {{0, 0}, {0.5, 1}}},
+        {Proportional, 0, 0.25F, line, {{0, 0.25}, {0.75, 1}}},
+        {Proportional, 0.25F, 0, line, {{0.25, 0}, {1, 0.75}}},
+        {Meeting, 0.25F, 0.75F, line, {{0, 0}, {0.25, 0.75}, {1, 1}}},
+        {Meeting, 0, 0.75F, line, {{0, 0.75}, {1, 1}}},
+        {MappingRelation(7), 0.25F, 0.75F, line, {}},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(relationGraph(each.relation, each.first, each.other, each.graph), each.expected)
+            << int(each.relation) << " from " << each.first << " to " << each.other;
+    EXPECT_EQ(relationGraph(Offset, 0, 1, {{0, 0}, {.x = 1, .y = 1, .isCurve = true, .cpx = 1, .cpy = 0}}), std::nullopt);
+}
+
+// The inspector of a knob that drives volume and pan in edit mode.
+class MappingInspector : public MixerStage {
+protected:
+    MappingInspector()
+    {
+        setMode(WsWindowMode::Edit);
+        volume = mapToStrip(knob, BaseplateParameter::Volume);
+        patch->insertParameterMappingAtVirtualIndexForPluginIdentity(
+            WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Pan), 1,
+            knob->identity());
+        pan = inspector().parameterMappingAtIndex(1);
+        views = inspector().editInspectorViews();
+        inspector().setCurrentMappingIndex(0);
+        endAction();
+    }
+    ~MappingInspector() override
+    {
+        inspector().destroyViews();
+        views = {};
+    }
+
+    WsPMixerController& inspector() const { return dynamic_cast<WsPMixerController&>(*knob->controller()); }
+    QAbstractItemModel& rows() const { return *dynamic_cast<QTableView&>(*views.mappingTable).model(); }
+    int cell(int row, int column) const { return rows().data(rows().index(row, column), Qt::EditRole).toInt(); }
+
+    MixerControl knob = add("Round Knob");
+    std::shared_ptr<WsParameterMapping> volume, pan;
+    WsPluginController::Views views;
+};
+
+TEST_F(MappingInspector, rangesAreThoseOfTheSlotsAlsoBehindAnEmptyOne)
+{
+    inspector().setRangeLowForMappingIndex(20, 1);
+    EXPECT_EQ(pan->rangeLow(), 20);
+    patch->convertToVirtualMappingAtIndexForPluginIdentity(0, knob->identity());
+    inspector().setCurrentMappingIndex(1);
+    inspector().setRangeHigh(30);
+    EXPECT_EQ(pan->rangeHigh(), 30);
+    inspector().setCurrentMappingIndex(0);
+    inspector().setRangeHigh(5);
+    EXPECT_EQ(pan->rangeHigh(), 30);
+    EXPECT_FALSE(WsNoParameterMapping::emptyMapping()->isRangeHighSet()) << "all empty slots share it";
+}
+
+TEST_F(MappingInspector, theTableShowsAnInvertedRangeWithItsEndsExchanged)
+{
+    using enum MappingTableModel::Column;
+    ASSERT_EQ(rows().rowCount(), 2);
+    rows().setData(rows().index(1, RangeLow), 10);
+    rows().setData(rows().index(1, RangeHigh), 40);
+    rows().setData(rows().index(1, InvertRange), Qt::Checked, Qt::CheckStateRole);
+    EXPECT_EQ(cell(1, RangeLow), 40);
+    EXPECT_EQ(cell(1, RangeHigh), 10);
+    rows().setData(rows().index(1, RangeLow), 30);
+    EXPECT_EQ(pan->rangeHigh(), 30);
+    EXPECT_EQ(pan->rangeLow(), 10);
+    EXPECT_FALSE(rows().index(1, Transform).flags() & Qt::ItemIsEnabled);
+    EXPECT_TRUE(rows().index(0, Transform).flags() & Qt::ItemIsEnabled);
+}
+
+TEST_F(MappingInspector, oneSelectedRowIsTheCurrentMapping)
+{
+    auto& table = dynamic_cast<QTableView&>(*views.mappingTable);
+    table.show();
+    table.selectRow(1);
+    EXPECT_EQ(inspector().currentMappingIndex(), 1);
+    table.selectAll();
+    EXPECT_FALSE(inspector().mappingIsSelected());
+    inspector().setCurrentMappingIndex(0);
+    settle();
+    EXPECT_EQ(table.selectionModel()->selectedRows().size(), 1);
+    EXPECT_TRUE(table.selectionModel()->isRowSelected(0));
+}
+
+TEST_F(MappingInspector, theGraphPanelEditsTheCurrentMappingWithTheOthersBehindIt)
+{
+    const auto light = inspector().mappingGraphImage();
+    inspector().openGraphPanel();
+    auto& graph = WsGraphPanelController::graph();
+    ASSERT_EQ(graph.delegate(), &inspector());
+    const TransformGraph bent {{0, 0.5}, {1, 1}};
+    inspector().editableGraphDidChange(bent);
+    EXPECT_EQ(volume->storedGraph(), bent);
+    EXPECT_EQ(graph.graphPoints(), bent);
+    EXPECT_NE(inspector().mappingGraphImage().image(), light.image());
+    inspector().setRangeLow(20);
+    EXPECT_EQ(graph.ymin(), 20);
+
+    inspector().setCurrentMappingIndex(1);
+    EXPECT_EQ(graph.graphPoints(), defaultTransformGraph());
+    inspector().setRangeIsFlipped(true);
+    EXPECT_FALSE(WsGraphPanelController::sharedInstance().graphPanel()->isVisible());
+
+    inspector().setCurrentMappingIndex(0);
+    EXPECT_TRUE(inspector().editableGraphWasReset());
+    EXPECT_EQ(volume->rangeLow(), volume->minLongValue());
+    EXPECT_TRUE(volume->storedGraph().isEmpty());
+}
+
+TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
+{
+    inspector().setCurrentMappingIndex(1);
+    inspector().setRelationType(int(Meeting));
+    EXPECT_EQ(inspector().relationType(), int(Meeting));
+    EXPECT_EQ(pan->storedGraph(),
+        *relationGraph(Meeting, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
+    inspector().setRelationType(int(Proportional));
+    EXPECT_EQ(pan->storedGraph(),
+        *relationGraph(Proportional, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
+}
+
+TEST_F(MappingInspector, theLabelsTextsAreChosenFromOneMenu)
+{
+    for (const int tag : {-1, 2, 3, 4, 5, 6, 7, 8, 9}) {
+        inspector().setTextOptionsPopup(tag);
+        EXPECT_EQ(inspector().textOptionsPopup(), tag);
+    }
+    for (const int nothing : {0, 1, 10}) {
+        inspector().setTextOptionsPopup(nothing);
+        EXPECT_EQ(inspector().textOptionsPopup(), 9);
+    }
+}
+
+}  // namespace
