@@ -226,8 +226,10 @@ void MappingTable::selectCurrentMapping()
 {
     setLearnModeEnabled(m_inspector->plugin() && m_inspector->isLearning());
     const QScopedValueRollback guard(m_settingCurrentIndex, true);
+    // selectRow() would follow the keys that are held: with Ctrl, as for undo, it deselects the row.
     if (m_inspector->mappingIsSelected())
-        selectRow(m_inspector->currentMappingIndex());
+        selectionModel()->setCurrentIndex(m_model.index(m_inspector->currentMappingIndex(), 0),
+            QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
     else if (selectionModel()->selectedRows().size() == 1)
         clearSelection();
 }
