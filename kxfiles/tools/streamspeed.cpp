@@ -1,6 +1,6 @@
 // streamspeed FILE...
-// Reads each file as floats, and prints the best of five times beside that of libsndfile, for linear PCM, or else of
-// ffmpeg, less the time that ffmpeg takes to start.
+// Opens each file and reads it as floats, and prints the best of five times, that of reading beside that of libsndfile,
+// for linear PCM, or else of ffmpeg, less the time that ffmpeg takes to start.
 #include <sndfile.h>
 
 #include <cstdio>
@@ -42,6 +42,13 @@ AudioStreamBasicDescription readAsStream(const char* path)
     return request.status == kFileEnd ? format : AudioStreamBasicDescription();
 }
 
+void openAsStream(const char* path)
+{
+    XStreamRef stream = nullptr;
+    XStreamOpen(path, 0, kXStreamRead, 0, nullptr, nullptr, &stream);
+    XStreamClose(stream);
+}
+
 void readWithLibsndfile(const char* path)
 {
     SF_INFO info {};
@@ -75,7 +82,8 @@ int main(int count, char** arguments)
         const bool isPCM = format.formatID == kLinearPCM;
         const double ours = bestMilliseconds([&] { readAsStream(path); });
         const double theirs = isPCM ? bestMilliseconds([&] { readWithLibsndfile(path); }) : millisecondsOfFFmpeg(path);
-        std::printf("%s: %.1f ms, %s %.1f ms, ratio %.2f\n", path, ours, isPCM ? "libsndfile" : "ffmpeg", theirs,
+        std::printf("%s: opened in %.1f ms, read in %.1f ms, %s %.1f ms, ratio %.2f\n", path,
+            bestMilliseconds([&] { openAsStream(path); }), ours, isPCM ? "libsndfile" : "ffmpeg", theirs,
             ours / theirs);
     }
     return XStreamFinalize();

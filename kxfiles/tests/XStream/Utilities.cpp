@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "kxfiles/Source/XStream/Utility/CABitReader.h"
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "kxfiles/Source/XStream/Utility/CADictionary.h"
 #include "kxfiles/Source/XStream/Utility/CAOwnedBufferList.h"
 #include "kxfiles/Source/XStream/Utility/CAStreamFormat.h"
 #include "platform/audio/codecs/AudioFormats.h"
+#include "platform/audio/codecs/CABitReader.h"
 
 using audioformat::linearPCM;
 

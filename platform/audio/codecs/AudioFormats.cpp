@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "platform/audio/codecs/AudioSpecificConfig.h"
 #include "platform/audio/codecs/stages/Codecs.h"
 #include "platform/audio/codecs/stages/ESDescriptor.h"
 
@@ -74,8 +75,6 @@ void completeFromCookie(AudioStreamBasicDescription& format, std::span<const uin
 constexpr uint32_t kAACLayoutTags[] = {
     100 << 16 | 1, 101 << 16 | 2, 114 << 16 | 3, 116 << 16 | 4, 120 << 16 | 5, 124 << 16 | 6, 127 << 16 | 8};
 constexpr uint32_t kDiscreteChannelsTag = 147 << 16;
-constexpr uint32_t kAACRates[] = {
-    96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050, 16000, 12000, 11025, 8000, 7350};
 
 }  // namespace
 
@@ -156,30 +155,25 @@ void fillWithSilence(const AudioStreamBasicDescription& format, std::span<uint8_
 
 std::optional<ElementaryStream> describeESDescriptor(std::span<const uint8_t> descriptor)
 {
-    constexpr uint32_t kRateFollows = 15;
-    const auto config = codecs::audioSpecificConfigIn(descriptor);
-    if (config.size() < 2)
+    constexpr uint32_t kWithSBR = 5, kWithParametricStereo = 29;
+    const auto stored = codecs::audioSpecificConfigIn(descriptor);
+    CABitReader reader(stored);
+    AudioSpecificConfig config;
+    if (stored.size() < 2 || ParseAudioSpecificConfig(reader, uint32_t(stored.size()), config) != 0)
         return std::nullopt;
-    uint8_t start[sizeof(uint64_t)] = {};
-    std::copy_n(config.begin(), std::min(config.size(), sizeof start), start);
-    auto takeBits = [bits = bytes::loadBig<uint64_t>(start)](
-                        int count) mutable { return uint32_t(std::exchange(bits, bits << count) >> (64 - count)); };
-
-    const uint32_t objectType = takeBits(5), rateIndex = takeBits(4);
-    const uint32_t rate = rateIndex == kRateFollows ? takeBits(24)
-        : rateIndex < std::size(kAACRates)          ? kAACRates[rateIndex]
-                                                    : 0;
-    const uint32_t configuration = takeBits(4);
-    ElementaryStream stream {{.sampleRate = double(rate),
-        .formatID = kFormatAAC,
-        .formatFlags = objectType,
-        .framesPerPacket = codecs::codecFor(kFormatAAC)->framesPerPacket}};
-    if (configuration >= 1 && configuration <= std::size(kAACLayoutTags))
-        stream.layoutTag = kAACLayoutTags[configuration - 1];
-    else if (const auto decoder = codecs::openDecoder(stream.format, config))  // which reads the list of channels
-        stream.layoutTag = kDiscreteChannelsTag | uint32_t(decoder->ch_layout.nb_channels);
-    stream.format.channelsPerFrame = stream.layoutTag & 0xFFFF;
-    return rate > 0 && stream.format.channelsPerFrame > 0 ? std::optional(stream) : std::nullopt;
+    const bool isExplicit = stored[0] >> 3 != config.audioObjectType;
+    const uint32_t channels = config.numChannels(), configuration = config.channelConfiguration;
+    if (config.samplingFrequencyIndex == 13 || config.samplingFrequencyIndex == 14 || config.samplingFrequency == 0
+        || channels == 0 || configuration > std::size(kAACLayoutTags))
+        return std::nullopt;
+    return ElementaryStream {{.sampleRate = double(config.samplingFrequency),
+                                 .formatID = kFormatAAC,
+                                 .formatFlags = !isExplicit ? config.audioObjectType
+                                     : config.psPresentFlag ? kWithParametricStereo
+                                                            : kWithSBR,
+                                 .framesPerPacket = codecs::codecFor(kFormatAAC)->framesPerPacket,
+                                 .channelsPerFrame = channels},
+        configuration == 0 ? kDiscreteChannelsTag | channels : kAACLayoutTags[configuration - 1]};
 }
 
 }  // namespace audioformat

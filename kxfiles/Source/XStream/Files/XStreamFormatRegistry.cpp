@@ -6,6 +6,7 @@
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/XStream/Formats/AIFFFormat.h"
 #include "kxfiles/Source/XStream/Formats/CAFFormat.h"
+#include "kxfiles/Source/XStream/Formats/MP4Format.h"
 #include "kxfiles/Source/XStream/Formats/WAVEFormat.h"
 
 namespace {
@@ -17,7 +18,9 @@ XStreamFormatRegistry::Formats makeFormats()
     formats.push_back(std::make_unique<AIFCFormat>());
     formats.push_back(std::make_unique<WAVEFormat>());
     formats.push_back(std::make_unique<CAFFormat>());
-    // TODO(MP3Format, AC3Format, NeXTFormat, ADTSFormat, SD2Format, DTSFormat, MP4Format, M4AFormat): add them here.
+    formats.push_back(std::make_unique<MP4Format>());
+    formats.push_back(std::make_unique<M4AFormat>());
+    // TODO(MP3Format, AC3Format, NeXTFormat, ADTSFormat, SD2Format, DTSFormat): add them here.
     return formats;
 }
 

@@ -5,10 +5,10 @@
 #include <cstdint>
 #include <span>
 
-#include "kxfiles/Source/FileStatus.h"
-
 class CABitReader {
 public:
+    static constexpr int kTooManyBits = -50;
+
     explicit CABitReader(std::span<const uint8_t> data) : CABitReader(data, 8 * data.size()) {}
     // Only the first bits of the data count.
     CABitReader(std::span<const uint8_t> data, size_t totalBits)
@@ -16,17 +16,18 @@ public:
     {
     }
 
-    // The next bits, as the low ones of the result. More than 32 throw the int kFileBadParameter.
+    // The next bits, as the low ones of the result. More than 32 throw the int kTooManyBits.
     uint32_t ReadBits(uint32_t count)
     {
         if (count > 32)
-            throw int(kFileBadParameter);
+            throw int(kTooManyBits);
         uint32_t bits = 0;
         for (const size_t end = m_position + count; m_position < end; ++m_position)
             bits = bits << 1 | (m_position < m_totalBits && (m_data[m_position / 8] << m_position % 8 & 0x80));
         return bits;
     }
 
+    void SkipBits(size_t count) { m_position += count; }
     void AlignToByte() { m_position = (m_position + 7) / 8 * 8; }
     size_t BitsRead() const { return m_position; }
 

@@ -1,0 +1,94 @@
+// Atoms: the blocks of which an MPEG-4 file consists. A plain atom has a size and a type, a full atom also a version
+// and flags, and a container holds other atoms. The types that are modelled are listed in MP4AtomFactory.cpp; all
+// others are kept as their bytes.
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "kxfiles/Source/MP4/MP4Coder.h"
+
+class MP4Atom : public MP4Record {
+public:
+    // The name describes the type in the debugging output.
+    MP4Atom(uint32_t atomType, const char* atomName) : type(atomType), name(atomName) {}
+
+    uint32_t type;  // a four-character code
+    const char* const name;
+    std::array<uint8_t, 16> extendedType {};  // the user's type of a 'uuid' atom
+    uint64_t streamOffset = 0;                // of the atom's first byte, in the stream that it was parsed from
+
+protected:
+    // Large sizes are never written, because the sizes here have 32 bits.
+    void codeHeader(MP4Coder& coder) override;
+};
+
+class MP4FullAtom : public MP4Atom {
+public:
+    using MP4Atom::MP4Atom;
+
+    uint8_t version = 0;
+    uint32_t flags = 0;  // 24 bits
+
+protected:
+    void code(MP4Coder& coder) final;
+    virtual void codeFields(MP4Coder&) {}
+};
+
+class MP4ContainerAtom : public MP4Atom {
+public:
+    using MP4Atom::MP4Atom;
+
+    // Refuses a second one of a type that the container can have only once.
+    MP4Err addAtom(std::unique_ptr<MP4Atom> atom);
+    const std::vector<std::unique_ptr<MP4Atom>>& children() const { return m_children; }
+
+    // The child of that kind, which is made and added when there is none.
+    template <typename Atom>
+    Atom& require(Atom* const& place)
+    {
+        if (!place)
+            addAtom(std::make_unique<Atom>());
+        return *place;
+    }
+
+protected:
+    void code(MP4Coder& coder) override;
+    // Notes a child where the container knows it by name.
+    virtual MP4Err adopt(MP4Atom&) { return MP4ErrNone; }
+    template <typename Atom>
+    static MP4Err place(Atom*& place, MP4Atom& child, MP4Err whenTaken = MP4ErrMalformed)
+    {
+        if (place)
+            return whenTaken;
+        place = dynamic_cast<Atom*>(&child);
+        return place ? MP4ErrNone : MP4ErrMalformed;
+    }
+
+private:
+    std::vector<std::unique_ptr<MP4Atom>> m_children;
+};
+
+// An atom of a type that is not modelled, and the items of user data.
+class MP4UnknownAtom final : public MP4Atom {
+public:
+    explicit MP4UnknownAtom(uint32_t atomType = 0) : MP4Atom(atomType, "unknown atom") {}
+
+    MP4Handle data;
+
+private:
+    void code(MP4Coder& coder) override { coder.rest(data, "unknown atom data"); }
+};
+
+// An empty atom, with the defaults of a new file.
+std::unique_ptr<MP4Atom> MP4CreateAtom(uint32_t type);
+
+// Reads the next atom. 'chap' and 'vmhd' atoms are refused: files with chapters or pictures are not for this library.
+// What the atom's fields do not use of its size is passed over.
+MP4Err MP4ParseAtom(MP4InputStream& stream, std::unique_ptr<MP4Atom>& atom);
+// An atom whose type is not among those allowed is read as one of the default type, and keeps its own.
+MP4Err MP4ParseAtomWithDefault(MP4InputStream& stream, std::span<const uint32_t> allowedTypes, uint32_t defaultType,
+    std::unique_ptr<MP4Atom>& atom);
+
+// The four characters, with '.' for what cannot be printed.
+std::string MP4FourCCToString(uint32_t code);

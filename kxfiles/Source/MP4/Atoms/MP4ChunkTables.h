@@ -1,0 +1,85 @@
+// Where samples lie: in chunks, of which each has a place in the file. Samples, chunks and sample descriptions count
+// from 1.
+#pragma once
+
+#include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
+
+class MP4DataReferenceAtom;
+class MP4SampleDescriptionAtom;
+
+// Offsets within [min, max) become larger by delta.
+struct MP4OffsetShift {
+    uint64_t min = 0;
+    uint64_t max = 0;
+    int64_t delta = 0;
+};
+// For offsets in several ranges, which are in order and apart.
+using MP4OffsetShifts = std::span<const MP4OffsetShift>;
+
+// 'stco', and 'co64' with wider offsets.
+class MP4ChunkOffsetAtom : public MP4FullAtom {
+public:
+    uint32_t getEntryCount() const { return uint32_t(m_offsets.size()); }
+    MP4Err getOffset(uint32_t chunk, uint64_t& offset) const;
+    // Refuses an offset that is too large for the file.
+    MP4Err addOffset(uint64_t offset);
+    // Of the chunks from the first to the last.
+    MP4Err shiftOffsets(uint32_t first, uint32_t last, MP4OffsetShifts shifts);
+
+    MP4ChunkOffsetAtom() : MP4ChunkOffsetAtom(bytes::fourCC("stco"), "chunk offset", false) {}
+
+protected:
+    MP4ChunkOffsetAtom(uint32_t atomType, const char* atomName, bool isWide)
+        : MP4FullAtom(atomType, atomName), m_isWide(isWide)
+    {
+    }
+
+private:
+    void codeFields(MP4Coder& coder) override;
+
+    const bool m_isWide;
+    std::vector<uint64_t> m_offsets;
+};
+
+class MP4ChunkLargeOffsetAtom final : public MP4ChunkOffsetAtom {
+public:
+    MP4ChunkLargeOffsetAtom() : MP4ChunkOffsetAtom(bytes::fourCC("co64"), "chunk large offset", true) {}
+};
+
+class MP4SampleToChunkAtom final : public MP4FullAtom {
+public:
+    // The chunks from the first to that of the next entry.
+    struct Entry {
+        uint32_t firstChunk = 0;
+        uint32_t samplesPerChunk = 0;
+        uint32_t sampleDescriptionIndex = 0;
+        friend bool operator==(const Entry&, const Entry&) = default;
+    };
+
+    struct Place {
+        uint32_t chunk = 0;
+        uint32_t sampleDescriptionIndex = 0;
+        uint32_t firstSample = 0;  // of the chunk
+    };
+
+    MP4SampleToChunkAtom() : MP4FullAtom(bytes::fourCC("stsc"), "sample to chunk") {}
+
+    const std::vector<Entry>& entries() const { return m_entries; }
+    // The chunk 0 in an empty table.
+    MP4Err findChunk(uint32_t sample, Place& place) const;
+    // Adds nothing when the last entry says the same of its chunks.
+    void addEntry(const Entry& entry);
+    // Shifts the offsets of the chunks that lie in the movie's own file.
+    MP4Err shiftSelfContainedChunkOffsets(MP4OffsetShifts shifts, const MP4SampleDescriptionAtom& descriptions,
+        const MP4DataReferenceAtom& references, MP4ChunkOffsetAtom& offsets) const;
+
+private:
+    void codeFields(MP4Coder& coder) override;
+
+    std::vector<Entry> m_entries;
+    struct Cache {
+        size_t entry = 0;
+        uint64_t firstSample = 1;
+    };
+    mutable Cache m_cache;  // where the last lookup stopped
+};

@@ -1,0 +1,60 @@
+// The edits of a track: which stretches of its media play when. Edits count from 1.
+#pragma once
+
+#include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
+
+class MP4EditListAtom final : public MP4FullAtom {
+public:
+    static constexpr int64_t kNoMedia = -1;
+
+    struct Edit {
+        uint64_t duration = 0;         // in units of the movie
+        int64_t mediaTime = kNoMedia;  // in units of the media; negative in an empty edit, which is silent
+        uint32_t rate = 1;             // whole numbers only
+
+        bool isEmpty() const { return mediaTime < 0; }
+        friend bool operator==(const Edit&, const Edit&) = default;
+    };
+
+    // Where a time of the movie falls.
+    struct Place {
+        int64_t mediaTime = kNoMedia;
+        uint32_t rate = 0x10000;
+    };
+
+    MP4EditListAtom() : MP4FullAtom(bytes::fourCC("elst"), "edit list") {}
+
+    const std::vector<Edit>& edits() const { return m_edits; }
+    uint32_t getTotalDuration() const;
+    // 0 when the list does not begin with silence.
+    uint32_t getInitialEmptyDuration() const;
+    // Null for a number that is not there. `start` is in units of the movie.
+    const Edit* getEdit(uint32_t index, uint64_t& start) const;
+    // Time is converted in whole seconds.
+    MP4Err mapMovieTime(uint64_t time, uint32_t movieTimeScale, uint32_t mediaTimeScale, Place& place) const;
+
+    // Sets how long the silence at the start is. An empty list then gets an edit of the total duration too.
+    void setInitialEmptyEdit(uint32_t duration, uint64_t totalDuration);
+    // Only the first edit can have a start; silence is put before it. The others are appended with the start -1.
+    MP4Err insertSegment(int32_t movieStart, const Edit& edit);
+
+private:
+    void codeFields(MP4Coder& coder) override;
+
+    std::vector<Edit> m_edits;
+};
+
+class MP4EditAtom final : public MP4ContainerAtom {
+public:
+    MP4EditAtom() : MP4ContainerAtom(bytes::fourCC("edts"), "edit") {}
+
+    MP4EditListAtom* editList = nullptr;
+
+    uint32_t getTotalDuration() const { return editList ? editList->getTotalDuration() : 0; }
+
+private:
+    MP4Err adopt(MP4Atom& child) override
+    {
+        return child.type == bytes::fourCC("elst") ? place(editList, child, MP4ErrNotFound) : MP4ErrNone;
+    }
+};

@@ -1,0 +1,29 @@
+// Items that a file keeps for other programs, such as its title. They stand in the file by type.
+#pragma once
+
+#include "kxfiles/Source/MP4/Atoms/MP4Atom.h"
+
+class MP4UserDataAtom final : public MP4ContainerAtom {
+public:
+    MP4UserDataAtom() : MP4ContainerAtom(bytes::fourCC("udta"), "user data") {}
+
+    void addItem(uint32_t itemType, std::span<const uint8_t> data);
+    uint32_t getItemCount(uint32_t itemType) const;
+    // Types count from 1, in the order in which they first came.
+    uint32_t getTypeCount() const { return uint32_t(m_groups.size()); }
+    MP4Err getItemType(uint32_t index, uint32_t& itemType) const;
+    // The index counts from 0 among the items of the type. Without the item's header.
+    MP4Err getItem(uint32_t itemType, uint32_t index, MP4Handle& data) const;
+
+private:
+    struct Group {
+        uint32_t type = 0;
+        std::vector<MP4Atom*> items;
+    };
+
+    void code(MP4Coder& coder) override;
+    MP4Err adopt(MP4Atom& child) override;
+    const Group* find(uint32_t itemType) const;
+
+    std::vector<Group> m_groups;
+};

@@ -1,0 +1,177 @@
+// Says once which fields a record has in a file, for reading, measuring and writing them alike:
+//
+//     void MP4SoundMediaHeaderAtom::codeFields(MP4Coder& coder)
+//     {
+//         coder.field(balance, "balance");
+//         coder.field(reserved, "reserved");
+//     }
+//
+// Numbers are big-endian, and as wide as the field that holds them. A failure stays, as in the stream. Labels name
+// fields in the debugging output.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+
+#include "kxfiles/Source/MP4/MP4InputStream.h"
+
+class MP4Record;
+
+class MP4Coder {
+public:
+    explicit MP4Coder(MP4InputStream& stream) : m_stream(&stream) {}
+    explicit MP4Coder(std::span<uint8_t> output) : m_output(output), m_isWriting(true) {}
+    // Only measures.
+    MP4Coder() = default;
+
+    bool isReading() const { return m_stream != nullptr; }
+    MP4InputStream& stream() const { return *m_stream; }
+    // Reading: the bytes that the record still has.
+    uint64_t left() const { return m_stream->available(); }
+    // Writing and measuring: the bytes so far.
+    uint64_t position() const { return m_position; }
+
+    MP4Err status() const { return m_stream ? m_stream->status() : m_status; }
+    void fail(MP4Err error)
+    {
+        if (m_stream)
+            m_stream->fail(error);
+        else if (m_status == MP4ErrNone)
+            m_status = error;
+    }
+
+    template <Number T>
+    void field(T& value, const char* label = nullptr)
+    {
+        if (m_stream)
+            value = m_stream->read<T>(label);
+        else if (auto* to = take(sizeof(T)))
+            bytes::storeBig(to, value);
+    }
+    // The low 24 bits.
+    void field24(uint32_t& value, const char* label = nullptr);
+    // 64 bits, or the low 32 of them.
+    void field(uint64_t& value, bool isWide, const char* label);
+    void data(std::span<uint8_t> value, const char* label = nullptr);
+    // As many bytes as the file says, or as there are.
+    void data(MP4Handle& value, uint64_t size, const char* label = nullptr);
+    // All that the record still has.
+    void rest(MP4Handle& value, const char* label = nullptr) { data(value, m_stream ? left() : 0, label); }
+
+    // Up to 255 bytes behind their number.
+    void shortData(MP4Handle& value, const char* label = nullptr);
+    // Reading: the rest of the record, up to the first zero. It is written with a zero at its end.
+    void text(std::string& value, const char* label);
+
+    // The number of a list's items, as a field of 32 bits. Returns what the file says.
+    template <typename T>
+    uint32_t count(const std::vector<T>& list, const char* label = "entryCount")
+    {
+        auto number = uint32_t(list.size());
+        field(number, label);
+        return number;
+    }
+    template <Number T>
+    void table(std::vector<T>& numbers, uint64_t count);
+    // `codeItem` codes one item, which takes so many bytes.
+    template <typename T>
+    void list(std::vector<T>& items, uint64_t count, size_t itemSize, auto codeItem);
+
+    // Writing and measuring: so many bytes, which `write` puts there.
+    void produce(uint64_t size, auto write)
+    {
+        if (auto* to = take(size))
+            fail(write(std::span(to, size_t(size))));
+    }
+    // Writing and measuring: a record within this one.
+    void record(MP4Record& record);
+    // Reading: fails when bytes are left that the record cannot have.
+    void expectEnd()
+    {
+        if (m_stream && left() > 0)
+            fail(MP4ErrMalformed);
+    }
+
+private:
+    // Where to write so many bytes; null while measuring, and when there is no room.
+    uint8_t* take(uint64_t count)
+    {
+        const uint64_t start = m_position;
+        m_position += count;
+        if (!m_isWriting || m_status != MP4ErrNone)
+            return nullptr;
+        if (m_position > m_output.size()) {
+            m_status = MP4ErrShortData;
+            return nullptr;
+        }
+        return m_output.data() + start;
+    }
+    // Whether the record has room for the items that it announces.
+    bool holds(uint64_t count, size_t itemSize)
+    {
+        if (count > left() / itemSize)
+            fail(MP4ErrShortData);
+        return status() == MP4ErrNone;
+    }
+
+    MP4InputStream* m_stream = nullptr;
+    std::span<uint8_t> m_output;
+    uint64_t m_position = 0;
+    MP4Err m_status = MP4ErrNone;
+    bool m_isWriting = false;
+};
+
+// What a file holds as a block of bytes: an atom or a descriptor.
+class MP4Record {
+public:
+    MP4Record() = default;
+    virtual ~MP4Record() = default;
+    MP4Record(const MP4Record&) = delete;
+
+    // With the header, as it was read or last computed.
+    uint32_t size = 0;
+
+    // The fields behind the header, up to the end of the stream's section.
+    MP4Err parse(MP4InputStream& stream);
+    MP4Err computeSize();
+    // Writes exactly `size` bytes.
+    MP4Err serialise(std::span<uint8_t> buffer);
+    // Computes the size too.
+    MP4Err serialise(MP4Handle& handle);
+
+protected:
+    virtual void codeHeader(MP4Coder& coder) = 0;  // never while reading
+    virtual void code(MP4Coder& coder) = 0;
+    // Comes before measuring.
+    virtual void prepare() {}
+    // A record that is not written has the size 0.
+    virtual bool isWritten() const { return true; }
+};
+
+template <Number T>
+void MP4Coder::table(std::vector<T>& numbers, uint64_t count)
+{
+    if (m_stream) {
+        if (!holds(count, sizeof(T)))
+            return;
+        numbers.resize(size_t(count));
+        m_stream->readData({reinterpret_cast<uint8_t*>(numbers.data()), numbers.size() * sizeof(T)});
+        for (auto& number : numbers)
+            number = bytes::loadBig<T>(&number);
+    } else if (auto* to = take(numbers.size() * sizeof(T))) {
+        for (size_t i = 0; i < numbers.size(); ++i)
+            bytes::storeBig(to + i * sizeof(T), numbers[i]);
+    }
+}
+
+template <typename T>
+void MP4Coder::list(std::vector<T>& items, uint64_t count, size_t itemSize, auto codeItem)
+{
+    if (m_stream) {
+        if (!holds(count, itemSize))
+            return;
+        items.resize(size_t(count));
+    }
+    for (auto& item : items)
+        codeItem(item);
+}

@@ -1,0 +1,22 @@
+// What the operations on MPEG-4 files return: 0, one of these, or the status of the data source that they read.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+using MP4Err = int32_t;
+
+enum : MP4Err {
+    MP4ErrNone = 0,
+    MP4ErrFailed = -1,  // a file cannot be opened, or its data lie in another one
+    MP4ErrBadArgument = -2,
+    MP4ErrNoMemory = -3,
+    MP4ErrShortData = -4,  // fewer bytes are there than a read needs, or than a record takes
+    MP4ErrSizeTooLarge = -5,
+    MP4ErrMalformed = -6,
+    MP4ErrNotFound = -8,  // a required atom, entry or media is missing
+    MP4ErrUnsupported = -1000,
+};
+
+// Bytes that are handed over or taken back: samples, and atoms and descriptors as a file has them.
+using MP4Handle = std::vector<uint8_t>;
