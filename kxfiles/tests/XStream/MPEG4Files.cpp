@@ -1,6 +1,6 @@
 #include <random>
 
-#include "kxfiles/Source/AudioFileInfo.h"
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/XStream/Formats/MPEG4AudioFile.h"
 #include "kxfiles/tests/XStream/Streams.h"
 
@@ -46,8 +46,12 @@ TEST_F(MPEG4Streams, filesOfFFmpegDecodeToTheirSamples)
     EXPECT_EQ(samplesIn<uint32_t>(stream.data(kXStreamChannelLayout)).at(0), 100U << 16 | 1);
     EXPECT_EQ(stream.get<uint32_t>(kXStreamFinderType), fourCC("M4A "));
 
-    AudioFileInfo info;
-    GetAudioFileInfo(CFileRef(path("a.m4a").c_str()), &info);
+    // As samplers read it.
+    CAudioFileIO audio(CFileRef(path("a.m4a").c_str()), 0);
+    const auto& info = audio.info();
+    std::vector<float> frames(2 * 1000);
+    EXPECT_EQ(audio.Read(frames.data(), 5000, 1000), 0);
+    EXPECT_LT(largestDifference(frames, Stream(path("a.m4a"), floats(44100, 2)).read(5000, 1000, 2)), 1e-4);
     EXPECT_EQ((std::tuple(info.dataFormat, info.numFrames, info.numChannels)), (std::tuple(fourCC("COMP"), 22050, 2)));
 }
 

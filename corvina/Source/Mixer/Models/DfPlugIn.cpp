@@ -298,4 +298,7 @@ std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourc
     return PnPlugInDataSource(pelionDocument(), instID(), m_slot, type);
 }
 
-QStringList DfPlugIn::supportedPlaybackFileExtensions() { return {"aif", "aifc", "aiff", "caf", "wav", "wave"}; }
+QStringList DfPlugIn::supportedPlaybackFileExtensions()
+{
+    return {"aif", "aifc", "aiff", "caf", "m4a", "mp4", "wav", "wave"};
+}
