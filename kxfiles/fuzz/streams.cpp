@@ -1,5 +1,5 @@
 // Opens the input as a stream, asks it for all it has, and reads from it. The input's first bytes choose the reader, so
-// a corpus of one format fuzzes that format's reader.
+// a corpus of one format fuzzes that format's reader. MPEG-4 files, which streams know by their extension, are named.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -55,12 +55,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     file.SetSize(0);
     file.WriteExactly(0, {data, size});
 
-    if (std::string_view(reinterpret_cast<const char*>(data), size).starts_with("ID3")) {
+    const std::string_view text(reinterpret_cast<const char*>(data), size);
+    const uint32_t hint = text.substr(0, 8).ends_with("ftyp") ? bytes::fourCC("m4af") : 0;
+    if (text.starts_with("ID3")) {
         CADictionary tags;
         ReadID3v2Tag(tags, 0, file);
         ReadID3v1Tag(tags, file);
     }
-    if (XStreamRef stream = nullptr; XStreamOpen(path.c_str(), 0, kXStreamRead, 0, nullptr, nullptr, &stream) == 0) {
+    if (XStreamRef stream = nullptr; XStreamOpen(path.c_str(), 0, kXStreamRead, hint, nullptr, nullptr, &stream) == 0) {
         getEverything(stream);
         readSomeFrames(stream);
         XStreamClose(stream);
