@@ -61,7 +61,7 @@ bool hasValidObjectDescriptor(const MP4Movie& movie)
         || dynamic_cast<MP4ObjectDescriptor*>(atom->descriptor().get()) != nullptr;
 }
 
-// Appends the part of the movie that is being written.
+// Appends the part of the movie that is being written, or nothing when it fails.
 MP4Err appendRoot(MP4Movie& movie, MP4Handle& file)
 {
     auto& root = movie.root();
@@ -94,7 +94,8 @@ MP4Err appendRoot(MP4Movie& movie, MP4Handle& file)
     const MP4OffsetShift toMemory {dataStart, dataStart + dataSize, -int64_t(dataStart)};
     if (const MP4Err error = root.shiftChunkOffsets({&toFile, 1}))
         return error;
-    size_t position = file.size();
+    const size_t start = file.size();
+    size_t position = start;
     file.resize(size_t(size));
     MP4Err error = MP4ErrNone;
     for (auto* atom : atoms) {
@@ -102,6 +103,8 @@ MP4Err appendRoot(MP4Movie& movie, MP4Handle& file)
             error = atom->serialise(std::span(file).subspan(position));
         position += atom->size;
     }
+    if (error != MP4ErrNone)
+        file.resize(start);
     const MP4Err restored = root.shiftChunkOffsets({&toMemory, 1});
     return error != MP4ErrNone ? error : restored;
 }

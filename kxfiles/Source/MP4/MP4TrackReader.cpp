@@ -52,11 +52,13 @@ MP4Err MP4TrackReader::loadEdit()
         return MP4ErrNotFound;
 
     uint64_t start = 0;
-    const auto* edit = m_track.editList()->getEdit(m_edit, start);
-    while (edit && edit->isEmpty())
-        edit = m_track.editList()->getEdit(++m_edit, start);
-    if (!edit)
+    const auto& edits = m_track.editList()->edits();
+    m_track.editList()->getEdit(m_edit, start);
+    for (; m_edit <= m_numEdits && edits[m_edit - 1].isEmpty(); ++m_edit)
+        start += edits[m_edit - 1].duration;
+    if (m_edit > m_numEdits)
         return MP4ErrNotFound;
+    const auto* edit = &edits[m_edit - 1];
     const auto inMediaUnits = [&](uint64_t time) { return time * mediaTimeScale / movieTimeScale; };
     m_stretch = {.trackStart = inMediaUnits(start),
         .mediaStart = uint64_t(edit->mediaTime),

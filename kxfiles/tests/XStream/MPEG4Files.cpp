@@ -132,6 +132,18 @@ TEST_F(MPEG4Streams, losslessPacketsKeepTheirConfiguration)
     EXPECT_EQ(file.WritePackets({}, again), -1);
     EXPECT_EQ(file.Close(), 0);
 
+    // Emptied, the file gets the same content again.
+    const auto content = contentsOf(path("new.m4a"));
+    MPEG4AudioFile emptied(fourCC("m4af"));
+    ASSERT_EQ(emptied.Initialize(path("new.m4a"), format, 0, kXStreamWrite), 0);
+    EXPECT_EQ(emptied.SetProperty(kXStreamMagicCookie, cookieBytes), 0);
+    write = {0, 2, data, descriptions};
+    EXPECT_EQ(emptied.WritePackets({}, write), 0);
+    EXPECT_EQ(emptied.WriteBlob(fourCC("name"), 0, data), 0);
+    EXPECT_EQ(emptied.WriteBlob(fourCC("name"), 0, data), 0);
+    EXPECT_EQ(emptied.Close(), 0);
+    EXPECT_EQ(contentsOf(path("new.m4a")).size(), content.size());
+
     const Stream stream(path("new.m4a"));
     ASSERT_EQ(stream.status, 0);
     EXPECT_EQ(stream.data(kXStreamMagicCookie), cookie);

@@ -64,6 +64,17 @@ protected:
         place = dynamic_cast<Atom*>(&child);
         return place ? MP4ErrNone : MP4ErrMalformed;
     }
+    // The same for children of which there can be many, but no more than this: they are searched one by one.
+    template <typename Atom>
+    static MP4Err placeIn(std::vector<Atom*>& list, MP4Atom& child)
+    {
+        constexpr size_t kMost = 1000;
+        auto* const typed = dynamic_cast<Atom*>(&child);
+        if (!typed || list.size() == kMost)
+            return MP4ErrMalformed;
+        list.push_back(typed);
+        return MP4ErrNone;
+    }
 
 private:
     std::vector<std::unique_ptr<MP4Atom>> m_children;

@@ -99,7 +99,7 @@ MP4Err MP4TrackFragmentAtom::adopt(MP4Atom& child)
 {
     switch (child.type) {
     case fourCC("tfhd"): header = nullptr; return place(header, child);
-    case fourCC("trun"): m_runs.push_back(nullptr); return place(m_runs.back(), child);
+    case fourCC("trun"): return placeIn(m_runs, child);
     default: return MP4ErrMalformed;
     }
 }

@@ -7,11 +7,7 @@ using bytes::fourCC;
 
 // ---- Defaults of the tracks
 
-MP4Err MP4MovieExtendsAtom::adopt(MP4Atom& child)
-{
-    m_trackExtends.push_back(nullptr);
-    return place(m_trackExtends.back(), child);
-}
+MP4Err MP4MovieExtendsAtom::adopt(MP4Atom& child) { return placeIn(m_trackExtends, child); }
 
 MP4TrackExtendsAtom* MP4MovieExtendsAtom::findTrackExtends(uint32_t trackID) const
 {
@@ -57,7 +53,7 @@ MP4Err MP4MovieFragmentAtom::adopt(MP4Atom& child)
 {
     switch (child.type) {
     case fourCC("mfhd"): fragmentHeader = nullptr; return place(fragmentHeader, child);
-    case fourCC("traf"): m_trackFragments.push_back(nullptr); return place(m_trackFragments.back(), child);
+    case fourCC("traf"): return placeIn(m_trackFragments, child);
     default: return MP4ErrMalformed;
     }
 }

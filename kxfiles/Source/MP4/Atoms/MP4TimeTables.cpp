@@ -15,6 +15,9 @@ void MP4TimeToSampleAtom::codeFields(MP4Coder& coder)
         coder.field(run.count, "count");
         coder.field(run.duration, "duration");
     });
+    m_totalDuration = 0;
+    for (const auto& run : m_runs)
+        m_totalDuration += run.count * run.duration;
 }
 
 void MP4TimeToSampleAtom::getDecodeTime(uint32_t sample, uint64_t& time, uint32_t& duration) const
@@ -82,12 +85,13 @@ MP4TimeToSampleAtom::Place MP4TimeToSampleAtom::findSampleAtTime(int64_t time) c
     return place;
 }
 
-uint32_t MP4TimeToSampleAtom::getTotalDuration() const
+void MP4TimeToSampleAtom::append(const Run& run)
 {
-    uint32_t total = 0;
-    for (const auto& run : m_runs)
-        total += run.count * run.duration;
-    return total;
+    m_totalDuration += run.count * run.duration;
+    if (!m_runs.empty() && m_runs.back().duration == run.duration)
+        m_runs.back().count += run.count;
+    else
+        m_runs.push_back(run);
 }
 
 MP4Err MP4TimeToSampleAtom::addDurations(uint32_t count, std::span<const uint32_t> durations)
@@ -98,10 +102,7 @@ MP4Err MP4TimeToSampleAtom::addDurations(uint32_t count, std::span<const uint32_
         return MP4ErrBadArgument;
     const uint32_t samplesOfEach = durations.size() == 1 ? count : 1;
     for (const uint32_t duration : durations)
-        if (!m_runs.empty() && m_runs.back().duration == duration)
-            m_runs.back().count += samplesOfEach;
-        else
-            m_runs.push_back({samplesOfEach, duration});
+        append({samplesOfEach, duration});
     return MP4ErrNone;
 }
 

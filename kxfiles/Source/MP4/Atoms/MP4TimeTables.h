@@ -33,14 +33,17 @@ public:
     // Behind the last sample, kNoTime and the duration 0.
     void getDecodeTime(uint32_t sample, uint64_t& time, uint32_t& duration) const;
     Place findSampleAtTime(int64_t time) const;
-    uint32_t getTotalDuration() const;
+    uint32_t getTotalDuration() const { return m_totalDuration; }
     // One duration for all the new samples, or one for each.
     MP4Err addDurations(uint32_t count, std::span<const uint32_t> durations);
 
 private:
     void codeFields(MP4Coder& coder) override;
 
+    void append(const Run& run);
+
     std::vector<Run> m_runs;
+    uint32_t m_totalDuration = 0;  // kept, because it is asked for after each fragment
     // Where the last lookup stopped, so that reading samples in order does not begin at the start each time.
     struct Cache {
         size_t run = 0;

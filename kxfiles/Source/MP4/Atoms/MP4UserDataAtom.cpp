@@ -1,9 +1,16 @@
 #include "kxfiles/Source/MP4/Atoms/MP4UserDataAtom.h"
 
-const MP4UserDataAtom::Group* MP4UserDataAtom::find(uint32_t itemType) const
+#include <unordered_map>
+
+// In the order in which they first came.
+std::vector<uint32_t> MP4UserDataAtom::types() const
 {
-    const auto found = std::ranges::find(m_groups, itemType, &Group::type);
-    return found == m_groups.end() ? nullptr : &*found;
+    std::vector<uint32_t> inOrder;
+    std::unordered_map<uint32_t, size_t> seen;
+    for (const auto& item : children())
+        if (seen.emplace(item->type, 0).second)
+            inOrder.push_back(item->type);
+    return inOrder;
 }
 
 void MP4UserDataAtom::addItem(uint32_t itemType, std::span<const uint8_t> data)
@@ -13,46 +20,40 @@ void MP4UserDataAtom::addItem(uint32_t itemType, std::span<const uint8_t> data)
     addAtom(std::move(item));
 }
 
-MP4Err MP4UserDataAtom::adopt(MP4Atom& child)
-{
-    auto group = std::ranges::find(m_groups, child.type, &Group::type);
-    if (group == m_groups.end())
-        group = m_groups.insert(group, {child.type, {}});
-    group->items.push_back(&child);
-    return MP4ErrNone;
-}
-
 void MP4UserDataAtom::code(MP4Coder& coder)
 {
     if (coder.isReading())
         return MP4ContainerAtom::code(coder);
-    for (const auto& group : m_groups)
-        for (auto* item : group.items)
+    std::unordered_map<uint32_t, std::vector<MP4Atom*>> itemsOf;
+    for (const auto& item : children())
+        itemsOf[item->type].push_back(item.get());
+    for (const uint32_t itemType : types())
+        for (auto* item : itemsOf[itemType])
             coder.record(*item);
 }
 
 uint32_t MP4UserDataAtom::getItemCount(uint32_t itemType) const
 {
-    const auto* group = find(itemType);
-    return group ? uint32_t(group->items.size()) : 0;
+    return uint32_t(std::ranges::count(children(), itemType, [](const auto& item) { return item->type; }));
 }
 
 MP4Err MP4UserDataAtom::getItemType(uint32_t index, uint32_t& itemType) const
 {
-    if (index == 0 || index > m_groups.size())
+    const auto all = types();
+    if (index == 0 || index > all.size())
         return MP4ErrBadArgument;
-    itemType = m_groups[index - 1].type;
+    itemType = all[index - 1];
     return MP4ErrNone;
 }
 
 MP4Err MP4UserDataAtom::getItem(uint32_t itemType, uint32_t index, MP4Handle& data) const
 {
     constexpr size_t kHeaderSize = 8;
-    const auto* group = find(itemType);
-    if (!group || index >= group->items.size())
-        return MP4ErrBadArgument;
-    if (const MP4Err error = group->items[index]->serialise(data))
-        return error;
-    data.erase(data.begin(), data.begin() + kHeaderSize);
-    return MP4ErrNone;
+    for (const auto& item : children())
+        if (item->type == itemType && index-- == 0) {
+            const MP4Err error = item->serialise(data);
+            data.erase(data.begin(), data.begin() + ptrdiff_t(std::min(data.size(), kHeaderSize)));
+            return error;
+        }
+    return MP4ErrBadArgument;
 }

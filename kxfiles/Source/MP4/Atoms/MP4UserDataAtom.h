@@ -10,20 +10,12 @@ public:
     void addItem(uint32_t itemType, std::span<const uint8_t> data);
     uint32_t getItemCount(uint32_t itemType) const;
     // Types count from 1, in the order in which they first came.
-    uint32_t getTypeCount() const { return uint32_t(m_groups.size()); }
+    uint32_t getTypeCount() const { return uint32_t(types().size()); }
     MP4Err getItemType(uint32_t index, uint32_t& itemType) const;
     // The index counts from 0 among the items of the type. Without the item's header.
     MP4Err getItem(uint32_t itemType, uint32_t index, MP4Handle& data) const;
 
 private:
-    struct Group {
-        uint32_t type = 0;
-        std::vector<MP4Atom*> items;
-    };
-
     void code(MP4Coder& coder) override;
-    MP4Err adopt(MP4Atom& child) override;
-    const Group* find(uint32_t itemType) const;
-
-    std::vector<Group> m_groups;
+    std::vector<uint32_t> types() const;
 };

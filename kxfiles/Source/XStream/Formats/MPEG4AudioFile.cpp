@@ -153,18 +153,19 @@ void MPEG4AudioFile::readValidFrames()
         m_validFrames = {valid, int32_t(edit->mediaTime), int32_t(left - valid)};
 }
 
-// What is estimated counts with the frames that an encoder usually adds.
-int64_t MPEG4AudioFile::frameCount() const
+// What is not known is estimated from the frames that encoders usually add.
+int64_t MPEG4AudioFile::frameCount()
 {
-    constexpr int64_t kAddedPacketsOfAAC = 2, kAddedFramesOfAAC = 322;
+    constexpr int64_t kPacketsAddedToAAC = 2, kFramesAddedToAAC = 322, kFramesAddedToLossless = 1370;
+    uint32_t duration = 0;
     if (m_validFrames)
         return m_validFrames->validFrames;
-    uint32_t duration = 0;
-    if (m_dataFormat.formatID == kFormatLossless && m_media
-        && MP4MediaGetDecodeDuration(*m_media, duration) == MP4ErrNone && duration > 0)
+    const bool isLossless = m_dataFormat.formatID == kFormatLossless;
+    if (isLossless && m_media && MP4MediaGetDecodeDuration(*m_media, duration) == MP4ErrNone && duration > 0)
         return duration;
-    const int64_t packets = const_cast<MPEG4AudioFile*>(this)->GetNumPackets();
-    return std::max<int64_t>((packets - kAddedPacketsOfAAC) * m_dataFormat.framesPerPacket - kAddedFramesOfAAC, 0);
+    const int64_t packets = GetNumPackets() - (isLossless ? 0 : kPacketsAddedToAAC);
+    const int64_t added = isLossless ? kFramesAddedToLossless : kFramesAddedToAAC;
+    return std::max<int64_t>(packets * m_dataFormat.framesPerPacket - added, 0);
 }
 
 // ---- Packets
@@ -242,17 +243,15 @@ OSStatus MPEG4AudioFile::WritePackets(XStreamAccess, PacketWrite& write)
     if (count == 0)
         return 0;
     std::vector<uint8_t> data, description;
-    std::vector<uint32_t> sizes;
+    std::vector<uint32_t> sizes, durations;
     for (const auto& packet : std::span(write.descriptions, count)) {
         if (packet.startOffset < 0 || packet.startOffset > std::ssize(write.data) - int64_t(packet.dataByteSize))
             return kXStreamInvalidPacket;
         const auto content = write.data.subspan(size_t(packet.startOffset), packet.dataByteSize);
         data.insert(data.end(), content.begin(), content.end());
         sizes.push_back(packet.dataByteSize);
+        durations.push_back(framesIn(content));
     }
-    write.numPackets = count;
-    const auto durations = durationsOf(write);
-    write.numPackets = 0;
     if (!m_media)
         if (const OSStatus status = prepareWriting(description))
             return status;
@@ -266,15 +265,11 @@ OSStatus MPEG4AudioFile::WritePackets(XStreamAccess, PacketWrite& write)
     return 0;
 }
 
-std::vector<uint32_t> MPEG4AudioFile::durationsOf(const PacketWrite& write) const
+uint32_t MPEG4AudioFile::framesIn(std::span<const uint8_t> packet) const
 {
-    if (m_dataFormat.formatID == kFormatAAC)
-        return {m_dataFormat.framesPerPacket > 0 ? m_dataFormat.framesPerPacket : kFramesOfAAC};
-    std::vector<uint32_t> durations;
-    for (const auto& packet : std::span(write.descriptions, write.numPackets))
-        durations.push_back(
-            losslesscookie::framesIn(write.data.subspan(size_t(packet.startOffset), packet.dataByteSize)));
-    return durations;
+    if (m_dataFormat.formatID == kFormatLossless)
+        return losslesscookie::framesIn(packet);
+    return m_dataFormat.framesPerPacket > 0 ? m_dataFormat.framesPerPacket : kFramesOfAAC;
 }
 
 OSStatus MPEG4AudioFile::prepareWriting(std::vector<uint8_t>& description)
@@ -326,7 +321,7 @@ OSStatus MPEG4AudioFile::finishMovie()
         return status;
     if (const OSStatus status = MP4MediaGetDuration(*m_media, duration))
         return status;
-    if (m_validFrames) {
+    if (m_validFrames && m_validFrames->validFrames > 0) {
         // An edit leaves out what the encoder has added. It is exact when the movie counts in frames.
         m_movie->movieAtom->movieHeader->timeScale = uint32_t(m_dataFormat.sampleRate);
         duration = uint64_t(m_validFrames->validFrames);
@@ -371,7 +366,9 @@ OSStatus MPEG4AudioFile::SetProperty(uint32_t id, std::span<const uint8_t> data)
     if (id != kXStreamPacketTableInfo || !m_isNew)
         return kXStreamUnsupportedProperty;
     return xstream::withValue<XStreamPacketTableInfo>(data, [this](const auto& info) {
-        if (info.validFrames <= 0 || info.primingFrames < 0 || info.remainderFrames < 0)
+        const int64_t total = GetNumPackets() * m_dataFormat.framesPerPacket;
+        if (info.validFrames < 0 || info.primingFrames < 0
+            || info.remainderFrames != total - info.validFrames - info.primingFrames)
             return OSStatus(kFileBadParameter);
         m_validFrames = info;
         return OSStatus(0);

@@ -56,11 +56,11 @@ private:
     OSStatus countPackets();
     // From the track's edits, where there are any.
     void readValidFrames();
-    int64_t frameCount() const;
+    int64_t frameCount();
 
     // Makes the media, and gives it the description of its samples.
     OSStatus prepareWriting(std::vector<uint8_t>& description);
-    std::vector<uint32_t> durationsOf(const PacketWrite& write) const;
+    uint32_t framesIn(std::span<const uint8_t> packet) const;
     OSStatus finishMovie();
 
     void setLayoutTag(uint32_t tag);
