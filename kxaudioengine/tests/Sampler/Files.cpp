@@ -25,6 +25,7 @@ class SoundInstrument {
 public:
     SoundInstrument()
     {
+        XStreamInitialize(0);  // as the engine does
         const std::string from = "sox /usr/share/sounds/alsa/";
         const std::string to = " " + (folder.path() / "").string();
         outputOf(from + "Front_Left.wav" + to + "Left_C2.aiff");
@@ -32,13 +33,17 @@ public:
         outputOf(from + "Rear_Left.wav -b 24" + to + "Rear_C4.aif");
         outputOf(from + "Side_Left.wav -e float -b 32" + to + "Side_C5.wav");
         outputOf(from + "Side_Right.wav -e signed -b 32 -c 2" + to + "Side_C6.wav");
+        outputOf("ffmpeg -v error -i /usr/share/sounds/alsa/Rear_Right.wav -ar 44100 -ac 2 -b:a 256k" + to
+                 + "Rear_C7.m4a");
         std::vector<fs::path> sounds { "/usr/share/sounds/alsa/Front_Center.wav" };
-        for (const auto* name : { "Left_C2.aiff", "Right_C3.wav", "Rear_C4.aif", "Side_C5.wav", "Side_C6.wav" })
+        for (const auto* name : { "Left_C2.aiff", "Right_C3.wav", "Rear_C4.aif", "Side_C5.wav", "Side_C6.wav",
+                 "Rear_C7.m4a" })
             sounds.push_back(folder.path() / name);
         auto* group = instrument.AddObject(std::make_unique<CSamplerGroup>(0));
         for (const auto& path : sounds)
             addSample(instrument, CFileRef(path.c_str())).group = group;
     }
+    ~SoundInstrument() { XStreamFinalize(); }
     CFileRef pathTo(const char* name) const { return CFileRef((folder.path() / name).c_str()); }
 
     SamplerHost host;
@@ -116,12 +121,12 @@ TEST(InstrumentFiles, holdInstrumentsOfRealSounds)
     std::string keys;
     for (const auto& zone : sounds.instrument.all<CSamplerZone>())
         keys += std::to_string(zone.data.rootKey) + " ";
-    EXPECT_EQ(keys, "60 48 60 72 84 96 ");
+    EXPECT_EQ(keys, "60 48 60 72 84 96 108 ");
 
     const auto file = sounds.pathTo("a.ovt");
     ASSERT_EQ(sounds.instrument.Save(&file), 0);
     const auto saved = contentsOf(file);
-    EXPECT_EQ(saved.size(), 124U + 6 * (84 + 108) + (84 + 120) + 6 * (84 + 336));
+    EXPECT_EQ(saved.size(), 124U + 7 * (84 + 108) + (84 + 120) + 7 * (84 + 336));
     EXPECT_EQ(saved.substr(16, 4), "SOBT");
     EXPECT_EQ(saved[15], 0x40);
     ASSERT_EQ(sounds.instrument.Save(), 0);

@@ -198,3 +198,14 @@ TEST_F(MP4Movies, keepUserDataAndReferences)
     EXPECT_EQ(MP4TrackMovieTimeToMediaTime(*referenced, 300, mediaTime), MP4ErrNone);
     EXPECT_EQ(mediaTime, -1);
 }
+
+TEST_F(MP4Movies, canBePrintedWhileTheyAreParsed)
+{
+    NewMovie movie;
+    std::unique_ptr<MP4Movie> opened;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(MP4MovieOpenFromHandle(opened, handleOf(movie.file()), kMP4Debug), MP4ErrNone);
+    EXPECT_THAT(testing::internal::GetCapturedStdout(),
+        testing::AllOf(
+            testing::HasSubstr("    atom type is 'moov'\n"), testing::HasSubstr("        timeScale = 600\n")));
+}

@@ -134,14 +134,20 @@ OSStatus MPEG4AudioFile::countPackets()
 
 void MPEG4AudioFile::readValidFrames()
 {
-    uint64_t start = 0;
+    const MP4EditListAtom::Edit* edit = nullptr;
+    if (!m_track->editList())
+        return;
+    for (const auto& candidate : m_track->editList()->edits()) {
+        if (edit && !candidate.isEmpty())
+            return;  // the sound is cut up, which no range can express
+        if (!candidate.isEmpty())
+            edit = &candidate;
+    }
     uint32_t movieTimeScale = 0, mediaTimeScale = 0, total = 0;
-    const auto* edits = m_track->editList();
-    const auto* edit = edits && edits->edits().size() == 1 ? edits->getEdit(1, start) : nullptr;
     MP4MovieGetTimeScale(*m_movie, movieTimeScale);
     MP4MediaGetTimeScale(*m_media, mediaTimeScale);
     MP4MediaGetDecodeDuration(*m_media, total);
-    if (!edit || edit->isEmpty() || edit->mediaTime >= total || movieTimeScale == 0 || mediaTimeScale != kOnlyRate)
+    if (!edit || edit->mediaTime >= total || movieTimeScale == 0 || mediaTimeScale != kOnlyRate)
         return;
     // The edit's duration is rounded to the movie's coarse units: one that leaves out less than such a unit goes to the
     // end.
