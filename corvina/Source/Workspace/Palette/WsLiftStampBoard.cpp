@@ -19,7 +19,8 @@ struct Attribute {
 };
 
 constexpr Attribute attributes[] = {{"objectColor", "overrideObjectColor"}, {"labelColor", "overrideLabelColor"},
-    {"textAlignment"}, {"textOptionsPopup"}, {"backgroundColor"}, {"textAttributes"}, {"hideBackground"}};
+    {"textAlignment"}, {"textOptionsPopup"}, {"backgroundColor"}, {"font"}, {"textColor"}, {"alignmentSegment"},
+    {"hideBackground"}};
 
 std::shared_ptr<WsPluginController> controllerOf(const QVariantMap& object)
 {

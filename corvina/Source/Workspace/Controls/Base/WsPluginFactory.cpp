@@ -28,9 +28,13 @@ std::shared_ptr<WsPluginFactory> WsPluginFactory::pluginOfClassNamed(const QStri
     const auto* info = ClassRegistry::find(name);
     if (const auto item = WsPMixerItem::itemOfClass(info))
         return construct<WsPMixerPlugin>(item);
-    if (info == ClassRegistry::infoOf<WsPMixerPlugin>())  // it is nothing without an item
+    // The name may come from outside, so nothing else is made. A mixer control is nothing without an item.
+    const auto* base = info;
+    while (base && base != ClassRegistry::infoOf<WsPluginFactory>())
+        base = base->base;
+    if (!base || !info->create || info == ClassRegistry::infoOf<WsPMixerPlugin>())
         return nullptr;
-    return info && info->create ? std::dynamic_pointer_cast<WsPluginFactory>(info->create()) : nullptr;
+    return std::static_pointer_cast<WsPluginFactory>(info->create());
 }
 
 WsPluginFactory::WsPluginFactory() = default;

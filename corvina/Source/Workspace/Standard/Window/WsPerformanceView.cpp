@@ -24,6 +24,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "platform/base/MainThread.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/PropertyList.h"
 #include "platform/model/UndoManager.h"
@@ -374,11 +375,19 @@ void WsPerformanceView::dropEvent(QDropEvent* event)
     if (const auto copy = workspace()->activePluginElement(); m_startedCopy && copy)
         m_startedCopy->startedCopyOffset = copy->renderLocation() - m_startedCopy->startedCopyPoint;
     setFocus();
+    auto* undoManager = m_controller.undoManager();
     {
-        const UndoRegistrationDisabled withoutUndo(m_controller.undoManager());
+        const UndoRegistrationDisabled withoutUndo(undoManager);
         workspace()->finishDraggingTargetAtLocation(pixelAt(event->position()));
     }
-    workspace()->newlyCreatedUndoForSelection();
+    // A plate may swallow others, which is told later and belongs to the same step.
+    undoManager->beginUndoGrouping();
+    callOnMainThread([view = QPointer(this), undoManager = QPointer(undoManager)] {
+        if (view && view->workspace())
+            view->workspace()->newlyCreatedUndoForSelection();
+        if (undoManager)
+            undoManager->endUndoGrouping();
+    });
     event->acceptProposedAction();
 }
 
