@@ -51,8 +51,7 @@ void WsPaletteCollectionView::scrollToSelectedItem()
         if (!area || !cell->isSelected())
             continue;
         const auto middle = cell->frame().center().toPoint();
-        area->ensureVisible(middle.x(), middle.y(), WsPluginPrototype::size.width() / 2,
-            WsPluginPrototype::size.height() / 2);
+        area->ensureVisible(middle.x(), middle.y(), cellWidth() / 2, WsPluginPrototype::size.height() / 2);
     }
 }
 
@@ -66,7 +65,13 @@ void WsPaletteCollectionView::keyPressEvent(QKeyEvent* event)
 
 // ---- Its look ----
 
-int WsPaletteCollectionView::columns() const { return std::max(1, width() / WsPluginPrototype::size.width()); }
+// Narrower than usual if all entries then fit into one row.
+int WsPaletteCollectionView::cellWidth() const
+{
+    const int usual = WsPluginPrototype::size.width();
+    const int fitting = width() / std::max(int(cells().size()), 1);
+    return fitting >= WsPluginPrototype::minWidth ? std::min(fitting, usual) : usual;
+}
 
 void WsPaletteCollectionView::updateHeight()
 {
@@ -82,7 +87,7 @@ void WsPaletteCollectionView::resizeEvent(QResizeEvent* event)
 
 void WsPaletteCollectionView::layoutCells()
 {
-    const auto size = WsPluginPrototype::size;
+    const QSize size(cellWidth(), WsPluginPrototype::size.height());
     for (int i = 0; const auto& cell : cells()) {
         cell->setFrame({QPointF(i % columns() * size.width(), i / columns() * size.height()), QSizeF(size)});
         ++i;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QVariantMap>
+#include <algorithm>
 
 #include "platform/ui/CellView.h"
 
@@ -40,7 +41,8 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    int columns() const;
+    int cellWidth() const;
+    int columns() const { return std::max(1, width() / cellWidth()); }
     void updateHeight();
 
     WsDocument& m_document;

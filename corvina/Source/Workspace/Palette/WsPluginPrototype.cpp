@@ -29,9 +29,15 @@ bool WsPluginPrototype::isSelected() const { return collectionView().selectedIte
 
 // ---- Its look ----
 
-QRectF WsPluginPrototype::iconFrame() const { return {frame().center().x() - 36, frame().top() + 4, 72, 72}; }
+QRectF WsPluginPrototype::iconFrame() const
+{
+    const double side = std::min(72.0, frame().width() - 8);
+    QRectF icon(0, 0, side, side);
+    icon.moveCenter({frame().center().x(), frame().top() + 40});
+    return icon;
+}
 
-QRectF WsPluginPrototype::labelFrame() const { return frame().adjusted(3, 76, -3, -2); }
+QRectF WsPluginPrototype::labelFrame() const { return frame().adjusted(1, 76, -1, -2); }
 
 void WsPluginPrototype::draw(QPainter& painter)
 {

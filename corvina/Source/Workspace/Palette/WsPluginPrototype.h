@@ -17,6 +17,7 @@ public:
     static constexpr NotificationName<PaletteDrag> dragFromPaletteNotification {"Drag From Palette Notification"};
 
     static constexpr QSize size {92, 106};
+    static constexpr int minWidth = 56;
 
     explicit WsPluginPrototype(std::shared_ptr<WsPaletteCollectionViewItem> item);
     const std::shared_ptr<WsPaletteCollectionViewItem>& collectionViewItem() const { return m_item; }

@@ -3,6 +3,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsLiftStampBoard.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
 
 namespace {
 
@@ -44,6 +45,27 @@ TEST_F(LiftAndStamp, colourAndSizeAreStampedWhereTheyFitInOneStep)
     undoStep();
     EXPECT_EQ(middle->unitRect(), QRectF(60, 40, 8, 8));
     EXPECT_FALSE(corner->overrideObjectColor());
+}
+
+TEST_F(LiftAndStamp, aFaderTakesTheLookOfAKnob)
+{
+    const auto knob = addMixerControl(stage(), "Round Knob", {20, 40, 14, 24});
+    const auto fader = addMixerControl(stage(), "Vertical Fader", {60, 30, 8, 30});
+    knob->setOverrideObjectColor(true);
+    knob->setObjectColor(Qt::red);
+    knob->setOverrideLabelColor(true);
+    knob->setLabelColor(Qt::yellow);
+    knob->setTextAlignment(WsLabelAlignment::Left);
+    knob->setLabelLocation(80);
+    settle();
+    boardWith({knob}).lift();
+    boardWith({fader}).stamp();
+    settle();
+    EXPECT_EQ(fader->unitRect(), QRectF(60, 30, 14, 24));
+    EXPECT_EQ(fader->objectColor(), QColor(Qt::red));
+    EXPECT_EQ(fader->labelColor(), QColor(Qt::yellow));
+    EXPECT_EQ(fader->textAlignment(), WsLabelAlignment::Left);
+    EXPECT_EQ(fader->labelLocation(), knob->labelLocation());
 }
 
 TEST_F(LiftAndStamp, aTextGivesOthersNeitherItsSizeNorItsColours)
