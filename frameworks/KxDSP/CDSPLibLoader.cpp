@@ -1,6 +1,8 @@
 #include "frameworks/KxDSP/CDSPLibLoader.h"
 
 #include "frameworks/KxDSP/ChannelEQ.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
+#include "frameworks/KxDSP/Loops/Playback.h"
 
 namespace {
 
@@ -15,7 +17,7 @@ constexpr Entry entry()
     return {PlugIn::kPlugInID, []() -> std::unique_ptr<KxDSPPlugIn> { return std::make_unique<PlugIn>(); }};
 }
 
-constexpr Entry kPlugIns[] = {entry<ChannelEQ>()};
+constexpr Entry kPlugIns[] = {entry<ChannelEQ>(), entry<Loopback>(), entry<Playback>()};
 constexpr auto kNumPlugIns = int32_t(std::size(kPlugIns));
 
 int s_numHosts = 0;

@@ -2,6 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
 
 #include "frameworks/KxCore/core/AudioBusFormat.h"
 
@@ -13,13 +18,83 @@ namespace AutomationHint {
 enum : int32_t { UserMoved = 2, PlugInMoved = 3, ChannelGroupChanged = 9, ChannelBypassChanged = 10 };
 }
 
+// Requests to the host, which travel as control numbers. The main thread acts on them a little later.
+namespace HostRequest {
+enum : int32_t {
+    MetronomeOff = -10000,
+    MetronomeOn = -9999,
+    HoldMetronome = -9998,     // on, whatever the user has chosen, until
+    ReleaseMetronome = -9997,  // this, which has to follow
+    StartSong = -9996,         // from its beginning
+    TakeTempo = -9995          // and start: control 14 is the tempo, from 40 to 240
+};
+}
+
+// The song at one frame of the sound.
+struct KxDSPSongPosition {
+    bool isPlaying = false;
+    double tempo = 120;  // quarters a minute
+    double beats = 0;    // of the meter, from the song's start
+    int32_t beatsPerBar = 4;
+    int32_t beatUnit = 4;
+
+    double beatsPerSecond() const { return tempo * beatUnit / 240; }
+    friend bool operator==(const KxDSPSongPosition&, const KxDSPSongPosition&) = default;
+};
+
+// Keeps the song's time. Any thread, also those that play. Positions are those that Process gets.
+class KxDSPSongClock {
+public:
+    virtual ~KxDSPSongClock() = default;
+    virtual KxDSPSongPosition songPosition(int32_t position) const = 0;
+    // A song that is started soon, at the plug-in's request, counts from there, though the main thread comes later.
+    virtual void startSongFrom(int32_t position) = 0;
+};
+
+// A sound file that is open for reading. One thread at a time, and none that plays.
+class KxDSPSoundFile {
+public:
+    virtual ~KxDSPSoundFile() = default;
+
+    // Frames are those of the sample rate that was asked for, whatever the file has.
+    int64_t numFrames = 0;
+    int32_t numChannels = 0;
+    struct Marker {
+        std::string name;
+        int64_t frame = 0;
+    };
+    std::vector<Marker> markers;  // as they are in the file
+
+    // The first two channels; a single one fills both. False, and silence, for what cannot be read.
+    virtual bool read(int64_t start, std::span<float> left, std::span<float> right) = 0;
+};
+
 class CHost {
 public:
     virtual ~CHost() = default;
 
-    // A control has changed. From any thread, also those that play. Control numbers below 0 are requests to the host.
+    // A control has changed. From any thread, also those that play. Control numbers below 0 are requests: HostRequest.
     virtual void AutomationEvent(int32_t control, int32_t hint) = 0;
     virtual void ParameterChanged(int32_t /*control*/) {}
+
+    // Null when nobody keeps the song's time.
+    virtual KxDSPSongClock* GetSongClock() { return nullptr; }
+
+    // Null for what is no sound file, or has no sound. Not from threads that play, as the next two.
+    virtual std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& /*path*/, double /*sampleRate*/)
+    {
+        return nullptr;
+    }
+    // Writes a new file of the user's, and returns its path; "" when that fails. `supply` is asked for all frames in
+    // order, with their channels side by side.
+    using SoundSupply = std::function<void(int64_t start, std::span<float> samples)>;
+    virtual std::string WriteSoundFile(
+        double /*sampleRate*/, int32_t /*channels*/, int64_t /*frames*/, const SoundSupply& /*supply*/)
+    {
+        return {};
+    }
+    // Tells the user. `path` is "" for a file that could not be written.
+    virtual void SoundFileFails(const std::string& /*path*/) {}
 
     virtual float GetTuningReference() { return 0; }
     virtual int32_t HostCapability() { return 1; }

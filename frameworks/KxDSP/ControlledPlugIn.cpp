@@ -102,7 +102,8 @@ const KxDSPControl& ControlledPlugIn::described(int32_t control) const
 int32_t ControlledPlugIn::GetControlFlags(int32_t control) const
 {
     const auto& about = described(control);
-    return (about.scale == Scale::Switch ? kStepped : 0) | (about.minimum == -about.maximum ? kCentred : 0);
+    return about.flags | (about.scale == Scale::Switch ? kStepped : 0)
+        | (about.minimum == -about.maximum ? kCentred : 0);
 }
 
 std::string ControlledPlugIn::GetControlValueText(int32_t control, int32_t value) const
@@ -156,12 +157,17 @@ std::vector<uint8_t> ControlledPlugIn::GetSettings() const
     ByteWriter writer;
     writer.write<uint32_t>(kSignature);
     writer.write<uint32_t>(m_plugInID);
-    writer.write<uint32_t>(uint32_t(std::ranges::count_if(m_controls, &KxDSPControl::limit)));
+    const auto isStored = [](const KxDSPControl& about) { return about.limit > 0 && about.isStored; };
+    writer.write<uint32_t>(uint32_t(std::ranges::count_if(m_controls, isStored)));
     for (int32_t control = 1; control < GetControlCount(); ++control) {
-        if (GetControlLimit(control) == 0)
+        if (!isStored(described(control)))
             continue;
         writer.write<int32_t>(control);
         writer.write<int32_t>(GetControlValue(control));
+    }
+    for (const auto& path : filesToStore()) {
+        writer.write<uint32_t>(uint32_t(path.size()));
+        writer.writeBytes(std::span(reinterpret_cast<const uint8_t*>(path.data()), path.size()));
     }
     writer.write<uint32_t>(checksumOf(writer.data()));
     return writer.takeData();
@@ -195,8 +201,19 @@ bool ControlledPlugIn::SetSettings(std::span<const uint8_t> settings, int32_t)
         if (control < values.size())
             values[control] = value;
     }
-    for (size_t control = 1; control < values.size(); ++control)
-        SetControlValue(int32_t(control), values[control]);
+    std::vector<std::string> paths;
+    while (reader.left() > 0) {
+        const size_t length = reader.read<uint32_t>();
+        if (reader.failed() || length > reader.left())
+            return false;
+        const auto path = reader.readBytes(length);
+        paths.emplace_back(path.begin(), path.end());
+    }
+    for (size_t control = 1; control < values.size(); ++control) {
+        if (m_controls[control].isStored)
+            ControlledPlugIn::SetControlValue(int32_t(control), values[control]);
+    }
+    takeStoredFiles(paths);
     return true;
 }
 

@@ -1,14 +1,19 @@
 // A plug-in whose controls are described by a table. This class keeps their values, and makes texts, settings and the
 // editor of them; the plug-in reads quantity() while it plays.
 //
-// Settings, big-endian: 'KDSP', the plug-in's id, the number of pairs, pairs of control and value, and a CRC-32 of all
-// that. Each field has 32 bits.
+// Settings, big-endian: 'KDSP', the plug-in's id, the number of pairs, pairs of control and value, the paths of its
+// files, each with its length before it, and a CRC-32 of all that. Each number has 32 bits.
 #pragma once
 
 #include <atomic>
 #include <memory>
 
 #include "frameworks/KxDSP/KxDSPPlugIn.h"
+
+// What GetControlFlags returns, beside what follows from the control's scale.
+namespace KxDSPControlFlag {
+enum : int32_t { ReadOnly = 0x10, FollowsQuickly = 0x80, Momentary = 0x100 };
+}
 
 struct KxDSPControl {
     enum class Scale { Switch, Linear, Logarithmic };
@@ -21,6 +26,8 @@ struct KxDSPControl {
     double minimum = 0;
     double maximum = 1;
     double initial = 0;  // in its unit, as the two above
+    int32_t flags = 0;   // KxDSPControlFlag
+    bool isStored = true;
 
     double quantityOf(int32_t value) const;
     int32_t valueOf(double quantity) const;
@@ -46,7 +53,7 @@ public:
 
     std::vector<uint8_t> GetSettings() const override;
     bool SettingsCompatible(const void* settings) const override;
-    // Controls that the settings lack get their defaults.
+    // Controls that the settings lack get their defaults; those that are not stored stay as they are.
     bool SetSettings(std::span<const uint8_t> settings, int32_t flags) override;
 
     KxDSPEditor* MakeEditorView() override;
@@ -55,6 +62,10 @@ public:
 protected:
     // The table is indexed by control number, so its first entry is unused. It outlives the plug-in.
     ControlledPlugIn(uint32_t plugInID, std::span<const KxDSPControl> controls);
+
+    // A plug-in that plays files returns their paths, and gets them back when its settings have been set.
+    virtual std::vector<std::string> filesToStore() const { return {}; }
+    virtual void takeStoredFiles(const std::vector<std::string>& /*paths*/) {}
 
     // A control's value in its unit, and a count of all changes, to be read before the values. Any thread.
     double quantity(int32_t control) const { return described(control).quantityOf(GetControlValue(control)); }

@@ -27,7 +27,17 @@ public:
     NotificationCenter* notificationCenter() const { return m_notificationCenter; }
     void setNotificationCenter(NotificationCenter* center) { m_notificationCenter = center; }
 
+    // How to post there, which only the application knows. Until it is set, nobody hears.
+    using Post = void (*)(NotificationCenter& center, NotificationName<> name, const KxDSPDataSource* sender);
+    static void setPost(Post post) { s_post = post; }
+    static void post(NotificationCenter& center, NotificationName<> name, const KxDSPDataSource* sender)
+    {
+        if (const Post post = s_post)
+            post(center, name, sender);
+    }
+
 private:
+    static inline std::atomic<Post> s_post = nullptr;
     std::atomic<bool> m_shouldProvideData = false;
     std::atomic<NotificationCenter*> m_notificationCenter = nullptr;
 };

@@ -25,6 +25,8 @@ constexpr std::array kMessages = std::to_array<Message>({
     { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
     { kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent." },
     { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
+    { kMsgSoundFileFails, "The audio file \"%@\" cannot be read. It is silent until it is there again." },
+    { kMsgLoopNotSaved, "The recorded loop could not be saved. Make room on the disk, and save again." },
 });
 
 struct WaitingMessage {

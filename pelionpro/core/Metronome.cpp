@@ -45,9 +45,10 @@ Long ClickNode::PlugInfo(short selector)
 }
 
 void ClickNode::Process(
-    const MDPlugInputBusList*, const MDPlugOutputBusList* outputs, Long, Long frames, Long, const float*, eProcessLevel)
+    const MDPlugInputBusList*, const MDPlugOutputBusList* outputs, Long position, Long frames, Long, const float*,
+    eProcessLevel)
 {
-    const auto beat = transport->advance(frames, m_rate);
+    const auto beat = transport->advance(frames, m_rate, position);
     float* samples = outputs->buses[0].channels[0];
     const Long before = beat ? beat->frame : frames;
     sound(samples, before);

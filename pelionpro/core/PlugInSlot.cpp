@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/SlotEditing.h"
@@ -168,6 +169,11 @@ bool PlugInSlot::apply(const PlugInData& data)
     auto whole = data.settings;
     whole.resize(std::max(whole.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
     return node.SettingsCompatible(whole.data()) && node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
+}
+
+bool PlugInSlot::takesAudioFiles() const
+{
+    return m_live && m_data.typeCode == kPnPlayback && m_data.makerCode == MDPlugTovel::kMakerCode;
 }
 
 // ---- Instruments ---------------------------------------------------------------------------------------------------

@@ -46,6 +46,9 @@ public:
     // Becomes the other plug-in without being made anew, so that it plays on. False when it has to be.
     bool takeOver(const PlugInData& other);
 
+    // The Playback plug-in, whose file is set with SetUsedFiles.
+    bool takesAudioFiles() const;
+
     // A sampler plays an instrument file as soon as it is loaded.
     bool takesInstruments() const;
     void playInstrument(const std::string& path);

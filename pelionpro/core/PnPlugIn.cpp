@@ -300,6 +300,12 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
         found->playInstrument(path);
         return 0;
     }
+    if (!path.ends_with(".pst") && found->takesAudioFiles()) {
+        if (found->plugIn()->SetUsedFiles({CFileRef(path.c_str())}) != 0)
+            return std::filesystem::exists(path) ? kDamagedFile : kNoFile;
+        tellOfSetting(document, instance, slot);
+        return 0;
+    }
     const auto contents = contentsOf(path);
     if (!contents)
         return kNoFile;

@@ -130,11 +130,17 @@ std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, i
         for (const auto& [uri, name] : node->about().files)
             files.push_back({name, node->playedFile(files.size())});
     }
+    if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles()) {
+        const auto played = PnPlugInUsedFiles(document, instance, slot);
+        files.push_back({"Audio File", played.empty() ? std::string() : played.front()});
+    }
     return files;
 }
 
 bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path)
 {
+    if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles())
+        return index == 0 && PnPlugInLoadFile(document, instance, slot, path) == 0;
     auto* node = audioUnitAt(document, instance, slot);
     return node && index >= 0 && node->playFile(size_t(index), path);
 }

@@ -5,6 +5,7 @@
 
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "pelionpro/core/AudioUnitNode.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -393,7 +394,7 @@ void PnProject::applySolo(CDriver* engine) const
 
 // ---- Plug-ins ------------------------------------------------------------------------------------------------------
 
-bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn) const
+bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
     AudioUnitNode::concertFolder = path;
@@ -401,6 +402,8 @@ bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn) const
         return false;
     if (auto* node = dynamic_cast<AudioUnitNode*>(plugIn.plugIn()))
         node->transport = &transport;
+    if (auto* node = dynamic_cast<MDPlugTovel*>(plugIn.plugIn()))
+        node->songClock = &transport;
     return true;
 }
 

@@ -121,7 +121,7 @@ public:
 
 private:
     // The first only makes the plug-in, and needs no lock.
-    bool make(const pelion::Strip& strip, size_t slot, pelion::PlugInSlot& plugIn) const;
+    bool make(const pelion::Strip& strip, size_t slot, pelion::PlugInSlot& plugIn);
     void play(pelion::Strip& strip, size_t slot);
     void load(pelion::Strip& strip, size_t slot);
     void unload(pelion::Strip& strip, size_t slot);

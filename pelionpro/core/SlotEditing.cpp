@@ -1,5 +1,7 @@
 #include "pelionpro/core/SlotEditing.h"
 
+#include <algorithm>
+#include <map>
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/OwnWindow.h"
@@ -29,6 +31,28 @@ HandoffQueue<Report>& reports()
 }
 
 uint64_t s_lastSerialNumber = 0;
+
+// A report of this file's own: the plug-in has gone.
+constexpr Long kIsGone = -1;
+
+// The strips with plug-ins that hold the metronome.
+struct Holder {
+    PnProject* project = nullptr;
+    int32_t instance = 0;
+};
+std::map<uint64_t, Holder>& holders()
+{
+    static auto& instance = *new std::map<uint64_t, Holder>;
+    return instance;
+}
+
+void letGoOfMetronome(uint64_t serialNumber)
+{
+    const auto found = holders().extract(serialNumber);
+    if (found && std::ranges::count(PnRuntime::shared().projects, found.mapped().project) > 0)
+        PnPlugInDidChangeParameter(found.mapped().project,
+            {found.mapped().instance, -1, HostRequest::ReleaseMetronome, 0, PnParameterChange::Moved});
+}
 
 }  // namespace
 
@@ -72,6 +96,7 @@ SlotEditing::~SlotEditing()
     m_window = nullptr;
     closeEditor();
     m_plugIn.SetAutomationCallBack(nullptr, nullptr);
+    reports().add({m_serialNumber, kIsGone, 0, 0});
 }
 
 KxDSPEditor& SlotEditing::editor()
@@ -137,13 +162,22 @@ void SlotEditing::report(void* self, Long control, TAutoCallbackHint hint)
 void SlotEditing::passOnReports()
 {
     while (const auto report = reports().take()) {
+        if (report->control == kIsGone) {
+            letGoOfMetronome(report->serialNumber);
+            continue;
+        }
         const auto hint =
             report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
         for (PnProject* project : PnRuntime::shared().projects) {
             for (const auto& [instance, strip] : project->strips()) {
                 for (int32_t number = 0; const auto& slot : strip->slots) {
-                    if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber)
+                    if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber) {
+                        if (report->control == HostRequest::HoldMetronome)
+                            holders()[report->serialNumber] = {project, instance};
+                        else if (report->control == HostRequest::ReleaseMetronome)
+                            holders().erase(report->serialNumber);
                         PnPlugInDidChangeParameter(project, {instance, number, report->control, report->value, hint});
+                    }
                     ++number;
                 }
             }

@@ -44,6 +44,7 @@ int main(int argc, char** argv)
     writeKeyboard(folder + "/Corvina Concerts");
     writeStageKeys(folder + "/Corvina Concerts");
     writeStripSettings(folder + "/Channel Strip Settings");
+    writePlaybackSetting(folder + "/Playback.cst");
     PnApplicationExit();
     return EXIT_SUCCESS;
 }

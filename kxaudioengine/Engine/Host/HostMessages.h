@@ -29,6 +29,8 @@ enum EMsgID : Long {
     kMsgDeleteDefaults = 19,        // 2: yes
     kMsgInstrumentMissing = 20,     // its name
     kMsgNodeFirst = 22,             // to 34: what happened on another machine; some with details
+    kMsgSoundFileFails = 35,        // the name of a plug-in's file
+    kMsgLoopNotSaved = 36,
     kMsgFileFails = 40              // the name of a file that plays and cannot be read
 };
 

@@ -1,5 +1,6 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 
+#include <filesystem>
 #include <utility>
 
 #include "frameworks/KxDSP/KxDSPPlugIn.h"
@@ -7,6 +8,7 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/SamplerAccess.h"
 #include "kxfiles/Source/CFileRef.h"
 
@@ -228,10 +230,13 @@ Long MDPlugTovel::SettingsCompatible(const void* settings)
 
 Long MDPlugTovel::GetSettings(void* settings)
 {
-    const auto data = m_plugIn ? m_plugIn->GetSettings() : std::vector<uint8_t>();
+    // Who asks for the size gets just these bytes then, whatever the plug-in does meanwhile.
+    if (!settings || m_measuredSettings.empty())
+        m_measuredSettings = m_plugIn ? m_plugIn->GetSettings() : std::vector<uint8_t>();
+    const auto size = Long(m_measuredSettings.size());
     if (settings)
-        std::ranges::copy(data, static_cast<uint8_t*>(settings));
-    return Long(data.size());
+        std::ranges::copy(std::exchange(m_measuredSettings, {}), static_cast<uint8_t*>(settings));
+    return size;
 }
 
 Long MDPlugTovel::SetSettings(const void* settings, Long size, Long mode)
@@ -468,6 +473,25 @@ void MDPlugTovel::HostHookB(Long value)
 float MDPlugTovel::HostQueryFloat(Long value) { return m_plugIn ? m_plugIn->HostQueryFloat(value) : 1.0F; }
 
 // ---- The host's services
+
+std::unique_ptr<KxDSPSoundFile> MDPlugTovel::OpenSoundFile(const std::string& path, double sampleRate)
+{
+    return openSoundFile(path, sampleRate);
+}
+
+std::string MDPlugTovel::WriteSoundFile(
+    double sampleRate, Long channels, int64_t frames, const SoundSupply& supply)
+{
+    return writeSoundFile(sampleRate, channels, frames, supply);
+}
+
+void MDPlugTovel::SoundFileFails(const std::string& path)
+{
+    if (path.empty())
+        CMDPelionInterface::MDalert(kMsgLoopNotSaved);
+    else
+        CMDPelionInterface::MDalert(kMsgSoundFileFails, std::filesystem::path(path).filename().string());
+}
 
 float MDPlugTovel::GetTuningReference() { return CMDPelionInterface::GlobalTuningReference(); }
 float MDPlugTovel::GetChannelAngle(TAudioBusFormat format, Long index) { return AngleForChannel(format, index); }

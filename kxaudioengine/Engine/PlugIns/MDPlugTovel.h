@@ -15,6 +15,9 @@ public:
     MDPlugTovel(uint32_t plugInID, std::unique_ptr<KxDSPPlugIn> plugIn);
     ~MDPlugTovel() override;
 
+    // Set before it plays, or null. The node and its plug-in use it for as long as they live.
+    KxDSPSongClock* songClock = nullptr;
+
     // ---- CPlugIn
 
     Long PlugName(short size, char* name) override;
@@ -84,6 +87,10 @@ public:
     // Passes the report on. With kFeatureReducedEngine an echo gets its hint negated; without, an exact one is dropped.
     void AutomationEvent(Long control, Long hint) override;
     void ParameterChanged(Long control) override;
+    KxDSPSongClock* GetSongClock() override { return songClock; }
+    std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double sampleRate) override;
+    std::string WriteSoundFile(double sampleRate, Long channels, int64_t frames, const SoundSupply& supply) override;
+    void SoundFileFails(const std::string& path) override;
     float GetTuningReference() override;
     float GetChannelAngle(TAudioBusFormat format, Long index) override;
     const char* GetChannelLabelFor(TAudioBusFormat format, Long index) override;
@@ -104,5 +111,6 @@ private:
     std::array<float*, 41> m_outputPointers {};
     Long m_graphicId = 0;
     std::atomic<bool> m_isGraphicDirty = true;
+    std::vector<uint8_t> m_measuredSettings;
     const std::unique_ptr<KxDSPPlugIn> m_plugIn;  // last, as it may call its host until it has gone
 };

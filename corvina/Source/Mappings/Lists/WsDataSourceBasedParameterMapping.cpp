@@ -87,6 +87,9 @@ void WsDataSourceBasedParameterMapping::switchOn(KxDSPDataSource* source) const
 {
     if (!source)
         return;
+    KxDSPDataSource::setPost([](NotificationCenter& center, NotificationName<> name, const KxDSPDataSource* sender) {
+        center.post(name, NotificationSender::engineObject(sender));
+    });
     source->setNotificationCenter(workspaceCenter());
     source->setShouldProvideData(true);
 }

@@ -3,6 +3,7 @@
 #include "corvina/Source/Mappings/Lists/WsMarkerLookup.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
+#include "platform/model/NotificationCenter.h"
 
 std::shared_ptr<WsLooperDataMapping> WsLooperDataMapping::mappingWithChannelSlot(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot)
@@ -44,6 +45,7 @@ void WsLooperDataMapping::reconnectDataSource()
     switchOn(markers.get());
     switchOff(m_dataSource.exchange(waveform).get());
     switchOff(m_markersSource.exchange(markers).get());
+    NotificationCenter::defaultCenter().post(reconnectedNotification, this);
 }
 
 void WsLooperDataMapping::disconnectDataSource()

@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Mappings/Lists/WsDataSourceBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsMapping.h"
+#include "platform/base/NotificationName.h"
 
 class KxDSPFileMarkersDataSource;
 class KxDSPWaveformDataSource;
@@ -14,6 +15,9 @@ class WsDataMapping : public WsMapping {};
 
 class WsLooperDataMapping : public WsDataMapping, public WsDataSourceBasedParameterMapping {
 public:
+    // It has other sources. On the main thread.
+    static constexpr NotificationName<> reconnectedNotification {"WsLooperDataMappingReconnected"};
+
     // It has no sources until it is woken.
     static std::shared_ptr<WsLooperDataMapping> mappingWithChannelSlot(
         const std::shared_ptr<WsAbstractChannel>& channel, int slot);

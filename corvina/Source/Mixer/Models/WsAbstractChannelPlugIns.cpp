@@ -364,7 +364,6 @@ bool WsAbstractChannel::canLoadAudioFileAtPath(const QString& path) const
         && DfPlugIn::supportedPlaybackFileExtensions().contains(file.suffix(), Qt::CaseInsensitive);
 }
 
-// TODO(Playback): PnPlugInLoadFile refuses audio files until that plug-in takes them.
 bool WsAbstractChannel::loadAudioFileAtPath(const QString& path)
 {
     return canLoadAudioFileAtPath(path) && loadSettingFromFileForSlot(path, slotOfPlugInWithID(kPnPlayback));

@@ -1,0 +1,560 @@
+#include "frameworks/KxDSP/Loops/Loopback.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+constexpr double kLowestTempo = 40;
+constexpr double kHighestTempo = 240;
+constexpr double kSecondsAhead = 4;
+
+std::span<const KxDSPControl> controls()
+{
+    static const auto& instance = *new std::vector([] {
+        using Scale = KxDSPControl::Scale;
+        auto controls = LoopPlugIn::sharedControls(LoopPlugIn::Tempo + 1);
+        controls[Loopback::Record] = {"Record", "", "", Scale::Switch, 1, 0, 1, 0, 0, false};
+        controls[Loopback::Clear] = LoopPlugIn::button("Clear");
+        controls[LoopPlugIn::Tempo] = {"Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120,
+            KxDSPControlFlag::ReadOnly};
+        return controls;
+    }());
+    return instance;
+}
+
+}  // namespace
+
+Loopback::Loopback() : LoopPlugIn(kPlugInID, controls()) {}
+
+Loopback::~Loopback()
+{
+    m_ends = true;
+    m_needsRoom.post();
+    if (m_grower.joinable())
+        m_grower.join();
+}
+
+TAudioBusFormat Loopback::GetInputBusFormat(int32_t configuration, int32_t bus) const
+{
+    return GetOutputBusFormat(configuration, bus);
+}
+
+TAudioBusFormat Loopback::GetOutputBusFormat(int32_t configuration, int32_t) const
+{
+    return configuration == 0 ? kBusMono : kBusStereo;
+}
+
+// ---- The main thread -----------------------------------------------------------------------------------------------
+
+void Loopback::SetSampleRate(float rate)
+{
+    const bool isOther = rate != float(sampleRate());
+    const auto files = isOther ? filesToStore() : std::vector<std::string>();
+    LoopPlugIn::SetSampleRate(rate);
+    if (!files.empty())
+        use(read(files.front()));
+    else if (isOther && m_tape.newest())
+        use(std::make_shared<Tape>(sampleRate()));
+}
+
+int32_t Loopback::Start()
+{
+    if (!m_tape.newest())
+        use(std::make_shared<Tape>(sampleRate()));
+    if (!m_grower.joinable())
+        m_grower = std::thread([this] { growTape(); });
+    return 0;
+}
+
+void Loopback::use(std::shared_ptr<Tape> tape)
+{
+    if (!tape)
+        tape = std::make_shared<Tape>(sampleRate());
+    tape->growTo(int64_t(kSecondsAhead * sampleRate()));
+    view()->length = tape->length.load();
+    view()->setSound({tape->overview(), {}});
+    {
+        const std::lock_guard lock(m_mutex);
+        m_tapeToGrow = tape;
+    }
+    m_tape.replace(std::move(tape));
+}
+
+void Loopback::growTape()
+{
+    while (!m_ends) {
+        m_needsRoom.wait();
+        std::shared_ptr<Tape> tape;
+        {
+            const std::lock_guard lock(m_mutex);
+            tape = m_tapeToGrow;
+        }
+        if (tape)
+            tape->growTo(m_wantedRoom);
+    }
+}
+
+void Loopback::Idle()
+{
+    LoopPlugIn::Idle();
+    m_tape.collect();
+}
+
+std::vector<std::string> Loopback::filesToStore() const
+{
+    const auto tape = m_tape.newest();
+    const int64_t length = tape ? tape->length.load() : 0;
+    const uint32_t takes = m_takes;
+    if (length > 0 && takes != m_storedTakes && host()) {
+        const auto path = host()->WriteSoundFile(tape->sampleRate, m_channels, length,
+            [&](int64_t start, std::span<float> samples) { tape->copy(start, m_channels, samples); });
+        if (!path.empty()) {
+            m_path = path;
+            m_storedTakes = takes;
+        } else if (std::exchange(m_takesNotStored, takes) != takes) {
+            host()->SoundFileFails("");
+        }
+    }
+    // What could not be read is still looked for the next time.
+    const bool isCleared = length == 0 && takes != m_storedTakes;
+    return m_path.empty() || isCleared ? std::vector<std::string>() : std::vector {m_path};
+}
+
+std::shared_ptr<Tape> Loopback::read(const std::string& path) const
+{
+    const auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
+    if (!file)
+        return nullptr;
+    auto tape = std::make_shared<Tape>(sampleRate());
+    constexpr int64_t framesAtOnce = 16384;
+    std::vector<float> left(framesAtOnce);
+    std::vector<float> right(framesAtOnce);
+    const int64_t length = std::min(file->numFrames, tape->capacity());
+    for (int64_t start = 0; start < length; start += framesAtOnce) {
+        const auto count = size_t(std::min(framesAtOnce, length - start));
+        if (!file->read(start, std::span(left).first(count), std::span(right).first(count)))
+            return nullptr;
+        tape->fill(start, std::span(left).first(count), std::span(right).first(count));
+    }
+    tape->length = length;
+    return tape;
+}
+
+int32_t Loopback::SetUsedFiles(const std::vector<std::string>& paths)
+{
+    const std::string path = paths.empty() ? "" : paths.front();
+    auto tape = path.empty() ? nullptr : read(path);
+    if (!path.empty() && !tape)
+        return -1;
+    m_path = path;
+    m_storedTakes = m_takes;
+    use(std::move(tape));
+    return 0;
+}
+
+void Loopback::takeStoredFiles(const std::vector<std::string>& paths)
+{
+    const std::string path = paths.empty() ? "" : paths.front();
+    if (path == m_path && m_storedTakes == m_takes)
+        return;
+    if (SetUsedFiles(paths) == 0)
+        return;
+    m_path = path;
+    m_storedTakes = m_takes;
+    use(nullptr);
+    if (host())
+        host()->SoundFileFails(path);
+}
+
+KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
+{
+    const auto type = KxDSPDataSourceType(kind);
+    return type == KxDSPDataSourceType::Waveform ? LoopView::makeSource(view(), type) : nullptr;
+}
+
+// ---- The playing thread: what the user wants -----------------------------------------------------------------------
+
+void Loopback::Prime()
+{
+    m_heads[Ending] = {};
+    m_heads[Main].playing = 0;
+    m_heads[Main].recording = 0;
+    m_tape.letGoOfPrevious();
+}
+
+void Loopback::obeyControls(int32_t position)
+{
+    if (m_tape.hasNews()) {
+        const bool plays = m_heads[Main].tape;
+        stop();
+        m_tape.takeNews();
+        if (!plays)
+            m_tape.letGoOfPrevious();
+        m_take = Take::None;
+        m_rest = 0;
+        if (plays && !isEmpty())
+            playFrom(0);
+        else if (plays)
+            moveControl(Play, 0);
+    }
+    if (takePress(Clear))
+        return clear();
+    if (takePress(ReturnToStart) && m_take != Take::First) {
+        m_rest = 0;
+        if (m_heads[Main].tape)
+            playFrom(0);
+        return;
+    }
+    const bool records = isOn(Record);
+    if (std::exchange(m_recordWasOn, records) != records)
+        return records ? wantTake(position) : wantEndOfTake(position);
+
+    const bool isPlaying = m_heads[Main].tape;
+    if (m_take == Take::First) {
+        if (isOn(Play))  // the player wants to hear it
+            moveControl(Record, 0);
+    } else if (isOn(Play) && !isPlaying) {
+        if (isEmpty())
+            moveControl(Play, 0);
+        else
+            playFrom(isOn(Sync) ? placeInSong(position) : m_rest);
+    } else if (!isOn(Play) && isPlaying) {
+        m_rest = m_heads[Main].frame;
+        if (records)
+            moveControl(Record, 0);
+        m_recordWasOn = false;
+        m_take = Take::None;
+        m_wait.reset();
+        stop();
+    }
+}
+
+void Loopback::stop()
+{
+    if (m_heads[Main].tape)
+        m_heads[Ending] = std::exchange(m_heads[Main], {});
+    ++view()->transportChanges;
+}
+
+void Loopback::playFrom(int64_t frame)
+{
+    stop();
+    m_heads[Main] = {tape(), frame};
+}
+
+// Near enough to where it rests that a bar of the song begins there.
+int64_t Loopback::placeInSong(int32_t position) const
+{
+    const auto now = song(position);
+    if (!now.isPlaying)
+        return m_rest;
+    const double bars = now.beats / now.beatsPerBar;
+    const auto frames = std::llround((bars - std::round(bars)) * framesPerBar(now, sampleRate()));
+    const int64_t length = tape()->length;
+    return ((m_rest + frames) % length + length) % length;
+}
+
+void Loopback::clear()
+{
+    endCountIn();
+    stop();
+    m_take = Take::None;
+    m_wait.reset();
+    m_endOfFirst.reset();
+    m_rest = 0;
+    if (tape() && tape()->length.exchange(0) > 0)
+        ++m_takes;
+    m_recordWasOn = false;
+    for (const int32_t control : {int32_t(Play), int32_t(Record)}) {
+        if (isOn(control))
+            moveControl(control, 0);
+    }
+    ++view()->bufferChanges;
+}
+
+// ---- Takes
+
+void Loopback::wantTake(int32_t position)
+{
+    if (!tape())
+        return;
+    if (m_take != Take::None) {  // it was about to end, and goes on
+        m_endOfFirst.reset();
+        m_wait.reset();
+        return;
+    }
+    m_take = Take::Waiting;
+    const auto now = song(position);
+    if (isEmpty() && isOn(CountIn))
+        beginCountIn(position);
+    else
+        m_wait = isOn(Sync) && now.isPlaying ? framesToBar(now, sampleRate()) : 0;
+}
+
+void Loopback::beginTake()
+{
+    m_wait.reset();
+    if (isEmpty()) {
+        m_take = Take::First;
+        m_heads[Main] = {tape(), 0};
+    } else {
+        m_take = Take::Later;
+        if (!m_heads[Main].tape)
+            m_heads[Main] = {tape(), m_rest};
+        if (!isOn(Play))
+            moveControl(Play, 1);
+    }
+    ++view()->transportChanges;
+    ++view()->bufferChanges;
+}
+
+// Nobody hits the bar exactly: a take ends at the nearest one, which may have passed.
+void Loopback::wantEndOfTake(int32_t position)
+{
+    const auto now = song(position);
+    const bool followsSong = isOn(Sync) && now.isPlaying;
+    const double bar = framesPerBar(now, sampleRate());
+    switch (m_take) {
+    case Take::None: break;
+    case Take::Waiting:
+        endCountIn();
+        m_wait.reset();
+        m_take = Take::None;
+        break;
+    case Take::Later: {
+        const int64_t toBar = followsSong ? framesToBar(now, sampleRate()) : 0;
+        if (double(toBar) < bar / 2 && toBar > 0)
+            m_wait = toBar;
+        else
+            endLaterTake();
+        break;
+    }
+    case Take::First:
+        const int64_t length = m_heads[Main].frame;
+        if (followsSong) {
+            storeTempo(now.tempo);
+            m_endOfFirst = std::llround(std::max(std::round(double(length) / bar), 1.0) * bar);
+            if (*m_endOfFirst > tape()->capacity())
+                m_endOfFirst = length;
+            if (*m_endOfFirst <= length)
+                endFirstTake(*m_endOfFirst);
+        } else {
+            storeTempo(now.tempo);
+            if (isOn(Sync))
+                takeTempo(position, length);
+            endFirstTake(length);
+        }
+    }
+}
+
+// What has been played past the end fades into the beginning, as what follows does.
+void Loopback::endFirstTake(int64_t length)
+{
+    m_endOfFirst.reset();
+    Head& head = m_heads[Main];
+    length = std::max<int64_t>(length, 1);
+    const int64_t past = head.frame - length;
+    const auto fade = int64_t(kDeclickSeconds * sampleRate());
+    for (int64_t i = 0; i < std::min({past, fade, length}); ++i) {
+        const auto from = tape()->at(length + i);
+        const auto to = tape()->at(i);
+        const float gain = 1 - float(i) / float(fade);
+        Tape::write(*to.left, *to.left + gain * *from.left);
+        Tape::write(*to.right, *to.right + gain * *from.right);
+    }
+    head.recording = std::min(head.recording, std::max(1 - float(past) / float(fade), 0.0F));
+    head.playing = past == 0 ? 1 : 0;
+    head.frame = past % length;
+    tape()->length = length;
+    m_take = Take::None;
+    ++m_takes;
+    if (isOn(Record)) {
+        m_recordWasOn = false;
+        moveControl(Record, 0);
+    }
+    if (!isOn(Play))
+        moveControl(Play, 1);
+    ++view()->bufferChanges;
+}
+
+void Loopback::endLaterTake()
+{
+    m_wait.reset();
+    m_take = Take::None;
+    ++view()->bufferChanges;
+}
+
+void Loopback::storeTempo(double tempo)
+{
+    const auto value = ConvertToValue(Tempo, float(tempo));
+    if (value && *value != GetControlValue(Tempo))
+        moveControl(Tempo, *value);
+}
+
+// So many whole bars that the song changes least.
+void Loopback::takeTempo(int32_t position, int64_t length)
+{
+    const auto now = song(position);
+    const double bar = framesPerBar(now, sampleRate());
+    const double bars = double(length) / bar;
+    const double fewer = std::max(std::floor(bars), 1.0);
+    const double number = bars / fewer < (fewer + 1) / bars ? fewer : fewer + 1;
+    const double tempo = now.tempo * number / bars;
+    if (!(tempo >= kLowestTempo && tempo <= kHighestTempo))
+        return;
+    const auto& limit = controls()[Tempo];
+    moveControl(Tempo, int32_t(std::lround((tempo - kLowestTempo) / (kHighestTempo - kLowestTempo) * limit.limit)));
+    if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
+        clock->startSongFrom(position);
+    request(HostRequest::TakeTempo);
+}
+
+// ---- The playing thread: sound -------------------------------------------------------------------------------------
+
+int32_t Loopback::framesToNextEvent(int32_t frames) const
+{
+    int64_t next = frames;
+    if (m_wait)
+        next = std::min(next, *m_wait);
+    if (m_take == Take::First) {
+        const int64_t end = std::min(m_endOfFirst.value_or(tape()->room()), tape()->room());
+        next = std::min(next, end - m_heads[Main].frame);
+    }
+    return int32_t(std::max<int64_t>(next, 0));
+}
+
+// Whatever is due now.
+void Loopback::act(int32_t position)
+{
+    if (m_wait == 0)
+        m_take == Take::Waiting ? beginTake() : endLaterTake();
+    if (m_take != Take::First)
+        return;
+    const int64_t frame = m_heads[Main].frame;
+    if (m_endOfFirst && frame >= *m_endOfFirst)
+        endFirstTake(*m_endOfFirst);
+    else if (frame >= tape()->room())
+        endFullTape(position);
+}
+
+void Loopback::endFullTape(int32_t position)
+{
+    const auto now = song(position);
+    const int64_t length = m_heads[Main].frame;
+    const double bar = framesPerBar(now, sampleRate());
+    const bool followsSong = isOn(Sync) && now.isPlaying && double(length) >= bar;
+    storeTempo(now.tempo);
+    endFirstTake(followsSong ? std::llround(std::floor(double(length) / bar) * bar) : length);
+}
+
+void Loopback::Process(const KxDSPProcessRecord& block)
+{
+    if (!block.inputs[0] || !block.outputs[0])
+        return;
+    if (!m_heads[Ending].tape)
+        obeyControls(block.position);
+    if (const auto end = countIn(block.frames))
+        m_wait = *end;
+    for (int32_t done = 0; done < block.frames;) {
+        act(block.position + done);
+        const int32_t count = std::min(framesToNextEvent(block.frames - done), kFramesAtOnce);
+        render(block, done, count);
+        if (m_wait)
+            *m_wait -= count;
+        done += count;
+    }
+    show();
+}
+
+void Loopback::render(const KxDSPProcessRecord& block, int32_t start, int32_t frames)
+{
+    const bool isStereo = m_channels > 1 && block.inputs[1] && block.outputs[1];
+    Sound input;
+    Sound output {};
+    for (size_t side = 0; side < 2; ++side)
+        std::copy_n(block.inputs[isStereo ? side : 0] + start, frames, input[side].data());
+    for (const size_t number : {Ending, Main}) {
+        if (m_heads[number].tape)
+            run(number, input, output, frames);
+    }
+    applyLevel(output[0].data(), output[1].data(), frames);
+    for (size_t side = 0; side < (isStereo ? 2U : 1U); ++side) {
+        for (int32_t i = 0; i < frames; ++i)
+            block.outputs[side][start + i] = input[side][size_t(i)] + output[side][size_t(i)];
+    }
+}
+
+void Loopback::run(size_t number, const Sound& input, Sound& output, int32_t frames)
+{
+    Head& head = m_heads[number];
+    const float step = float(1 / (kDeclickSeconds * sampleRate()));
+    const bool isFirst = m_take == Take::First && number == Main;
+    const float playing = number == Main && !isFirst ? 1 : 0;
+    const float recording = number == Main && (isFirst || m_take == Take::Later) ? 1 : 0;
+    for (int32_t done = 0; done < frames;) {
+        const int64_t length = head.tape->length;
+        if (!isFirst && length == 0 && number == Main)
+            break;
+        const auto piece = head.tape->at(head.frame);
+        const int64_t end = isFirst || length == 0 ? head.tape->room() : length;
+        const auto count = int32_t(std::min<int64_t>({piece.count, end - head.frame, frames - done}));
+        if (count <= 0)
+            break;
+        const bool writes = head.recording > 0 || recording > 0;
+        for (int32_t i = 0; i < count; ++i) {
+            const auto at = size_t(done + i);
+            const float left = piece.left[i];
+            const float right = piece.right[i];
+            head.playing += std::clamp(playing - head.playing, -step, step);
+            head.recording += std::clamp(recording - head.recording, -step, step);
+            if (!isFirst) {
+                output[0][at] += left * head.playing;
+                output[1][at] += right * head.playing;
+            }
+            if (writes) {
+                Tape::write(piece.left[i], (isFirst ? 0 : left) + input[0][at] * head.recording);
+                Tape::write(piece.right[i], (isFirst ? 0 : right) + input[1][at] * head.recording);
+            }
+        }
+        if (writes)
+            head.tape->updateOverview(head.frame, head.frame + count);
+        head.hasRecorded |= writes;
+        head.frame += count;
+        if (!isFirst && head.frame >= end)
+            head.frame = 0;
+        done += count;
+    }
+    if (head.hasRecorded && head.recording == 0) {
+        head.hasRecorded = false;
+        ++m_takes;
+        ++view()->bufferChanges;
+    }
+    if (number == Ending && head.playing == 0 && head.recording == 0) {
+        head = {};
+        m_tape.letGoOfPrevious();
+    }
+}
+
+void Loopback::show()
+{
+    const Head& head = m_heads[Main];
+    const bool isFirst = m_take == Take::First;
+    const Tape* current = tape();
+    LoopView& shown = *view();
+    shown.isFirstTake = isFirst;
+    shown.isRecording = isFirst || m_take == Take::Later;
+    if (current)
+        shown.length = isFirst ? head.frame : current->length.load();
+    shown.position = head.tape ? head.frame : m_rest;
+    const auto now = song(0);
+    shown.beatsPerBar = now.beatsPerBar;
+    shown.beatsPerFrame = isOn(Sync) ? quantity(Tempo) * now.beatUnit / 240 / sampleRate() : 0;
+    m_isRunning = head.tape || m_heads[Ending].tape || m_take == Take::Waiting;
+
+    const int64_t ahead = head.frame + int64_t(kSecondsAhead * sampleRate());
+    if (isFirst && current && current->room() < std::min(ahead, current->capacity())) {
+        m_wantedRoom = ahead + int64_t(kSecondsAhead * sampleRate());
+        m_needsRoom.post();
+    }
+}

@@ -1,0 +1,361 @@
+#include "frameworks/KxDSP/Loops/Playback.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+std::span<const KxDSPControl> controls()
+{
+    static const auto& instance = *new std::vector([] {
+        auto controls = LoopPlugIn::sharedControls(LoopPlugIn::Sync + 1);
+        controls[Playback::Cycle] = {"Cycle", "", "", KxDSPControl::Scale::Switch, 1, 0, 1, 0};
+        controls[Playback::PreviousMarker] = LoopPlugIn::button("Previous Marker");
+        controls[Playback::NextMarker] = LoopPlugIn::button("Next Marker");
+        return controls;
+    }());
+    return instance;
+}
+
+// Below this a sound can begin or end as it is.
+constexpr float kAlmostSilent = 0.003F;
+bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
+{
+    return !frames.left || std::max(std::abs(frames.left[at]), std::abs(frames.right[at])) < kAlmostSilent;
+}
+
+}  // namespace
+
+Playback::Playback() : LoopPlugIn(kPlugInID, controls()) {}
+
+Playback::~Playback()
+{
+    m_ends = true;
+    m_hasWork.post();
+    if (m_reader.joinable())
+        m_reader.join();
+}
+
+// ---- The main thread -----------------------------------------------------------------------------------------------
+
+void Playback::SetSampleRate(float rate)
+{
+    const bool isOther = rate != float(sampleRate());
+    LoopPlugIn::SetSampleRate(rate);
+    if (isOther && !m_path.empty())
+        play(open(m_path));
+}
+
+std::vector<std::string> Playback::GetUsedFiles() const
+{
+    return m_path.empty() ? std::vector<std::string>() : std::vector {m_path};
+}
+
+int32_t Playback::SetUsedFiles(const std::vector<std::string>& paths)
+{
+    const std::string path = paths.empty() ? "" : paths.front();
+    auto stream = path.empty() ? nullptr : open(path);
+    if (!path.empty() && !stream)
+        return -1;
+    m_path = path;
+    play(std::move(stream));
+    return 0;
+}
+
+// A file that is missing may be there the next time.
+void Playback::takeStoredFiles(const std::vector<std::string>& paths)
+{
+    const std::string path = paths.empty() ? "" : paths.front();
+    if (path == m_path)
+        return;
+    if (SetUsedFiles(paths) == 0)
+        return;
+    m_path = path;
+    play(nullptr);
+    if (host())
+        host()->SoundFileFails(path);
+}
+
+std::shared_ptr<SoundStream> Playback::open(const std::string& path) const
+{
+    auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
+    if (!file || file->numFrames <= 0)
+        return nullptr;
+    return std::make_shared<SoundStream>(
+        path, std::move(file), host()->OpenSoundFile(path, sampleRate()), sampleRate());
+}
+
+void Playback::play(std::shared_ptr<SoundStream> stream)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_streamToRead = stream;
+    }
+    view()->length = stream ? stream->length() : 0;
+    view()->setSound(stream ? LoopView::Sound {stream->overview(), stream->markers()} : LoopView::Sound());
+    const bool isFirst = stream && !m_reader.joinable();
+    m_stream.replace(std::move(stream));
+    m_hasWork.post();
+    if (isFirst)
+        m_reader = std::thread([this] { read(); });
+}
+
+void Playback::Idle()
+{
+    LoopPlugIn::Idle();
+    m_stream.collect();
+}
+
+bool Playback::isReadAhead() const
+{
+    const auto stream = m_stream.newest();
+    return !stream || stream->isReadAhead();
+}
+
+void Playback::read()
+{
+    while (!m_ends) {
+        std::shared_ptr<SoundStream> stream;
+        {
+            const std::lock_guard lock(m_mutex);
+            stream = m_streamToRead;
+        }
+        switch (stream ? stream->work() : SoundStream::Work::Done) {
+        case SoundStream::Work::MoreToDo: break;
+        case SoundStream::Work::OverviewComplete: ++view()->bufferChanges; break;
+        case SoundStream::Work::FileFails: host()->SoundFileFails(stream->path()); break;
+        case SoundStream::Work::Done:
+            stream = nullptr;
+            m_hasWork.wait();
+        }
+    }
+}
+
+KxDSPDataSource* Playback::MakeViewDataSource(int kind)
+{
+    return LoopView::makeSource(view(), KxDSPDataSourceType(kind));
+}
+
+// ---- The playing thread --------------------------------------------------------------------------------------------
+
+// What has been played is forgotten, so there is nothing left to fade out.
+void Playback::Prime()
+{
+    m_voices[Ending] = {};
+    m_voices[Playing].gain = 0;
+}
+
+void Playback::Process(const KxDSPProcessRecord& block)
+{
+    float* left = block.outputs[0];
+    float* right = block.outputs[1] ? block.outputs[1] : left;
+    if (!left)
+        return;
+    std::fill_n(left, block.frames, 0.0F);
+    std::fill_n(right, block.frames, 0.0F);
+
+    // Whatever the user wants waits until the last jump is over.
+    if (!m_voices[Ending].stream) {
+        takeStream();
+        obeyControls(block.position);
+    }
+    int32_t done = 0;
+    if (const auto end = countIn(block.frames)) {
+        render(left, right, *end);
+        done = *end;
+        start(block.position + done);
+    }
+    render(left + done, right + done, block.frames - done);
+    applyLevel(left, right == left ? nullptr : right, block.frames);
+    showPosition();
+}
+
+void Playback::takeStream()
+{
+    if (!m_stream.hasNews())
+        return;
+    const SoundStream* before = m_stream.current();
+    m_stream.takeNews();
+    const SoundStream* now = m_stream.current();
+    const int64_t frame = m_voices[Playing].stream ? m_voices[Playing].frame : m_rest;
+    const bool isSameFile = before && now && before->path() == now->path();
+    m_rest = isSameFile ? std::min(frame * now->length() / before->length(), now->length() - 1) : 0;
+    if (!m_voices[Playing].stream) {
+        m_stream.letGoOfPrevious();
+        return;
+    }
+    endVoice();
+    if (now)
+        beginVoice(m_rest);
+}
+
+void Playback::endVoice() { m_voices[Ending] = std::exchange(m_voices[Playing], {}); }
+
+void Playback::beginVoice(int64_t frame)
+{
+    SoundStream* stream = m_stream.current();
+    Voice& voice = m_voices[Playing];
+    voice = {stream, frame, 0};
+    if (isAlmostSilent(stream->frames(frame, Playing), 0))
+        voice.gain = 1;
+    if (stream->follow(frame, isOn(Cycle)))
+        m_hasWork.post();
+    ++view()->transportChanges;
+}
+
+void Playback::obeyControls(int32_t position)
+{
+    const bool plays = m_voices[Playing].stream;
+    if (const auto frame = wantedFrame()) {
+        m_rest = *frame;
+        if (plays) {
+            endVoice();
+            beginVoice(*frame);
+        } else {
+            ++view()->transportChanges;
+        }
+        return;
+    }
+    const bool shouldPlay = isOn(Play);
+    if (shouldPlay && !plays && !isCountingIn()) {
+        if (!m_stream.current())
+            moveControl(Play, 0);
+        else if (isOn(CountIn))
+            beginCountIn(position);
+        else
+            start(position);
+    } else if (!shouldPlay) {
+        endCountIn();
+        if (plays) {
+            m_rest = m_voices[Playing].frame;
+            endVoice();
+            ++view()->transportChanges;
+        }
+    }
+    m_isRunning = isOn(Play) || m_voices[Ending].stream;
+}
+
+void Playback::start(int32_t position)
+{
+    if (!m_stream.current())
+        return;
+    if (isOn(Sync)) {
+        if (KxDSPSongClock* clock = host() ? host()->GetSongClock() : nullptr)
+            clock->startSongFrom(position);
+        request(HostRequest::StartSong);
+    }
+    beginVoice(m_rest);
+}
+
+std::optional<int64_t> Playback::wantedFrame()
+{
+    const SoundStream* stream = m_stream.current();
+    std::optional<int64_t> frame;
+    if (const int64_t wanted = view()->wantedPosition.exchange(LoopView::kNowhere); wanted != LoopView::kNowhere)
+        frame = wanted;
+    for (const bool isNext : {false, true}) {
+        if (takePress(isNext ? NextMarker : PreviousMarker))
+            frame = markerBeside(isNext);
+    }
+    if (takePress(ReturnToStart))
+        frame = 0;
+    return stream && frame && *frame < stream->length() ? frame : std::nullopt;
+}
+
+// The marker that has just been passed is not the previous one, or nobody would get past it.
+std::optional<int64_t> Playback::markerBeside(bool isNext) const
+{
+    constexpr double justPassed = 0.5;
+    const SoundStream* stream = m_stream.current();
+    const bool plays = m_voices[Playing].stream;
+    const int64_t now = plays ? m_voices[Playing].frame : m_rest;
+    std::optional<int64_t> found;
+    if (!stream)
+        return found;
+    if (!isNext)
+        found = 0;
+    for (const auto& marker : stream->markers()) {
+        if (isNext && marker.frame > now)
+            return marker.frame;
+        if (!isNext && marker.frame < now - (plays ? int64_t(justPassed * sampleRate()) : 0))
+            found = marker.frame;
+    }
+    return found;
+}
+
+void Playback::render(float* left, float* right, int32_t frames)
+{
+    for (const size_t number : {Ending, Playing}) {
+        for (int32_t done = 0; done < frames && m_voices[number].stream;)
+            done += renderPiece(number, left + done, right + done, frames - done);
+    }
+}
+
+// Plays on within one block of the stream, and returns how far it has come.
+int32_t Playback::renderPiece(size_t number, float* left, float* right, int32_t frames)
+{
+    Voice& voice = m_voices[number];
+    SoundStream& stream = *voice.stream;
+    const auto fade = int32_t(kDeclickSeconds * sampleRate());
+    const bool cycles = isOn(Cycle);
+    const auto sound = stream.frames(voice.frame, int(number));
+    int32_t count = std::min(sound.count, frames);
+
+    // What comes behind this block: a gap is met with a fade, and so is an end that is not silent.
+    const int64_t next = voice.frame + sound.count;
+    const bool isLast = next == stream.length() && !cycles;
+    const bool breaksOff =
+        isLast ? !isAlmostSilent(sound, sound.count - 1) : !stream.has(next == stream.length() ? 0 : next);
+    float step = float(1) / float(fade);
+    if (number == Ending) {
+        step = -std::max(step, breaksOff ? voice.gain / float(sound.count) : 0);
+    } else if (breaksOff) {
+        if (sound.count > fade)
+            count = std::min(count, sound.count - fade);
+        else
+            step = -voice.gain / float(sound.count);
+    }
+
+    if (!sound.left) {
+        voice.gain = 0;
+    } else if (voice.gain == 1 && step > 0) {
+        for (int32_t i = 0; i < count; ++i) {
+            left[i] += sound.left[i];
+            right[i] += sound.right[i];
+        }
+    } else {
+        for (int32_t i = 0; i < count; ++i) {
+            voice.gain = std::clamp(voice.gain + step, 0.0F, 1.0F);
+            left[i] += sound.left[i] * voice.gain;
+            right[i] += sound.right[i] * voice.gain;
+        }
+    }
+
+    voice.frame += count;
+    if (number == Ending) {
+        if (voice.gain == 0 || (voice.frame == stream.length() && !cycles)) {
+            stream.letGo(Ending);
+            voice = {};
+            m_stream.letGoOfPrevious();
+        }
+    } else if (voice.frame == stream.length() && !cycles) {
+        stream.letGo(Playing);
+        voice = {};
+        m_rest = 0;
+        moveControl(Play, 0);
+        m_isRunning = false;
+        ++view()->transportChanges;
+        return frames;
+    }
+    if (voice.stream && voice.frame == stream.length())
+        voice.frame = 0;
+    return count;
+}
+
+void Playback::showPosition()
+{
+    const Voice& voice = m_voices[Playing];
+    if (voice.stream && voice.stream->follow(voice.frame, isOn(Cycle)))
+        m_hasWork.post();
+    view()->position = voice.stream ? voice.frame : m_rest;
+}

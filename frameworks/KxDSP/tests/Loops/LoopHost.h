@@ -1,0 +1,158 @@
+// A host for Playback and Loopback with files in memory, a song, and a device that plays as fast as it is asked to.
+//
+//     LoopRig<Playback> rig;
+//     rig.host.files["song"] = {sine(2, 100)};
+//     rig.plugIn.SetUsedFiles({"song"});
+//     const auto sound = rig.play(1);
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <map>
+#include <mutex>
+#include <numbers>
+
+#include "frameworks/KxDSP/CHost.h"
+#include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "platform/testing/Eventually.h"
+
+inline namespace kxdsp_tests {
+
+constexpr double kRate = 48000;
+using Samples = std::vector<float>;
+
+inline Samples sine(double seconds, double frequency, double gain = 0.5)
+{
+    Samples samples(size_t(seconds * kRate));
+    for (size_t i = 0; i < samples.size(); ++i)
+        samples[i] = float(gain * std::sin(2 * std::numbers::pi * frequency * double(i) / kRate));
+    return samples;
+}
+inline float peak(const Samples& sound, double from = 0)
+{
+    return *std::max_element(sound.begin() + int64_t(from * kRate), sound.end());
+}
+inline float largestStep(const Samples& sound)
+{
+    float largest = 0;
+    for (size_t i = 1; i < sound.size(); ++i)
+        largest = std::max(largest, std::abs(sound[i] - sound[i - 1]));
+    return largest;
+}
+
+struct LoopHost : CHost, KxDSPSongClock {
+    struct File {
+        Samples samples;
+        std::vector<KxDSPSoundFile::Marker> markers {};
+        int64_t firstSlowFrame = INT64_MAX;  // from there on it is read only when `isSlow` ends
+    };
+    std::map<std::string, File> files;
+    std::atomic<bool> isSlow = false;
+    bool isDiskFull = false;
+
+    // The song: playing since that position.
+    bool isPlaying = false;
+    double tempo = 120;
+    int64_t songStart = 0;
+    int32_t startAskedFrom = -1;
+
+    std::vector<int32_t> requests;
+    std::vector<std::string> failures;
+
+    void AutomationEvent(int32_t control, int32_t) override
+    {
+        if (control < 0)
+            requests.push_back(control);
+    }
+    KxDSPSongClock* GetSongClock() override { return this; }
+    KxDSPSongPosition songPosition(int32_t position) const override
+    {
+        KxDSPSongPosition song {.isPlaying = isPlaying, .tempo = tempo};
+        song.beats = isPlaying ? double(position - songStart) / kRate * song.beatsPerSecond() : 0;
+        return song;
+    }
+    void startSongFrom(int32_t position) override { startAskedFrom = position; }
+    void SoundFileFails(const std::string& path) override { failures.push_back(path); }
+
+    struct OpenFile : KxDSPSoundFile {
+        OpenFile(const LoopHost& ownHost, const File& ownFile) : host(ownHost), file(ownFile)
+        {
+            numFrames = int64_t(file.samples.size());
+            numChannels = 1;
+            markers = file.markers;
+        }
+        bool read(int64_t start, std::span<float> left, std::span<float> right) override
+        {
+            if (start + int64_t(left.size()) > file.firstSlowFrame)
+                (void)eventually([&] { return !host.isSlow; });
+            std::copy_n(file.samples.begin() + start, left.size(), left.begin());
+            std::ranges::copy(left, right.begin());
+            return true;
+        }
+        const LoopHost& host;
+        const File file;
+    };
+    std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double) override
+    {
+        const auto found = files.find(path);
+        return found == files.end() ? nullptr : std::make_unique<OpenFile>(*this, found->second);
+    }
+    std::string WriteSoundFile(double, int32_t channels, int64_t frames, const SoundSupply& supply) override
+    {
+        if (isDiskFull)
+            return {};
+        Samples samples(size_t(frames * channels));
+        supply(0, samples);
+        File file;
+        for (size_t i = 0; i < samples.size(); i += size_t(channels))
+            file.samples.push_back(samples[i]);
+        const auto name = "loop " + std::to_string(files.size());
+        files[name] = std::move(file);
+        return name;
+    }
+};
+
+template <typename PlugIn>
+struct LoopRig {
+    LoopRig()
+    {
+        plugIn.SetHost(&host);
+        plugIn.SelectConfiguration(plugIn.GetNumConfigurations() - 1);
+        plugIn.SetSampleRate(float(kRate));
+        EXPECT_EQ(plugIn.Start(), 0);
+    }
+
+    // What comes out on the left for so many seconds, or for the samples that go in.
+    Samples play(const Samples& input)
+    {
+        Samples output;
+        for (size_t start = 0; start < input.size(); start += block) {
+            const size_t count = std::min(block, input.size() - start);
+            Samples channels[2];
+            for (auto& channel : channels)
+                channel.assign(input.begin() + int64_t(start), input.begin() + int64_t(start + count));
+            float* pointers[] = {channels[0].data(), channels[1].data()};
+            plugIn.Process({int32_t(position), int32_t(count), pointers, pointers});
+            position += int64_t(count);
+            if constexpr (requires { plugIn.isReadAhead(); }) {
+                if (!host.isSlow && start / 4096 != (start + count) / 4096)
+                    EXPECT_TRUE(eventually([&] { return plugIn.isReadAhead(); }));
+            }
+            output.insert(output.end(), channels[0].begin(), channels[0].end());
+        }
+        plugIn.Idle();
+        return output;
+    }
+    Samples play(double seconds) { return play(Samples(size_t(std::lround(seconds * kRate)))); }
+    void set(int32_t control, int32_t value = 1) { plugIn.SetControlValue(control, value); }
+
+    LoopHost host;
+    size_t block = 128;
+    int64_t position = 1000;
+    PlugIn plugIn;
+};
+
+}  // namespace kxdsp_tests

@@ -1,0 +1,129 @@
+#include "frameworks/KxDSP/Loops/Loopback.h"
+
+#include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+
+namespace {
+
+struct LoopbackPlugIn : testing::Test, LoopRig<Loopback> {
+    void record(const Samples& phrase)
+    {
+        set(Loopback::Record);
+        play(phrase);
+        set(Loopback::Record, 0);
+    }
+    std::unique_ptr<KxDSPWaveformDataSource> waveform()
+    {
+        return std::unique_ptr<KxDSPWaveformDataSource>(dynamic_cast<KxDSPWaveformDataSource*>(
+            plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform))));
+    }
+};
+
+}  // namespace
+
+// The player goes on while a take ends, so that it ends anywhere in the sound.
+TEST_F(LoopbackPlugIn, repeatsAPhraseAndTakesASecondOneOnTop)
+{
+    const auto takeOf = [&](const Samples& sound, size_t length) {
+        record(Samples(sound.begin(), sound.begin() + int64_t(length)));
+        play(Samples(sound.begin() + int64_t(length), sound.end()));
+        return sound.size() - length;
+    };
+    const auto phrase = sine(1.2, 100.7, 0.2);
+    constexpr size_t length = 48400;
+    const size_t passed = takeOf(phrase, length);
+    const auto repeated = play(3);
+    EXPECT_LT(largestStep(repeated), 0.0045) << "as large as in the phrase, and a fade";
+    for (size_t i = 0; i < repeated.size(); ++i) {
+        const size_t place = (passed + i) % length;
+        if (place > 500)
+            ASSERT_NEAR(repeated[i], phrase[place], 1e-6) << i;
+    }
+
+    takeOf(sine(1.5, 100.7, 0.3), 60000);
+    const auto both = play(2);
+    EXPECT_GT(peak(both), 0.3);
+    EXPECT_LT(largestStep(both), 0.015);
+
+    set(Loopback::Clear);
+    EXPECT_EQ(peak(play(1), 0.1), 0);
+    EXPECT_TRUE(waveform()->isEmpty());
+}
+
+TEST_F(LoopbackPlugIn, theFirstTakeGivesTheTempoWhenTheSongStandsStill)
+{
+    const struct {
+        double seconds;
+        double tempo;
+    } cases[] = {{1.92, 125}, {2.4, 100}, {3.84, 125}, {10, 120}, {0.3, 0}};
+    for (const auto& [seconds, tempo] : cases) {
+        set(Loopback::Sync);
+        host.requests.clear();
+        record(Samples(size_t(std::lround(seconds * kRate / 128)) * 128));
+        const int64_t end = position;
+        play(0.1);
+        if (tempo == 0) {
+            EXPECT_TRUE(host.requests.empty()) << "no whole bar is that short";
+        } else {
+            EXPECT_EQ(host.requests, std::vector<int32_t>({HostRequest::TakeTempo})) << seconds;
+            const int32_t value = plugIn.GetControlValue(Loopback::Tempo);
+            EXPECT_NEAR(40 + 200.0 * value / 2'000'000, tempo, 0.2) << seconds;
+            EXPECT_EQ(host.startAskedFrom, end);
+        }
+        set(Loopback::Clear);
+        play(0.1);
+    }
+}
+
+TEST_F(LoopbackPlugIn, takesBeginAndEndOnTheSongsBars)
+{
+    for (const double seconds : {3.8, 4.15}) {  // two bars last 4
+        host.isPlaying = true;
+        host.songStart = position - int64_t(1.5 * kRate);
+        set(Loopback::Sync);
+        record(sine(0.5 + seconds, 100));
+        play(0.5);
+        const auto source = waveform();
+        EXPECT_TRUE(source->isUsingBeats());
+        EXPECT_NEAR(source->length(), 8, 1e-4) << seconds;
+        const double sinceBar = double(position - host.songStart) / kRate - 2;
+        EXPECT_NEAR(source->currentPlaybackPosition(), std::fmod(sinceBar, 4) * 2, 1e-3) << seconds;
+        set(Loopback::Clear);
+        play(0.1);
+    }
+}
+
+TEST_F(LoopbackPlugIn, aFullTapeClosesTheLoop)
+{
+    block = 4096;
+    set(Loopback::Record);
+    for (int second = 0; second < 125; ++second) {
+        play(sine(1, 100));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 0);
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Play), 1);
+    EXPECT_GT(peak(play(1)), 0.4);
+}
+
+TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
+{
+    record(sine(1, 100));
+    play(0.1);
+    host.isDiskFull = true;
+    plugIn.GetSettings();
+    plugIn.GetSettings();
+    EXPECT_EQ(host.failures, std::vector<std::string>({""})) << "told once";
+    host.isDiskFull = false;
+    const auto settings = plugIn.GetSettings();
+    EXPECT_EQ(plugIn.GetSettings(), settings);
+    EXPECT_EQ(host.files.size(), 1U) << "written once";
+
+    LoopRig<Loopback> other;
+    other.host.files = host.files;
+    ASSERT_TRUE(other.plugIn.SetSettings(settings, 0));
+    EXPECT_EQ(peak(other.play(0.1)), 0);
+    other.set(Loopback::Play);
+    EXPECT_NEAR(peak(other.play(1)), 0.5, 0.001);
+    EXPECT_EQ(other.plugIn.GetSettings(), settings) << "it has not changed";
+    EXPECT_TRUE(other.host.requests.empty());
+}

@@ -1,0 +1,163 @@
+#include "frameworks/KxDSP/Loops/Playback.h"
+
+#include "frameworks/KxDSP/tests/Loops/LoopHost.h"
+
+namespace {
+
+struct PlaybackPlugIn : testing::Test, LoopRig<Playback> {
+    void load(const std::string& name)
+    {
+        ASSERT_EQ(plugIn.SetUsedFiles({name}), 0);
+        EXPECT_TRUE(host.isSlow || eventually([&] { return plugIn.isReadAhead(); }));
+    }
+    const std::vector<int32_t> none;
+};
+
+}  // namespace
+
+TEST_F(PlaybackPlugIn, theLoopGoesOnAcrossItsSeamWhateverTheBlock)
+{
+    const auto file = sine(0.73, 100);
+    host.files["loop"] = {file};
+    load("loop");
+    set(Playback::Cycle);
+    set(Playback::Play);
+    block = 333;
+    const auto sound = play(2);
+    for (size_t i = 0; i < sound.size(); ++i)
+        ASSERT_EQ(sound[i], file[i % file.size()]) << i;
+}
+
+TEST_F(PlaybackPlugIn, jumpsBetweenMarkersAtOnceAndWithoutAClick)
+{
+    // Each part is twice as loud as the one before.
+    Samples file;
+    for (const double gain : {0.1, 0.2, 0.4}) {
+        const auto part = sine(20, 100.3, gain);
+        file.insert(file.end(), part.begin(), part.end());
+    }
+    const auto at = [](double seconds) { return int64_t(seconds * kRate); };
+    host.files["song"] = {file, {{"", at(40.01)}, {"outside", at(60)}, {"B", at(20.01)}, {"again", at(20.01)}}};
+    load("song");
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::FileMarkers)));
+    auto& markers = dynamic_cast<KxDSPFileMarkersDataSource&>(*source);
+    ASSERT_EQ(markers.markerInformation().size(), 2U);
+    EXPECT_EQ(markers.markerInformation()[0].name, "B");
+    EXPECT_EQ(markers.markerInformation()[1].name, "Marker 2");
+
+    set(Playback::Play);
+    auto sound = play(0.503);
+    const auto peakAfter = [&](auto jump) {
+        jump();
+        const auto next = play(0.103);
+        sound.insert(sound.end(), next.begin(), next.end());
+        return peak(next, 0.01);
+    };
+    EXPECT_NEAR(peakAfter([&] { set(Playback::NextMarker); }), 0.2, 0.01);
+    EXPECT_EQ(markers.currentMarkerPosition(), markers.markerInformation()[0].secondsPosition);
+    EXPECT_NEAR(peakAfter([&] { set(Playback::NextMarker); }), 0.4, 0.01);
+    EXPECT_NEAR(peakAfter([&] { set(Playback::PreviousMarker); }), 0.2, 0.01);
+    EXPECT_NEAR(peakAfter([&] { markers.setPlaybackPosition(markers.markerInformation()[1].secondsPosition); }), 0.4, 0.01);
+    EXPECT_EQ(markers.currentMarkerPosition(), markers.markerInformation()[1].secondsPosition);
+    EXPECT_NEAR(peakAfter([&] { set(Playback::ReturnToStart); }), 0.1, 0.01);
+    EXPECT_NEAR(peakAfter([&] { set(Playback::Play, 0); }), 0, 0.01);
+    // A sine of that loudness moves by 0.0053 from one sample to the next, and a fade adds 0.4 / 240.
+    EXPECT_LT(largestStep(sound), 0.0085);
+}
+
+TEST_F(PlaybackPlugIn, aSlowDiskGivesSilenceAndTheSongKeepsItsPlace)
+{
+    host.files["song"] = {sine(30, 100.3), {}, int64_t(2 * kRate)};
+    host.isSlow = true;
+    load("song");
+    set(Playback::Play);
+    const auto sound = play(4);
+    EXPECT_EQ(peak(sound, 3), 0);
+    EXPECT_LT(largestStep(sound), 0.0085);
+    host.isSlow = false;
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    EXPECT_NEAR(waveform.currentPlaybackPosition(), 4, 0.001);
+    EXPECT_TRUE(eventually([&] {
+        return peak(play(0.1)) > 0.4;
+    }));
+}
+
+TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
+{
+    host.files["song"] = {sine(5, 100)};
+    load("song");
+    set(Playback::CountIn);
+    set(Playback::Sync);
+    set(Playback::Play);
+    const int64_t begin = position;
+    auto sound = play(1.5);
+    EXPECT_EQ(host.requests, (std::vector<int32_t> {HostRequest::HoldMetronome, HostRequest::StartSong}));
+    const int64_t firstClick = host.startAskedFrom;
+    EXPECT_GT(firstClick, begin);
+    const auto rest = play(1);
+    sound.insert(sound.end(), rest.begin(), rest.end());
+    EXPECT_EQ(host.requests.size(), 4U);
+    EXPECT_EQ(host.requests[2], HostRequest::ReleaseMetronome);
+    EXPECT_EQ(host.requests[3], HostRequest::StartSong);
+    const auto heard = std::ranges::find_if(sound, [](float sample) { return sample != 0; }) - sound.begin();
+    EXPECT_EQ(begin + heard - 1, firstClick + int64_t(2 * kRate)) << "the file's first sample is 0";
+    EXPECT_EQ(host.startAskedFrom, firstClick + int64_t(2 * kRate));
+
+    host.requests.clear();
+    set(Playback::Play, 0);
+    play(0.1);
+    set(Playback::Play);
+    play(0.1);
+    set(Playback::Play, 0);
+    play(0.1);
+    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::HoldMetronome), 1);
+    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::ReleaseMetronome), 1) << "of a count-in that was stopped";
+}
+
+TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
+{
+    host.files["song"] = {sine(1, 100)};
+    load("song");
+    set(Playback::Cycle);
+    set(Playback::Metronome);
+    set(Playback::Play);
+    play(0.1);
+    const auto settings = plugIn.GetSettings();
+
+    LoopRig<Playback> other;
+    other.host.files = host.files;
+    ASSERT_TRUE(other.plugIn.SetSettings(settings, 0));
+    EXPECT_EQ(other.plugIn.GetUsedFiles(), std::vector<std::string>({"song"}));
+    EXPECT_EQ(other.plugIn.GetControlValue(Playback::Cycle), 1);
+    EXPECT_EQ(other.plugIn.GetControlValue(Playback::Play), 0);
+    EXPECT_EQ(other.host.requests, none);
+
+    LoopRig<Playback> without;
+    ASSERT_TRUE(without.plugIn.SetSettings(settings, 0));
+    EXPECT_EQ(without.host.failures, std::vector<std::string>({"song"}));
+    EXPECT_EQ(without.plugIn.GetSettings(), settings) << "the file may be back the next time";
+    without.set(Playback::Play);
+    EXPECT_EQ(peak(without.play(0.1)), 0);
+    EXPECT_EQ(without.plugIn.GetControlValue(Playback::Play), 0);
+    for (size_t size = 0; size < settings.size(); ++size)
+        EXPECT_FALSE(other.plugIn.SetSettings(std::span(settings).first(size), 0)) << size;
+}
+
+TEST_F(PlaybackPlugIn, theOverviewShowsTheLoudestSamples)
+{
+    Samples file(size_t(10 * kRate));
+    file[size_t(1.5 * kRate)] = 0.5F;
+    file[size_t(8.5 * kRate)] = -0.25F;
+    host.files["song"] = {file};
+    load("song");
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    std::vector<KxDSPWaveViewData> points(12);
+    const auto ask = [&] { waveform.overviewDataForIntervalStartingAt(-2, 12, points); };
+    EXPECT_TRUE(eventually([&] { return ask(), points[3].high > 0 && points[10].low < 0; }));
+    EXPECT_NEAR(points[3].high, 0.5, 0.001);
+    EXPECT_NEAR(points[0].low, -0.25, 0.001) << "before the start comes the end";
+    EXPECT_NEAR(points[10].low, -0.25, 0.001);
+    EXPECT_EQ(points[5].high, 0);
+}

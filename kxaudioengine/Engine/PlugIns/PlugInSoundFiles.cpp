@@ -1,0 +1,186 @@
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+
+#include <algorithm>
+#include <ctime>
+#include <limits>
+
+#include "kxfiles/Source/CAudioFileIO.h"
+#include "platform/audio/codecs/AudioConverter.h"
+#include "platform/base/Folders.h"
+
+inline namespace kxaudioengine {
+
+namespace {
+
+constexpr int64_t kFramesAtOnce = 4096;
+
+AudioStreamBasicDescription stereoFloats(double sampleRate)
+{
+    constexpr uint32_t size = 2 * sizeof(float);
+    return {sampleRate, kLinearPCM, kPCMIsFloat | kPCMIsPacked, size, 1, size, 2, 32};
+}
+
+class LibrarySoundFile : public KxDSPSoundFile {
+public:
+    LibrarySoundFile(const CFileRef& file, double sampleRate) : m_file(file, 0), m_rate(int64_t(sampleRate))
+    {
+        AudioFileInfo info;
+        constexpr uint32_t anything = bytes::fourCC("Sd2f");  // what no format knows may be a file of bare samples
+        if (!m_file.isOpen() || GetAudioFileInfo(file, &info) != 0 || info.fileType == anything || info.numFrames <= 0
+            || info.numChannels <= 0 || info.sampleRate <= 0)
+            return;
+        m_fileRate = info.sampleRate;
+        if (m_fileRate != m_rate
+            && AudioConverter::make(stereoFloats(double(m_fileRate)), stereoFloats(double(m_rate)), m_converter) != 0)
+            return;
+        numChannels = info.numChannels;
+        numFrames = std::max<int64_t>(converted(info.numFrames), 1);
+        readMarkers(file, info);
+    }
+
+    bool read(int64_t start, std::span<float> left, std::span<float> right) override
+    {
+        std::vector<float> frames(2 * left.size());
+        const bool isRead = m_converter ? convert(start, frames) : readFile(start, frames);
+        for (size_t i = 0; i < left.size(); ++i) {
+            left[i] = frames[2 * i];
+            right[i] = frames[2 * i + 1];
+        }
+        return isRead;
+    }
+
+private:
+    int64_t converted(int64_t frame) const { return (frame * m_rate + m_fileRate / 2) / m_fileRate; }
+
+    void readMarkers(const CFileRef& file, AudioFileInfo info)
+    {
+        if (info.numMarkers <= 0)
+            return;
+        std::vector<AudioFileMarker> records(size_t(info.numMarkers));
+        if (GetAudioFileInfo(file, &info, records.data(), int32_t(records.size() * sizeof(AudioFileMarker)), eGetMarkers)
+            != 0)
+            return;
+        for (const auto& record : records) {
+            const std::string name(record.text, strnlen(record.text, sizeof record.text));
+            markers.push_back({name, converted(record.position)});
+        }
+    }
+
+    // Pairs of frames of the file, at its own rate.
+    bool readFile(int64_t start, std::span<float> frames)
+    {
+        const auto channels = size_t(numChannels);
+        const size_t count = frames.size() / 2;
+        m_samples.resize(channels * count);
+        const bool isRead = m_file.Read(m_samples.data(), int32_t(start), int32_t(count)) == 0;
+        for (size_t i = 0; i < count; ++i) {
+            frames[2 * i] = m_samples[channels * i];
+            frames[2 * i + 1] = m_samples[channels * i + (channels > 1 ? 1 : 0)];
+        }
+        return isRead;
+    }
+
+    // For the converter the file repeats, and a second of that precedes the first frame.
+    bool convert(int64_t start, std::span<float> frames)
+    {
+        bool isRead = true;
+        if (start != m_convertedEnd) {
+            const auto from = m_converter->startingPointFor(start + m_rate);
+            m_converter->reset();
+            m_source = from.sourceFrame - m_fileRate;
+            std::vector<float> discarded(2 * size_t(from.framesToDiscard));
+            isRead = produce(discarded);
+        }
+        m_convertedEnd = start + int64_t(frames.size() / 2);
+        return produce(frames) && isRead;
+    }
+
+    bool produce(std::span<float> frames)
+    {
+        bool isRead = true;
+        const auto supply = [&](uint32_t, AudioPackets& packets) -> OSStatus {
+            const int64_t length = m_file.info().numFrames;
+            const int64_t place = (m_source % length + length) % length;
+            m_input.resize(2 * size_t(std::min(kFramesAtOnce, length - place)));
+            isRead = readFile(place, m_input) && isRead;
+            m_source += int64_t(m_input.size() / 2);
+            m_inputBuffer = {2, uint32_t(m_input.size() * sizeof(float)), m_input.data()};
+            packets = {{&m_inputBuffer, 1}, uint32_t(m_input.size() / 2)};
+            return 0;
+        };
+        while (!frames.empty()) {
+            AudioBuffer buffer {2, uint32_t(frames.size_bytes()), frames.data()};
+            AudioPackets output {{&buffer, 1}, uint32_t(frames.size() / 2)};
+            if (m_converter->fill(supply, output) != 0 || output.count == 0) {
+                std::ranges::fill(frames, 0.0F);
+                return false;
+            }
+            frames = frames.subspan(2 * size_t(output.count));
+        }
+        return isRead;
+    }
+
+    CAudioFileIO m_file;
+    const int64_t m_rate;
+    int64_t m_fileRate = 0;
+    std::vector<float> m_samples;
+
+    std::unique_ptr<AudioConverter> m_converter;  // null when the rates are the same
+    int64_t m_convertedEnd = -1;
+    int64_t m_source = 0;
+    std::vector<float> m_input;
+    AudioBuffer m_inputBuffer;
+};
+
+std::filesystem::path pathForLoop()
+{
+    const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    const std::time_t now = std::time(nullptr);
+    std::tm local {};
+    localtime_r(&now, &local);
+    char name[64];
+    std::strftime(name, sizeof name, "Loop %Y-%m-%d %H.%M.%S", &local);
+    auto path = folder / (std::string(name) + ".wav");
+    for (int number = 2; std::filesystem::exists(path, error); ++number)
+        path = folder / (std::string(name) + ' ' + std::to_string(number) + ".wav");
+    return path;
+}
+
+}  // namespace
+
+std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& path, double sampleRate)
+{
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(path, error))
+        return nullptr;
+    auto file = std::make_unique<LibrarySoundFile>(CFileRef(path.c_str()), sampleRate);
+    return file->numFrames > 0 ? std::move(file) : nullptr;
+}
+
+std::string writeSoundFile(double sampleRate, int32_t channels, int64_t frames, const CHost::SoundSupply& supply)
+{
+    if (frames <= 0 || frames > std::numeric_limits<int32_t>::max())
+        return {};
+    const auto path = pathForLoop();
+    CAudioFileIO file;
+    bool isWritten = file.CreateAndOpen(CFileRef(path.c_str()), int32_t(frames), channels > 1 ? kBusStereo : kBusMono,
+                         32, int32_t(sampleRate), bytes::fourCC("WAVE"))
+        == 0;
+    std::vector<float> samples;
+    for (int64_t start = 0; isWritten && start < frames; start += kFramesAtOnce) {
+        const auto count = int32_t(std::min(kFramesAtOnce, frames - start));
+        samples.resize(size_t(count) * size_t(channels));
+        supply(start, samples);
+        isWritten = file.Write(samples.data(), int32_t(start), count) == 0;
+    }
+    isWritten = file.Close() == 0 && isWritten;
+    if (isWritten)
+        return path.string();
+    std::error_code error;
+    std::filesystem::remove(path, error);
+    return {};
+}
+
+}  // namespace kxaudioengine

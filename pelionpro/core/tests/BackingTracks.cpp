@@ -1,0 +1,166 @@
+// Playback and Loopback in strips, with real files.
+#include <algorithm>
+#include <span>
+
+#include "frameworks/KxDSP/KxDSPDataSources.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
+#include "frameworks/KxDSP/Loops/Playback.h"
+#include "pelionpro/core/PnCallbacks.h"
+#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Transport.h"
+#include "pelionpro/core/tests/Playing.h"
+
+namespace {
+
+struct BackingTracks : testing::Test {
+    void load(const std::filesystem::path& file)
+    {
+        EXPECT_EQ(PnPlugInLoadFile(stage.document, strip, 0, file.string()), 0);
+        stage.play(0.1);
+    }
+
+    LoopStage stage;
+    const int32_t strip = stage.addPlugIn(kPnPlayback);
+};
+
+// How many samples at the start of `sound`, from its first that is not silent, are those of the file again and again.
+size_t numSame(std::span<const float> sound, std::span<const float> file)
+{
+    const auto isHeard = [](float sample) { return sample != 0; };
+    const auto first = std::ranges::find_if(file, isHeard) - file.begin();
+    const auto begin = std::ranges::find_if(sound, isHeard) - sound.begin() - first;
+    size_t count = 0;
+    while (size_t(begin) + count < sound.size() && sound[size_t(begin) + count] == file[count % file.size()])
+        ++count;
+    return count;
+}
+
+}  // namespace
+
+TEST_F(BackingTracks, aFileSoundsAsItIsAlsoAcrossTheSeam)
+{
+    const auto file = makeSound(stage.folder, "loop.wav", "synth 1.3 sine 440 sine 330 gain -6");
+    load(file);
+    stage.set(strip, Playback::Cycle, 1);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(4);
+    const auto decoded = decodedByFfmpeg(file);
+    ASSERT_EQ(decoded.size(), 2 * 57330U);
+    EXPECT_GT(numSame(stage.played(), decoded), 3 * decoded.size() - 20000);
+}
+
+// The loop holds whole periods, so its seam cannot be heard.
+TEST_F(BackingTracks, aLoopOfAnotherSampleRateHasNoClickEither)
+{
+    load(makeSound(stage.folder, "loop.aiff", "synth 1 sine 440 sine 440 gain -6", 48000));
+    stage.set(strip, Playback::Cycle, 1);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(0.5);
+    stage.play(3);
+    EXPECT_NEAR(stage.measure().frequency, 440, 1);
+    EXPECT_LT(stage.click(), 1e-3);
+}
+
+TEST_F(BackingTracks, aPauseOfSecondsPutsTheStripToSleepButNotTheFile)
+{
+    load(makeSound(stage.folder, "late.wav", "synth 0.2 sine 440 sine 440 gain -6 pad 4 0.1"));
+    stage.play(3);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(4.6);
+    EXPECT_GT(stage.measure().peak, 0.4);
+    EXPECT_EQ(stage.get(strip, Playback::Play), 0) << "it stops at its end";
+}
+
+TEST_F(BackingTracks, whatIsNoSoundChangesNothing)
+{
+    const auto song = makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440");
+    load(song);
+    std::filesystem::copy_file("/bin/sh", stage.folder.path() / "foreign.wav");
+    for (const auto* name : {"foreign.wav", "missing.wav"})
+        EXPECT_NE(PnPlugInLoadFile(stage.document, strip, 0, stage.folder.path() / name), 0) << name;
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0), std::vector<std::string>({song.string()}));
+}
+
+TEST_F(BackingTracks, aPlugInThatIsRemovedLetsGoOfTheMetronome)
+{
+    load(makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440"));
+    std::vector<int32_t> requests;
+    PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
+        if (change.index < 0)
+            requests.push_back(change.index);
+    });
+    stage.set(strip, Playback::CountIn, 1);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(0.3);
+    PnInsertSet(stage.document, strip, 0, -1);
+    stage.play(0.2);
+    EXPECT_EQ(requests,
+        std::vector<int32_t>({HostRequest::HoldMetronome, HostRequest::StartSong, HostRequest::ReleaseMetronome}));
+}
+
+TEST(RecordedLoops, comeBackWithTheProject)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    const auto set = [&](int32_t control, int32_t value) { PnStripSetParam(stage.document, piano, 1, control, value); };
+    stage.press(piano, 69);
+    stage.play(0.5);
+    set(Loopback::Record, 1);
+    stage.play(1);
+    set(Loopback::Record, 0);
+    stage.play(0.1);
+    stage.release(piano, 69);
+    stage.play(1);
+    stage.play(1.5);
+    EXPECT_NEAR(stage.measure().frequency, 440, 2) << "the loop goes on when the key is released";
+
+    const auto data = PnDocumentGetData(stage.document);
+    const auto files = PnPlugInUsedFiles(stage.document, piano, 1);
+    ASSERT_EQ(files.size(), 1U);
+    const auto about = outputOf("sndfile-info '" + files.front() + "' 2>&1");
+    EXPECT_NE(about.find("Channels    : 2"), std::string::npos) << about;
+    ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    stage.play(0.5);
+    EXPECT_EQ(stage.measure(0.3).peak, 0) << "it starts only when it is told to";
+    set(Loopback::Play, 1);
+    stage.play(0.2);
+    stage.play(1.5);
+    EXPECT_NEAR(stage.measure().frequency, 440, 2);
+    std::filesystem::remove(files.front());
+}
+
+// The main thread hears of the first take's end 40 ms later.
+TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
+{
+    constexpr double rate = 48000;
+    constexpr int32_t frames = 128;
+    constexpr int32_t length = 95'873;  // near a bar
+    constexpr int32_t take = 1'000'000;
+    const double exact = 4 * 60 * rate / length;
+    const auto control = std::lround((exact - 40) / 200 * 2'000'000);
+    const float value = float(double(control) / 2'000'000);
+
+    pelion::Transport transport;
+    int32_t position = take;
+    transport.startSongFrom(position);
+    for (; position < take + 1920; position += frames)
+        transport.advance(frames, rate, position);
+    transport.tempo = double(value * 200.0F + 40.0F);
+    transport.start(true);
+    double worst = 0;
+    int numBars = 0;
+    for (; position < take + 600 * rate; position += frames) {
+        const auto beat = transport.advance(frames, rate, position);
+        if (!beat || !beat->isFirst)
+            continue;
+        const double sinceTake = position + beat->frame - take;
+        worst = std::max(worst, std::abs(sinceTake - std::round(sinceTake / length) * length));
+        ++numBars;
+    }
+    EXPECT_EQ(numBars, int(600 * rate / length));
+    EXPECT_LT(worst / rate, 0.001) << "seconds";
+}
