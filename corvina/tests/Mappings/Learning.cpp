@@ -93,7 +93,7 @@ TEST_F(Learning, findsTheTypeOfAKnobWhileItIsMoved)
     EXPECT_EQ(learned.front(), WsController({Port::Hardware, 1}, 1, 20));
     EXPECT_EQ(learned.front().type(), WsController::Absolute);
     EXPECT_EQ(learned.front().value(), 19);
-    EXPECT_TRUE(document.isDirty());
+    EXPECT_FALSE(document.isDirty()) << "nobody has assigned it";
     EXPECT_TRUE(document.corvinaEngine()->learnedControllerOfController(learned.front()));
 
     post(WsDocument::learnDisabledNotification);

@@ -104,12 +104,8 @@ void WsControllerEventManager::learnController(const WsController& controller)
     }
 }
 
-void WsControllerEventManager::learn(const WsController& controller)
-{
-    if (!m_engine->learnedControllerOfController(controller))
-        m_document.setDirty(true);
-    m_engine->addLearnedController(controller);
-}
+// Nothing of this is stored, so the concert counts as changed only when somebody assigns the controller.
+void WsControllerEventManager::learn(const WsController& controller) { m_engine->addLearnedController(controller); }
 
 void WsControllerEventManager::announce(const WsController& controller)
 {

@@ -108,7 +108,9 @@ TEST_F(Assignment, aNoteAndTheControllerOfItsNumberTurnIntoEachOther)
 
 TEST_F(Assignment, theValueGoesBackToTheDeviceThatMovesTheControl)
 {
-    const auto feedback = [&] { return manager.hardwareSetup()->uncheckedOutputControllerForPluginIdentity(knob->identity()); };
+    const auto feedback = [&] {
+        return manager.hardwareSetup()->uncheckedOutputControllerForPluginIdentity(knob->identity());
+    };
     EXPECT_FALSE(inspector().isOutputAvailable()) << "of all devices";
     choosePort(lower);
     EXPECT_FALSE(inspector().isOutputAvailable());
@@ -164,7 +166,9 @@ TEST_F(Assignment, aPadTakesEachNoteThatComesInWhileItLearns)
     auto& ofPad = dynamic_cast<WsPMSDrumPadController&>(*pad->controller());
     const auto padView = ofPad.layoutInspectorView();
     const auto note = [&] { return *manager.hardwareSetup()->uncheckedControllerForPluginIdentity(pad->identity()); };
-    const auto play = [&](uint8_t status, uint8_t data) { ofPad.notificationCallback({.port = upper, .mb0 = status, .mb1 = data, .mb2 = 90}); };
+    const auto play = [&](uint8_t status, uint8_t data) {
+        ofPad.notificationCallback({.port = upper, .mb0 = status, .mb1 = data, .mb2 = 90});
+    };
     EXPECT_EQ(ofPad.canEnableLearnMode(), WsLearnSupport::InspectorLearns);
     play(0x99, 36);
     EXPECT_EQ(note(), WsController::controllerWithNote(upper, 10, 36, 0));
@@ -217,7 +221,8 @@ TEST(SharedSettings, followFromTheKindsOfTheControls)
                pad = control("WsPMSDrumPadController"), meter = control("WsPMSLevelMeterController"),
                needle = control("WsPMixerController", false, "WsPMSVUMeter"), text = control("WsPTextController"),
                keyboard = control("WsPKBController", true), selector = control("WsPSSController");
-    constexpr unsigned ofHardware = Shared::MessageType | Shared::MessageNumber | Shared::PassThrough | Shared::HardwareOutput;
+    constexpr unsigned ofHardware =
+        Shared::MessageType | Shared::MessageNumber | Shared::PassThrough | Shared::HardwareOutput;
     const struct {
         QList<QVariantMap> selection;
         unsigned groups;

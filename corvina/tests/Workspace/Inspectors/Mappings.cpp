@@ -36,7 +36,8 @@ TEST(RelationGraph, leadsAFurtherTargetFromWhereBothStand)
     for (const auto& each : cases)
         EXPECT_EQ(relationGraph(each.relation, each.first, each.other, each.graph), each.expected)
             << int(each.relation) << " from " << each.first << " to " << each.other;
-    EXPECT_EQ(relationGraph(Offset, 0, 1, {{0, 0}, {.x = 1, .y = 1, .isCurve = true, .cpx = 1, .cpy = 0}}), std::nullopt);
+    EXPECT_EQ(
+        relationGraph(Offset, 0, 1, {{0, 0}, {.x = 1, .y = 1, .isCurve = true, .cpx = 1, .cpy = 0}}), std::nullopt);
 }
 
 // The inspector of a knob that drives volume and pan in edit mode.
@@ -143,8 +144,8 @@ TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
     inspector().setCurrentMappingIndex(1);
     inspector().setRelationType(int(Meeting));
     EXPECT_EQ(inspector().relationType(), int(Meeting));
-    EXPECT_EQ(pan->storedGraph(),
-        *relationGraph(Meeting, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
+    EXPECT_EQ(
+        pan->storedGraph(), *relationGraph(Meeting, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
     inspector().setRelationType(int(Proportional));
     EXPECT_EQ(pan->storedGraph(),
         *relationGraph(Proportional, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));

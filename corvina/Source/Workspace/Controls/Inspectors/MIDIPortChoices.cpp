@@ -46,7 +46,8 @@ MIDIPortChoices feedbackPortChoices(WsMIDIPortReference input)
     const auto model = WsMIDIPortModel(input);
     const auto name = WsMIDIPortDisplayName(input);
     addPorts(choices, [&](WsMIDIPortReference port) {
-        const bool isSameDevice = model.isEmpty() ? WsMIDIPortDisplayName(port) == name : WsMIDIPortModel(port) == model;
+        const bool isSameDevice =
+            model.isEmpty() ? WsMIDIPortDisplayName(port) == name : WsMIDIPortModel(port) == model;
         return !WsMIDIPortIsSource(port) && isSameDevice;
     });
     return choices;

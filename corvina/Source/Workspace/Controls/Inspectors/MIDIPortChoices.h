@@ -10,8 +10,8 @@
 #include "platform/midi/WsMIDIPortReference.h"
 
 struct MIDIPortChoice {
-    QString title;                                  // as Form::popUp() takes it
-    std::optional<WsMIDIPortReference> port = {};   // none for separators and the like
+    QString title;                                 // as Form::popUp() takes it
+    std::optional<WsMIDIPortReference> port = {};  // none for separators and the like
 };
 using MIDIPortChoices = QList<MIDIPortChoice>;
 

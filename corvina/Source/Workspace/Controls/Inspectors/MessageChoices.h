@@ -1,5 +1,5 @@
-// The messages to which a screen control can be assigned, in the order of their menu: notes for a controller of the type
-// Note; else pitch bend, pressure, the controllers, and the commands of sequencers and tape machines. Main thread.
+// The messages to which a screen control can be assigned, in the order of their menu: notes for a controller of the
+// type Note; else pitch bend, pressure, the controllers, and the commands of sequencers and tape machines. Main thread.
 #pragma once
 
 #include <QStringList>

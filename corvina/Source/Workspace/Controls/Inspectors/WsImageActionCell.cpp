@@ -5,8 +5,7 @@
 
 #include "platform/ui/Picture.h"
 
-void WsImageActionCell::paint(
-    QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
+void WsImageActionCell::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
     ActionCell::paint(painter, option, index);
     const auto image = index.data().value<Picture>();

@@ -36,8 +36,7 @@ void drawArrow(QPainter& painter, const QRect& room)
 
 }  // namespace
 
-void WsMappingPathCell::paint(
-    QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
+void WsMappingPathCell::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
 {
     auto background = option;
     initStyleOption(&background, index);
@@ -51,8 +50,8 @@ void WsMappingPathCell::paint(
     painter->setFont(textFont());
     const bool isEnabled = option.state & QStyle::State_Enabled;
     const bool isSelected = option.state & QStyle::State_Selected;
-    painter->setPen(option.palette.color(isEnabled ? QPalette::Active : QPalette::Disabled,
-        isSelected ? QPalette::HighlightedText : QPalette::Text));
+    painter->setPen(option.palette.color(
+        isEnabled ? QPalette::Active : QPalette::Disabled, isSelected ? QPalette::HighlightedText : QPalette::Text));
     const auto path = pathAt(index);
     const QFontMetrics metrics(textFont());
     auto room = option.rect.adjusted(2, 0, 0, 0);
@@ -62,8 +61,9 @@ void WsMappingPathCell::paint(
             room.setLeft(room.left() + separatorWidth);
         }
         if (const auto& image = path[step].image) {
-            image.draw(*painter, QStyle::alignedRect(Qt::LeftToRight, Qt::AlignLeft | Qt::AlignVCenter,
-                                     image.size().boundedTo({imageWidth, room.height()}), room));
+            image.draw(*painter,
+                QStyle::alignedRect(Qt::LeftToRight, Qt::AlignLeft | Qt::AlignVCenter,
+                    image.size().boundedTo({imageWidth, room.height()}), room));
             room.setLeft(room.left() + imageWidth);
         }
         const auto text = metrics.elidedText(path[step].text, Qt::ElideRight, room.width());

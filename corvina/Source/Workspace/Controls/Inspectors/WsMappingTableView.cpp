@@ -64,8 +64,7 @@ void WsMappingTableRangeColumn::setEditorData(QWidget* editor, const QModelIndex
     static_cast<MappingValueField*>(editor)->showValueOfMapping(mappingAt(index), index.data(Qt::EditRole).toInt());
 }
 
-void WsMappingTableRangeColumn::setModelData(
-    QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const
+void WsMappingTableRangeColumn::setModelData(QWidget* editor, QAbstractItemModel* model, const QModelIndex& index) const
 {
     auto& field = *static_cast<MappingValueField*>(editor);
     field.interpretText();
@@ -106,6 +105,6 @@ void WsMappingTableRangeColumn::drag(const QMouseEvent& event, QAbstractItemMode
         : event.modifiers() & Qt::ControlModifier                  ? increments.fine
                                                                    : increments.normal;
     const double value = m_pressedIndex.data(Qt::EditRole).toDouble() + steps * std::max(increment, 1.0);
-    model.setData(m_pressedIndex,
-        int(std::clamp<double>(value, mapping->minLongValue(), mapping->maxLongValue())), Qt::EditRole);
+    model.setData(
+        m_pressedIndex, int(std::clamp<double>(value, mapping->minLongValue(), mapping->maxLongValue())), Qt::EditRole);
 }

@@ -10,8 +10,8 @@
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
-#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
+#include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/Form.h"
@@ -61,8 +61,8 @@ Share shareOf(const QVariantMap& control)
 // The keys that stand in menus: of many controls, the first one's will do.
 bool isListOfTitles(const QString& key)
 {
-    return key == "deviceList" || key == "hardwareTypeList" || key == "midiNumberList" || key == "passThroughOptions" || key == "pluginTypes"
-        || key == "outputChannelList";
+    return key == "deviceList" || key == "hardwareTypeList" || key == "midiNumberList" || key == "passThroughOptions"
+        || key == "pluginTypes" || key == "outputChannelList";
 }
 
 }  // namespace
@@ -141,8 +141,11 @@ void WsMultipleSelectionLayoutController::clear()
 
 // ---- The values ----
 
+// Only a single control learns.
 bool WsMultipleSelectionLayoutController::isOffered(const QString& key) const
 {
+    if (key == "isLearning")
+        return false;
     static const QHash<QString, unsigned> groups {{"objectName", TextLabel}, {"showObjectName", TextLabel},
         {"hardwareTypeRow", MessageType}, {"hardwareAssignNumber", MessageNumber}, {"passThroughObject", PassThrough},
         {"outputDeviceIndex", HardwareOutput}, {"outputChannelIndex", HardwareOutput}, {"objectColor", Color},

@@ -43,8 +43,8 @@ void assignController(WsDocument& document, const Key& identity, const WsControl
     const auto setup = document.hardwareSetup();
     const auto old = setup->uncheckedControllerForPluginIdentity(identity);
     if (old && *old == controller && old->type() != controller.type()) {
-        document.undoManager()->registerUndo(&document,
-            [identity, old = *old](WsDocument& changed) { assignController(changed, identity, old); });
+        document.undoManager()->registerUndo(
+            &document, [identity, old = *old](WsDocument& changed) { assignController(changed, identity, old); });
         document.undoManager()->setActionName(WsPAssignmentController::tr("Assign Controller"));
     }
     setup->setPluginIdentityForController(identity, controller);
@@ -57,8 +57,8 @@ void setFeedbackEnabled(WsDocument& document, const Key& identity, bool isEnable
     const bool wasEnabled = setup->globalSettingValueForKeyAndIdentity(outputEnabledKey, identity).toBool();
     if (wasEnabled == isEnabled)
         return;
-    document.undoManager()->registerUndo(&document,
-        [identity, wasEnabled](WsDocument& changed) { setFeedbackEnabled(changed, identity, wasEnabled); });
+    document.undoManager()->registerUndo(
+        &document, [identity, wasEnabled](WsDocument& changed) { setFeedbackEnabled(changed, identity, wasEnabled); });
     setup->setGlobalSettingKeyWithValueAndIdentity(outputEnabledKey, isEnabled, identity);
 }
 
@@ -136,7 +136,7 @@ int WsPAssignmentController::hardwareAssignType() const
 void WsPAssignmentController::setHardwareAssignType(int position)
 {
     constexpr int last = WsController::DirectionAndSpeedInverse - WsController::ButtonSingle;
-    const int type = position == -1 ? int(WsController::Invalid)
+    const int type = position == -1         ? int(WsController::Invalid)
         : position >= 0 && position <= last ? WsController::ButtonSingle + position
                                             : int(WsController::Absolute);
     editController([type](WsController& edited) {
@@ -209,7 +209,7 @@ QStringList WsPAssignmentController::passThroughOptions() const
     const auto mapping = layout()->mappingForPluginIdentityAtIndex(plugin()->identity(), 0);
     const int count = mapping && mapping->kind() == WsMapping::Kind::TranslatingMIDI ? mapping->index() + 1 : 0;
     return QStringList {'!' + tr("Multiple Selected"), tr("Do not pass through"), tr("Automatic")}
-        + plugin()->workspaceManager().keyboardObjectNamesMin(count);
+    + plugin()->workspaceManager().keyboardObjectNamesMin(count);
 }
 
 int WsPAssignmentController::passThroughObject() const
@@ -394,8 +394,8 @@ void WsPAssignmentController::awakeLayoutInspector()
     auto& center = NotificationCenter::defaultCenter();
     observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, hardwareSetup(),
         [this](const auto& change) { controllerAssignmentChanged(change); }));
-    observeWhileAwake(center.addObserver(
-        WsAbstractNode::effectiveMappingChangedNotification, layout(), [this] { reloadValues(); }));
+    observeWhileAwake(
+        center.addObserver(WsAbstractNode::effectiveMappingChangedNotification, layout(), [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(middleCNotification, [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
 }

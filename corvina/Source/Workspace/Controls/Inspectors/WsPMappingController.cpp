@@ -225,8 +225,7 @@ void WsPMappingController::handleLearnedEventNotification(const WsController& le
 void WsPMappingController::observeLearnMode()
 {
     auto& center = NotificationCenter::defaultCenter();
-    observeWhileAwake(
-        center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { reloadValues(); }));
+    observeWhileAwake(center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { reloadValues(); }));
     observeWhileAwake(
         center.addObserver(WsDocument::learnDisabledNotification, document(), [this] { reloadValues(); }));
 }
@@ -255,8 +254,8 @@ std::unique_ptr<QWidget> WsPMappingController::withTargets(
     if (!browser)
         return form;
     auto view = std::make_unique<QWidget>();
-    auto* layout = new QBoxLayout(
-        beside == Beside::Yes ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, view.get());
+    auto* layout =
+        new QBoxLayout(beside == Beside::Yes ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom, view.get());
     layout->setContentsMargins({});
     layout->setSpacing(0);
     if (beside == Beside::Yes)

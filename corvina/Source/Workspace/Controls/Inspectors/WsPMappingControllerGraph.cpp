@@ -81,8 +81,8 @@ TransformGraph WsPMappingController::defaultGraph() const
 Picture WsPMappingController::graphImageForMapping(const WsParameterMapping& mapping) const
 {
     const auto graph = mapping.scalingGraph();
-    const bool isDark = !graph.isEmpty()
-        && graph != WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(mapping, controller());
+    const bool isDark =
+        !graph.isEmpty() && graph != WsCorvinaConfiguration::defaultGraphForMappingAndAssignment(mapping, controller());
     const auto drawn = std::ranges::find_if(
         m_thumbnails, [&](const Thumbnail& other) { return other.isDark == isDark && other.graph == graph; });
     if (drawn != m_thumbnails.end())

@@ -91,7 +91,6 @@ void WsPMIDIChannelController::setLearnModeForLearnButton(bool learns, LearnButt
                 notificationCallback(activity.port,
                     {.status = activity.mb0, .data1 = activity.mb1, .value = CEv::fromValue7(activity.mb2)});
             });
-        document()->setDirty(true);
     }
     didReloadValues();
     if (auto* learn = learnController())

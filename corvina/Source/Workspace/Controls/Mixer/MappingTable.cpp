@@ -102,8 +102,10 @@ QVariant MappingTableModel::valueAt(const QModelIndex& index) const
         return {};
     const auto note = mapping->isNoteMapping() ? mapping->controller() : std::nullopt;
     switch (index.column()) {
-    case RangeLow: return note ? note->noteNumber() : mapping->rangeIsFlipped() ? mapping->rangeHigh() : mapping->rangeLow();
-    case RangeHigh: return note ? note->noteNumber() : mapping->rangeIsFlipped() ? mapping->rangeLow() : mapping->rangeHigh();
+    case RangeLow:
+        return note ? note->noteNumber() : mapping->rangeIsFlipped() ? mapping->rangeHigh() : mapping->rangeLow();
+    case RangeHigh:
+        return note ? note->noteNumber() : mapping->rangeIsFlipped() ? mapping->rangeLow() : mapping->rangeHigh();
     case Transform: return QVariant::fromValue(m_inspector->graphImageForMapping(*mapping));
     case OnPatchChange: return followsPatches(*mapping) ? m_inspector->patchChangeBehavior() : 0;
     case InvertRange: return mapping->rangeIsFlipped();

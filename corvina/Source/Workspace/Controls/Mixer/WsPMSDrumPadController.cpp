@@ -75,8 +75,8 @@ void WsPMSDrumPadController::awakeLayoutInspector()
     auto& center = NotificationCenter::defaultCenter();
     observeWhileAwake(
         center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { listenForNotes(); }));
-    observeWhileAwake(center.addObserver(
-        WsDocument::learnDisabledNotification, document(), [this] { m_activityObservation = {}; }));
+    observeWhileAwake(
+        center.addObserver(WsDocument::learnDisabledNotification, document(), [this] { m_activityObservation = {}; }));
     if (isLearning())
         listenForNotes();
 }

@@ -15,7 +15,10 @@ public:
     // ---- The pad's note --------------------------------------------------------------------------------------------
 
     bool hasNoteField() const override { return true; }
-    void setMidiPort(WsMIDIPortReference port) override { setDrumPadPortChannelAndValue(port, padChannel(), midiValue()); }
+    void setMidiPort(WsMIDIPortReference port) override
+    {
+        setDrumPadPortChannelAndValue(port, padChannel(), midiValue());
+    }
     void setMidiChannel(int channel) override { setDrumPadPortChannelAndValue(midiPort(), channel, midiValue()); }
     void setMidiValue(int note) override { setDrumPadPortChannelAndValue(midiPort(), padChannel(), note); }
     void setDrumPadPortChannelAndValue(WsMIDIPortReference port, int channel, int note);

@@ -56,7 +56,10 @@ QStringList WsPMixerController::pluginTypes() const
     return control().sitsOnShelf() ? WsPMShelfItem::localizedPluginTypes() : WsPMixerItem::localizedPluginTypes();
 }
 
-QString WsPMixerController::pluginType() const { return pluginTypes().value(pluginTypeKeys().indexOf(control().typeName())); }
+QString WsPMixerController::pluginType() const
+{
+    return pluginTypes().value(pluginTypeKeys().indexOf(control().typeName()));
+}
 
 void WsPMixerController::setPluginType(const QString& name)
 {

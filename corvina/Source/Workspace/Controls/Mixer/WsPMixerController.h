@@ -1,5 +1,6 @@
-// The inspector of a knob, fader, button, meter, pedal or pad. In layout mode it shows the control's type, assignment and
-// looks; in edit mode what the current node makes of it, all its mappings in a table, and the current one by itself.
+// The inspector of a knob, fader, button, meter, pedal or pad. In layout mode it shows the control's type, assignment
+// and looks; in edit mode what the current node makes of it, all its mappings in a table, and the current one by
+// itself.
 //
 // One form serves all types: a row shows where the type has use for it.
 #pragma once

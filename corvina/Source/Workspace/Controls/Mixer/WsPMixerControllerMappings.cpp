@@ -70,7 +70,9 @@ bool WsPMixerController::canFollowFirstMapping() const
 {
     const auto first = parameterMappingAtIndex(0);
     const auto mapping = currentParameterMapping();
-    const auto canFollow = [](const auto& each) { return each && each->supportsMappingRelation() && !each->isBinary(); };
+    const auto canFollow = [](const auto& each) {
+        return each && each->supportsMappingRelation() && !each->isBinary();
+    };
     return currentMappingIndex() > 0 && canFollow(first) && canFollow(mapping);
 }
 

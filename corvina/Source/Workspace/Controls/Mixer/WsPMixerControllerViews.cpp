@@ -25,7 +25,7 @@ void typeWhenChecked(const FormRow& checkBox, const FormRow& text)
         static_cast<QCheckBox*>(checkBox.field()), &QCheckBox::clicked, field,
         [field](bool isChecked) {
             if (isChecked)
-                field->setFocus();
+                field->setFocus(Qt::TabFocusReason);  // selects the text
         },
         Qt::QueuedConnection);
 }
@@ -131,9 +131,9 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
         QObject::connect(field, &NumberField::taken, form.get(),
             [form = form.get(), key](double value) { form->write(key, int(value)); });
         // The form has no value to show without this inspector.
-        form->field(name, key, field, [this, field](const QVariant& value) {
-                field->showValueOfMapping(currentParameterMapping(), value.toInt());
-            })
+        form->field(name, key, field,
+                [this, field](
+                    const QVariant& value) { field->showValueOfMapping(currentParameterMapping(), value.toInt()); })
             .titleFrom(key + "Label")
             .enabled("canEditRange")
             .shown("showsRangeFields");
@@ -146,7 +146,9 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
     addRangeRows(tr("Range Max:"), "rangeHigh");
     form->number(tr("Velocity Offset:"), "velocityOffset", {.minimum = -127, .maximum = 127})
         .shown("hasVelocityOffset");
-    form->checkBox(tr("Invert Parameter Range"), "rangeIsFlipped").enabled("canEditRange").shown("enableSegmentedControls");
+    form->checkBox(tr("Invert Parameter Range"), "rangeIsFlipped")
+        .enabled("canEditRange")
+        .shown("enableSegmentedControls");
     form->checkBox(tr("Momentary"), "momentaryType").shown("enableMomentaryCheckBox");
     form->popUp(tr("Relation:"), "relationType",
             QList<Form::Choice> {{tr("Keep Distance"), int(MappingRelation::Offset)},
@@ -155,8 +157,8 @@ std::unique_ptr<Form> WsPMixerController::newMappingForm()
         .shown("canFollowFirstMapping");
     auto* graph = new WsGraphOpenButton(tr("Parameter Graph"));
     QObject::connect(graph, &QAbstractButton::clicked, form.get(), [this] { openGraphPanel(); });
-    form->field({}, "mappingGraphImage", graph,
-            [graph](const QVariant& image) { graph->setImage(image.value<Picture>()); })
+    form->field(
+            {}, "mappingGraphImage", graph, [graph](const QVariant& image) { graph->setImage(image.value<Picture>()); })
         .toolTipFrom("rangeIsFlippedStatusTooltip")
         .enabled("canOpenGraph")
         .shown("enableSegmentedControls");

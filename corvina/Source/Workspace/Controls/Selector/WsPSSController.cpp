@@ -60,7 +60,10 @@ WsPluginController::Views WsPSSController::newEditViews()
 
 // ---- The browser ----
 
-bool WsPSSController::parametersActive() const { return isCurrentNodeConcert() || WsPMappingController::parametersActive(); }
+bool WsPSSController::parametersActive() const
+{
+    return isCurrentNodeConcert() || WsPMappingController::parametersActive();
+}
 
 void WsPSSController::awakeEditInspector()
 {

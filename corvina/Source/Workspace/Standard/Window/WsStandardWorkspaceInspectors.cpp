@@ -89,14 +89,14 @@ void WsStandardWorkspaceController::observeInspector()
 {
     const auto inspector = m_pluginElementController;
     if (windowMode() == WsWindowMode::Layout) {
-        m_inspectorObservations.push_back(NotificationCenter::defaultCenter().addObserver(
-            WsControllerEventManager::controllerLearnedNotification, document()->controllerEventManager(),
-            [this, inspector](const auto& learned) {
-                if (!learnModeEnabled())  // the last one can come late
-                    return;
-                m_mainWindowController.learnController().learn(
-                    [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
-            }));
+        m_inspectorObservations.push_back(
+            NotificationCenter::defaultCenter().addObserver(WsControllerEventManager::controllerLearnedNotification,
+                document()->controllerEventManager(), [this, inspector](const auto& learned) {
+                    if (!learnModeEnabled())  // the last one can come late
+                        return;
+                    m_mainWindowController.learnController().learn(
+                        [&] { inspector->handleLearnedEventNotification(learned.controller); }, learned.controller);
+                }));
     }
     if (mappingController())
         observeMappings();
@@ -105,10 +105,11 @@ void WsStandardWorkspaceController::observeInspector()
 void WsStandardWorkspaceController::observeMappings()
 {
     auto& center = NotificationCenter::defaultCenter();
-    m_inspectorObservations.push_back(m_pluginElementController->observe("parametersActive", [this](const auto& change) {
-        if (change.oldValue != change.newValue)
-            showInspectorsAnew();
-    }));
+    m_inspectorObservations.push_back(
+        m_pluginElementController->observe("parametersActive", [this](const auto& change) {
+            if (change.oldValue != change.newValue)
+                showInspectorsAnew();
+        }));
     // A further target begins to follow the first one. Undo brings its graph back by itself.
     const auto controllerFor = [this](const WsAbstractNode::SlotMapping& change) {
         auto* controller = mappingController();
