@@ -31,6 +31,7 @@
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
+#include "corvina/Source/Workspace/Controls/Debug/WsPDebugPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundModel.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImageModel.h"
@@ -129,6 +130,7 @@ void registerClasses()
     registerClass<WsPluginOpenGL, WsPluginFactory>("WsPluginOpenGL");
     registerClass<WsPMIDIChannel, WsPluginOpenGL>("WsPMIDIChannel");
     registerClass<WsPActivityPlugin, WsPMIDIChannel>("WsPActivityPlugin");
+    registerClass<WsPDebugPlugin, WsPluginOpenGL>("WsPDebugPlugin");
     registerClass<WsPKBPlugin, WsPMIDIChannel>("WsPKBPlugin");
     registerMixerControlClasses();
     registerClass<WsPBackgroundModel, WsPluginModel>("WsPBackgroundModel");

@@ -137,6 +137,7 @@ void WsMultipleSelectionLayoutController::clear()
     m_observations.clear();
     m_inspectors.clear();
     m_plates.clear();
+    m_inspectorsByKey.clear();
 }
 
 // ---- The values ----
@@ -154,9 +155,13 @@ bool WsMultipleSelectionLayoutController::isOffered(const QString& key) const
     return group == groups.end() || (m_groups & *group);
 }
 
-WsMultipleSelectionLayoutController::Inspectors WsMultipleSelectionLayoutController::inspectorsWithKey(
+// With each change of one control all its keys are announced, and each is looked up here.
+const WsMultipleSelectionLayoutController::Inspectors& WsMultipleSelectionLayoutController::inspectorsWithKey(
     const QString& key) const
 {
+    const auto known = m_inspectorsByKey.find(key);
+    if (known != m_inspectorsByKey.end())
+        return *known;
     Inspectors found;
     if (isOffered(key))
         std::ranges::copy_if(
@@ -164,7 +169,7 @@ WsMultipleSelectionLayoutController::Inspectors WsMultipleSelectionLayoutControl
     if (found.empty())
         std::ranges::copy_if(
             m_plates, std::back_inserter(found), [&](const auto& plate) { return plate->hasKey(key); });
-    return found;
+    return *m_inspectorsByKey.insert(key, found);
 }
 
 bool WsMultipleSelectionLayoutController::hasKey(const QString& key) const { return !inspectorsWithKey(key).empty(); }
@@ -199,7 +204,7 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
         const auto channel = valueForKey("midiChannel");
         return isMultiple(channel) ? channel : channel.toInt() - WsPAssignmentController::unassignedChannel;
     }
-    const auto inspectors = inspectorsWithKey(key);
+    const auto& inspectors = inspectorsWithKey(key);
     if (inspectors.empty())
         return {};
     const auto first = inspectors.front()->valueForKey(key);
@@ -211,7 +216,7 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
 
 bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, const QString& key)
 {
-    const auto inspectors = inspectorsWithKey(key);
+    const auto inspectors = inspectorsWithKey(key);  // a change can clear them
     for (const auto& inspector : inspectors) {
         const int channel = value.toInt() + WsPAssignmentController::unassignedChannel;
         if (auto* assigned = dynamic_cast<WsPAssignmentController*>(inspector.get()); assigned && key == "channelIndex")
@@ -227,7 +232,7 @@ bool WsMultipleSelectionLayoutController::setValueForKey(const QVariant& value, 
 
 WsMIDIPortReference WsMultipleSelectionLayoutController::midiPort() const
 {
-    const auto inspectors = inspectorsWithKey("deviceIndex");
+    const auto& inspectors = inspectorsWithKey("deviceIndex");
     return inspectors.empty() ? WsMIDIPortReference::all() : inspectors.front()->midiPort();
 }
 

@@ -8,6 +8,7 @@
 // Main thread.
 #pragma once
 
+#include <QHash>
 #include <QVariantMap>
 #include <vector>
 
@@ -45,7 +46,7 @@ public:
 
 private:
     bool isOffered(const QString& key) const;
-    Inspectors inspectorsWithKey(const QString& key) const;
+    const Inspectors& inspectorsWithKey(const QString& key) const;
     QVariant mostFrequentColor(const QString& key) const;
     WsMIDIPortReference midiPort() const;
     void observe(WsDocument& document);
@@ -53,5 +54,6 @@ private:
     unsigned m_groups;
     Inspectors m_inspectors;
     std::vector<std::shared_ptr<WsPBackgroundController>> m_plates;
+    mutable QHash<QString, Inspectors> m_inspectorsByKey;
     std::vector<Observation> m_observations;
 };
