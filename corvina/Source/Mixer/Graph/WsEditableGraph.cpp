@@ -35,11 +35,14 @@ WsEditableGraphDelegate::~WsEditableGraphDelegate()
         m_graphView->setDelegate(nullptr);
 }
 
-// A coordinate that was made of a number comes back as that number, though the division has rounded it.
+// Fractions are cut off, as everywhere in the program. But a coordinate that was made of a number comes back as that
+// number, though the division has rounded it.
 int WsEditableGraph::Range::valueOf(double coordinate) const
 {
-    constexpr double tolerance = 1e-6;
-    return min + int(std::floor(coordinate * steps() + tolerance));
+    constexpr double tolerance = 1e-4;
+    const double value = min + coordinate * steps();
+    const double nearest = std::round(value);
+    return int(std::abs(value - nearest) < tolerance ? nearest : value);
 }
 
 double WsEditableGraph::Range::coordinateOf(int value) const
@@ -149,7 +152,13 @@ void WsEditableGraph::setEditable(bool editable)
 
 void WsEditableGraph::cacheGraph()
 {
-    m_graphCache = convertGraph(m_graphPoints, uint32_t(m_xRange.steps()) + 1);
+    // Exact outputs: as many levels as inputs would miss the middle of a range such as -127 to 127.
+    constexpr uint32_t exact = 1;
+    constexpr int linePlaces = 256;
+    const int steps = m_xRange.steps();
+    const int placesInStep = std::max(1, (linePlaces + steps - 1) / steps);
+    m_graphCache = convertGraph(m_graphPoints, uint32_t(steps) + 1, exact);
+    m_lineCache = convertGraph(m_graphPoints, uint32_t(steps * placesInStep) + 1, exact);
     if (m_delegate)
         m_delegate->cachedGraph(m_graphCache);
 }

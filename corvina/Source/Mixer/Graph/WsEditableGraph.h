@@ -151,6 +151,8 @@ private:
     void cacheGraph();
 
     TransformGraph defaultGraph() const;
+    // Puts back what the delegate knows, when the mouse is taken away in the midst of a drag.
+    void dropGesture();
     void replaceGraph(const TransformGraph& points);
     void clearSelection();
     void documentClosing();
@@ -158,7 +160,7 @@ private:
     // ---- Places, in coordinates that grow upwards ----
     GraphPlane plane() const { return {graphRect()}; }
     QRectF graphRect() const;
-    double outputAt(double x) const;
+    double outputAt(double x) const;  // for the input that the range has there
     // Gives every point its place in the view. Drawing and the mouse begin with it.
     void layoutPoints();
     qsizetype knobAt(QPointF place) const;
@@ -196,6 +198,7 @@ private:
 
     TransformGraph m_graphPoints;
     std::vector<double> m_graphCache;  // the output for each input of the range
+    std::vector<double> m_lineCache;   // the same every few pixels at least, for the mouse
     QList<TransformGraph> m_backgroundGraphs;
     Range m_xRange;
     Range m_yRange;

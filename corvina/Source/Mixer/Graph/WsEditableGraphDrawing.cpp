@@ -98,11 +98,19 @@ double WsEditableGraph::outputAt(double x) const
 
 bool WsEditableGraph::lineIsNearPoint(QPointF place, double x0, double x1) const
 {
-    const auto reach = QRectF(place, QSizeF()).adjusted(-lineReach, -lineReach, lineReach, lineReach);
-    const int steps = m_xRange.steps();
-    for (double x = x0; x <= x1; x += 1.0 / steps)
-        if (WsPointInRect(plane().translateValue(x, outputAt(x)), reach))
+    // From each place to the next, since a steep line rises further between two of them than the mouse reaches.
+    const auto plane = this->plane();
+    const double steps = double(m_lineCache.size()) - 1;
+    const auto first = size_t(std::max(0.0, std::ceil(x0 * steps)));
+    for (size_t i = first; i + 1 < m_lineCache.size() && double(i) < x1 * steps; ++i) {
+        const double left = plane.translateXValue(double(i) / steps);
+        const double right = plane.translateXValue(double(i + 1) / steps);
+        const auto [low, high] =
+            std::minmax({plane.translateYValue(m_lineCache[i]), plane.translateYValue(m_lineCache[i + 1])});
+        if (right >= place.x() - lineReach && left <= place.x() + lineReach && high >= place.y() - lineReach
+            && low <= place.y() + lineReach)
             return true;
+    }
     return false;
 }
 

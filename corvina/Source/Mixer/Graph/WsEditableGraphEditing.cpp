@@ -47,7 +47,7 @@ bool WsEditableGraph::event(QEvent* event)
         return true;
     }
     if (event->type() == QEvent::EnabledChange || event->type() == QEvent::Hide)
-        m_gesture.reset();  // the release goes elsewhere
+        dropGesture();  // the release goes elsewhere
     return QWidget::event(event);
 }
 
@@ -271,6 +271,13 @@ void WsEditableGraph::clickWithoutDrag(const Gesture& gesture)
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 
+void WsEditableGraph::dropGesture()
+{
+    if (m_gesture)
+        m_graphPoints = std::exchange(m_gesture, std::nullopt)->before;
+    update();
+}
+
 // What the press itself did stays: the selection, and the new shape of a curve.
 void WsEditableGraph::cancelOperation()
 {
@@ -295,6 +302,8 @@ void WsEditableGraph::hideToolTip() { m_toolTip->hideToolTip(); }
 
 void WsEditableGraph::updateToolTip()
 {
+    if (WsGraphPoint::isGraphDebugOn())
+        update();  // it shows where the mouse is
     if (m_gesture || !m_mouse || !WsPointInRect(*m_mouse, graphRect()) || !lineIsNearPoint(*m_mouse, 0, 1))
         return hideToolTip();
     const double x = plane().translateXPoint(m_mouse->x());

@@ -39,7 +39,10 @@ void WsGraphOpenButton::paintEvent(QPaintEvent*)
     const QRect image({margin, margin}, imageSize);
     m_image.draw(painter, image);
     const auto ink = palette().color(isEnabled() ? QPalette::Active : QPalette::Disabled, QPalette::ButtonText);
-    frameRect(painter, image, hasFocus() || isDown() ? palette().color(QPalette::Highlight) : QColor(102, 102, 102));
+    frameRect(painter, image,
+        hasFocus() || isDown() ? palette().color(QPalette::Highlight)
+            : isEnabled()      ? QColor(102, 102, 102)
+                               : QColor(Qt::darkGray));
     painter.setFont(titleFont());
     painter.setPen(ink);
     painter.drawText(rect().adjusted(titleLeft, 0, 0, 0), Qt::AlignVCenter | Qt::AlignLeft, text());

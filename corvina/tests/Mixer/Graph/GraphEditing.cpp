@@ -267,6 +267,35 @@ TEST_F(GraphEditing, theHandIsToldWhatIsUnderIt)
     EXPECT_FALSE(readout->isVisible()) << "away from the graph";
 }
 
+TEST_F(GraphEditing, aFlatLineIsFoundAndReadsTheSameForAnyNumberOfKeys)
+{
+    const auto* readout = view.findChild<QLabel*>();
+    for (const int keys : {2, 5, 12, 128}) {
+        inspector.range = QRect(QPoint(0, -127), QPoint(keys - 1, 127));
+        inspector.graph = {{0, 0.5}, {1, 0.5}};
+        inspector.show();
+        mouse.move({3, 3});
+        settle();
+        mouse.move(at(40, 64));
+        ASSERT_TRUE(eventually([&] { return readout->isVisible(); })) << keys;
+        EXPECT_TRUE(readout->text().endsWith("</b>0")) << keys << ' ' << readout->text().toStdString();
+    }
+}
+
+TEST_F(GraphEditing, aViewThatHidesInADragKeepsNothingOfIt)
+{
+    mouse.click(at(40, 100));
+    inspector.changes = 0;
+    mouse.press(at(40, 100));
+    mouse.move(at(80, 90));
+    view.hide();
+    EXPECT_EQ(shown(), "0,0 40,100* 127,127");
+    EXPECT_EQ(textOf(inspector.graph), shown());
+    EXPECT_EQ(inspector.changes, 0);
+    view.show();
+    settle();
+}
+
 TEST_F(GraphEditing, aCopyGoesIntoAnotherGraph)
 {
     mouse.click(at(40, 100));
