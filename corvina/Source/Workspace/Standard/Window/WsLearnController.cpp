@@ -7,10 +7,10 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
-#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+#include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
@@ -21,26 +21,6 @@
 #include "platform/ui/Alert.h"
 
 namespace {
-
-template <typename Mapping>
-std::shared_ptr<WsMapping> editedCopy(const Mapping& mapping, const std::shared_ptr<WsAbstractChannel>& channel)
-{
-    const auto copy = mapping.mutableCopy();
-    copy->setChannel(channel);
-    return copy;
-}
-
-// The same mapping for another channel; null for a kind that cannot be moved there.
-std::shared_ptr<WsMapping> copyForChannel(const WsMapping& mapping, const std::shared_ptr<WsAbstractChannel>& channel)
-{
-    if (const auto* ofPlugIn = dynamic_cast<const WsPlugInBasedParameterMapping*>(&mapping))
-        return ofPlugIn->copyForChannelAndSlot(channel, ofPlugIn->plugInSlot());
-    if (const auto* ofStrip = dynamic_cast<const WsBaseplateParameterMapping*>(&mapping))
-        return editedCopy(*ofStrip, channel);
-    if (const auto* level = dynamic_cast<const WsLevelParameterMapping*>(&mapping))
-        return editedCopy(*level, channel);
-    return nullptr;
-}
 
 // A parameter of another level of the concert can be driven through an alias of its channel. Null when that is not on
 // the node either.
@@ -56,7 +36,7 @@ std::shared_ptr<WsMapping> mappingAtNode(const std::shared_ptr<WsMapping>& mappi
         [&](const auto& own) { return own->isAlias() && channel && own->originalChannel() == channel; });
     if (alias == node.channels().end())
         return nullptr;
-    return copyForChannel(*mapping, *alias);
+    return ofChannel->copyForChannel(*alias);
 }
 
 }  // namespace
