@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "platform/ui/CellAccessibility.h"
@@ -319,19 +320,58 @@ void WsMixerView::paintEvent(QPaintEvent* /*event*/)
     painter.drawRect(endRect().adjusted(1, 1, -1, -1));
 }
 
-void WsMixerView::dragEnterEvent(QDragEnterEvent* event) { dragMoveEvent(event); }
+void WsMixerView::dragEnterEvent(QDragEnterEvent* event)
+{
+    dragMoveEvent(event);
+    if (qobject_cast<const PlugInDragData*>(event->mimeData()))
+        event->accept();  // it begins where it cannot go, and there would be no move events
+}
 
 void WsMixerView::dragMoveEvent(QDragMoveEvent* event)
 {
+    if (const auto* plugIn = qobject_cast<const PlugInDragData*>(event->mimeData()))
+        return dragPlugIn(*plugIn, *event);
     showDropTarget(dropTargetFor(*event->mimeData(), event->position().toPoint()));
     event->setDropAction(Qt::CopyAction);
     event->setAccepted(m_dropTarget.index >= 0);
 }
 
-void WsMixerView::dragLeaveEvent(QDragLeaveEvent* /*event*/) { showDropTarget({}); }
+void WsMixerView::dragLeaveEvent(QDragLeaveEvent* /*event*/)
+{
+    showDropTarget({});
+    if (m_stripUnderPlugIn && m_draggedPlugIn)
+        m_stripUnderPlugIn->plugInDraggingEnded(*m_draggedPlugIn);
+    m_stripUnderPlugIn = nullptr;
+}
+
+void WsMixerView::dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event)
+{
+    auto* strip = stripAt(event.position().toPoint());
+    if (m_stripUnderPlugIn && m_stripUnderPlugIn != strip)
+        m_stripUnderPlugIn->plugInDraggingEnded(plugIn);
+    m_stripUnderPlugIn = strip;
+    m_draggedPlugIn = &plugIn;
+    const auto action = strip
+        ? strip->plugInDraggingUpdated(plugIn, strip->mapFrom(this, event.position()), event.modifiers())
+        : Qt::IgnoreAction;
+    event.setDropAction(action);
+    event.setAccepted(action != Qt::IgnoreAction);
+}
+
+WsChannelStripView* WsMixerView::stripAt(QPoint point) const
+{
+    const int index = indexOfTileAt(point);
+    return index < 0 ? nullptr : static_cast<WsChannelStripView*>(tiles()[index]);
+}
 
 void WsMixerView::dropEvent(QDropEvent* event)
 {
+    if (const auto* plugIn = qobject_cast<const PlugInDragData*>(event->mimeData())) {
+        auto* strip = stripAt(event->position().toPoint());
+        m_stripUnderPlugIn = nullptr;
+        return event->setAccepted(
+            strip && strip->performPlugInDrop(*plugIn, strip->mapFrom(this, event->position()), event->modifiers()));
+    }
     const auto target = dropTargetFor(*event->mimeData(), event->position().toPoint());
     showDropTarget({});
     const auto paths = pathsIn(*event->mimeData());

@@ -3,12 +3,14 @@
 // only.
 #pragma once
 
+#include <QPointer>
 #include <QTimer>
 #include <vector>
 
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripView.h"
 #include "frameworks/Tessel/TileView.h"
 
+class PlugInDragData;
 class QMimeData;
 class WsMixerDataSource;
 
@@ -73,12 +75,17 @@ private:
     void updateLibraryIndicators();
     DropTarget dropTargetFor(const QMimeData& files, QPoint point) const;
     void showDropTarget(const DropTarget& target);
+    void dragPlugIn(const PlugInDragData& plugIn, QDragMoveEvent& event);
+    // Null beside the strips.
+    WsChannelStripView* stripAt(QPoint point) const;
     // The place behind the last strip.
     QRect endRect() const;
 
     WsMixerDataSource& m_dataSource;
     quint32 m_visibleMask = ChannelStripVisible::All;
     DropTarget m_dropTarget;
+    QPointer<WsChannelStripView> m_stripUnderPlugIn;
+    QPointer<const PlugInDragData> m_draggedPlugIn;
     // The idle notification is silent while the mouse is down, and meters are needed most while a fader moves.
     QTimer m_levelTimer;
 };

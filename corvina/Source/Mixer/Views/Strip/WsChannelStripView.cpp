@@ -231,6 +231,9 @@ void WsChannelStripView::layOutDropGuide()
     case DropGuide::Instrument:
         frame = insertForSlot(0)->frame().adjusted(-2, -2, 2, 2);
         break;
+    case DropGuide::PlugIn:
+        frame = plugInDropFrame();
+        break;
     }
     m_dropGuide->setFrame(frame);
     m_dropGuide->setHidden(m_shownDropGuide == DropGuide::None);

@@ -18,6 +18,7 @@
 
 class DrawnCell;
 class NameCell;
+class PlugInDragData;
 class QMenu;
 class WsChannelStripSliderCell;
 class WsClipIndicatorCell;
@@ -48,14 +49,23 @@ public:
 
     bool isSelected() const { return m_isSelected; }
     void setSelected(bool isSelected);
-    // Where files that are dragged over the mixer would go: beside the strip, or into it.
-    enum class DropGuide { None, Before, After, Setting, Instrument };
+    // Where files that are dragged over the mixer would go: beside the strip, or into it. The last is for plug-ins.
+    enum class DropGuide { None, Before, After, Setting, Instrument, PlugIn };
     void setDropGuide(DropGuide guide);
     // A frame around what the library shows. Moves to the next thing that it can show, up or down; false when there is no
     // other.
     void setShowsLibraryIndicator(bool shows);
     bool moveLibraryIndicatorUp() { return moveLibraryIndicator(-1); }
     bool moveLibraryIndicatorDown() { return moveLibraryIndicator(1); }
+
+    // ---- Plug-ins that the user drags from slot to slot: WsChannelStripViewDragging.cpp ----
+    //
+    // A slot that is about to lose its plug-in looks empty meanwhile. Where a copy or a move cannot go, these return
+    // IgnoreAction and false.
+
+    Qt::DropAction plugInDraggingUpdated(const PlugInDragData& dragged, QPointF point, Qt::KeyboardModifiers keys);
+    bool performPlugInDrop(const PlugInDragData& dragged, QPointF point, Qt::KeyboardModifiers keys);
+    void plugInDraggingEnded(const PlugInDragData& dragged);
 
     // ---- Bring up to date what shows something of the channel: everything but the meter, or a part ----
 
@@ -129,6 +139,18 @@ private:
     double layOutName(double y, const Place& place) const;
     void layOutLibraryIndicator();
     void layOutDropGuide();
+    QRectF plugInDropFrame() const;
+
+    // Where a dragged plug-in would go: in place of that in the slot, or before it.
+    struct PlugInPlace {
+        int slot = -1;  // -1 for nowhere
+        bool isReplacing = false;
+        friend bool operator==(const PlugInPlace&, const PlugInPlace&) = default;
+    };
+    PlugInPlace placeForPlugIn(const PlugInDragData& dragged, QPointF point) const;
+    void showPlugInPlace(PlugInPlace place);
+    void startDraggingInsertForSlot(int slot);
+    void setDraggedSlotLooksEmpty(int slot, bool looksEmpty);
     // The strip has other sections, or more or fewer slots.
     void partsDidChange();
 
@@ -197,4 +219,5 @@ private:
     std::shared_ptr<DrawnCell> m_libraryIndicator;
     std::shared_ptr<DrawnCell> m_dropGuide;
     DropGuide m_shownDropGuide = DropGuide::None;
+    PlugInPlace m_plugInPlace;
 };

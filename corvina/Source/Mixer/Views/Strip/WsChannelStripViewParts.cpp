@@ -92,8 +92,8 @@ WsChannelStripView::WsChannelStripView(const std::shared_ptr<WsChannelStripDataS
             WsMixerResourceProvider::sharedInstance().imageWithID(MixerImage::LibraryIndicator), cell.frame(), caps);
     }));
     m_dropGuide = addOverlay(std::make_shared<DrawnCell>([this](QPainter& painter, const DrawnCell& cell) {
-        const bool isLine = m_shownDropGuide == DropGuide::Before || m_shownDropGuide == DropGuide::After;
-        drawFrame(painter, cell.frame(), isLine ? 1 : 2);
+        const bool isForFiles = m_shownDropGuide == DropGuide::Setting || m_shownDropGuide == DropGuide::Instrument;
+        drawFrame(painter, cell.frame(), isForFiles ? 2 : 1);
     }));
     reloadData();
 }
@@ -150,6 +150,8 @@ void WsChannelStripView::addSlots()
             editor().openPlugIn(slot);
     };
 
+    m_eq->dragAction = [this] { startDraggingInsertForSlot(m_dataSource->slotForEQ()); };
+
     m_instrument = add(newInsert(0, tr("Instrument")));
     m_input = addPart(tr("Input"), std::make_shared<WsMixerPopUpButtonCell>());
     m_input->menu = [this] { return editor().inputMenu(); };
@@ -165,7 +167,6 @@ void WsChannelStripView::addSlots()
     m_MIDIOutputChannel->menu = [this] { return editor().MIDIOutputChannelMenu(); };
 }
 
-// TODO(startDraggingInsertForSlot): it is the dragAction of this and of the EQ.
 std::shared_ptr<WsMixerButtonCell> WsChannelStripView::newInsert(int slot, const QString& name)
 {
     const auto insert = std::make_shared<WsMixerButtonCell>();
@@ -178,6 +179,7 @@ std::shared_ptr<WsMixerButtonCell> WsChannelStripView::newInsert(int slot, const
             editor().setBypassedForPlugInInSlot(!plugIn->isBypass(), slot);
     };
     insert->doubleAction = [this, slot] { editor().togglePlugIn(slot); };
+    insert->dragAction = [this, slot] { startDraggingInsertForSlot(slot); };
     insert->shortClickAction = [this, slot] { selectForLibrary({LibraryIndicator::PlugIn, slot}); };
     return insert;
 }

@@ -1,5 +1,6 @@
 #include "corvina/Source/Mixer/Views/Strip/WsMixerButtonCell.h"
 
+#include <QApplication>
 #include <QPainter>
 #include <algorithm>
 #include <utility>
@@ -54,7 +55,7 @@ void WsMixerButtonCell::perform(Click click)
         act();
 }
 
-bool WsMixerButtonCell::startTracking(QPointF /*point*/, Click click)
+bool WsMixerButtonCell::startTracking(QPointF point, Click click)
 {
     if (!isClickable())
         return false;
@@ -62,6 +63,10 @@ bool WsMixerButtonCell::startTracking(QPointF /*point*/, Click click)
     m_delayed.cancelAll();
     m_isWaiting = click == Click::Single && leftClickDelay > 0;
     setPressed(isMomentary);
+    if (click == Click::Drag) {
+        m_dragStart = point;
+        return true;
+    }
     if (!m_isWaiting) {
         perform(click);
         return true;
@@ -73,9 +78,18 @@ bool WsMixerButtonCell::startTracking(QPointF /*point*/, Click click)
     return true;
 }
 
+void WsMixerButtonCell::continueTracking(QPointF point)
+{
+    if (!m_dragStart || (point - *m_dragStart).manhattanLength() < QApplication::startDragDistance())
+        return;
+    m_dragStart.reset();
+    perform(Click::Drag);
+}
+
 void WsMixerButtonCell::stopTracking(bool mouseIsUp)
 {
     setPressed(false);
+    m_dragStart.reset();
     if (!m_isWaiting || (mouseIsUp && !shortClickAction))
         return;
     m_isWaiting = false;

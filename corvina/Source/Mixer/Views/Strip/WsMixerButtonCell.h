@@ -5,10 +5,11 @@
 //     m_mute->action = [this](Click) { editor().setMuted(!dataSource().isMuted()); };
 //     m_mute->setState(dataSource().isMuted());
 //
-// With a click delay a single click acts only when the button is held that long, or no second click has come by then.
-// Other clicks always act at once. Main thread only.
+// With a click delay a single click acts only when the button is held that long, or no second click has come by then. A
+// click with Ctrl acts when the mouse then moves, and other clicks always act at once. Main thread only.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
@@ -19,8 +20,8 @@ public:
     // `states` tells from the top down which state each part of the picture is for.
     explicit WsMixerButtonCell(MixerImage bezel = MixerImage::Button, std::vector<int> states = {0, 1, 2, 3, 4});
 
-    // For clicks with Alt or Shift, with Ctrl, and for double clicks. Without one, the first two do nothing, and a double
-    // click is a second single one.
+    // For clicks with Alt or Shift, drags with Ctrl, and for double clicks. Without one, the first two do nothing, and a
+    // double click is a second single one.
     std::function<void()> alternateAction;
     std::function<void()> dragAction;
     std::function<void()> doubleAction;
@@ -51,7 +52,7 @@ public:
 protected:
     void draw(QPainter& painter) override;
     bool startTracking(QPointF point, Click click) override;
-    void continueTracking(QPointF /*point*/) override {}
+    void continueTracking(QPointF point) override;
     void stopTracking(bool mouseIsUp) override;
     virtual void perform(Click click);
     bool hasDoubleAction() const { return doubleAction && isDoubleActionEnabled; }
@@ -64,5 +65,6 @@ private:
     MixerColor m_titleColor = MixerColor::ButtonTitle;
     bool m_isPluginLoaded = true;
     bool m_isWaiting = false;  // for the delay to end
+    std::optional<QPointF> m_dragStart;
     DelayedCalls m_delayed;
 };
