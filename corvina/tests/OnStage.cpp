@@ -97,6 +97,8 @@ TEST_F(OnStage, mixesWhileAKeyIsHeldAndTakesItBack)
     EXPECT_TRUE(program.showsTitle("Untitled Concert"));
 
     program.click("Add a channel strip");
+    program.click("Software Instrument");
+    program.click("Create");
     EXPECT_TRUE(program.showsTitle("Untitled Concert*"));
     program.click(Control("Solo").number(1));
     EXPECT_TRUE(program.isSilent());

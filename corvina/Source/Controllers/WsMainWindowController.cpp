@@ -19,7 +19,6 @@
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
@@ -90,13 +89,8 @@ void WsMainWindowController::windowDidLoad()
             m_mixerViewController->setTunerEnabled(false);
             Commands::validateToolBars();
         });
-    connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this, [this, document] {
-        // TODO(openNewChannelPanel): let the user choose the channel there. Until then it is an instrument.
-        if (WsNewChannelController::createChannelWithTypeDocumentAtIndex(WsChannelType::Instrument, *document, 0))
-            outlineController()->didCreateNewChannel();
-        else
-            outlineController()->didCancelCreateChannel();
-    });
+    connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this,
+        [this] { m_mixerViewController->openNewChannelPanel(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
     m_browserController->resetBrowserStatus(this);
     // Its commands work in the whole window.
@@ -250,6 +244,16 @@ void WsMainWindowController::dividerWasDoubleClicked(const WsLayoutSubview* regi
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
+
+void WsMainWindowController::didCreateNewChannel()
+{
+    if (const auto node = concertDocument()->currentNode(); !node || !node->isPatch())
+        return;
+    outlineController()->didCreateNewChannel();
+    concertDocument()->corvinaEngine()->reconfigureNodes();
+}
+
+void WsMainWindowController::didCancelCreateNewChannel() { outlineController()->didCancelCreateChannel(); }
 
 void WsMainWindowController::undo(QObject*) { document()->undoManager()->undo(); }
 void WsMainWindowController::redo(QObject*) { document()->undoManager()->redo(); }

@@ -62,6 +62,13 @@ public:
 
     bool validate(const QString& command, QAction& item) override;
 
+    // From the mixer: the user has added channel strips, or has thought better of it.
+    void didCreateNewChannel();
+    void didCancelCreateNewChannel();
+    // The metronome is on while anybody holds it, whatever the preferences say.
+    void retainMetronome();
+    void releaseMetronome();
+
 public slots:
     void undo(QObject* sender);
     void redo(QObject* sender);
@@ -138,6 +145,7 @@ private:
     std::unique_ptr<WsPaletteController> m_paletteController;
     WsWindowMode m_windowMode = WsWindowMode::None;
     std::optional<bool> m_pluginsWereHidden;
+    int m_metronomeRetainCount = 0;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
     Observation m_nodeObservation;
 };

@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
@@ -74,6 +75,19 @@ void WsMainWindowController::setMetronome(bool isOn)
     if (isOn && !concertDocument()->sequencerIsPlaying())
         concertDocument()->sequencerStartWithRewind(false);
     learnActionMappingWithIndex(WsAction::Metronome);
+}
+
+void WsMainWindowController::retainMetronome()
+{
+    ++m_metronomeRetainCount;
+    concertDocument()->mixerModelController()->enableMetronome(true);
+}
+
+void WsMainWindowController::releaseMetronome()
+{
+    m_metronomeRetainCount = std::max(m_metronomeRetainCount - 1, 0);
+    if (m_metronomeRetainCount == 0)
+        concertDocument()->mixerModelController()->updateMetronomeToPrefSetting();
 }
 
 void WsMainWindowController::toggleTunerMode(QObject*)

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -308,6 +309,12 @@ WsBrowserController* WsPatchListController::browserController() const
     return window ? &window->browserController() : nullptr;
 }
 
+WsMixerViewController* WsPatchListController::mixerViewController() const
+{
+    const auto* window = m_document ? m_document->mainWindowController() : nullptr;
+    return window ? window->mixerViewController() : nullptr;
+}
+
 QMenu* WsPatchListController::inspectorMenu()
 {
     const auto* browser = browserController();
@@ -376,9 +383,11 @@ bool WsPatchListController::validate(const QString& command, QAction&)
     };
     const auto areAllPatches = [&] { return std::ranges::all_of(selected, &WsAbstractNode::isPatch); };
     const auto canBeTaken = [&] { return !selected.isEmpty() && !isTheConcertSelected(); };
-    const auto canPaste = [&] {
+    const auto canPaste = [&](bool asAliases) {
         const auto* data = QGuiApplication::clipboard()->mimeData();
-        return hasKeyboard() && data && data->hasFormat(pasteboardType::nodes);
+        const auto* mixer = mixerViewController();
+        return hasKeyboard()
+            && ((data && data->hasFormat(pasteboardType::nodes)) || (mixer && mixer->canPasteChannelsAsAliases(asAliases)));
     };
 
     if (Commands::needsSelection(command))
@@ -394,8 +403,8 @@ bool WsPatchListController::validate(const QString& command, QAction&)
         {"addSetFromSelection", areAllPatches},
         {"newPatchFromSelection", [&] { return selected.size() >= 2 && areAllPatches(); }},
         {"selectAll", hasKeyboard},
-        {"paste", canPaste},
-        {"pasteAsAlias", canPaste},
+        {"paste", [&] { return canPaste(false); }},
+        {"pasteAsAlias", [&] { return canPaste(true); }},
         {"moveAgain", [&] { return canBeTaken() && m_moveAgainPlace.folder; }},
         {"renumberProgramChanges", [&] { return m_document->concert()->patchCount() > 0; }},
         {"addPatch", always},

@@ -19,6 +19,7 @@ class QKeyEvent;
 class QMimeData;
 class WsAbstractFolder;
 class WsBrowserController;
+class WsMixerViewController;
 class WsPatch;
 class WsPatchListOutlineView;
 
@@ -167,6 +168,7 @@ private:
     void nodeChanged();
     void postSelectionChanged();
     WsBrowserController* browserController() const;
+    WsMixerViewController* mixerViewController() const;  // null without a main window
     void itemDidExpand(const QModelIndex& index);
     void itemDidCollapse(const QModelIndex& index);
     void showItem(const std::shared_ptr<WsAbstractNode>& node);
@@ -204,6 +206,7 @@ private:
     // The selected nodes; null when there are none, or they cannot be archived, which the user is told.
     QByteArray archiveSelection() const;
     WsNodes pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName);
+    void pasteFromClipboard(bool asAliases);
     bool copyChannelsToNode(const WsChannels& channels, WsAbstractNode& node);
     std::shared_ptr<WsPatch> addPatchForCSTPath(const QString& path, Place& place);
     void willUnloadPatch(const std::shared_ptr<WsPatch>& patch);

@@ -11,6 +11,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "platform/model/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -103,13 +104,7 @@ void WsPatchListController::insertNodeAtHierarchyIndex(const std::shared_ptr<WsA
 
 bool WsPatchListController::allOrNothing(const std::function<bool()>& work)
 {
-    auto& undo = *m_document->undoManager();
-    undo.beginUndoGrouping();
-    const bool hasSucceeded = work();
-    undo.endUndoGrouping();
-    if (!hasSucceeded)
-        undo.undoNestedGroup();
-    return hasSucceeded;
+    return ::allOrNothing(*m_document->undoManager(), work);
 }
 
 // The first step of an action is the last that undo runs.

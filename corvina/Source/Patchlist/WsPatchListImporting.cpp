@@ -10,6 +10,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -223,7 +224,6 @@ void WsPatchListController::addNodesFromArchiverAtIndexes(const QByteArray& data
 
 WsNodes WsPatchListController::pasteNodeData(const QByteArray& data, bool channelsAsAliases, const QString& undoName)
 {
-    // TODO(pasteChannelsAsAliases): without nodes on the clipboard, the mixer pastes channels. See validate(), too.
     if (data.isEmpty())
         return {};
     const auto& concert = m_document->concert();
@@ -276,8 +276,17 @@ void WsPatchListController::cut(QObject*)
     deleteSelectedItems(tr("Cut"));
 }
 
-void WsPatchListController::paste(QObject*) { pasteNodeData(nodesOnClipboard(), false, tr("Paste")); }
-void WsPatchListController::pasteAsAlias(QObject*) { pasteNodeData(nodesOnClipboard(), true, tr("Paste")); }
+// Without nodes on the clipboard, the selected patch gets the channels that are there.
+void WsPatchListController::pasteFromClipboard(bool asAliases)
+{
+    if (const auto nodes = nodesOnClipboard(); !nodes.isEmpty())
+        pasteNodeData(nodes, asAliases, tr("Paste"));
+    else if (auto* mixer = mixerViewController())
+        mixer->pasteChannelsAsAliases(asAliases);
+}
+
+void WsPatchListController::paste(QObject*) { pasteFromClipboard(false); }
+void WsPatchListController::pasteAsAlias(QObject*) { pasteFromClipboard(true); }
 
 void WsPatchListController::duplicate(QObject*) { pasteNodeData(archiveSelection(), false, tr("Duplicate")); }
 

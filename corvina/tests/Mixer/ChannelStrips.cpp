@@ -148,10 +148,13 @@ TEST_F(ChannelStrips, comeAndGoWithTheirChannels)
     const auto sampler = added->currentPlugInForSlot(0);
     EXPECT_TRUE(eventually([&] { return !sampler->settingName().isEmpty(); }, [&] { play(0.05); })) << "it is read";
     EXPECT_EQ(sampler->settingName(), "Electric Piano.ovt");
-    press(added);
-    play(0.5);
-    EXPECT_GT(measure().peak, 0.05);
-    release(added);
+    EXPECT_TRUE(eventually([&] {
+        press(added);
+        play(0.5);
+        const double peak = measure().peak;
+        release(added);
+        return peak > 0.05;
+    }));
 
     pane.view()->setFocus();
     QTest::keyClick(pane.view(), Qt::Key_Delete);

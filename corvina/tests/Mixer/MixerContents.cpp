@@ -154,6 +154,11 @@ TEST_F(MixerContents, stripsAreMovedByDragging)
 
 class DroppedFiles : public MixerContents {
 protected:
+    DroppedFiles()
+    {
+        setSetting("dontWarnAgain_addFeedback", true);
+        setSetting("dontWarnAgain_addFeedbackBehavior", 1);
+    }
     QString pathOf(const QString& name) const { return QString::fromStdString(folder.path()) + '/' + name; }
     // In the mixer's coordinates. Returns whether the file was taken.
     bool drop(const QString& path, QPoint point)

@@ -22,7 +22,8 @@ struct OpenConcert {
     OpenConcert()
     {
         registerClasses();
-        UserSettings::standard().registerDefaults({{"fadeOutInactivePatches", 5}});
+        UserSettings::standard().registerDefaults(
+            {{"fadeOutInactivePatches", 5}, {"FactoryDefaultCST_Inst", "Electric Piano.cst"}});
         const auto project = PnDocumentCreate();
         const auto empty = PnDocumentGetData(project);
         PnDocumentDelete(project);

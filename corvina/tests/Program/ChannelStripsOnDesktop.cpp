@@ -41,11 +41,8 @@ TEST(ChannelStripsOnDesktop, carryASoundFromAnInputToTheOutput)
     Sine sine(client);
     program.openConcert();
     program.choose({"Channel strip actions", "New Audio Channel Strip"});
+    program.click("Continue");  // although the microphone is open
     const auto last = [](const char* name) { return Control {"mixer", name}.number(-1); };
-    program.click(last("Channels"));  // mono
-    program.click(last("Input"));
-    program.click("Input");
-    program.click("Input 1");
     EXPECT_TRUE(eventually([&] {
         program.server.run("jack_connect Sine:out 'Corvina:in 1' 2>&1");
         return program.server.areConnected("Sine:out", "Corvina:in 1");

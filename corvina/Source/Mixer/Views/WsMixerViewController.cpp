@@ -23,38 +23,10 @@
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 
-namespace {
-
-// Asks whether each of several channels may go, until the user has said yes to all.
-class Confirmation {
-    Q_DECLARE_TR_FUNCTIONS(WsMixerViewController)
-
-public:
-    Confirmation(const char* dontWarnKey, bool offersAll) : m_dontWarnKey(dontWarnKey), m_offersAll(offersAll) {}
-
-    bool ask(const QString& text)
-    {
-        if (m_isGivenForAll)
-            return true;
-        Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
-        alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape means the second
-        alert.setDontWarnDefaultsKey(m_dontWarnKey, Alert::Default);
-        const auto answer = alert.runModal();
-        m_isGivenForAll = answer == Alert::Other;
-        return answer != Alert::Alternate;
-    }
-
-private:
-    const char* m_dontWarnKey;
-    const bool m_offersAll;
-    bool m_isGivenForAll = false;
-};
-
-}  // namespace
-
 WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* parent)
     : QWidget(parent), ChannelInspectors(document), m_document(document),
-      m_stripEditor(std::make_unique<WsChannelStripMultiEditor>(document, *this)), m_header(new SegmentedProjectHeader),
+      m_stripEditor(std::make_unique<WsChannelStripMultiEditor>(document, *this)),
+      m_newChannelController(std::make_unique<WsNewChannelController>(*this)), m_header(new SegmentedProjectHeader),
       m_rulerView(new WsMixerRulerView), m_scrollView(new QScrollArea), m_view(new WsMixerView(*this))
 {
     makeHeader();
@@ -72,7 +44,7 @@ void WsMixerViewController::makeHeader()
     m_header->segment(0).setLabel(tr("Channel Strips"));
     m_header->segment(1).setImage(Picture::named("plus"));
     m_header->segment(1).toolTip = tr("Add a channel strip");
-    m_header->segment(1).action = [this](Click) { addInstrumentChannelStrip(); };
+    m_header->segment(1).action = [this](Click) { openNewChannelPanel(); };
     m_header->segment(2).setImage(Picture::named("action"));
     m_header->segment(2).toolTip = tr("Channel strip actions");
     m_header->segment(2).setMenu(newActionsMenu());
@@ -392,66 +364,6 @@ void WsMixerViewController::linkButtonPressed(qint32 instID, int slot)
     strip->setLibraryIndicator({LibraryIndicator::PlugIn, slot});
 }
 
-// ---- The tuner ----
-
-bool WsMixerViewController::isTunerEnabled() const
-{
-    return m_document && m_document->mixerModel()->isTunerEnabled();
-}
-
-bool WsMixerViewController::setTunerEnabled(bool isOn)
-{
-    if (isOn == isTunerEnabled())
-        return true;
-    if (isOn && !m_channelForTuning)
-        return false;
-    if (isOn)
-        updateTuner();
-    else
-        m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(false, 0, -1, false);
-    const bool isEnabled = isTunerEnabled();
-    bypassTunedInput(isEnabled ? m_channelForTuning : nullptr);
-    Commands::validateToolBars();
-    return isEnabled == isOn;
-}
-
-void WsMixerViewController::setChannelForTuning(const std::shared_ptr<WsAbstractChannel>& channel)
-{
-    if (channel == m_channelForTuning)
-        return;
-    if (!channel)
-        setTunerEnabled(false);
-    m_channelForTuning = channel;
-    if (isTunerEnabled()) {
-        bypassTunedInput(channel);
-        updateTuner();
-    }
-    updateBadges();
-    Commands::validateToolBars();
-}
-
-void WsMixerViewController::updateTuner()
-{
-    const auto input = m_channelForTuning ? m_channelForTuning->getInputIndex() : std::nullopt;
-    if (!input) {
-        qWarning("The tuner has no channel with an input.");
-        return;
-    }
-    m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(
-        true, m_channelForTuning->numChannels(), input->index, input->isBus);
-}
-
-// The input is given back even if the setting has changed since, or else the instrument would stay silent.
-void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
-{
-    if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
-        former->setBypassingInput(false);
-    if (channel && !channel->isBypassingInput() && UserSettings::standard().boolForKey("BypassWhileTuning")) {
-        channel->setBypassingInput(true);
-        m_bypassedForTuning = channel;
-    }
-}
-
 // ---- Strips that the user moves, and files that he drops ----
 
 bool WsMixerViewController::canReorderStripAtIndex(int index) const
@@ -483,145 +395,14 @@ bool WsMixerViewController::acceptDropOfCSTsWithPathsAtIndex(const QStringList& 
     return WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(paths, index, *m_selectedNode);
 }
 
-// TODO(importAudioFilePaths): each file gets a strip with the Playback plug-in.
-bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList& /*paths*/, int /*index*/) const
+bool WsMixerViewController::canDropAudioFilesWithPathsAtIndex(const QStringList& paths, int index) const
 {
-    return false;
+    return m_selectedNode && canCreateChannelsWithAudioFilePathsAtIndexInNode(paths, index, *m_selectedNode);
 }
 
-bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& /*paths*/, int /*index*/)
+// The program that the files come from does not have to wait until they are read, and the user asked.
+bool WsMixerViewController::acceptDropOfAudioFilesWithPathsAtIndex(const QStringList& paths, int index)
 {
-    return false;
-}
-
-// ---- Commands ----
-
-bool WsMixerViewController::validate(const QString& command, QAction& item)
-{
-    const auto canAdd = [&](WsChannelType type) {
-        return m_selectedNode && m_document->mixerModel()->countOfAvailableChannelsOfType(type) > 0;
-    };
-    if (command == "addAudioChannelStrip")
-        return canAdd(WsChannelType::Audio);
-    if (command == "addInstrumentChannelStrip")
-        return canAdd(WsChannelType::Instrument);
-    if (command == "addExtInstChannelStrip")
-        return canAdd(WsChannelType::ExternalInstrument);
-    if (command == "addAuxChannelStrip")
-        return canAdd(WsChannelType::Aux);
-    if (command == "selectNextChannelStrip" || command == "selectPreviousChannelStrip")
-        return m_view->canMoveSelection(command == "selectNextChannelStrip" ? 1 : -1);
-    if (command == "delete_") {
-        const auto selected = selectedChannels();
-        return !selected.isEmpty() && std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed);
-    }
-    if (command == "toggleSignalFlow") {
-        item.setCheckable(true);
-        item.setChecked(UserSettings::standard().boolForKey("ShowSignalFlow"));
-    }
+    m_delayed.perform("importAudioFiles", 0, [this, paths, index] { importAudioFilePathsAtIndex(paths, index); });
     return true;
-}
-
-void WsMixerViewController::selectAll(QObject* /*sender*/) { m_view->selectAll(); }
-void WsMixerViewController::selectNextChannelStrip(QObject* /*sender*/) { m_view->moveSelection(1, false); }
-void WsMixerViewController::selectPreviousChannelStrip(QObject* /*sender*/) { m_view->moveSelection(-1, false); }
-
-void WsMixerViewController::toggleSignalFlow(QObject* /*sender*/)
-{
-    auto& settings = UserSettings::standard();
-    settings.setValue(!settings.boolForKey("ShowSignalFlow"), "ShowSignalFlow");
-}
-
-// Behind the selected strips or, if those are of another node, at the end.
-qsizetype WsMixerViewController::insertionIndex() const
-{
-    const auto selected = selectedChannel();
-    const auto end = m_selectedNode->countOfNormalChannels();
-    const auto index = selected ? m_selectedNode->indexOfChannel(selected) : -1;
-    return index < 0 ? end : std::min(index + 1, end);
-}
-
-void WsMixerViewController::createChannelWithType(WsChannelType type)
-{
-    if (m_selectedNode && confirmCreateChannels())
-        WsNewChannelController::createChannelWithTypeDocumentAtIndex(type, *m_document, insertionIndex());
-}
-
-void WsMixerViewController::addAudioChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Audio); }
-void WsMixerViewController::addAuxChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Aux); }
-
-void WsMixerViewController::addInstrumentChannelStrip(QObject* /*sender*/)
-{
-    createChannelWithType(WsChannelType::Instrument);
-}
-
-void WsMixerViewController::addExtInstChannelStrip(QObject* /*sender*/)
-{
-    createChannelWithType(WsChannelType::ExternalInstrument);
-}
-
-bool WsMixerViewController::confirmCreateChannels() const
-{
-    if (m_selectedNode->isPatch())
-        return true;
-    const auto message = m_selectedNode->isSet() ? tr("Creating a channel strip at the set level.")
-                                                 : tr("Creating a channel strip at the concert level.");
-    const auto scope = m_selectedNode->isSet()
-        ? tr("The channel strip you are creating will be active in all the patches in the set.")
-        : tr("The channel strip you are creating will be active in all the patches and sets in the concert.");
-    const auto mappings =
-        tr("Controls mapped to this channel strip will supercede mappings in your patches. You can override these "
-           "mappings in an individual patch by creating a mapping for the patch and selecting the \"Override Parent\" "
-           "checkbox for the control.");
-    Alert alert(Alert::Warning, message, scope + " " + mappings);
-    alert.setButtons(tr("Create"), tr("Cancel"));
-    alert.setDontWarnDefaultsKey("dontWarnAgain_CreateChannelStrip", Alert::Default);
-    return alert.runModal() == Alert::Default;
-}
-
-void WsMixerViewController::delete_(QObject* /*sender*/)
-{
-    const auto selected = selectedChannels();
-    if (std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed))
-        deleteChannels(selected);
-}
-
-void WsMixerViewController::deleteChannels(const WsChannels& channels)
-{
-    Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
-    Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
-    // With the signal flow, strips of several nodes are shown.
-    std::vector<std::pair<std::shared_ptr<WsAbstractNode>, WsChannels>> deleted;
-    for (const auto& channel : channels) {
-        const auto node = channel->parent();
-        if (!node)
-            continue;
-        const bool isShared = !channel->isAlias() && (channel->isBus() || channel->isOutput());
-        if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
-            const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
-                                         : tr("Channel \"%1\" cannot be deleted because it is in use by %2 channels.");
-            Alert(Alert::Warning, tr("Can't delete Channel"), text.arg(channel->name(), QString::number(users)))
-                .runModal();
-            continue;
-        }
-        const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
-        const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
-        const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
-            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
-        };
-        if (isConfirmed(mappingsMayGo, mappings,
-                tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
-                tr("Channel \"%1\" has %2 parameter mappings.  Are you sure you want to delete it?"))
-            && isConfirmed(aliasesMayGo, aliases,
-                tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
-                tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?")))
-        {
-            auto found = std::ranges::find(deleted, node, [](const auto& each) { return each.first; });
-            if (found == deleted.end())
-                found = deleted.insert(found, {node, {}});
-            found->second.append(channel);
-        }
-    }
-    for (const auto& [node, ofNode] : deleted)
-        node->deleteChannelsInteractively(ofNode, true);
 }

@@ -12,12 +12,15 @@
 
 #include "corvina/Source/Mixer/Inspector/ChannelInspectors.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Views/FeedbackPanel.h"
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/model/DelayedCalls.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
+class QMimeData;
 class QScrollArea;
 class SegmentedProjectHeader;
 class WsChannelStripController;
@@ -26,6 +29,7 @@ class WsChannelStripView;
 class WsDocument;
 class WsMixerRulerView;
 class WsMixerView;
+class WsNewChannelController;
 class WsRadioMenu;
 
 class WsMixerViewController : public QWidget,
@@ -106,6 +110,7 @@ public:
     };
     // None for other tags, and for what is not there.
     std::optional<InstrumentBus> getMultiOutputInstrumentFromTag(int tag) const;
+    static std::optional<InstrumentBus> getMultiOutputInstrumentFromTagInNode(int tag, const WsAbstractNode& node);
     static int tagForReWireSourceAtIndex(int index);
     std::optional<int> getReWireSourceIndexFromTag(int tag) const;
 
@@ -124,20 +129,55 @@ public:
     static constexpr NotificationName<> outputMenuChangedNotification {"Mixer Output Menu Changed"};
     static constexpr NotificationName<> MIDIOutputMenusChangedNotification {"Mixer MIDI Output Menus Changed"};
 
-    // ---- Commands --------------------------------------------------------------------------------------------------
+    // ---- Commands: WsMixerViewControllerCommands.cpp ---------------------------------------------------------------
+    //
+    // None works while several nodes are selected in the patch list.
 
-    // Asks first when mappings or aliases go with a channel, and leaves out buses and outputs that are in use.
-    void deleteChannels(const WsChannels& channels);
+    // Asks before a strip is made that plays in many patches.
+    bool confirmCreateChannels() const;
+    // Where new strips go: behind the selected one or the end of its group, else behind all of the node.
+    qsizetype insertionIndex() const;
+    // Asks first when mappings or aliases go with a channel, and leaves out buses and outputs that are in use. False when
+    // all of them stay.
+    bool deleteChannels(const WsChannels& channels);
+
+    // Whether the clipboard holds channels that the node may have. The second is false when nothing was pasted, which
+    // the user has been told.
+    bool canPasteChannelsAsAliases(bool asAliases) const;
+    bool pasteChannelsAsAliases(bool asAliases);
+
+    // Whether the files can be played by strips of their own at that place; and makes these strips, the last file's first.
+    static bool canCreateChannelsWithAudioFilePathsAtIndexInNode(
+        const QStringList& paths, qsizetype index, const WsAbstractNode& node);
+    bool importAudioFilePathsAtIndex(const QStringList& paths, qsizetype index);
+
     bool validate(const QString& command, QAction& item) override;
 
 public slots:
-    // Add a strip behind the selected ones.
+    // Lets the user choose what kind of strips to add, and how many.
+    void openNewChannelPanel(QObject* sender = nullptr);
     void addAudioChannelStrip(QObject* sender = nullptr);
     void addInstrumentChannelStrip(QObject* sender = nullptr);
     void addExtInstChannelStrip(QObject* sender = nullptr);
     void addAuxChannelStrip(QObject* sender = nullptr);
-    // Deletes the selected channels.
+    // Asks for files and folders.
+    void importAudioFiles(QObject* sender = nullptr);
+
+    // These act on the selected channels.
     void delete_(QObject* sender = nullptr);
+    void cut(QObject* sender = nullptr);
+    void copy(QObject* sender = nullptr);
+    void paste(QObject* sender = nullptr);
+    void pasteAsAlias(QObject* sender = nullptr);
+    void duplicate(QObject* sender = nullptr);
+    void resetChannelStrip(QObject* sender = nullptr);
+    void saveChannelStripAs(QObject* sender = nullptr);
+    // Of the plug-in that the library shows, else of the strip.
+    void loadNextSetting(QObject* sender = nullptr);
+    void loadPreviousSetting(QObject* sender = nullptr);
+    // Goes to the channel that an alias stands for.
+    void showOriginal(QObject* sender = nullptr);
+
     void selectAll(QObject* sender = nullptr);
     void selectNextChannelStrip(QObject* sender = nullptr);
     void selectPreviousChannelStrip(QObject* sender = nullptr);
@@ -175,6 +215,11 @@ private:
     void MIDIConfigurationChanged();
     void clearLevels();
 
+    // On stage: WsMixerViewControllerOnStage.cpp.
+    void audioDidFeedBack();
+    void endFeedback(FeedbackPanel::Answer answer);
+    void clearFeedback();
+    void hintSpecialHandler(qint32 instID, int slot, int parameterIndex);
     void setChannelForTuning(const std::shared_ptr<WsAbstractChannel>& channel);
     void updateTuner();
     void bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel);
@@ -189,10 +234,13 @@ private:
     void openSlavedPluginForStripController(const WsChannelStripController& strip);
     void linkButtonPressed(qint32 instID, int slot);
 
-    bool confirmCreateChannels() const;
+    // Commands.
     void createChannelWithType(WsChannelType type);
-    // Where new strips go.
-    qsizetype insertionIndex() const;
+    bool hasOneNode() const { return m_selectedNode && !m_hasMultiplePatches; }
+    // Null without a selection, or if it cannot be copied, which the user is told.
+    std::unique_ptr<QMimeData> copyOfSelectedChannels() const;
+    bool pasteChannels(const QMimeData* data, bool asAliases, const QString& actionName);
+    void loadAdjacentSetting(bool forwards, QObject* sender);
 
     // WsMixerDataSource
     int numberOfChannelStrips() const override { return int(m_stripControllers.size()); }
@@ -218,6 +266,7 @@ private:
     std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::shared_ptr<WsChannelStripController>> m_knownStrips;
     std::unordered_map<std::shared_ptr<WsChannelStripController>, std::vector<Observation>> m_stripObservations;
     std::unique_ptr<WsChannelStripEditor> m_stripEditor;
+    const std::unique_ptr<WsNewChannelController> m_newChannelController;
 
     SegmentedProjectHeader* m_header;
     WsMixerRulerView* m_rulerView;
@@ -228,4 +277,6 @@ private:
 
     std::shared_ptr<WsAbstractChannel> m_channelForTuning;
     std::shared_ptr<WsAbstractChannel> m_bypassedForTuning;  // the one whose input the tuner has taken away
+    FeedbackPanel m_feedbackPanel;
+    DelayedCalls m_delayed;
 };

@@ -48,9 +48,15 @@ int WsMixerViewController::tagForMultiOutputInstrumentAtIndexBusIndex(int instru
 
 std::optional<WsMixerViewController::InstrumentBus> WsMixerViewController::getMultiOutputInstrumentFromTag(int tag) const
 {
-    if (tag < InstrumentTags || tag >= ReWireTags || !m_selectedNode)
+    return m_selectedNode ? getMultiOutputInstrumentFromTagInNode(tag, *m_selectedNode) : std::nullopt;
+}
+
+std::optional<WsMixerViewController::InstrumentBus> WsMixerViewController::getMultiOutputInstrumentFromTagInNode(
+    int tag, const WsAbstractNode& node)
+{
+    if (tag < InstrumentTags || tag >= ReWireTags)
         return std::nullopt;
-    const auto& instruments = m_selectedNode->effectiveMultiOutputInstruments();
+    const auto& instruments = node.effectiveMultiOutputInstruments();
     const auto index = size_t((tag - InstrumentTags) / busesOfInstrument);
     if (index >= instruments.size())
         return std::nullopt;
@@ -202,21 +208,33 @@ QMenu* WsMixerViewController::newActionsMenu()
 {
     auto* menu = new QMenu(tr("Channel strip actions"), this);
     connect(menu, &QMenu::aboutToShow, this, [this, menu] {
+        using Mixer = WsMixerViewController;
         const struct {
             QString title;
             const char* command = nullptr;
             void (WsMixerViewController::*perform)(QObject*) = nullptr;
         } items[] = {
-            {tr("New Audio Channel Strip"), "addAudioChannelStrip", &WsMixerViewController::addAudioChannelStrip},
-            {tr("New Software Instrument Channel Strip"), "addInstrumentChannelStrip",
-                &WsMixerViewController::addInstrumentChannelStrip},
-            {tr("New External Instrument Channel Strip"), "addExtInstChannelStrip",
-                &WsMixerViewController::addExtInstChannelStrip},
-            {tr("New Aux Channel Strip"), "addAuxChannelStrip", &WsMixerViewController::addAuxChannelStrip},
+            {tr("New Channel Strip…"), "openNewChannelPanel", &Mixer::openNewChannelPanel},
+            {tr("New Audio Channel Strip"), "addAudioChannelStrip", &Mixer::addAudioChannelStrip},
+            {tr("New Software Instrument Channel Strip"), "addInstrumentChannelStrip", &Mixer::addInstrumentChannelStrip},
+            {tr("New External Instrument Channel Strip"), "addExtInstChannelStrip", &Mixer::addExtInstChannelStrip},
+            {tr("New Aux Channel Strip"), "addAuxChannelStrip", &Mixer::addAuxChannelStrip},
+            {tr("Import Audio Files…"), "importAudioFiles", &Mixer::importAudioFiles},
             {},
-            {tr("Delete"), "delete_", &WsMixerViewController::delete_},
+            {tr("Cut"), "cut", &Mixer::cut},
+            {tr("Copy"), "copy", &Mixer::copy},
+            {tr("Paste"), "paste", &Mixer::paste},
+            {tr("Paste as Alias"), "pasteAsAlias", &Mixer::pasteAsAlias},
+            {tr("Duplicate"), "duplicate", &Mixer::duplicate},
+            {tr("Delete"), "delete_", &Mixer::delete_},
+            {tr("Show Original"), "showOriginal", &Mixer::showOriginal},
             {},
-            {tr("Show Signal Flow"), "toggleSignalFlow", &WsMixerViewController::toggleSignalFlow},
+            {tr("Next Setting"), "loadNextSetting", &Mixer::loadNextSetting},
+            {tr("Previous Setting"), "loadPreviousSetting", &Mixer::loadPreviousSetting},
+            {tr("Save Channel Strip Setting As…"), "saveChannelStripAs", &Mixer::saveChannelStripAs},
+            {tr("Reset Channel Strip"), "resetChannelStrip", &Mixer::resetChannelStrip},
+            {},
+            {tr("Show Signal Flow"), "toggleSignalFlow", &Mixer::toggleSignalFlow},
         };
         menu->clear();
         for (const auto& [title, command, perform] : items) {

@@ -62,6 +62,9 @@ void WsMixerViewController::observeModel()
     add(WsMixerModel::plugInsReloadedNotification, m_document->mixerModel(),
         [this] { m_view->updateAll(&Strip::updateInsertStatuses); });
     add(WsDocument::didResignMainNotification, m_document.data(), [this] { clearLevels(); });
+    add(WsDocument::audioDidFeedBackNotification, m_document.data(), [this] { audioDidFeedBack(); });
+    add(WsCorvinaEngine::parameterHintSpecialNotification, m_document->corvinaEngine(),
+        [this](const auto& hint) { hintSpecialHandler(hint.ginst, hint.slot, hint.parameterIndex); });
     add(MIDIConfChangedNotification, nullptr, [this] { MIDIConfigurationChanged(); });
     add(CPnPluginManager::linkButtonPressedNotification, m_document->pluginManager(), [this](const auto& press) {
         if (press.intValue != 0)

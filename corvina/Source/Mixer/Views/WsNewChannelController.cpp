@@ -5,36 +5,90 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Commands/LoadingBar.h"
+#include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
+#include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "platform/base/Log.h"
+#include "platform/model/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
-namespace {
+// ---- The sheet -----------------------------------------------------------------------------------------------------
 
-void putPianoInto(WsAbstractChannel& channel)
+void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* window, WsDocument& document)
 {
-    // The catalogue begins with the sampler itself; players of certain instruments follow.
-    int32_t sampler = 0;
-    while (sampler < PnPlugInCount() && !DfPlugIn(sampler).isSampler())
-        ++sampler;
-    if (!channel.setCurrentPlugInIndexForSlot(sampler, 0))
+    if (m_sheet)
+        return m_sheet->activateWindow();
+    const auto& mixer = *document.mixerModel();
+    auto* windowController = document.mainWindowController();
+    constexpr WsChannelType types[] {
+        WsChannelType::Audio, WsChannelType::Instrument, WsChannelType::ExternalInstrument, WsChannelType::Aux};
+    const bool hasRoom = std::ranges::any_of(
+        types, [&](WsChannelType type) { return mixer.countOfAvailableChannelsOfType(type) > 0; });
+    if (!hasRoom) {
+        Alert(Alert::Critical, tr("Can't create Channel"), tr("Maximum number of channels reached.")).runModal();
+        if (windowController)
+            windowController->didCancelCreateNewChannel();
         return;
-    const auto piano = WsPreferences::getSupportFileInFolderWithDocument(
-        "Electric Piano.ovt", WsPreferences::samplerInstrumentFolderName, false);
-    if (!piano.isEmpty())
-        channel.loadSettingFromFileForSlot(piano, 0);
+    }
+    const auto* patchList = windowController ? windowController->outlineController() : nullptr;
+    m_sheet = new NewChannelSheet(m_mixerController, document, patchList && patchList->creatingNewPatch(), window);
+    connect(m_sheet, &QDialog::accepted, this, [this, &document] { createChannels(*m_sheet, document); });
+    connect(m_sheet, &QDialog::rejected, this, [&document] {
+        if (auto* controller = document.mainWindowController())
+            controller->didCancelCreateNewChannel();
+    });
+    m_sheet->open();
 }
 
-}  // namespace
+void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocument& document)
+{
+    const auto choices = sheet.choices();
+    const auto node = document.currentNode();
+    if (const auto name = sheet.newPatchName(); node && node->isPatch() && !name.isEmpty())
+        node->setName(name);
+    bool hasCreated = false;
+    if (m_mixerController.confirmCreateChannels()) {
+        NewChannelConfiguration configuration;
+        const LoadingBar bar;
+        for (int i = 0; i < choices.count; ++i) {
+            bar.show(double(i) / choices.count);
+            hasCreated |= createChannel(choices.type(), document, &configuration) != nullptr;
+        }
+    }
+    // A new patch does not wait for its first strip any longer.
+    if (auto* controller = document.mainWindowController())
+        hasCreated ? controller->didCreateNewChannel() : controller->didCancelCreateNewChannel();
+}
 
-std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithTypeDocumentAtIndex(
-    WsChannelType type, WsDocument& document, qsizetype index)
+// ---- One strip -----------------------------------------------------------------------------------------------------
+
+std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithTypeDocumentPerformConfiguration(
+    WsChannelType type, WsDocument& document, bool performsConfiguration)
+{
+    NewChannelConfiguration configuration;
+    const auto channel = createChannel(type, document, performsConfiguration ? &configuration : nullptr);
+    if (auto* controller = document.mainWindowController(); controller && channel)
+        controller->didCreateNewChannel();
+    return channel;
+}
+
+std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(
+    WsChannelType type, WsDocument& document, NewChannelConfiguration* configuration)
 {
     const auto node = document.currentNode();
-    if (!node)
+    if (!node) {
+        logText("No selected node for channel create");
+        return nullptr;
+    }
+    const auto index = m_mixerController.insertionIndex();
+    if (document.mixerModel()->countOfAvailableChannelsOfType(type) == 0)
         return nullptr;
     QString error;
     const auto channel = document.mixerModel()->createChannelWithType(type, &error);
@@ -43,14 +97,17 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
         return nullptr;
     }
     const auto setting = WsPreferences::defaultChannelStripPathForChannelType(type);
-    const bool hasSetting =
-        !setting.isEmpty() && channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(setting, true);
-    if (channel->isSoftware() && !hasSetting)
-        putPianoInto(*channel);
-    configureChannelForNode(*channel, *node);
+    if (QFile::exists(setting)) {
+        channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(setting, true);
+        channel->setIconID(WsConcreteChannel::defaultIconIDForType(type));
+    }
+    if (configuration)
+        configuration->configureChannelForNode(*channel, *node);
     node->insertChannelAtIndexInteractively(channel, index, true);
     return channel;
 }
+
+// ---- Setting files -------------------------------------------------------------------------------------------------
 
 bool WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(
     const QStringList& paths, qsizetype index, const WsAbstractNode& node)
@@ -62,20 +119,22 @@ bool WsNewChannelController::canCreateChannelsWithCSTPathsAtIndexInNode(
 bool WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode(
     const QStringList& paths, qsizetype index, WsAbstractNode& node, bool interactively)
 {
-    for (const auto& path : paths) {
+    NewChannelConfiguration configuration;
+    return std::ranges::all_of(paths, [&](const QString& path) {
         QString error;
-        const auto channel = createChannelWithCSTPath(path, node, error);
-        if (!channel) {
+        const bool isMade = allOrNothing(*node.document()->undoManager(), [&] {
+            return createChannelWithCSTPathAtIndexInNode(path, index, node, interactively, configuration, error)
+                != nullptr;
+        });
+        ++index;
+        if (!isMade)
             Alert(Alert::Warning, tr("Can't create Channel"), error).runModal();
-            return false;
-        }
-        node.insertChannelAtIndexInteractively(channel, index++, interactively);
-    }
-    return true;
+        return isMade;
+    });
 }
 
-std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTPath(
-    const QString& path, const WsAbstractNode& node, QString& error)
+std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTPathAtIndexInNode(const QString& path,
+    qsizetype index, WsAbstractNode& node, bool interactively, NewChannelConfiguration& configuration, QString& error)
 {
     const QFileInfo info(path);
     QFile file(path);
@@ -85,20 +144,19 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
     error = unusable;
     if (!type || !node.canAddChannelsOfTypeInteractively(*type, true))
         return nullptr;
-    const auto channel = node.mixerModel()->createChannelWithType(*type, &error);
-    if (!channel)
-        return nullptr;
-    error = unusable;
-    if (!channel->setChannelStripFromDataWithNameCategoryPathInteractively(
-            data, info.fileName(), WsAbstractChannel::categoryOfChannelStrip(data), path, true))
-        return nullptr;
-    configureChannelForNode(*channel, node);
+    std::shared_ptr<WsAbstractChannel> channel;
+    {
+        const LoadingBar bar;
+        bar.show();
+        channel = node.mixerModel()->createChannelWithType(*type, &error);
+        if (!channel)
+            return nullptr;
+        error = unusable;
+        if (!channel->setChannelStripFromDataWithNameCategoryPathInteractively(
+                data, info.fileName(), WsAbstractChannel::categoryOfChannelStrip(data), path, true))
+            return nullptr;
+    }
+    configuration.configureChannelForNode(*channel, node);  // which may ask the user something
+    node.insertChannelAtIndexInteractively(channel, index, interactively);
     return channel;
-}
-
-void WsNewChannelController::configureChannelForNode(WsAbstractChannel& channel, const WsAbstractNode& node)
-{
-    if (channel.hasMIDIInput())
-        channel.setColor(node.leastUsedLayerColor());
-    channel.setShouldCreateSignalFlowAuxes(true);
 }

@@ -1,0 +1,128 @@
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+
+#include <QRandomGenerator>
+#include <QSet>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
+#include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
+#include "platform/base/Log.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+constexpr QLatin1StringView channelsType {"Mixer Channels Pboard Type"};
+constexpr QLatin1StringView channelIDsType {"channelIDsPboardType"};
+constexpr QLatin1StringView sourceType {"canCreateAliasesPboardType"};
+constexpr const char* channelsKey = "channels";
+
+// Known by no other document of this or any later run, unlike its address.
+quint64 numberOf(const WsDocument& document)
+{
+    constexpr const char* property = "numberOnPasteboards";
+    auto& object = const_cast<WsDocument&>(document);
+    if (!object.property(property).isValid())
+        object.setProperty(property, quint64(QRandomGenerator::system()->generate64() >> 1));
+    return object.property(property).toULongLong();
+}
+
+std::shared_ptr<WsChannelID> originalOf(const WsChannelID& id) { return id.copyWithAliasIndex(0); }
+
+}  // namespace
+
+std::unique_ptr<QMimeData> CopiedChannels::dataOf(const WsChannels& channels, WsDocument& document)
+{
+    WsArchiverDelegate delegate(&document, WsArchiverDelegate::CopyChannels);
+    WsKeyedArchiver archiver;
+    archiver.setDelegate(&delegate);
+    archiver.encodeObjectForKey(listOf(channels), channelsKey);
+
+    QVariantList ids;
+    bool canCreateAliases = true;
+    for (const auto& channel : channels) {
+        canCreateAliases &= channel->canCreateAlias();
+        if (satisfied(!WsChannelTypeIsGlobal(channel->type()), "!WsChannelTypeIsGlobal(channel.type)"))
+            ids.append(variantOf(channel->channelID()));
+    }
+    const QVariantMap source {{"canCreateAliases", canCreateAliases},
+        {"sourcePID", QCoreApplication::applicationPid()}, {"sourceDocument", numberOf(document)}};
+
+    auto data = std::make_unique<QMimeData>();
+    data->setData(channelsType, archiver.finishEncoding());
+    data->setData(channelIDsType, WsKeyedArchiver::archivedData(ids));
+    data->setData(sourceType, writePropertyList(source, PropertyListFormat::Binary));
+    return data;
+}
+
+std::optional<CopiedChannels> CopiedChannels::in(const QMimeData* data)
+{
+    if (!data || !data->hasFormat(channelsType))
+        return std::nullopt;
+    CopiedChannels copied;
+    try {
+        const auto ids = objectsIn<WsChannelID>(WsKeyedUnarchiver::unarchivedObject(data->data(channelIDsType)));
+        copied.m_channelIDs = {ids.begin(), ids.end()};
+    } catch (const ArchiveError& error) {
+        logMessage("The clipboard holds damaged channels: %s", error.what());
+        return std::nullopt;
+    }
+    if (copied.m_channelIDs.isEmpty())
+        return std::nullopt;
+    const auto source = readPropertyList(data->data(sourceType)).toMap();
+    copied.m_sourceProcess = source.value("sourcePID").toLongLong();
+    copied.m_sourceDocument = source.value("sourceDocument").toULongLong();
+    copied.m_archive = data->data(channelsType);
+    return copied;
+}
+
+bool CopiedChannels::isFrom(const WsDocument& document) const
+{
+    return m_sourceProcess == QCoreApplication::applicationPid() && m_sourceDocument == numberOf(document);
+}
+
+// Whether the channels still exist is found out here and not written to the clipboard with each change of the mixer, which
+// would take it from other programs.
+bool CopiedChannels::canPaste(const WsAbstractNode& node, bool asAliases) const
+{
+    const bool isAllowed = std::ranges::all_of(
+        m_channelIDs, [&](const auto& id) { return node.canAddChannelsOfTypeInteractively(id->type(), true); });
+    const bool holdsAlias = std::ranges::any_of(m_channelIDs, [](const auto& id) { return id->aliasIndex() != 0; });
+    if (!isAllowed || (!asAliases && !holdsAlias))
+        return isAllowed;
+    if (!node.document() || !isFrom(*node.document()))
+        return false;
+    return std::ranges::all_of(m_channelIDs, [&](const auto& id) {
+        const auto original = originalOf(*id);
+        const bool isThere = std::ranges::any_of(node.channels(),
+            [&](const auto& channel) { return originalOf(*channel->channelID())->isEqual(*original); });
+        if (isThere || (!asAliases && id->aliasIndex() == 0))
+            return !isThere;
+        const auto channel = node.mixerModel()->channelForChannelID(asAliases ? *id : *original);
+        return channel && channel->canCreateAlias();
+    });
+}
+
+WsChannels CopiedChannels::read(const WsAbstractNode& node, bool asAliases) const
+{
+    WsUnarchiverDelegate delegate(
+        node.document(), asAliases ? WsUnarchiverDelegate::AliasChannels : WsUnarchiverDelegate::CopyChannels);
+    WsKeyedUnarchiver unarchiver(m_archive);
+    unarchiver.setDelegate(&delegate);
+    const auto decoded = objectsIn<WsAbstractChannel>(unarchiver.decodeObjectForKey(channelsKey));
+    const WsChannels channels(decoded.begin(), decoded.end());
+    QSet<const WsAbstractChannel*> seen;
+    for (const auto& channel : channels) {
+        const bool fits = node.canAddChannelsOfTypeInteractively(channel->type(), true) && !channel->parent()
+            && !seen.contains(channel.get()) && (!asAliases || channel->isAlias());
+        if (!fits)
+            throw ArchiveError(tr("It holds something other than channel strips for this place."));
+        seen.insert(channel.get());
+    }
+    if (channels.isEmpty())
+        throw ArchiveError(tr("It holds no channel strips."));
+    return channels;
+}

@@ -1,0 +1,39 @@
+// Channels on the clipboard. Any running program can paste copies of them; aliases are for the concert that they come
+// from, while it is open. Main thread only.
+//
+//     QGuiApplication::clipboard()->setMimeData(CopiedChannels::dataOf(channels, document).release());
+//     const auto copied = CopiedChannels::in(QGuiApplication::clipboard()->mimeData());
+//     if (copied && copied->canPaste(node, false))
+//         pasted = copied->read(node, false);
+#pragma once
+
+#include <QCoreApplication>
+#include <QMimeData>
+#include <memory>
+#include <optional>
+
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+
+class CopiedChannels {
+    Q_DECLARE_TR_FUNCTIONS(CopiedChannels)
+
+public:
+    // Throws ArchiveError.
+    static std::unique_ptr<QMimeData> dataOf(const WsChannels& channels, WsDocument& document);
+    // None when the data holds no channels, or damaged ones.
+    static std::optional<CopiedChannels> in(const QMimeData* data);
+
+    // Whether the node may have them all. An alias stands beside neither its channel nor another alias of that.
+    bool canPaste(const WsAbstractNode& node, bool asAliases) const;
+    // Makes the new channels, which are in no node yet, in the mixer of the node's document. Throws ArchiveError; the
+    // caller then takes back with its undo group what was made until then.
+    WsChannels read(const WsAbstractNode& node, bool asAliases) const;
+
+private:
+    bool isFrom(const WsDocument& document) const;
+
+    QByteArray m_archive;
+    QList<std::shared_ptr<WsChannelID>> m_channelIDs;
+    qint64 m_sourceProcess = 0;
+    quint64 m_sourceDocument = 0;
+};

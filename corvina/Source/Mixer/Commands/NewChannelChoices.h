@@ -1,0 +1,42 @@
+// What new channel strips begin with. The user chooses it in the New Channel Strip sheet, and it is remembered for all
+// strips that are made later, and for the next run. Main thread only.
+//
+// Tags are those of the mixer's menus: see WsMixerViewController.
+#pragma once
+
+#include <optional>
+
+#include "corvina/Source/Mixer/Models/WsChannelType.h"
+
+struct NewChannelChoices {
+    static NewChannelChoices remembered();
+    // `outputCount` is the number of the device's outputs, behind which older versions of the program look for buses.
+    void remember(int outputCount) const;
+
+    // The sheet's choices of a type, by their numbers in the settings.
+    enum Selection { Audio = 0, Instrument = 1, ExternalInstrument = 2, Aux = 3 };
+    static WsChannelType channelTypeForNewChannelType(int selection);
+    WsChannelType type() const { return channelTypeForNewChannelType(selection); }
+
+    int count = 1;
+    int selection = Audio;
+
+    // The format and the input of a type.
+    struct Input {
+        int numChannels = 2;
+        std::optional<int> tag;  // none until the user has chosen
+    };
+    Input audioInput {1, {}};
+    Input externalInstrumentInput;
+    Input auxInput;
+    // Null for a type without an input.
+    Input* inputOfType(WsChannelType type);
+    const Input* inputOfType(WsChannelType type) const { return const_cast<NewChannelChoices*>(this)->inputOfType(type); }
+    // Until its own was chosen, an aux listens to the bus that the last audio channel had.
+    int inputTagOfType(WsChannelType type) const;
+
+    int outputTag = 0;
+    int keyboardIndex = 0;  // -1 for none
+    int MIDIOutputPortTag = -1;
+    int MIDIOutputChannel = 1;
+};

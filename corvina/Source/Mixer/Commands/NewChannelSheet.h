@@ -1,0 +1,74 @@
+// The New Channel Strip sheet: how many strips of which type the user wants, and what they begin with. It shows what was
+// chosen last, and remembers the choices when it closes, also when it is cancelled. Main thread only.
+//
+//     auto* sheet = new NewChannelSheet(mixerController, document, window);
+//     connect(sheet, &QDialog::accepted, ...);
+//     sheet->open();
+#pragma once
+
+#include <QDialog>
+#include <vector>
+
+#include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
+#include "platform/model/Observation.h"
+
+class QAbstractButton;
+class QButtonGroup;
+class QFormLayout;
+class QLabel;
+class QLineEdit;
+class QRadioButton;
+class WsDocument;
+class WsMixerViewController;
+class WsPopUpButton;
+
+class NewChannelSheet : public QDialog {
+    Q_OBJECT
+public:
+    // `isForNewPatch`: the strips are the first ones of a new patch, which can be named here, too.
+    NewChannelSheet(WsMixerViewController& mixerController, WsDocument& document, bool isForNewPatch, QWidget* window);
+
+    const NewChannelChoices& choices() const { return m_choices; }
+    // Empty unless the user has typed one.
+    QString newPatchName() const;
+
+    void done(int result) override;
+
+private:
+    void makeTypes(QLayout& layout);
+    void makeFields(QFormLayout& form);
+    WsPopUpButton* addPopUp(QFormLayout& form, const QString& name);
+    void followMenus();
+
+    void switchType(int selection);
+    void updateRows();
+    void switchFormat(int numChannels);
+    void updateFormat();
+    void updateInputMenu();
+    void updateInput();
+    void updateOutputMenu();
+    void updateOutput();
+    void updateKeyboards();
+    void updateMIDIOutputPortMenu();
+    void updateMIDIOutputPort();
+    void updateMIDIOutputChannelMenu();
+
+    int mostChannels() const;
+    void countWasTyped(const QString& text);
+
+    WsMixerViewController& m_mixerController;
+    WsDocument& m_document;
+    NewChannelChoices m_choices = NewChannelChoices::remembered();
+
+    QButtonGroup* m_types;
+    QLineEdit* m_count;
+    QLineEdit* m_newPatchName = nullptr;
+    QFormLayout* m_form;
+    WsPopUpButton* m_keyboardPopUp;
+    WsPopUpButton* m_MIDIOutputPortPopUp;
+    WsPopUpButton* m_MIDIOutputChannelPopUp;
+    WsPopUpButton* m_formatPopUp;
+    WsPopUpButton* m_inputPopUp;
+    WsPopUpButton* m_outputPopUp;
+    std::vector<Observation> m_observations;
+};

@@ -1,0 +1,442 @@
+// The commands of the mixer: adding, deleting, copying and pasting strips, and their settings.
+#include <QAction>
+#include <QClipboard>
+#include <QDir>
+#include <QDirIterator>
+#include <QFileDialog>
+#include <QFileInfo>
+#include <QFileSystemModel>
+#include <QGuiApplication>
+#include <QListView>
+#include <algorithm>
+#include <numeric>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+#include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
+#include "corvina/Source/Mixer/Views/WsMixerView.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "platform/base/Folders.h"
+#include "platform/model/AllOrNothing.h"
+#include "platform/model/Coder.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// Asks whether each of several channels may go, until the user has said yes to all.
+class Confirmation {
+    Q_DECLARE_TR_FUNCTIONS(WsMixerViewController)
+
+public:
+    Confirmation(const char* dontWarnKey, bool offersAll) : m_dontWarnKey(dontWarnKey), m_offersAll(offersAll) {}
+
+    bool ask(const QString& text)
+    {
+        if (m_isGivenForAll)
+            return true;
+        Alert alert(Alert::Warning, tr("Confirm Channel Delete"), text);
+        alert.setButtons(tr("Yes"), tr("No"), m_offersAll ? tr("Yes to All") : QString());  // Escape means the second
+        alert.setDontWarnDefaultsKey(m_dontWarnKey, Alert::Default);
+        const auto answer = alert.runModal();
+        m_isGivenForAll = answer == Alert::Other;
+        return answer != Alert::Alternate;
+    }
+
+private:
+    const char* m_dontWarnKey;
+    const bool m_offersAll;
+    bool m_isGivenForAll = false;
+};
+
+const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); }
+
+// A file panel that takes selected folders, too, and does not go into them. A double click still does.
+class FilesAndFoldersPanel : public QFileDialog {
+public:
+    using QFileDialog::QFileDialog;
+
+    QStringList chosen() const { return m_chosen; }
+    void accept() override
+    {
+        if (const auto* list = findChild<QListView*>("listView"))
+            for (const auto& row : list->selectionModel()->selectedRows())
+                m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
+        if (m_chosen.isEmpty())
+            m_chosen = selectedFiles();  // typed names
+        m_chosen.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
+        if (!m_chosen.isEmpty())
+            QDialog::accept();
+    }
+
+private:
+    QStringList m_chosen;
+};
+
+bool canBePlayedBack(const QString& path)
+{
+    return DfPlugIn::supportedPlaybackFileExtensions().contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+}
+
+// Folders give what they hold at any depth, other files included left out.
+QStringList playableFilesIn(const QStringList& paths)
+{
+    QStringList files;
+    for (const auto& path : paths) {
+        if (!QFileInfo(path).isDir()) {
+            files.append(path);
+            continue;
+        }
+        QStringList found;
+        QDirIterator folder(path, QDir::Files, QDirIterator::Subdirectories);
+        while (folder.hasNext())
+            if (const auto file = folder.next(); canBePlayedBack(file))
+                found.append(file);
+        found.sort();
+        files += found;
+    }
+    return files;
+}
+
+}  // namespace
+
+// ---- Which commands are enabled ------------------------------------------------------------------------------------
+
+bool WsMixerViewController::validate(const QString& command, QAction& item)
+{
+    if (command == "toggleSignalFlow") {
+        item.setCheckable(true);
+        item.setChecked(UserSettings::standard().boolForKey("ShowSignalFlow"));
+    }
+    if (!m_document || !hasOneNode())
+        return false;
+    const auto selected = selectedChannels();
+    const auto all = [&](auto condition) { return !selected.isEmpty() && std::ranges::all_of(selected, condition); };
+    const auto isOwn = [&](const auto& channel) { return channel->parent() == m_selectedNode; };
+    const auto isOne = [&](auto condition) { return selected.size() == 1 && all(condition); };
+    const auto canAdd = [&](WsChannelType type) {
+        return m_document->mixerModel()->countOfAvailableChannelsOfType(type) > 0;
+    };
+
+    if (command == "addAudioChannelStrip")
+        return canAdd(WsChannelType::Audio);
+    if (command == "addInstrumentChannelStrip")
+        return canAdd(WsChannelType::Instrument);
+    if (command == "addExtInstChannelStrip")
+        return canAdd(WsChannelType::ExternalInstrument);
+    if (command == "addAuxChannelStrip")
+        return canAdd(WsChannelType::Aux);
+    if (command == "cut" || command == "copy")
+        return all([&](const auto& channel) { return isOwn(channel) && !WsChannelTypeIsGlobal(channel->type()); });
+    if (command == "delete_")
+        return all([&](const auto& channel) { return isOwn(channel) && channel->isDeleteAllowed(); });
+    if (command == "duplicate")
+        return all([&](const auto& channel) {
+            return isOwn(channel) && !channel->isAlias() && !WsChannelTypeIsGlobal(channel->type());
+        });
+    if (command == "paste" || command == "pasteAsAlias")
+        return canPasteChannelsAsAliases(command == "pasteAsAlias");
+    if (command == "saveChannelStripAs" || command == "resetChannelStrip")
+        return std::ranges::any_of(selected, &WsAbstractChannel::hasChannelStripSetting);
+    if (command == "loadNextSetting" || command == "loadPreviousSetting")
+        return isOne(&WsAbstractChannel::hasChannelStripSetting);
+    if (command == "showOriginal")
+        return isOne(&WsAbstractChannel::isAlias);
+    if (command == "selectNextChannelStrip" || command == "selectPreviousChannelStrip")
+        return m_view->canMoveSelection(command == "selectNextChannelStrip" ? 1 : -1);
+    return true;
+}
+
+void WsMixerViewController::selectAll(QObject* /*sender*/) { m_view->selectAll(); }
+void WsMixerViewController::selectNextChannelStrip(QObject* /*sender*/) { m_view->moveSelection(1, false); }
+void WsMixerViewController::selectPreviousChannelStrip(QObject* /*sender*/) { m_view->moveSelection(-1, false); }
+
+void WsMixerViewController::toggleSignalFlow(QObject* /*sender*/)
+{
+    auto& settings = UserSettings::standard();
+    settings.setValue(!settings.boolForKey("ShowSignalFlow"), "ShowSignalFlow");
+}
+
+// ---- Adding --------------------------------------------------------------------------------------------------------
+
+qsizetype WsMixerViewController::insertionIndex() const
+{
+    const auto end = m_selectedNode->countOfNormalChannels();
+    const auto selected = m_view->selectionIndexes();
+    if (selected.isEmpty() || selected.last() >= end)
+        return end;
+    qsizetype index = selected.last();
+    const auto isBeforeOthersOfGroup = [&] {
+        const auto part = m_selectedNode->objectInChannelsAtIndex(index)->groupingPart();
+        return part != WsGroupingPart::None && part != WsGroupingPart::Last;
+    };
+    while (index + 1 < end && isBeforeOthersOfGroup())
+        ++index;
+    return index + 1;
+}
+
+void WsMixerViewController::openNewChannelPanel(QObject* /*sender*/)
+{
+    if (m_document && hasOneNode())
+        m_newChannelController->openNewChannelSheetForWindowAndDocument(window(), *m_document);
+}
+
+void WsMixerViewController::createChannelWithType(WsChannelType type)
+{
+    if (m_document && hasOneNode() && confirmCreateChannels())
+        m_newChannelController->createChannelWithTypeDocumentPerformConfiguration(type, *m_document, true);
+}
+
+void WsMixerViewController::addAudioChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Audio); }
+void WsMixerViewController::addAuxChannelStrip(QObject* /*sender*/) { createChannelWithType(WsChannelType::Aux); }
+
+void WsMixerViewController::addInstrumentChannelStrip(QObject* /*sender*/)
+{
+    createChannelWithType(WsChannelType::Instrument);
+}
+
+void WsMixerViewController::addExtInstChannelStrip(QObject* /*sender*/)
+{
+    createChannelWithType(WsChannelType::ExternalInstrument);
+}
+
+bool WsMixerViewController::confirmCreateChannels() const
+{
+    if (!m_selectedNode || m_selectedNode->isPatch())
+        return m_selectedNode != nullptr;
+    const auto message = m_selectedNode->isSet() ? tr("Creating a channel strip at the set level.")
+                                                 : tr("Creating a channel strip at the concert level.");
+    const auto scope = m_selectedNode->isSet()
+        ? tr("The channel strip you are creating will be active in all the patches in the set.")
+        : tr("The channel strip you are creating will be active in all the patches and sets in the concert.");
+    const auto mappings =
+        tr("Controls mapped to this channel strip will supersede mappings in your patches. You can override these "
+           "mappings in an individual patch by creating a mapping for the patch and selecting the \"Override Parent\" "
+           "checkbox for the control.");
+    Alert alert(Alert::Warning, message, scope + " " + mappings);
+    alert.setButtons(tr("Create"), tr("Cancel"));
+    alert.setDontWarnDefaultsKey("dontWarnAgain_CreateChannelStrip", Alert::Default);
+    return alert.runModal() == Alert::Default;
+}
+
+// ---- Audio files ---------------------------------------------------------------------------------------------------
+
+bool WsMixerViewController::canCreateChannelsWithAudioFilePathsAtIndexInNode(
+    const QStringList& paths, qsizetype index, const WsAbstractNode& node)
+{
+    return index <= node.countOfNormalChannels() && std::ranges::all_of(paths, canBePlayedBack);
+}
+
+void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
+{
+    if (!hasOneNode())
+        return;
+    QStringList patterns;
+    for (const auto& extension : DfPlugIn::supportedPlaybackFileExtensions())
+        patterns.append("*." + extension);
+    FilesAndFoldersPanel panel(window(), tr("Import Audio Files"), QDir::homePath(),
+        tr("Audio Files (%1)").arg(patterns.join(' ')));
+    panel.setOption(QFileDialog::DontUseNativeDialog);
+    panel.setFileMode(QFileDialog::ExistingFiles);
+    panel.setLabelText(QFileDialog::Accept, tr("Import"));
+    if (panel.exec() == QDialog::Accepted && hasOneNode())
+        importAudioFilePathsAtIndex(playableFilesIn(panel.chosen()), insertionIndex());
+}
+
+bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths, qsizetype index)
+{
+    constexpr int manyFiles = 4;
+    if (paths.size() >= manyFiles) {
+        Alert alert(Alert::Warning, tr("Adding a large number of audio files"),
+            tr("Corvina creates a new channel strip for each audio file you use with a Playback plug-in, requiring "
+               "additional memory.\n\nAre you sure you want to continue?"));
+        alert.setButtons(tr("Continue"), tr("Cancel"));
+        if (alert.runModal() != Alert::Default)
+            return false;
+    }
+    if (!m_document || !hasOneNode())  // the user may have gone elsewhere meanwhile
+        return false;
+    const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
+    NewChannelConfiguration configuration;
+    QStringList failed;
+    for (const auto& path : paths) {
+        QString error;
+        const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
+            const auto channel = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
+                playback, std::min(index, m_selectedNode->countOfNormalChannels()), *m_selectedNode, true, configuration,
+                error);
+            if (!channel || !channel->loadAudioFileAtPath(path))
+                return false;
+            channel->setNameIsCustom(QFileInfo(path).completeBaseName(), true);
+            return true;
+        });
+        if (!isPlaying)
+            failed.append(QFileInfo(path).fileName());
+    }
+    if (!failed.isEmpty())
+        Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
+    return failed.size() < paths.size();
+}
+
+// ---- Deleting ------------------------------------------------------------------------------------------------------
+
+void WsMixerViewController::delete_(QObject* /*sender*/)
+{
+    const auto selected = selectedChannels();
+    if (std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed))
+        deleteChannels(selected);
+}
+
+bool WsMixerViewController::deleteChannels(const WsChannels& channels)
+{
+    Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
+    Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
+    WsChannels deleted;
+    for (const auto& channel : channels) {
+        if (!m_selectedNode || channel->parent() != m_selectedNode)
+            continue;
+        const bool isShared = !channel->isAlias() && (channel->isBus() || channel->isOutput());
+        if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
+            const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
+                                         : tr("Channel \"%1\" cannot be deleted because it is in use by %2 channels.");
+            Alert(Alert::Warning, tr("Can't delete Channel"), text.arg(channel->name(), QString::number(users)))
+                .runModal();
+            continue;
+        }
+        const auto mappings = m_selectedNode->activeParameterMappingsForChannel(*channel).size();
+        const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
+        const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
+            return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
+        };
+        if (isConfirmed(mappingsMayGo, mappings,
+                tr("Channel \"%1\" has %2 parameter mapping.  Are you sure you want to delete it?"),
+                tr("Channel \"%1\" has %2 parameter mappings.  Are you sure you want to delete it?"))
+            && isConfirmed(aliasesMayGo, aliases,
+                tr("Channel \"%1\" has %2 alias.  Are you sure you want to delete it?"),
+                tr("Channel \"%1\" has %2 aliases.  Are you sure you want to delete it?")))
+            deleted.append(channel);
+    }
+    if (!deleted.isEmpty())
+        m_selectedNode->deleteChannelsInteractively(deleted, true);
+    return !deleted.isEmpty();
+}
+
+// ---- The clipboard -------------------------------------------------------------------------------------------------
+
+std::unique_ptr<QMimeData> WsMixerViewController::copyOfSelectedChannels() const
+{
+    const auto selected = selectedChannels();
+    if (!m_document || selected.isEmpty())
+        return nullptr;
+    try {
+        return CopiedChannels::dataOf(selected, *m_document);
+    } catch (const ArchiveError& error) {
+        Alert(Alert::Warning, tr("The selection cannot be copied."), error.text()).runModal();
+        return nullptr;
+    }
+}
+
+void WsMixerViewController::copy(QObject* /*sender*/)
+{
+    if (auto data = copyOfSelectedChannels())
+        QGuiApplication::clipboard()->setMimeData(data.release());
+}
+
+void WsMixerViewController::cut(QObject* /*sender*/)
+{
+    auto data = copyOfSelectedChannels();
+    if (!data)
+        return;
+    QGuiApplication::clipboard()->setMimeData(data.release());
+    if (deleteChannels(selectedChannels()))
+        m_document->undoManager()->setActionName(tr("Cut Channels"));
+}
+
+bool WsMixerViewController::canPasteChannelsAsAliases(bool asAliases) const
+{
+    const auto copied = hasOneNode() ? CopiedChannels::in(clipboard()) : std::nullopt;
+    return copied && copied->canPaste(*m_selectedNode, asAliases);
+}
+
+bool WsMixerViewController::pasteChannelsAsAliases(bool asAliases)
+{
+    return pasteChannels(clipboard(), asAliases, asAliases ? tr("Paste Channels as Aliases") : tr("Paste Channels"));
+}
+
+bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases, const QString& actionName)
+{
+    const auto copied = m_document && hasOneNode() ? CopiedChannels::in(data) : std::nullopt;
+    if (!copied || !copied->canPaste(*m_selectedNode, asAliases) || !confirmCreateChannels())
+        return false;
+    QString problem;
+    const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
+        try {
+            const auto channels = copied->read(*m_selectedNode, asAliases);
+            WsChannelList::Indexes indexes(channels.size());
+            std::iota(indexes.begin(), indexes.end(), insertionIndex());
+            m_selectedNode->insertChannelsAtIndexesInteractively(channels, indexes, true);
+            m_document->undoManager()->setActionName(actionName);
+            return true;
+        } catch (const ArchiveError& error) {
+            problem = error.text();
+            return false;
+        }
+    });
+    m_document->compile();
+    if (!isPasted)
+        Alert(Alert::Warning, tr("Can't create Channel"), problem).runModal();
+    return isPasted;
+}
+
+void WsMixerViewController::paste(QObject* /*sender*/) { pasteChannelsAsAliases(false); }
+void WsMixerViewController::pasteAsAlias(QObject* /*sender*/) { pasteChannelsAsAliases(true); }
+
+void WsMixerViewController::duplicate(QObject* /*sender*/)
+{
+    // What the user has copied stays on the clipboard.
+    const auto data = copyOfSelectedChannels();
+    pasteChannels(data.get(), false, tr("Duplicate Channels"));
+}
+
+// ---- Settings ------------------------------------------------------------------------------------------------------
+
+void WsMixerViewController::resetChannelStrip(QObject* /*sender*/)
+{
+    if (const auto selected = selectedChannels(); selected.size() == 1)
+        selected.first()->resetChannelStrip();
+}
+
+void WsMixerViewController::saveChannelStripAs(QObject* /*sender*/)
+{
+    for (const auto& channel : selectedChannels())
+        if (channel->hasChannelStripSetting())
+            channel->channelStripSaveAction(this);
+}
+
+void WsMixerViewController::loadAdjacentSetting(bool forwards, QObject* sender)
+{
+    const auto channel = selectedChannel();
+    const auto plugIn = selectedPlugIn();
+    if (plugIn && plugIn->channel())
+        plugIn->channel()->changeSettingForSlot(
+            plugIn->slot(), [&] { return forwards ? plugIn->loadNextSetting() : plugIn->loadPreviousSetting(); });
+    else if (channel)
+        forwards ? channel->channelStripNextAction(sender) : channel->channelStripPreviousAction(sender);
+}
+
+void WsMixerViewController::loadNextSetting(QObject* sender) { loadAdjacentSetting(true, sender); }
+void WsMixerViewController::loadPreviousSetting(QObject* sender) { loadAdjacentSetting(false, sender); }
+
+void WsMixerViewController::showOriginal(QObject* /*sender*/)
+{
+    const auto selected = selectedChannel();
+    const auto original = selected ? selected->originalChannel() : nullptr;
+    if (!original || !original->parent())
+        return;
+    m_document->setCurrentNode(original->parent());
+    selectChannel(original);
+}

@@ -1,0 +1,171 @@
+// What the mixer does for the performer while he plays: the tuner, the protection against feedback, and what plug-ins ask
+// of the transport.
+#include <algorithm>
+#include <utility>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "platform/model/UserSettings.h"
+
+// ---- The tuner ----
+
+bool WsMixerViewController::isTunerEnabled() const
+{
+    return m_document && m_document->mixerModel()->isTunerEnabled();
+}
+
+bool WsMixerViewController::setTunerEnabled(bool isOn)
+{
+    if (isOn == isTunerEnabled())
+        return true;
+    if (isOn && !m_channelForTuning)
+        return false;
+    if (isOn)
+        updateTuner();
+    else
+        m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(false, 0, -1, false);
+    const bool isEnabled = isTunerEnabled();
+    bypassTunedInput(isEnabled ? m_channelForTuning : nullptr);
+    Commands::validateToolBars();
+    return isEnabled == isOn;
+}
+
+void WsMixerViewController::setChannelForTuning(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (channel == m_channelForTuning)
+        return;
+    if (!channel)
+        setTunerEnabled(false);
+    m_channelForTuning = channel;
+    if (isTunerEnabled()) {
+        bypassTunedInput(channel);
+        updateTuner();
+    }
+    updateBadges();
+    Commands::validateToolBars();
+}
+
+void WsMixerViewController::updateTuner()
+{
+    const auto input = m_channelForTuning ? m_channelForTuning->getInputIndex() : std::nullopt;
+    if (!input) {
+        qWarning("The tuner has no channel with an input.");
+        return;
+    }
+    m_document->mixerModel()->setTunerEnabledNumChannelsInputIndexInputIsBus(
+        true, m_channelForTuning->numChannels(), input->index, input->isBus);
+}
+
+// The input is given back even if the setting has changed since, or else the instrument would stay silent.
+void WsMixerViewController::bypassTunedInput(const std::shared_ptr<WsAbstractChannel>& channel)
+{
+    if (const auto former = std::exchange(m_bypassedForTuning, nullptr))
+        former->setBypassingInput(false);
+    if (channel && !channel->isBypassingInput() && UserSettings::standard().boolForKey("BypassWhileTuning")) {
+        channel->setBypassingInput(true);
+        m_bypassedForTuning = channel;
+    }
+}
+
+// ---- Feedback ----
+
+// The inputs are silenced first. Where nobody can hear a strip, that is all there was to it.
+void WsMixerViewController::audioDidFeedBack()
+{
+    if (!m_document || !m_selectedNode)
+        return;
+    WsChannels audible;
+    for (const auto& channel : m_selectedNode->effectiveChannels()) {
+        if (!channel->hasAudioInput() || !channel->isFeedbackProtectionEnabled() || !channel->isFeedbackDetected()
+            || channel->isBypassingInput())
+            continue;
+        channel->setBypassingInput(true);
+        if (channel->isSignalFlowAudible()) {
+            audible.append(channel);
+        } else {
+            channel->setFeedbackDetected(false);
+            channel->setBypassingInput(false);
+        }
+    }
+    if (audible.isEmpty()) {
+        if (!m_feedbackPanel.isOpen())
+            clearFeedback();
+        return;
+    }
+    if (auto* controller = m_document->mainWindowController();
+        controller && controller->windowMode() == WsWindowMode::FullScreen)
+        controller->setWindowMode(WsWindowMode::Perform);
+    m_feedbackPanel.open(audible, window(), [this](FeedbackPanel::Answer answer) { endFeedback(answer); });
+}
+
+void WsMixerViewController::endFeedback(FeedbackPanel::Answer answer)
+{
+    for (const auto& channel : m_feedbackPanel.channels()) {
+        if (answer == FeedbackPanel::Answer::Mute) {
+            if (channel->isOutputSignalFlowAudible())
+                channel->setMuted(true);
+            for (int slot = 0; slot < channel->numUsedSendSlots(); ++slot)
+                if (channel->isSendSignalFlowAudibleForSlot(slot))
+                    channel->setSendMutedForSlot(true, slot);
+        } else if (answer == FeedbackPanel::Answer::TurnOffProtection) {
+            channel->setFeedbackProtectionEnabled(false);
+        }
+        channel->setBypassingInput(false);
+    }
+    clearFeedback();
+}
+
+void WsMixerViewController::clearFeedback()
+{
+    if (!m_document || !m_document->mixerModel())
+        return;
+    for (const auto& input : m_document->mixerModel()->inputChannels())
+        if (input->isFeedbackDetected())
+            input->setFeedbackDetected(false);
+}
+
+// ---- Plug-ins that ask for something ----
+
+void WsMixerViewController::hintSpecialHandler(qint32 instID, int slot, int parameterIndex)
+{
+    enum Request {
+        MetronomeOff = -10000,
+        MetronomeOn = -9999,
+        HoldMetronome = -9998,
+        LetGoOfMetronome = -9997,
+        Start = -9996,
+        StartInTempo = -9995,
+    };
+    constexpr int tempoParam = 14;
+    auto* controller = m_document ? m_document->mainWindowController() : nullptr;
+    const auto channel = m_document ? m_document->mixerModel()->channelForInstID(instID) : nullptr;
+    const auto plugIn = channel ? channel->currentPlugInForSlot(slot) : nullptr;
+    if (!controller || (plugIn && plugIn->plugInID() != kPnLoopback && plugIn->plugInID() != kPnPlayback))
+        return;
+    switch (parameterIndex) {
+    case MetronomeOff:
+    case MetronomeOn:
+        UserSettings::standard().setValue(parameterIndex == MetronomeOn, "metronomeEnabled");
+        return m_document->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome);
+    case HoldMetronome:
+        return controller->retainMetronome();
+    case LetGoOfMetronome:
+        return controller->releaseMetronome();
+    case Start:
+        return controller->actionStart();
+    case StartInTempo:
+        if (!plugIn)
+            return;
+        controller->actionStop();
+        m_document->corvinaEngine()->corvinaConfiguration().setTempo(plugIn->floatValueOfParam(tempoParam) * 200 + 40);
+        return controller->actionStart();
+    default:
+        return;
+    }
+}

@@ -1,0 +1,377 @@
+// Strips are made, copied, dragged from and deleted by the commands of the mixer.
+#include <QClipboard>
+#include <QDropEvent>
+#include <QMimeData>
+
+#include "corvina/Source/Mixer/Commands/CopiedChannels.h"
+#include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
+#include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
+#include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
+#include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "corvina/tests/Mixer/ShownMixer.h"
+
+namespace {
+
+class ChannelCommands : public ShownMixer {
+protected:
+    ChannelCommands()
+    {
+        for (const auto& key : UserSettings::standard().keysWithPrefix("WsNewChannelstripController_"))
+            UserSettings::standard().remove(key);
+        for (const auto& key : UserSettings::standard().keysWithPrefix("newChannel_"))
+            UserSettings::standard().remove(key);
+        QGuiApplication::clipboard()->clear();
+    }
+    bool isEnabled(const char* command)
+    {
+        QAction item;
+        return pane.validate(command, item);
+    }
+    Channel addNamed(const QString& name, const std::shared_ptr<WsAbstractNode>& node)
+    {
+        const auto channel = add(WsChannelType::ExternalInstrument, node);
+        channel->setName(name);
+        settle();
+        return channel;
+    }
+    void show(const std::shared_ptr<WsAbstractNode>& node)
+    {
+        select(node);
+        settle();
+    }
+};
+
+// ---- New strips ----
+
+TEST_F(ChannelCommands, newStripsBeginWithWhatWasChosenLast)
+{
+    NewChannelChoices choices;
+    choices.externalInstrumentInput = {1, 2};
+    choices.outputTag = WsMixerViewController::tagForIOIndexIsBus(3, true);
+    choices.keyboardIndex = 2;
+    choices.MIDIOutputChannel = 5;
+    choices.remember(1);
+    setSetting("dontWarnAgain_addFeedback", true);
+    pane.addExtInstChannelStrip();
+    pane.addExtInstChannelStrip();
+    settle();
+    ASSERT_EQ(patch->countOfChannels(), 2);
+    const auto bus = mixer()->channelForChannelID(WsChannelID(WsChannelType::Bus, 3));
+    EXPECT_TRUE(bus && document.concert()->auxesForBus(*bus).size() == 1) << "they are heard";
+    for (const auto& channel : patch->channels()) {
+        EXPECT_EQ(channel->numChannels(), 1);
+        EXPECT_EQ(channel->getInputIndex()->index, 2);
+        EXPECT_TRUE(channel->getOutputIndex()->isBus);
+        EXPECT_EQ(channel->getOutputIndex()->index, 3);
+        EXPECT_EQ(channel->keyboardLayer()->keyboardIndex(), 2);
+        EXPECT_EQ(channel->MIDIOutputChannel(), 5);
+        EXPECT_TRUE(channel->isFeedbackProtectionEnabled()) << "the silent answer";
+    }
+    EXPECT_NE(patch->channels()[0]->color(), patch->channels()[1]->color());
+}
+
+TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFormat)
+{
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::Audio;
+    choices.audioInput = {2, 0};
+    choices.remember(1);
+    NewChannelSheet sheet(pane, document, false, nullptr);
+    sheet.setAttribute(Qt::WA_DeleteOnClose, false);
+    sheet.show();
+    settle();
+    const auto field = [&](const char* name) {
+        for (auto* widget : sheet.findChildren<QWidget*>())
+            if (widget->accessibleName() == name)
+                return widget;
+        return static_cast<QWidget*>(nullptr);
+    };
+    auto* count = qobject_cast<QLineEdit*>(field("Number of Channel Strips"));
+    ASSERT_TRUE(count);
+    const auto most = QString::number(mixer()->countOfAvailableChannelsOfType(WsChannelType::Audio));
+    for (const auto& [typed, corrected] : {std::pair<QString, QString>("0", "1"), {"-", "1"}, {"99999", most}, {"3", "3"}}) {
+        count->clear();
+        QTest::keyClicks(count, typed);
+        EXPECT_EQ(count->text(), corrected) << typed.toStdString();
+    }
+    sheet.reject();
+    EXPECT_EQ(NewChannelChoices::remembered().count, 3) << "cancelling remembers the choices, too";
+    EXPECT_EQ(patch->countOfChannels(), 0);
+}
+
+TEST_F(ChannelCommands, anAuxFollowsTheBusOfTheAudioInputUntilItsOwnIsChosen)
+{
+    const int bus = WsMixerViewController::tagForIOIndexIsBus(4, true);
+    NewChannelChoices choices;
+    choices.audioInput.tag = bus;
+    EXPECT_EQ(choices.inputTagOfType(WsChannelType::Aux), bus);
+    choices.auxInput.tag = -1;
+    EXPECT_EQ(choices.inputTagOfType(WsChannelType::Aux), -1);
+    choices.remember(1);
+    EXPECT_EQ(NewChannelChoices::remembered().inputTagOfType(WsChannelType::Aux), -1);
+    choices.auxInput.tag.reset();
+    choices.audioInput.tag = 3;
+    EXPECT_EQ(choices.inputTagOfType(WsChannelType::Aux), -1) << "an aux has no inputs of the device";
+}
+
+TEST_F(ChannelCommands, theFormatOfOlderSettingsIsTakenOverOnce)
+{
+    auto& settings = UserSettings::standard();
+    settings.setValue(2, "WsNewChannelstripController_lastNumChannels");
+    EXPECT_EQ(NewChannelChoices::remembered().audioInput.numChannels, 2);
+    EXPECT_FALSE(settings.value("WsNewChannelstripController_lastNumChannels").isValid());
+    EXPECT_EQ(NewChannelChoices::remembered().audioInput.numChannels, 2);
+}
+
+TEST_F(ChannelCommands, oneAnswerAboutFeedbackHoldsForAllStripsOfACommand)
+{
+    const auto source = add(WsChannelType::Audio, addPatch("Spare"));
+    const auto path = QString::fromStdString((folder.path() / "Voice.cst").string());
+    ASSERT_FALSE(source->saveChannelStripToFile(path));
+    const AlertAnswer answer("Mute Channels");
+    EXPECT_TRUE(WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode({path, path}, 0, *patch));
+    EXPECT_EQ(answer.messages(), QStringList("Feedback Warning"));
+    EXPECT_TRUE(patch->channels()[0]->isMuted() && patch->channels()[1]->isMuted());
+    mixer()->masterChannel()->setMuted(true);
+    EXPECT_TRUE(WsNewChannelController::createChannelsWithCSTPathsAtIndexInNode({path}, 0, *patch));
+    EXPECT_EQ(answer.messages().size(), 1);
+}
+
+TEST_F(ChannelCommands, newStripsGoBehindTheSelectedOne)
+{
+    const auto first = addNamed("first", patch), second = addNamed("second", patch);
+    selectStrips({first});
+    pane.addExtInstChannelStrip();
+    settle();
+    EXPECT_EQ(patch->indexOfChannel(second), 2);
+    pane.view()->deselectAll();
+    EXPECT_EQ(pane.insertionIndex(), 3);
+}
+
+// ---- The clipboard ----
+
+TEST_F(ChannelCommands, copiesAndAliasesArePastedWhereTheyMayBe)
+{
+    const auto piano = addNamed("Piano", patch), bass = addNamed("Bass", patch);
+    const auto other = addPatch("Other");
+    undo.removeAllActions();
+    selectStrips({piano, bass});
+    pane.copy();
+    EXPECT_TRUE(isEnabled("paste"));
+    EXPECT_FALSE(isEnabled("pasteAsAlias")) << "beside the channels themselves";
+    EXPECT_FALSE(pane.pasteChannelsAsAliases(true));
+
+    show(other);
+    ASSERT_TRUE(isEnabled("pasteAsAlias"));
+    pane.pasteAsAlias();
+    settle();
+    EXPECT_EQ(names(), QStringList({"Piano", "Bass"}));
+    EXPECT_EQ(undo.undoActionName(), "Paste Channels as Aliases");
+    EXPECT_EQ(other->channels()[0]->originalChannel(), piano);
+    EXPECT_FALSE(isEnabled("pasteAsAlias")) << "a second alias";
+    selectStrips({other->channels()[0]});
+    EXPECT_TRUE(isEnabled("showOriginal"));
+    EXPECT_FALSE(isEnabled("duplicate"));
+    undo.undo();
+    undo.redo();
+    EXPECT_EQ(undo.undoActionName(), "Paste Channels as Aliases");
+    undo.undo();
+    settle();
+    EXPECT_TRUE(names().isEmpty());
+
+    pane.paste();
+    settle();
+    EXPECT_EQ(names(), QStringList({"Piano", "Bass"}));
+    EXPECT_FALSE(other->channels()[0]->isAlias());
+    EXPECT_NE(other->channels()[0]->UUID(), piano->UUID());
+    undo.undo();
+
+    patch->deleteChannelInteractively(bass, false);
+    EXPECT_FALSE(isEnabled("pasteAsAlias")) << "one of them is gone";
+    EXPECT_TRUE(isEnabled("paste"));
+    OpenConcert anotherConcert;
+    const auto copied = CopiedChannels::in(QGuiApplication::clipboard()->mimeData());
+    ASSERT_TRUE(copied);
+    EXPECT_FALSE(copied->canPaste(*anotherConcert.patch, true));
+    EXPECT_TRUE(copied->canPaste(*anotherConcert.patch, false));
+}
+
+TEST_F(ChannelCommands, cutAndDuplicateAreStepsOfTheirOwnName)
+{
+    const auto piano = addNamed("Piano", patch);
+    addNamed("Bass", patch);
+    undo.removeAllActions();
+    selectStrips({piano});
+    pane.duplicate();
+    settle();
+    EXPECT_EQ(names(), QStringList({"Piano", "Piano", "Bass"}));
+    EXPECT_EQ(undo.undoActionName(), "Duplicate Channels");
+    EXPECT_EQ(CopiedChannels::in(QGuiApplication::clipboard()->mimeData()).has_value(), false)
+        << "the clipboard belongs to the user";
+    pane.cut();
+    settle();
+    EXPECT_EQ(names(), QStringList({"Piano", "Bass"}));
+    EXPECT_EQ(undo.undoActionName(), "Cut Channels");
+    undo.undo();
+    undo.undo();
+    EXPECT_FALSE(undo.canUndo());
+    EXPECT_EQ(names(), QStringList({"Piano", "Bass"}));
+}
+
+TEST_F(ChannelCommands, damagedChannelsOnTheClipboardLeaveTheConcertAsItWas)
+{
+    const auto piano = addNamed("Piano", patch);
+    selectStrips({piano});
+    pane.copy();
+    const auto* copied = QGuiApplication::clipboard()->mimeData();
+    auto damaged = std::make_unique<QMimeData>();
+    for (const auto& format : copied->formats())
+        damaged->setData(format, format == "Mixer Channels Pboard Type" ? copied->data(format).chopped(200) : copied->data(format));
+    QGuiApplication::clipboard()->setMimeData(damaged.release());
+    const AlertAnswer answer("OK");
+    EXPECT_FALSE(pane.pasteChannelsAsAliases(false));
+    EXPECT_EQ(answer.messages(), QStringList("Can't create Channel"));
+    EXPECT_EQ(patch->countOfChannels(), 1);
+}
+
+TEST_F(ChannelCommands, restWhileSeveralPatchesAreSelected)
+{
+    addNamed("Piano", patch);
+    selectStrips(patch->channels());
+    EXPECT_TRUE(isEnabled("cut") && isEnabled("addAuxChannelStrip"));
+    document.setPatchlistHasMultipleSelection(true);
+    document.setCurrentNode(patch);
+    settle();
+    for (const auto* command : {"cut", "delete_", "addAuxChannelStrip", "openNewChannelPanel", "importAudioFiles"})
+        EXPECT_FALSE(isEnabled(command)) << command;
+}
+
+// ---- Deleting ----
+
+TEST_F(ChannelCommands, yesToAllAnswersOneKindOfQuestion)
+{
+    const auto organ = addPatch("Organ");
+    for (const auto* name : {"a", "b", "c"})
+        organ->addChannelInteractively(WsChannelAlias::aliasOfChannel(addNamed(name, patch)), false);
+    const auto channels = patch->channels();
+    const AlertAnswer answer("Yes to All");
+    EXPECT_TRUE(pane.deleteChannels(channels));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(patch->countOfChannels() + organ->countOfChannels(), 0);
+}
+
+// ---- Plug-ins that are dragged ----
+
+class DraggedPlugIns : public ChannelCommands {
+protected:
+    // Drags from the second strip's slot to a place in a strip's slot, as a part of its height.
+    bool drag(int from, size_t strip, const QString& to, double height, Qt::KeyboardModifiers keys = {})
+    {
+        PlugInDragData data(this->strip(1), from);
+        const auto frame = part(to, strip)->frame();
+        const QPointF point = this->strip(strip).mapTo(
+            pane.view(), QPointF(frame.center().x(), frame.top() + frame.height() * height));
+        QDragEnterEvent enter(point.toPoint(), Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, keys);
+        QApplication::sendEvent(pane.view(), &enter);
+        QDragMoveEvent move(point.toPoint(), Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, keys);
+        QApplication::sendEvent(pane.view(), &move);
+        settle();
+        sourceLooksEmpty = shown("Insert " + QString::number(from + 1), 1).isEmpty();
+        EXPECT_TRUE(isUpToDate(pane)) << "with a guide";
+        if (!move.isAccepted())
+            return false;
+        QDropEvent drop(point, Qt::CopyAction | Qt::MoveAction, &data, Qt::LeftButton, keys);
+        QApplication::sendEvent(pane.view(), &drop);
+        settle();
+        EXPECT_TRUE(isUpToDate(pane));
+        return drop.isAccepted();
+    }
+    static int countOf(const Channel& channel)
+    {
+        int count = 0;
+        for (int slot = 0; slot < channel->numUsedPlugInSlots(); ++slot)
+            count += channel->currentPlugInForSlot(slot) != nullptr;
+        return count;
+    }
+
+    const Channel first = add(WsChannelType::Audio, patch), second = add(WsChannelType::Audio, patch);
+    bool sourceLooksEmpty = false;
+};
+
+TEST_F(DraggedPlugIns, moveOrAreCopiedByTheKeyThatIsHeldAtTheEnd)
+{
+    const auto gainer = addGainer(second, 0);
+    settle();
+    EXPECT_TRUE(drag(0, 0, "Insert 1", 0.5, Qt::ControlModifier));
+    EXPECT_FALSE(sourceLooksEmpty);
+    EXPECT_EQ(countOf(first), 1);
+    EXPECT_EQ(second->currentPlugInForSlot(0), gainer);
+
+    EXPECT_TRUE(drag(0, 0, "Insert 1", 0.1)) << "before the copy";
+    EXPECT_TRUE(sourceLooksEmpty);
+    EXPECT_EQ(countOf(first), 2);
+    EXPECT_EQ(first->currentPlugInForSlot(0), gainer);
+    EXPECT_EQ(countOf(second), 0);
+    undo.undo();
+    EXPECT_EQ(second->currentPlugInForSlot(0), gainer);
+}
+
+TEST_F(DraggedPlugIns, goNowhereBesideThemselvesAndOntoInstruments)
+{
+    addGainer(second, 0);
+    addGainer(second, 1);
+    settle();
+    EXPECT_FALSE(drag(0, 1, "Insert 1", 0.5));
+    EXPECT_FALSE(drag(0, 1, "Insert 2", 0.1));
+    EXPECT_FALSE(sourceLooksEmpty);
+    EXPECT_TRUE(drag(0, 1, "Insert 3", 0.1));
+    EXPECT_EQ(countOf(second), 2);
+
+    // An instrument only takes the place of another one.
+    const auto piano = addSampler(addPatch("Keys")), organ = addSampler(piano->parent());
+    show(piano->parent());
+    const auto sampler = organ->currentPlugInForSlot(0);
+    EXPECT_TRUE(drag(0, 0, "Insert 1", 0.5));
+    EXPECT_EQ(piano->currentPlugInForSlot(0), sampler);
+}
+
+// ---- On stage ----
+
+TEST_F(ChannelCommands, feedbackSilencesTheInputAndAsksOnce)
+{
+    const auto voice = add(WsChannelType::Audio, patch), guitar = add(WsChannelType::Audio, patch);
+    int input = 0;
+    for (const auto& channel : {voice, guitar}) {
+        channel->setNumChannels(2);
+        channel->setInputIndexIsBus(input++, false);
+        channel->setFeedbackProtectionEnabled(true);
+    }
+    settle();
+    const auto feedBack = [&](const Channel& channel) {
+        channel->debugSimulateFeedback();
+        NotificationCenter::defaultCenter().post(WsDocument::audioDidFeedBackNotification, &document);
+    };
+    const auto boxes = [&] { return pane.window()->findChildren<QMessageBox*>(); };
+    feedBack(voice);
+    ASSERT_TRUE(voice->isBypassingInput());
+    EXPECT_FALSE(guitar->isBypassingInput());
+    feedBack(guitar);
+    ASSERT_EQ(boxes().size(), 1) << "the second one joins the open question";
+    EXPECT_TRUE(boxes()[0]->informativeText().contains(guitar->name()));
+    for (auto* button : boxes()[0]->buttons())
+        if (button->text() == "Turn Off Protection")
+            button->click();
+    settle();
+    for (const auto& channel : {voice, guitar}) {
+        EXPECT_FALSE(channel->isBypassingInput() || channel->isFeedbackDetected());
+        EXPECT_FALSE(channel->isFeedbackProtectionEnabled() || channel->isMuted());
+    }
+
+    voice->setFeedbackProtectionEnabled(true);
+    voice->setMuted(true);
+    feedBack(voice);
+    EXPECT_TRUE(boxes().isEmpty()) << "nobody hears it";
+    EXPECT_FALSE(voice->isBypassingInput() || voice->isFeedbackDetected());
+}
+
+}  // namespace
