@@ -122,12 +122,10 @@ void WsPatchListController::selectWhenUndone(const WsNodes& nodes)
 std::shared_ptr<WsPatch> WsPatchListController::insertNewPatch()
 {
     const auto patch = WsPatch::patchWithNameAndDocument({}, m_document);
-    {
-        const UndoRegistrationDisabled disabled(m_document->undoManager());
-        const int number = m_document->concert()->patchCount();
-        patch->setPatchChangeNumber(std::min(number, programChanges - 1));
-        patch->setHasProgramChange(number < programChanges);
-    }
+    // It is in no concert yet: nothing of this is a change to undo or to save.
+    const int number = m_document->concert()->patchCount();
+    patch->engineNode()->setProgramChangeNumber(std::min(number, programChanges - 1));
+    patch->engineNode()->setHasProgramChangeNumber(number < programChanges);
     addNodes({patch}, {placeOfNewPatch()}, tr("Create New Patch"));
     return patch;
 }

@@ -137,6 +137,21 @@ TEST_F(ChannelCommands, oneAnswerAboutFeedbackHoldsForAllStripsOfACommand)
     EXPECT_EQ(answer.messages().size(), 1);
 }
 
+TEST_F(ChannelCommands, aStripThatIsTakenBackLeavesNoChangesToSave)
+{
+    document.documentDidBecomeMain();
+    document.updateChangeCount(Document::ChangeKind::Cleared);
+    pane.addInstrumentChannelStrip();
+    play(1);  // the sampler reads its instrument
+    settle();
+    EXPECT_TRUE(document.isDirty());
+    undo.undo();
+    play(0.2);
+    settle();
+    EXPECT_FALSE(document.isDirty());
+    document.documentDidResignMain();
+}
+
 TEST_F(ChannelCommands, newStripsGoBehindTheSelectedOne)
 {
     const auto first = addNamed("first", patch), second = addNamed("second", patch);

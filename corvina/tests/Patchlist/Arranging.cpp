@@ -356,6 +356,7 @@ TEST_F(ArrangingPatches, nodesAreInsertedByTheirPositionInTheWholeTree)
 TEST_F(ArrangingPatches, cancellingTheFirstChannelLeavesNoTrace)
 {
     choose("B");
+    document.updateChangeCount(Document::ChangeKind::Cleared);
     run("addPatchWithChannelStrip");
     EXPECT_TRUE(list.creatingNewPatch());
     EXPECT_EQ(document.concert()->patchCount(), 7);
@@ -364,6 +365,7 @@ TEST_F(ArrangingPatches, cancellingTheFirstChannelLeavesNoTrace)
     EXPECT_EQ(tree(), "A B C D S[x y]");
     EXPECT_EQ(document.currentNode(), node("B"));
     EXPECT_FALSE(undo.canUndo() || undo.canRedo() || undo.groupingLevel());
+    EXPECT_FALSE(document.isDirty()) << "nothing to save";
 }
 
 TEST_F(ArrangingPatches, draggedOutFilesAreNamedAfterTheirNodes)

@@ -126,7 +126,6 @@ struct SplitOnStage : ChannelInspectorOnStage {
         program.choose({"Channel strip actions", "New External Instrument Channel Strip"});
         program.click("MIDI Out");
         program.choose({"None", instrument.name + " input"});  // the port
-        program.choose({"None", "Channel 1"});
         program.click("MIDI Input");
         if (program.look().find("None"))
             program.choose({"None", "Keyboard 1"});
