@@ -64,13 +64,12 @@ protected:
         place = dynamic_cast<Atom*>(&child);
         return place ? MP4ErrNone : MP4ErrMalformed;
     }
-    // The same for children of which there can be many, but no more than this: they are searched one by one.
+    // The same for children of which there can be many.
     template <typename Atom>
-    static MP4Err placeIn(std::vector<Atom*>& list, MP4Atom& child)
+    static MP4Err placeIn(std::vector<Atom*>& list, MP4Atom& child, size_t most = SIZE_MAX)
     {
-        constexpr size_t kMost = 1000;
         auto* const typed = dynamic_cast<Atom*>(&child);
-        if (!typed || list.size() == kMost)
+        if (!typed || list.size() >= most)
             return MP4ErrMalformed;
         list.push_back(typed);
         return MP4ErrNone;

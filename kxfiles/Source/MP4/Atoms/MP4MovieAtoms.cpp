@@ -32,7 +32,7 @@ MP4Err MP4MovieAtom::adopt(MP4Atom& child)
     case fourCC("iods"): return place(initialObjectDescriptor, child);
     case fourCC("udta"): return place(userData, child);
     case fourCC("mvex"): return place(movieExtends, child);
-    case fourCC("trak"): return placeIn(m_tracks, child);
+    case fourCC("trak"): return placeIn(m_tracks, child, kMostTracks);
     default: return MP4ErrNone;
     }
 }

@@ -7,7 +7,7 @@ using bytes::fourCC;
 
 // ---- Defaults of the tracks
 
-MP4Err MP4MovieExtendsAtom::adopt(MP4Atom& child) { return placeIn(m_trackExtends, child); }
+MP4Err MP4MovieExtendsAtom::adopt(MP4Atom& child) { return placeIn(m_trackExtends, child, kMostTracks); }
 
 MP4TrackExtendsAtom* MP4MovieExtendsAtom::findTrackExtends(uint32_t trackID) const
 {

@@ -7,6 +7,9 @@
 
 class MP4Movie;
 
+// A movie has no more: tracks are searched one by one, for each fragment.
+constexpr size_t kMostTracks = 1000;
+
 // How pictures are placed: a, b, u, c, d, v, x, y, w, where u, v and w have 30 bits behind the point, the others 16.
 using MP4Matrix = std::array<uint32_t, 9>;
 constexpr MP4Matrix kUnityMatrix = {0x00010000, 0, 0, 0, 0x00010000, 0, 0, 0, 0x40000000};
