@@ -5,13 +5,13 @@
 #include <algorithm>
 #include <chrono>
 #include <cstdlib>
-#include <fstream>
 #include <string_view>
 
 #include "frameworks/KxAudioUnitSupport/RemotehostClient.h"
 #include "frameworks/KxCore/core/Checksum.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
+#include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 
 using std::filesystem::path;
@@ -24,14 +24,6 @@ constexpr uint32_t kSignature = bytes::fourCC("LV2C");
 constexpr uint32_t kVersion = 1;
 constexpr size_t kChecksumSize = 4;
 constexpr std::chrono::seconds kLongestWait(20);
-
-std::vector<uint8_t> contentsOf(const path& file)
-{
-    std::ifstream from(file, std::ios::binary | std::ios::ate);
-    std::vector<uint8_t> contents(size_t(std::max<std::streamoff>(from.tellg(), 0)));
-    from.seekg(0).read(reinterpret_cast<char*>(contents.data()), std::ssize(contents));
-    return from ? contents : std::vector<uint8_t>();
-}
 
 uint64_t stampOf(const path& bundle)
 {
@@ -167,29 +159,34 @@ void PlugInScanner::stop()
 void PlugInScanner::start()
 {
     stop();
-    const auto cached = readCache(contentsOf(cacheFile()));
+    start(readCache(readFile(cacheFile()).value_or(std::vector<uint8_t>())), false);
+}
+
+void PlugInScanner::startOver()
+{
+    stop();
+    start(bundles(), true);
+}
+
+// A description of what has changed since would not fit the code.
+void PlugInScanner::start(const std::vector<std::shared_ptr<const Bundle>>& all, bool triesAll)
+{
     const std::lock_guard lock(m_mutex);
+    m_installed = installedBundles();
     m_bundles.clear();
     m_waiting.clear();
-    for (const auto& bundle : installedBundles()) {
-        const auto known = std::ranges::find(cached, bundle, &Bundle::path);
-        if (known != cached.end() && (*known)->stamp == stampOf(bundle))
+    for (const auto& bundle : m_installed) {
+        const auto known = std::ranges::find(all, bundle, &Bundle::path);
+        const bool isKnown = known != all.end() && (*known)->stamp == stampOf(bundle);
+        if (isKnown)
             m_bundles.push_back(*known);
-        else
+        if (!isKnown || triesAll)
             m_waiting.push_back(bundle);
     }
     ++m_revision;
     m_mustStop = false;
     if (!m_waiting.empty())
         m_thread = std::thread([this] { scan(); });
-}
-
-void PlugInScanner::startOver()
-{
-    stop();
-    std::error_code error;
-    std::filesystem::remove(cacheFile(), error);
-    start();
 }
 
 void PlugInScanner::setResting(bool rests)
@@ -215,6 +212,17 @@ std::vector<std::shared_ptr<const Bundle>> PlugInScanner::bundles() const
 
 // ---- Trying
 
+// The first of several folders counts, also when it was tried last.
+void PlugInScanner::take(std::shared_ptr<const Bundle> bundle)
+{
+    const auto placeOf = [this](const auto& one) { return std::ranges::find(m_installed, one->path); };
+    const auto place = std::ranges::lower_bound(m_bundles, placeOf(bundle), {}, placeOf);
+    if (place != m_bundles.end() && (*place)->path == bundle->path)
+        *place = std::move(bundle);
+    else
+        m_bundles.insert(place, std::move(bundle));
+}
+
 void PlugInScanner::scan()
 {
     bool hasNews = false;
@@ -231,7 +239,7 @@ void PlugInScanner::scan()
         m_current.clear();
         if (m_mustStop)
             break;
-        m_bundles.push_back(std::move(bundle));
+        take(std::move(bundle));
         ++m_revision;
         hasNews = true;
         m_changed.notify_all();
@@ -276,7 +284,7 @@ void PlugInScanner::hurryFor(const std::string& uri)
     // A manifest may write only the end of the URI.
     const auto name = uri.substr(uri.find_last_of("#/:") + 1);
     const auto mayHold = [&](const path& bundle) {
-        const auto manifest = contentsOf(bundle / "manifest.ttl");
+        const auto manifest = readFile(bundle / "manifest.ttl").value_or(std::vector<uint8_t>());
         return std::string_view(reinterpret_cast<const char*>(manifest.data()), manifest.size()).find(name)
             != std::string_view::npos;
     };

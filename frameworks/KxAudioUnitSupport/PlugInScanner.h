@@ -46,7 +46,7 @@ public:
 
     // Any thread. The first returns when the cache has been read.
     void start();
-    // Tries all plug-ins anew.
+    // Tries all plug-ins anew. What is known of each stands until that is done.
     void startOver();
     void stop();
 
@@ -62,13 +62,16 @@ public:
     void hurryFor(const std::string& uri);
 
 private:
+    void start(const std::vector<std::shared_ptr<const Bundle>>& all, bool triesAll);
+    void take(std::shared_ptr<const Bundle> bundle);
     void scan();
     std::shared_ptr<const Bundle> tryBundle(const std::filesystem::path& path, uint64_t stamp) const;
     void store() const;
 
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
-    std::vector<std::shared_ptr<const Bundle>> m_bundles;
+    std::vector<std::filesystem::path> m_installed;
+    std::vector<std::shared_ptr<const Bundle>> m_bundles;  // in the same order
     std::vector<std::filesystem::path> m_waiting;
     std::filesystem::path m_current;
     bool m_isResting = false;

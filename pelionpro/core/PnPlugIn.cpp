@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
-#include <fstream>
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
@@ -17,6 +16,7 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
+#include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 
 using namespace pelion;
@@ -251,21 +251,6 @@ std::string asFileName(std::string name)
     return name.empty() || name.front() == '.' ? '_' + name : name;
 }
 
-std::optional<std::vector<uint8_t>> contentsOf(const std::string& path)
-{
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(path, error))
-        return std::nullopt;
-    std::ifstream file(path, std::ios::binary);
-    if (!file)
-        return std::nullopt;
-    std::vector<uint8_t> contents;
-    std::array<char, 16384> piece {};
-    while (file.read(piece.data(), piece.size()).gcount() > 0)
-        contents.insert(contents.end(), piece.begin(), piece.begin() + file.gcount());
-    return file.bad() ? std::nullopt : std::optional(std::move(contents));
-}
-
 void tellOfSetting(const PnProject* project, int32_t instance, int32_t slot)
 {
     notices::post(plugInSettingLoadedNotification, project, { instance, slot });
@@ -306,7 +291,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
         tellOfSetting(document, instance, slot);
         return 0;
     }
-    const auto contents = contentsOf(path);
+    const auto contents = readFile(path);
     if (!contents)
         return kNoFile;
     const auto setting = readPlugInSetting(*contents);
@@ -400,7 +385,7 @@ std::vector<std::string> PnPlugInUsedFiles(PNDOCUMENT document, int32_t instance
     PlugInSlot* found = find(document, instance, slot);
     if (!found || !found->plugIn())
         return paths;
-    if (const auto instrument = found->data().instrumentPath; !instrument.empty())
+    if (const auto instrument = found->instrumentPath(); !instrument.empty())
         paths.push_back(instrument);
     std::vector<CFileRef> files;
     found->plugIn()->GetUsedFiles(files);

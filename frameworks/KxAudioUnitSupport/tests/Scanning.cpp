@@ -119,6 +119,33 @@ TEST_F(Scanning, triesOnlyWhatIsNewOrHasChanged)
     EXPECT_EQ(scanner.revision(), first + 3) << "one of them is tried";
 }
 
+TEST_F(Scanning, keepsWhatItKnowsWhileAllIsTriedAgain)
+{
+    const auto paths = [&] {
+        std::vector<std::string> names;
+        for (const auto& bundle : scanner.bundles())
+            names.push_back(bundle->path.stem());
+        return names;
+    };
+    const std::vector<std::string> all {"broken", "notes"};
+    bundles.add("notes", TestBundles::Midi);
+    scan();
+    bundles.add("broken", TestBundles::Sound);
+    scan();
+    EXPECT_EQ(paths(), all) << "the order says which of two equal plug-ins counts";
+
+    const auto before = scanner.bundles();
+    scanner.setResting(true);
+    scanner.startOver();
+    EXPECT_TRUE(scanner.isScanning());
+    EXPECT_EQ(scanner.bundles(), before);
+    scanner.setResting(false);
+    EXPECT_TRUE(eventually([&] { return !scanner.isScanning(); }));
+    EXPECT_EQ(paths(), all);
+    EXPECT_NE(scanner.bundles()[0], before[0]);
+    EXPECT_NE(scanner.bundles()[1], before[1]);
+}
+
 TEST_F(Scanning, readsNoDamagedCache)
 {
     bundles.addInstalled("eg-amp.lv2");
