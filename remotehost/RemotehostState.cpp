@@ -31,8 +31,10 @@ RemotehostState::RemotehostState(Page& page) : m_page(page), m_world(PlugInWorld
 
 void RemotehostState::serve()
 {
-    while (carryOut(m_page.command()) && m_idleTime <= kLongestIdleTime)
+    while (carryOut(m_page.command()) && m_idleTime <= kLongestIdleTime) {
+        ++numTurns;
         sleepMicroseconds(kTurn * 1000);
+    }
     m_page.setCommand(Command::None);
 }
 

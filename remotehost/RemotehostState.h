@@ -1,6 +1,7 @@
 // Carries out what a client asks through the page.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <optional>
 #include <string>
@@ -17,6 +18,8 @@ public:
 
     // Returns when the client says so, or has not said anything for 20 seconds.
     void serve();
+    // Goes up as long as it serves, and nothing hangs. Any thread.
+    static inline std::atomic<uint32_t> numTurns = 0;
 
 private:
     using Bytes = std::vector<uint8_t>;

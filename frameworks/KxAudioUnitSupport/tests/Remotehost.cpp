@@ -3,6 +3,7 @@
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -99,6 +100,39 @@ TEST(Remotehost, talksToAnyClientAndEndsWhenThatIsSilent)
     EXPECT_EQ(outputOf("CORVINA_LV2_BUNDLE=" + bundles.path("mda.lv2").string() + " python3 " + script + " "
                   + TestBundles::libraryFolder().string() + "/remotehost " + folder.path().string() + "/page 2>&1"),
         expected);
+}
+
+// Ends at once after it has asked for a plug-in that hangs, and leaves its Remotehost behind.
+constexpr const char* dyingClient = R"(
+import mmap, os, struct, subprocess, sys, time, zlib
+open(sys.argv[2], 'wb').write(bytes(4096))
+host = subprocess.Popen([sys.argv[1], sys.argv[2]], stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL)
+memory = mmap.mmap(os.open(sys.argv[2], os.O_RDWR), 4096)
+struct.pack_into('<I', memory, 0, 1)
+while memory[0]:
+    time.sleep(0.001)
+struct.pack_into('<5I', memory, 10, 0, zlib.crc32(b'urn:corvina:test:hang'), 0, 0, 0)
+struct.pack_into('<I', memory, 4, 20)
+struct.pack_into('<I', memory, 0, 2)
+print(host.pid, flush=True)
+os._exit(0)
+)";
+
+TEST(Remotehost, doesNotOutliveItsClientWithAPlugInThatHangs)
+{
+    const TestBundles bundles;
+    bundles.add("hang", TestBundles::Sound);
+    const TemporaryFolder folder;
+    const auto script = folder.write("client.py", dyingClient);
+    const int process = std::atoi(outputOf("CORVINA_LV2_BUNDLE=" + bundles.path("hang.lv2").string() + " python3 " + script
+        + " " + TestBundles::libraryFolder().string() + "/remotehost " + folder.path().string() + "/page").c_str());
+    ASSERT_GT(process, 0);
+    const auto state = [&] {  // it may stay as a dead entry where nobody collects those
+        const auto line = outputOf("ps -o stat= -p " + std::to_string(process));
+        return line.empty() ? 'Z' : line[0];
+    };
+    EXPECT_NE(state(), 'Z');
+    EXPECT_TRUE(eventually([&] { return state() == 'Z'; }));
 }
 
 }  // namespace
