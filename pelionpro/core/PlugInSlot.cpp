@@ -6,6 +6,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/SlotEditing.h"
 
@@ -65,7 +66,10 @@ bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
         else
             waitFor(m_data.instrumentPath);
     }
-    restore(m_data);
+    if (!restore(m_data)) {
+        m_soundInstead = soundNow();
+        showAlert("The plug-in \"%@\" could not take its settings. They are kept until you change it.", {m_data.name});
+    }
     m_editing = std::make_unique<SlotEditing>(*plugIn);
     return true;
 }
@@ -76,6 +80,7 @@ void PlugInSlot::unload()
         return;
     m_editing = nullptr;
     m_data = data();
+    m_soundInstead.reset();
     m_engine->DisposePlug(&m_live->node);
     m_live = nullptr;
     m_engine = nullptr;
@@ -94,15 +99,25 @@ PlugInData PlugInSlot::data() const
         data.instrumentPath = data.settingPath = m_chosenInstrument;
         return data;
     }
-    data.settings.resize(size_t(std::max(node->GetSettings(nullptr), 0)));
-    data.values.clear();
-    if (!data.settings.empty())
-        node->GetSettings(data.settings.data());
-    for (Long control = 1; data.settings.empty() && control <= node->PlugInfo(kInfoControlCount); ++control)
-        data.values.push_back(node->GetControlValue(short(control)));
+    if (auto sound = soundNow(); sound != m_soundInstead) {
+        data.settings = std::move(sound.settings);
+        data.values = std::move(sound.values);
+    }
     if (const auto path = PnRuntime::shared().instruments.pathPlayedBy(*node))
         data.instrumentPath = *path;
     return data;
+}
+
+PlugInSlot::Sound PlugInSlot::soundNow() const
+{
+    CPlugIn& node = *plugIn();
+    Sound sound;
+    sound.settings.resize(size_t(std::max(node.GetSettings(nullptr), 0)));
+    if (!sound.settings.empty())
+        node.GetSettings(sound.settings.data());
+    for (Long control = 1; sound.settings.empty() && control <= node.PlugInfo(kInfoControlCount); ++control)
+        sound.values.push_back(node.GetControlValue(short(control)));
+    return sound;
 }
 
 bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
@@ -115,6 +130,7 @@ bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
         PnRuntime::shared().instruments.open(setting.instrumentPath);
     if (m_live && !apply(setting))
         return false;
+    m_soundInstead.reset();
     m_data.settings = setting.settings;
     m_data.values = setting.values;
     m_data.instrumentPath = setting.instrumentPath;
@@ -147,6 +163,7 @@ bool PlugInSlot::takeOver(const PlugInData& other)
         return false;
     m_chosenInstrument.clear();
     m_failedInstrument.clear();
+    m_soundInstead.reset();
     m_data = other;
     restore(other);
     static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
@@ -233,12 +250,13 @@ bool PlugInSlot::instrumentCame(const std::string& path)
     return !index && std::exchange(m_failedInstrument, path) != path;
 }
 
-void PlugInSlot::restore(const PlugInData& data)
+bool PlugInSlot::restore(const PlugInData& data)
 {
     auto& instruments = PnRuntime::shared().instruments;
     instruments.restoredPath = data.instrumentPath;
-    apply(data);
+    const bool isTaken = apply(data);
     instruments.restoredPath.reset();
+    return isTaken;
 }
 
 }  // namespace pelion

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "pelionpro/core/LiveStrip.h"
 #include "pelionpro/core/ProjectData.h"
@@ -61,10 +62,18 @@ public:
 private:
     void choose(const std::string& path);
     void waitFor(const std::string& path);
+    struct Sound {
+        std::vector<uint8_t> settings;
+        std::vector<int32_t> values;
+        friend bool operator==(const Sound&, const Sound&) = default;
+    };
+    Sound soundNow() const;
     bool apply(const PlugInData& data);
-    void restore(const PlugInData& data);
+    bool restore(const PlugInData& data);
 
     PlugInData m_data;  // settings: those of the last time when it was not loaded
+    // The plug-in has refused its settings, and plays with these. As long as it does, the refused ones are stored again.
+    std::optional<Sound> m_soundInstead;
     std::string m_chosenInstrument;  // a file that is on its way, or has failed while nothing else plays
     std::string m_failedInstrument;  // the user knows
     int32_t m_inputChannels = 0;
