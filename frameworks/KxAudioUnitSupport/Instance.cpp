@@ -13,6 +13,7 @@
 #include <lv2/urid/urid.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdlib>
 
@@ -30,6 +31,13 @@ constexpr size_t kAtomSize = 1 << 15;
 constexpr size_t kLargestAtomSize = 1 << 18;
 constexpr size_t kRingSize = 1 << 17;
 constexpr size_t kMessageSize = 1 << 16;
+// The part of a port for notes that is kept for their ends.
+constexpr size_t kRoomForNoteEnds = 512 * (sizeof(LV2_Atom_Event) + sizeof(uint64_t));
+
+constexpr std::chrono::milliseconds kLongestWork(10'000);
+// While others may wait for the caller.
+constexpr std::chrono::milliseconds kShortWait(20);
+constexpr std::chrono::milliseconds kLongWait(1000);
 
 LV2_URID_Map s_map {nullptr, [](void*, const char* uri) { return uris::map(uri); }};
 LV2_URID_Unmap s_unmap {nullptr, [](void*, LV2_URID number) { return uris::unmap(number); }};
@@ -151,9 +159,34 @@ std::unique_ptr<Instance> Instance::make(
 Instance::~Instance()
 {
     m_worker = nullptr;
-    deactivate();
+    if (m_isActive)
+        lilv_instance_deactivate(m_instance);
     if (m_instance)
         lilv_instance_free(m_instance);
+}
+
+namespace {
+
+// One whose plug-in never lets go stays for good.
+std::vector<std::unique_ptr<Instance>>& endingInstances()
+{
+    static auto& instances = *new std::vector<std::unique_ptr<Instance>>;
+    return instances;
+}
+
+}  // namespace
+
+void Instance::end(std::unique_ptr<Instance> instance)
+{
+    instance->m_worker->end();
+    endingInstances().push_back(std::move(instance));
+}
+
+bool Instance::endOthers()
+{
+    std::erase_if(
+        endingInstances(), [](const auto& instance) { return !instance->m_isRunning && instance->m_worker->end(); });
+    return endingInstances().empty();
 }
 
 bool Instance::load(double rate, int32_t longestBlock)
@@ -234,25 +267,60 @@ const void* Instance::extension(const char* uri) const { return lilv_instance_ge
 
 void Instance::activate()
 {
-    if (!std::exchange(m_isActive, true))
-        lilv_instance_activate(m_instance);
+    if (std::exchange(m_isActive, true))
+        return;
+    lilv_instance_activate(m_instance);
+    m_worker->resume();
 }
 
-void Instance::deactivate()
+bool Instance::restart()
 {
-    if (std::exchange(m_isActive, false))
-        lilv_instance_deactivate(m_instance);
+    if (!m_hasRun)
+        return true;
+    const Worker::Pause pause(*m_worker, kShortWait);
+    if (m_isRunning || !pause)
+        return false;
+    lilv_instance_deactivate(m_instance);
+    lilv_instance_activate(m_instance);
+    m_hasRun = false;
+    return true;
 }
+
+bool Instance::finishWork() { return m_worker->finish(kLongestWork); }
 
 // ---- Playing
 
+namespace {
+
+constexpr size_t sizeOfEvent(size_t body) { return sizeof(LV2_Atom_Event) + lv2_atom_pad_size(uint32_t(body)); }
+
+}  // namespace
+
+size_t Instance::roomIn(size_t port) const
+{
+    const auto& bytes = m_buffers[port].bytes;
+    const auto* sequence = reinterpret_cast<const LV2_Atom_Sequence*>(bytes.data());
+    return bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom) - lv2_atom_pad_size(sequence->atom.size);
+}
+
+// Where notes come in, messages take an eighth, or a large one comes alone.
+size_t Instance::roomForMessages(size_t port) const
+{
+    const size_t room = roomIn(port);
+    if (int(port) != m_midiPort)
+        return room;
+    const size_t size = m_buffers[port].bytes.size() * sizeof(uint64_t);
+    const bool isEmpty = room + sizeof(LV2_Atom_Sequence) == size;
+    const size_t forNotes = isEmpty ? kRoomForNoteEnds : size / 8 * 7;
+    return room > forNotes ? room - forNotes : 0;
+}
+
 bool Instance::add(size_t port, int32_t frame, uint32_t type, std::span<const uint8_t> body)
 {
-    auto& bytes = m_buffers[port].bytes;
-    auto* sequence = sequenceIn(bytes);
+    auto* sequence = sequenceIn(m_buffers[port].bytes);
     const size_t used = sizeof(LV2_Atom) + lv2_atom_pad_size(sequence->atom.size);
-    const size_t size = sizeof(LV2_Atom_Event) + lv2_atom_pad_size(uint32_t(body.size()));
-    if (used + size > bytes.size() * sizeof(uint64_t))
+    const size_t size = sizeOfEvent(body.size());
+    if (size > roomIn(port))
         return false;
     auto* event = reinterpret_cast<LV2_Atom_Event*>(reinterpret_cast<uint8_t*>(sequence) + used);
     event->time.frames = frame;
@@ -262,9 +330,12 @@ bool Instance::add(size_t port, int32_t frame, uint32_t type, std::span<const ui
     return true;
 }
 
-bool Instance::addMidi(int32_t frame, std::span<const uint8_t> message)
+bool Instance::addMidi(int32_t frame, std::span<const uint8_t> message, bool endsNotes)
 {
-    return m_midiPort < 0 || add(size_t(m_midiPort), frame, types().midi, message);
+    if (m_midiPort < 0)
+        return true;
+    const bool hasRoom = endsNotes || roomIn(size_t(m_midiPort)) >= kRoomForNoteEnds + sizeOfEvent(message.size());
+    return hasRoom && add(size_t(m_midiPort), frame, types().midi, message);
 }
 
 void Instance::addPosition(const SongPosition& position, double rate)
@@ -293,20 +364,25 @@ void Instance::addPosition(const SongPosition& position, double rate)
     add(size_t(m_positionPort), 0, forge.Object, atom.subspan(sizeof(LV2_Atom)));
 }
 
+// What finds no room waits for the next run.
 void Instance::begin()
 {
-    uint32_t tag = 0;
+    uint32_t port = 0;
     const std::span room(reinterpret_cast<uint8_t*>(m_message.data()), kMessageSize);
-    while (m_toPlugIn && !m_toPlugIn->isEmpty()) {
-        const auto size = m_toPlugIn->read(tag, room);
+    while (m_toPlugIn) {
+        const int64_t size = m_toPlugIn->peek(port);
+        if (size < 0 || sizeOfEvent(size_t(size) - sizeof(LV2_Atom)) > roomForMessages(port))
+            break;
+        m_toPlugIn->read(port, room);
         const auto* atom = reinterpret_cast<const LV2_Atom*>(room.data());
-        if (size >= int64_t(sizeof(LV2_Atom)))
-            add(tag, 0, atom->type, room.subspan(sizeof(LV2_Atom), atom->size));
+        add(port, 0, atom->type, room.subspan(sizeof(LV2_Atom), atom->size));
     }
 }
 
 void Instance::run(int32_t frames, bool tells)
 {
+    m_isRunning.store(true, std::memory_order_relaxed);
+    m_hasRun.store(true, std::memory_order_relaxed);
     for (size_t index = 0; index < m_buffers.size(); ++index) {
         const Port& port = m_about.ports[index];
         Buffer& buffer = m_buffers[index];
@@ -321,13 +397,15 @@ void Instance::run(int32_t frames, bool tells)
 
     for (size_t index = 0; index < m_buffers.size(); ++index) {
         const Port& port = m_about.ports[index];
-        if (port.kind == Port::Kind::Control && !port.isInput() && tells)
-            m_controls[index].store(m_buffers[index].control, std::memory_order_relaxed);
+        const float control = m_buffers[index].control;
+        if (port.kind == Port::Kind::Control && !port.isInput() && tells && std::isfinite(control))
+            m_controls[index].store(control, std::memory_order_relaxed);
         else if (port.kind == Port::Kind::Atom && port.isInput())
             *sequenceIn(m_buffers[index].bytes) = {{sizeof(LV2_Atom_Sequence_Body), types().sequence}, {0, 0}};
         else if (port.kind == Port::Kind::Atom && tells && m_isHeard && m_fromPlugIn)
             keepMessages(index);
     }
+    m_isRunning.store(false, std::memory_order_release);
 }
 
 // What does not fit into the ring is lost to the window.
@@ -353,7 +431,18 @@ bool Instance::sendMessage(uint32_t port, std::span<const uint8_t> atom)
 {
     const bool isForPort =
         port < m_about.ports.size() && m_about.ports[port].kind == Port::Kind::Atom && m_about.ports[port].isInput();
-    return isForPort && m_toPlugIn && isAtom(atom) && atom.size() <= kMessageSize && m_toPlugIn->write(port, atom);
+    if (!isForPort || !m_toPlugIn || !isAtom(atom) || atom.size() > kMessageSize)
+        return false;
+    const size_t room = m_buffers[port].bytes.size() * sizeof(uint64_t) - sizeof(LV2_Atom_Sequence)
+        - (int(port) == m_midiPort ? kRoomForNoteEnds : 0);
+    return sizeOfEvent(atom.size() - sizeof(LV2_Atom)) <= room && m_toPlugIn->write(port, atom);
+}
+
+void Instance::listen(bool listens)
+{
+    if (listens)
+        takeMessages([](uint32_t, std::span<const uint8_t>) {});  // for an earlier window
+    m_isHeard = listens;
 }
 
 bool Instance::sendFile(const std::string& property, const std::string& path)
@@ -373,9 +462,10 @@ bool Instance::sendFile(const std::string& property, const std::string& path)
 
 void Instance::takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take)
 {
+    constexpr int most = 1000;  // in a slow window they might never end
     uint32_t port = 0;
     const std::span room(reinterpret_cast<uint8_t*>(m_mainMessage.data()), kMessageSize);
-    while (m_fromPlugIn && !m_fromPlugIn->isEmpty()) {
+    for (int count = 0; m_fromPlugIn && !m_fromPlugIn->isEmpty() && count < most; ++count) {
         if (const auto size = m_fromPlugIn->read(port, room); size > 0)
             take(port, room.first(size_t(size)));
     }
@@ -473,23 +563,42 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
         return LV2_STATE_SUCCESS;
     };
     Paths paths({}, concertFolder);
+    // Saving may overlap playing, and if it must be, other work.
+    const Worker::Pause pause(*m_worker, kShortWait);
     interface->save(m_instance->lv2_handle, store, &settings, 0, paths.features());
     settings.files = std::move(paths.files);
     return settings;
 }
 
-std::vector<std::string> Instance::restore(const Settings& settings, const std::filesystem::path& concertFolder)
+// What the plug-in has loaded before must not arrive after what is restored.
+void Instance::takeAnswers()
 {
-    for (const auto& [symbol, value] : settings.controls) {
-        if (const int index = indexOf(symbol.c_str()); index >= 0) {
-            const Port& port = m_about.ports[size_t(index)];
-            const float scale = port.has(Port::SampleRate) ? m_options->rate : 1;
-            m_controls[size_t(index)] = std::clamp(value, port.minimum * scale, port.maximum * scale);
-        }
-    }
+    if (m_isActive && hasState())
+        m_worker->deliver();
+}
+
+void Instance::setControl(size_t port, float value)
+{
+    const Port& about = m_about.ports[port];
+    const float scale = about.has(Port::SampleRate) ? m_options->rate : 1;
+    m_controls[port] = std::clamp(value, about.minimum * scale, about.maximum * scale);
+}
+
+std::optional<std::vector<std::string>> Instance::restore(
+    const Settings& settings, const std::filesystem::path& concertFolder)
+{
     const auto* interface = static_cast<const LV2_State_Interface*>(extension(LV2_STATE__interface));
-    if (!interface || !interface->restore || settings.state.empty())
-        return {};
+    const bool hasMore = interface && interface->restore && !settings.state.empty();
+    const Worker::Pause pause(*m_worker, kLongWait);
+    if (hasMore && (m_isRunning || !pause))
+        return std::nullopt;
+    for (const auto& [symbol, value] : settings.controls) {
+        if (const int index = indexOf(symbol.c_str()); index >= 0)
+            setControl(size_t(index), value);
+    }
+    if (!hasMore)
+        return std::vector<std::string>();
+    takeAnswers();
 
     // Values with the numbers that hold now; their memory stays until the plug-in has read them.
     struct Value {
@@ -545,6 +654,10 @@ float numberIn(const void* value, uint32_t type)
 
 bool Instance::restorePreset(const Preset& preset)
 {
+    const Worker::Pause pause(*m_worker, kLongWait);
+    if (hasState() && (m_isRunning || !pause))
+        return false;
+    takeAnswers();
     auto& world = PlugInWorld::shared();
     const std::lock_guard lock(world.mutex);
     if (!preset.bundle.empty())
@@ -558,7 +671,7 @@ bool Instance::restorePreset(const Preset& preset)
         auto& self = *static_cast<Instance*>(instance);
         const int index = self.indexOf(symbol);
         if (const float number = numberIn(value, type); index >= 0 && std::isfinite(number))
-            self.m_controls[size_t(index)] = number;
+            self.setControl(size_t(index), number);
     };
     lilv_state_restore(state.get(), m_instance, set, this, 0, nullptr);
     return true;

@@ -10,13 +10,15 @@
 //     play(instance->audio(output));
 //
 // Threads: audio() to run() belong to the thread that plays, all else to the main thread. While the main thread
-// activates, restores or ends an instance, nobody plays it. Playing neither locks nor allocates, but plug-ins may.
+// restarts or restores an instance, nobody plays it. Playing neither locks nor allocates, but plug-ins may. What a
+// plug-in has its worker do never overlaps its restart, its restoring or its end.
 #pragma once
 
 #include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <optional>
 
 #include "frameworks/KxAudioUnitSupport/MessageRing.h"
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
@@ -46,20 +48,29 @@ public:
     // Null when the code cannot be loaded or the plug-in fails. `about` and `controls` outlive it. Takes up to seconds.
     static std::unique_ptr<Instance> make(
         const PlugIn& about, double rate, int32_t longestBlock, Controls& controls);
+    // Waits for what the plug-in is doing: see end().
     ~Instance();
     Instance(const Instance&) = delete;
     Instance& operator=(const Instance&) = delete;
 
+    // Ends it as soon as the plug-in lets go: in a later call of endOthers(), so that this one takes no time.
+    static void end(std::unique_ptr<Instance> instance);
+    // True when none is left.
+    static bool endOthers();
+
     void activate();
-    void deactivate();
+    // Forgets all sound, to begin anew. False, with nothing done, while the plug-in is busy.
+    bool restart();
+    // Returns when the plug-in has done what it does beside its playing; false when that takes more than ten seconds.
+    bool finishWork();
 
     // ---- Playing
 
     float* audio(size_t port) { return m_buffers[port].audio; }
     // Before what else is to be in a run: hands over the messages from the window.
     void begin();
-    // False when there is no room for it in this run.
-    bool addMidi(int32_t frame, std::span<const uint8_t> message);
+    // False when there is no room for it in this run. The last of the room is for what ends notes.
+    bool addMidi(int32_t frame, std::span<const uint8_t> message, bool endsNotes = false);
     void addPosition(const SongPosition& position, double rate);
     // With `tells` the values of output ports go to the controls.
     void run(int32_t frames, bool tells = true);
@@ -70,7 +81,7 @@ public:
     // Has the plug-in use a file; a property of PlugIn::files.
     bool sendFile(const std::string& property, const std::string& path);
     // From now on the plug-in's own messages are kept, until they are taken.
-    void listen(bool listens) { m_isHeard = listens; }
+    void listen(bool listens);
     void takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take);
 
     // ---- Settings
@@ -78,9 +89,11 @@ public:
     // Whether it keeps more than its controls. Then nobody may play it while it is restored.
     bool hasState() const;
     Settings settings(const std::filesystem::path& concertFolder) const;
-    // Skips what the plug-in does not know. Returns the files that have gone.
-    std::vector<std::string> restore(const Settings& settings, const std::filesystem::path& concertFolder);
-    // False when the preset cannot be read.
+    // Skips what the plug-in does not know. Returns the files that have gone; none, with nothing done, when the plug-in
+    // is busy.
+    std::optional<std::vector<std::string>> restore(
+        const Settings& settings, const std::filesystem::path& concertFolder);
+    // False when the preset cannot be read, or the plug-in is busy.
     bool restorePreset(const Preset& preset);
     void restoreDefaultState();
 
@@ -98,6 +111,10 @@ private:
     Instance(const PlugIn& about, Controls& controls);
     bool load(double rate, int32_t longestBlock);
     void connect(int32_t longestBlock);
+    void setControl(size_t port, float value);
+    void takeAnswers();
+    size_t roomIn(size_t port) const;
+    size_t roomForMessages(size_t port) const;
     bool add(size_t port, int32_t frame, uint32_t type, std::span<const uint8_t> body);
     void keepMessages(size_t port);
     int indexOf(const char* symbol) const;
@@ -110,6 +127,8 @@ private:
     int m_positionPort = -1;
     int m_patchPort = -1;
     bool m_isActive = false;
+    std::atomic<bool> m_isRunning = false;
+    std::atomic<bool> m_hasRun = false;  // since it was activated
     std::atomic<bool> m_isHeard = false;
     std::unique_ptr<MessageRing> m_toPlugIn;
     std::unique_ptr<MessageRing> m_fromPlugIn;

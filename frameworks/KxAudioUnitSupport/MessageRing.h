@@ -29,6 +29,17 @@ public:
         return true;
     }
 
+    // The oldest message's tag and size, which stays; -1 for none.
+    int64_t peek(uint32_t& tag) const
+    {
+        if (isEmpty())
+            return -1;
+        Header header;
+        copyOut(m_begin.load(std::memory_order_relaxed), &header, sizeof header);
+        tag = header.tag;
+        return header.size;
+    }
+
     // Copies the oldest message into `room`, and returns its size; -1 for none. One that does not fit is dropped and
     // counts as empty.
     int64_t read(uint32_t& tag, std::span<uint8_t> room)

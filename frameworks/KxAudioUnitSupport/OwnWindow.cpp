@@ -12,7 +12,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <limits>
 
 #include "frameworks/KxAudioUnitSupport/LilvPointers.h"
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
@@ -83,20 +82,22 @@ struct OwnWindow::Host {
     std::vector<LV2_Options_Option> options;
 };
 
-OwnWindow::OwnWindow(const PlugIn& about, Instance& instance, Instance::Controls& controls, Client client)
+OwnWindow::OwnWindow(
+    const PlugIn& about, const Instances& instances, Instance::Controls& controls, Client client)
     : m_about(about),
-      m_instance(instance),
+      m_instances(instances),
+      m_instance(*instances.front()),
       m_controls(controls),
       m_client(std::move(client)),
-      m_told(about.ports.size(), std::numeric_limits<float>::quiet_NaN()),
+      m_told(about.ports.size()),
       m_host(std::make_unique<Host>())
 {
 }
 
-std::unique_ptr<OwnWindow> OwnWindow::open(const PlugIn& about, Instance& instance, Instance::Controls& controls,
-    double rate, uintptr_t parentWindow, Client client)
+std::unique_ptr<OwnWindow> OwnWindow::open(const PlugIn& about, const Instances& instances,
+    Instance::Controls& controls, double rate, uintptr_t parentWindow, Client client)
 {
-    std::unique_ptr<OwnWindow> window(new OwnWindow(about, instance, controls, std::move(client)));
+    std::unique_ptr<OwnWindow> window(new OwnWindow(about, instances, controls, std::move(client)));
     return window->load(rate, parentWindow) ? std::move(window) : nullptr;
 }
 
@@ -156,7 +157,19 @@ bool OwnWindow::load(double rate, uintptr_t parentWindow)
     return true;
 }
 
-// Windows write back what they have just been told, which is no news.
+// Windows write back what they have been told: at once, or some moments later, and rounded to what they show. That is no
+// news, and would change the sound.
+bool OwnWindow::isEcho(uint32_t port, float value) const
+{
+    constexpr int moments = 4;
+    constexpr float rounding = 0.005F;
+    const Port& about = m_about.ports[port];
+    const float range = (about.maximum - about.minimum) * (about.has(Port::SampleRate) ? m_host->rate : 1);
+    const auto& told = m_told[port];
+    return m_isTelling || value == m_controls[port]
+        || (m_turn - told.turn < moments && std::abs(value - told.value) <= range * rounding);
+}
+
 void OwnWindow::write(uint32_t port, uint32_t size, uint32_t protocol, const void* value)
 {
     if (port >= m_about.ports.size() || !value)
@@ -165,35 +178,42 @@ void OwnWindow::write(uint32_t port, uint32_t size, uint32_t protocol, const voi
     if (protocol == 0 && size == sizeof(float) && about.kind == Port::Kind::Control && about.isInput()) {
         float number = 0;
         std::memcpy(&number, value, sizeof number);
-        if (!std::isfinite(number) || number == m_controls[port])
+        if (!std::isfinite(number) || isEcho(port, number))
             return;
-        m_told[port] = number;
+        m_told[port].value = number;
         m_controls[port] = number;
         m_client.moved(port);
     } else if (protocol == uris::map(LV2_ATOM__eventTransfer)) {
-        (void)m_instance.sendMessage(port, {static_cast<const uint8_t*>(value), size});
+        for (const auto& instance : m_instances)
+            (void)instance->sendMessage(port, {static_cast<const uint8_t*>(value), size});
     }
 }
 
 void OwnWindow::tellValues()
 {
     const auto tell = m_host->descriptor->port_event;
+    m_isTelling = true;
     for (size_t port = 0; tell && port < m_told.size(); ++port) {
         const float value = m_controls[port];
-        if (m_about.ports[port].kind == Port::Kind::Control && std::exchange(m_told[port], value) != value)
-            tell(m_host->handle, uint32_t(port), sizeof value, 0, &value);
+        if (m_about.ports[port].kind != Port::Kind::Control || m_told[port].value == value)
+            continue;
+        m_told[port] = {value, m_turn};
+        tell(m_host->handle, uint32_t(port), sizeof value, 0, &value);
     }
+    m_isTelling = false;
 }
 
 void OwnWindow::idle()
 {
+    if (m_hasEnded)
+        return;
+    ++m_turn;
     tellValues();
     m_instance.takeMessages([&](uint32_t port, std::span<const uint8_t> atom) {
         if (const auto tell = m_host->descriptor->port_event)
             tell(m_host->handle, port, uint32_t(atom.size()), uris::map(LV2_ATOM__eventTransfer), atom.data());
     });
-    if (m_host->idle && m_host->idle->idle)
-        m_host->idle->idle(m_host->handle);
+    m_hasEnded = m_host->idle && m_host->idle->idle && m_host->idle->idle(m_host->handle) != 0;
 }
 
 }  // namespace audiounit

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <memory>
 #include <vector>
 
@@ -18,9 +19,11 @@ public:
         std::function<void(size_t port)> moved;
     };
 
-    // Null when it cannot be opened. Takes up to a second. The instance outlives it.
-    static std::unique_ptr<OwnWindow> open(const PlugIn& about, Instance& instance, Instance::Controls& controls,
-        double rate, uintptr_t parentWindow, Client client);
+    using Instances = std::vector<std::unique_ptr<Instance>>;
+    // Null when it cannot be opened. Takes up to a second. It shows the first of the instances, which share their
+    // controls and outlive it; what it tells the plug-in reaches them all.
+    static std::unique_ptr<OwnWindow> open(const PlugIn& about, const Instances& instances,
+        Instance::Controls& controls, double rate, uintptr_t parentWindow, Client client);
     ~OwnWindow();
     OwnWindow(const OwnWindow&) = delete;
     OwnWindow& operator=(const OwnWindow&) = delete;
@@ -30,16 +33,25 @@ public:
 
 private:
     struct Host;
-    OwnWindow(const PlugIn& about, Instance& instance, Instance::Controls& controls, Client client);
+    OwnWindow(const PlugIn& about, const Instances& instances, Instance::Controls& controls, Client client);
     bool load(double rate, uintptr_t parentWindow);
     void write(uint32_t port, uint32_t size, uint32_t protocol, const void* value);
     void tellValues();
+    bool isEcho(uint32_t port, float value) const;
 
     const PlugIn& m_about;
+    const Instances& m_instances;
     Instance& m_instance;
     Instance::Controls& m_controls;
     const Client m_client;
-    std::vector<float> m_told;  // by port
+    struct Told {
+        float value = std::numeric_limits<float>::quiet_NaN();
+        int turn = 0;
+    };
+    std::vector<Told> m_told;  // by port
+    int m_turn = 0;            // counts calls of idle()
+    bool m_isTelling = true;   // and not yet open before
+    bool m_hasEnded = false;
     std::unique_ptr<Host> m_host;
 };
 

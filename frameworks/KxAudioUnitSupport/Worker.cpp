@@ -1,12 +1,5 @@
 #include "frameworks/KxAudioUnitSupport/Worker.h"
 
-#include <algorithm>
-#include <condition_variable>
-#include <mutex>
-#include <thread>
-
-#include "platform/base/Semaphore.h"
-
 namespace audiounit {
 
 namespace {
@@ -20,63 +13,6 @@ std::span<const uint8_t> bytesOf(const void* data, uint32_t size)
 
 }  // namespace
 
-// Begins with the first worker, and lasts as long as the program.
-class Worker::Thread {
-public:
-    static Thread& shared()
-    {
-        static auto& instance = *new Thread;
-        return instance;
-    }
-
-    void add(Worker& worker)
-    {
-        const std::lock_guard lock(m_mutex);
-        m_workers.push_back(&worker);
-    }
-    void remove(Worker& worker)
-    {
-        std::unique_lock lock(m_mutex);
-        std::erase(m_workers, &worker);
-        m_isDone.wait(lock, [&] { return m_busy != &worker; });
-    }
-    void wake() { m_wake.post(); }
-
-private:
-    Thread()
-    {
-        std::thread([this] { run(); }).detach();
-    }
-
-    [[noreturn]] void run()
-    {
-        while (true) {
-            m_wake.wait();
-            std::unique_lock lock(m_mutex);
-            while (Worker* next = nextWithWork()) {
-                m_busy = next;
-                lock.unlock();
-                next->work();
-                lock.lock();
-                m_busy = nullptr;
-                m_isDone.notify_all();
-            }
-        }
-    }
-    Worker* nextWithWork() const
-    {
-        const auto next = std::ranges::find_if(
-            m_workers, [](const Worker* worker) { return worker->m_interface && !worker->m_requests.isEmpty(); });
-        return next == m_workers.end() ? nullptr : *next;
-    }
-
-    Semaphore m_wake;
-    std::mutex m_mutex;
-    std::condition_variable m_isDone;
-    std::vector<Worker*> m_workers;
-    Worker* m_busy = nullptr;
-};
-
 Worker::Worker()
     : m_feature {this, &schedule}, m_requests(kRingSize), m_answers(kRingSize), m_request(kRingSize), m_answer(kRingSize)
 {
@@ -84,8 +20,9 @@ Worker::Worker()
 
 Worker::~Worker()
 {
-    if (m_interface)
-        Thread::shared().remove(*this);
+    end();
+    if (m_thread.joinable())
+        m_thread.join();
 }
 
 void Worker::begin(LV2_Handle instance, const LV2_Worker_Interface* interface)
@@ -94,8 +31,40 @@ void Worker::begin(LV2_Handle instance, const LV2_Worker_Interface* interface)
         return;
     m_instance = instance;
     m_interface = interface;
-    Thread::shared().add(*this);
-    Thread::shared().wake();
+    m_thread = std::thread([this] { run(); });
+}
+
+bool Worker::end()
+{
+    const std::lock_guard lock(m_mutex);
+    m_ends = true;
+    m_wake.post();
+    return !m_isAtWork;
+}
+
+bool Worker::finish(std::chrono::milliseconds longest)
+{
+    std::unique_lock lock(m_mutex);
+    return m_isDone.wait_for(
+        lock, longest, [this] { return !m_isAtWork && (!m_interface || m_numPauses > 0 || m_requests.isEmpty()); });
+}
+
+bool Worker::pause(std::chrono::milliseconds longest)
+{
+    std::unique_lock lock(m_mutex);
+    ++m_numPauses;
+    if (m_isDone.wait_for(lock, longest, [this] { return !m_isAtWork; }))
+        return true;
+    --m_numPauses;
+    m_wake.post();
+    return false;
+}
+
+void Worker::resume()
+{
+    const std::lock_guard lock(m_mutex);
+    --m_numPauses;
+    m_wake.post();
 }
 
 LV2_Worker_Status Worker::schedule(void* worker, uint32_t size, const void* data)
@@ -103,8 +72,7 @@ LV2_Worker_Status Worker::schedule(void* worker, uint32_t size, const void* data
     auto& self = *static_cast<Worker*>(worker);
     if (!self.m_requests.write(0, bytesOf(data, size)))
         return LV2_WORKER_ERR_NO_SPACE;
-    if (self.m_interface)
-        Thread::shared().wake();
+    self.m_wake.post();
     return LV2_WORKER_SUCCESS;
 }
 
@@ -114,25 +82,38 @@ LV2_Worker_Status Worker::respond(void* worker, uint32_t size, const void* data)
                                                                                  : LV2_WORKER_ERR_NO_SPACE;
 }
 
+void Worker::run()
+{
+    std::unique_lock lock(m_mutex);
+    while (!m_ends) {
+        m_isAtWork = m_numPauses == 0 && !m_requests.isEmpty();
+        const bool works = m_isAtWork;
+        lock.unlock();
+        works ? work() : m_wake.wait();
+        lock.lock();
+        m_isAtWork = false;
+        m_isDone.notify_all();
+    }
+}
+
 void Worker::work()
 {
     uint32_t tag = 0;
     if (const int64_t size = m_requests.read(tag, m_request); size >= 0)
-        m_interface.load()->work(m_instance, &respond, this, uint32_t(size), size > 0 ? m_request.data() : nullptr);
+        m_interface->work(m_instance, &respond, this, uint32_t(size), size > 0 ? m_request.data() : nullptr);
 }
 
 void Worker::deliver()
 {
-    const auto* interface = m_interface.load(std::memory_order_relaxed);
-    if (!interface)
+    if (!m_interface)
         return;
     uint32_t tag = 0;
     for (int64_t size = 0; (size = m_answers.read(tag, m_answer)) >= 0;) {
-        if (interface->work_response)
-            interface->work_response(m_instance, uint32_t(size), size > 0 ? m_answer.data() : nullptr);
+        if (m_interface->work_response)
+            m_interface->work_response(m_instance, uint32_t(size), size > 0 ? m_answer.data() : nullptr);
     }
-    if (interface->end_run)
-        interface->end_run(m_instance);
+    if (m_interface->end_run)
+        m_interface->end_run(m_instance);
 }
 
 }  // namespace audiounit

@@ -1,44 +1,84 @@
-// Does for one instance of a plug-in what would take too long while it plays. One thread does it for all instances, one
-// after the other.
+// Does for one instance of a plug-in what would take too long while it plays, on a thread of its own: work that never
+// ends holds up no other plug-in.
 #pragma once
 
 #include <lv2/worker/worker.h>
 
-#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <thread>
 #include <vector>
 
 #include "frameworks/KxAudioUnitSupport/MessageRing.h"
+#include "platform/base/Semaphore.h"
 
 namespace audiounit {
 
 class Worker {
 public:
     Worker();
-    // Waits until the thread is done with the instance.
+    // Waits until the thread is done with the instance, so let it end() before.
     ~Worker();
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
 
     // To be given to the plug-in before it is made.
     LV2_Worker_Schedule* feature() { return &m_feature; }
-    // Before that nothing is done. Without an interface there is nothing to do.
+    // Begins with a pause. Without an interface there is nothing to do.
     void begin(LV2_Handle instance, const LV2_Worker_Interface* interface);
+    // Begins nothing more. True once the thread is done with the instance.
+    bool end();
+
+    // ---- What the main thread does with the instance must not overlap its work
+
+    // Returns when all that the plug-in has asked for is done; false when that takes longer.
+    bool finish(std::chrono::milliseconds longest);
+    // From now on nothing is begun until resume() has been called as often. False, with no pause, when the thread is
+    // still at work after so long.
+    bool pause(std::chrono::milliseconds longest);
+    void resume();
+
+    class Pause {
+    public:
+        Pause(Worker& worker, std::chrono::milliseconds longest) : m_worker(worker.pause(longest) ? &worker : nullptr) {}
+        ~Pause()
+        {
+            if (m_worker)
+                m_worker->resume();
+        }
+        Pause(const Pause&) = delete;
+        Pause& operator=(const Pause&) = delete;
+        explicit operator bool() const { return m_worker; }
+
+    private:
+        Worker* const m_worker;
+    };
+
     // After each run, on the playing thread.
     void deliver();
 
 private:
-    class Thread;
     static LV2_Worker_Status schedule(void* worker, uint32_t size, const void* data);
     static LV2_Worker_Status respond(void* worker, uint32_t size, const void* data);
+    void run();
     void work();
 
     LV2_Worker_Schedule m_feature;
     LV2_Handle m_instance = nullptr;
-    std::atomic<const LV2_Worker_Interface*> m_interface = nullptr;
+    const LV2_Worker_Interface* m_interface = nullptr;
     MessageRing m_requests;
     MessageRing m_answers;
     std::vector<uint8_t> m_request;  // the thread's
     std::vector<uint8_t> m_answer;   // the playing thread's
+
+    Semaphore m_wake;
+    std::mutex m_mutex;
+    std::condition_variable m_isDone;
+    int m_numPauses = 1;
+    bool m_isAtWork = false;
+    bool m_ends = false;
+    std::thread m_thread;
 };
 
 }  // namespace audiounit

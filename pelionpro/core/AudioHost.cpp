@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
 #include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/MD.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
 #include "pelionpro/core/OwnNodes.h"
@@ -163,6 +164,12 @@ void AudioHost::end()
 
 void AudioHost::stop() { end(); }
 
+bool AudioHost::isHanging() const
+{
+    auto* engine = dynamic_cast<MD*>(m_engine);
+    return engine && !engine->parts().plan.waitForPlayers();
+}
+
 void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 {
     m_choice.latencyStep = latencyStep;
@@ -171,12 +178,20 @@ void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
 
 void AudioHost::restart(const Choice& choice)
 {
+    if (isHanging())
+        return;
     notices::post(audioDriverWillChangeNotification);
+    // Alerts about plug-ins wait until nobody waits for them.
+    auto& isIdling = PnRuntime::shared().isIdling;
+    const bool wasIdling = std::exchange(isIdling, true);
     {
         const MidiLock lock;
         end();
         start(choice);
     }
+    isIdling = wasIdling;
+    if (!isIdling)
+        showPostponedAlerts();
     notices::post(audioDriverChangeNotification);
 }
 
@@ -186,6 +201,7 @@ void AudioHost::idle()
 {
     if (!m_engine)
         return;
+    watchPlugIns();
     const Long error = m_engine->Idle();
     m_engine->GetActMeters(0);
     watchSilence();
@@ -229,6 +245,17 @@ void AudioHost::watchTime()
         m_client.didReset();
         notices::post(audioEngineResetNotification);
     }
+}
+
+void AudioHost::watchPlugIns()
+{
+    constexpr uint64_t interval = 2 * kSecond;
+    const uint64_t now = microsecondsNow();
+    if (now - m_lastCheck < interval)
+        return;
+    m_lastCheck = now;
+    if (const bool hangs = isHanging(); std::exchange(m_wasHanging, hangs) != hangs && hangs)
+        showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
 }
 
 // Drop-outs now and then are the machine's; many of them are the setting's.

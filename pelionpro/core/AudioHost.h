@@ -44,6 +44,8 @@ public:
     void stop();
     // Null before the start and after the end.
     CDriver* engine() const { return m_engine; }
+    // A plug-in does not come back from playing. Then the engine cannot be ended, nor made anew.
+    bool isHanging() const;
     const Choice& choice() const { return m_choice; }
     // For the next start.
     void setLatency(int32_t latencyStep, bool hasSafetyBuffer);
@@ -64,6 +66,7 @@ private:
     void watchSilence();
     void watchTime();
     void watchOverload();
+    void watchPlugIns();
 
     Client m_client;
     Choice m_choice;
@@ -82,6 +85,8 @@ private:
     uint64_t m_lastSound = 0;  // microseconds
     uint64_t m_firstOverload = 0;
     bool m_hasAdvised = false;
+    uint64_t m_lastCheck = 0;
+    bool m_wasHanging = false;
 };
 
 }  // namespace pelion

@@ -28,10 +28,13 @@ std::filesystem::path AudioUnitNode::concertFolder;
 namespace {
 
 constexpr Long kMostChannels = 2;
-constexpr size_t kMostEvents = 2048;
+// As many as find room in the plug-in's port.
+constexpr size_t kMostEvents = 1024;
 constexpr size_t kForNoteEnds = 512;
 constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | Port::FreeWheeling;
 constexpr uint64_t kRepairInterval = 1'000'000;  // microseconds
+
+constexpr Long kMostLatency = 1 << 20;
 
 bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !(port.flags & kHostDriven); }
 
@@ -272,7 +275,7 @@ AudioUnitNode::AudioUnitNode(std::shared_ptr<const AudioUnit> unit)
         m_forms.push_back({1, 2, 1});
 }
 
-AudioUnitNode::~AudioUnitNode() = default;
+AudioUnitNode::~AudioUnitNode() { UnLoad(); }
 
 Long AudioUnitNode::PlugName(short size, char* name)
 {
@@ -342,23 +345,36 @@ Long AudioUnitNode::Load(Long, Long sampleRate, Long largestBlock)
     // Only a run tells the latency.
     m_instances.front()->begin();
     m_instances.front()->run(m_longestBlock);
-    m_latency = m_latencyPort < 0 ? 0 : std::max(Long(m_controls[size_t(m_latencyPort)]), 0);
+    m_instances.front()->restart();
+    m_latency = reportedLatency();
     return 0;
 }
 
 Long AudioUnitNode::UnLoad()
 {
-    m_instances.clear();
+    for (auto& instance : std::exchange(m_instances, {}))
+        Instance::end(std::move(instance));
     return 0;
 }
 
+Long AudioUnitNode::reportedLatency() const
+{
+    return m_latencyPort < 0 ? 0 : Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
+}
+
+bool AudioUnitNode::beginAnew()
+{
+    const auto restart = [](const auto& instance) { return instance->restart(); };
+    const bool isNew = std::ranges::count_if(m_instances, restart) == std::ssize(m_instances);
+    m_mustTellPosition = true;
+    m_hasOldEvents = true;
+    return isNew;
+}
+
+// One that is busy rings on.
 Long AudioUnitNode::Prime()
 {
-    for (const auto& instance : m_instances) {
-        instance->deactivate();
-        instance->activate();
-    }
-    m_mustTellPosition = true;
+    (void)beginAnew();
     return 0;
 }
 
@@ -366,10 +382,9 @@ Long AudioUnitNode::Idle()
 {
     if (m_isBroken && microsecondsNow() - m_lastRepair > kRepairInterval) {
         m_lastRepair = microsecondsNow();
-        workAside(*this, [this] { Prime(); });
-        m_isBroken = false;
+        workAside(*this, [this] { m_isBroken = !beginAnew(); });
     }
-    const Long latency = m_latencyPort < 0 ? 0 : std::max(Long(m_controls[size_t(m_latencyPort)]), 0);
+    const Long latency = reportedLatency();
     if (m_latency.exchange(latency) != latency && GetMD())
         GetMD()->CompileRouting(Compile::Later);
     return 0;
@@ -377,14 +392,20 @@ Long AudioUnitNode::Idle()
 
 // ---- Settings
 
-// With `overlaps` the plug-in plays on.
-void AudioUnitNode::restore(const std::function<void(Instance&)>& change, bool overlaps)
+// With `overlaps` the plug-in plays on. Otherwise it does so until it has loaded what it was given before.
+bool AudioUnitNode::restore(const std::function<bool(Instance&)>& change, bool overlaps)
 {
+    bool isChanged = true;
     const auto work = [&] {
         for (const auto& instance : m_instances)
-            change(*instance);
+            isChanged = change(*instance) && isChanged;
     };
-    overlaps ? work() : workAside(*this, work);
+    if (overlaps) {
+        work();
+        return isChanged;
+    }
+    const auto finishWork = [](const auto& instance) { return instance->finishWork(); };
+    return std::ranges::all_of(m_instances, finishWork) && workAside(*this, work) && isChanged;
 }
 
 Long AudioUnitNode::GetFactorySettingName(int index, short size, char* name)
@@ -398,11 +419,45 @@ Long AudioUnitNode::SetProgram(Long program)
 {
     if (program < 0 || size_t(program) >= m_unit->presets.size() || m_instances.empty())
         return -1;
-    bool isRead = false;
-    restore([&](Instance& instance) { isRead = instance.restorePreset(m_unit->presets[size_t(program)]); },
-        !m_instances.front()->hasState());
-    m_program = isRead ? program : m_program;
-    return isRead ? 0 : -1;
+    const auto& preset = m_unit->presets[size_t(program)];
+    if (!restore([&](Instance& instance) { return instance.restorePreset(preset); }, !m_instances.front()->hasState()))
+        return -1;
+    m_missingFiles.clear();
+    m_program = program;
+    return 0;
+}
+
+audiounit::Settings AudioUnitNode::settings() const
+{
+    auto settings = m_instances.front()->settings(concertFolder);
+    for (const auto& [property, file, inItsPlace] : m_missingFiles) {
+        const auto now = std::ranges::find(settings.state, property.key, &audiounit::StateProperty::key);
+        if ((now == settings.state.end() ? std::vector<uint8_t>() : now->value) != inItsPlace)
+            continue;
+        if (now == settings.state.end())
+            settings.state.push_back(property);
+        else
+            *now = property;
+        settings.files.push_back(file);
+    }
+    return settings;
+}
+
+void AudioUnitNode::keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files)
+{
+    m_missingFiles.clear();
+    if (files.empty())
+        return;
+    const auto now = m_instances.front()->settings(concertFolder);
+    for (const auto& property : stored.state) {
+        const std::string path(property.value.begin(), std::ranges::find(property.value, 0));
+        if (std::ranges::count(files, path) == 0)
+            continue;
+        const auto file = std::ranges::find(stored.files, path, &audiounit::UsedFile::path);
+        const auto other = std::ranges::find(now.state, property.key, &audiounit::StateProperty::key);
+        m_missingFiles.push_back({property, file == stored.files.end() ? audiounit::UsedFile {path, {}} : *file,
+            other == now.state.end() ? std::vector<uint8_t>() : other->value});
+    }
 }
 
 Long AudioUnitNode::GetSettings(void* settings)
@@ -410,7 +465,7 @@ Long AudioUnitNode::GetSettings(void* settings)
     if (m_instances.empty())
         return 0;
     if (!settings || m_snapshot.empty())
-        m_snapshot = writeSettings(m_instances.front()->settings(concertFolder));
+        m_snapshot = writeSettings(this->settings());
     const auto size = Long(m_snapshot.size());
     if (settings)
         std::ranges::copy(std::exchange(m_snapshot, {}), static_cast<uint8_t*>(settings));
@@ -429,7 +484,14 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
     if (!stored || stored->uri != about().uri || m_instances.empty())
         return kParamErr;
     std::vector<std::string> missing;
-    restore([&](Instance& instance) { missing = instance.restore(*stored, concertFolder); }, stored->state.empty());
+    const auto change = [&](Instance& instance) {
+        auto result = instance.restore(*stored, concertFolder);
+        missing = result.value_or(missing);
+        return result.has_value();
+    };
+    if (!restore(change, stored->state.empty()))
+        return kParamErr;
+    keepMissing(*stored, missing);
     for (const auto& file : missing)
         showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, about().name});
     return 0;
@@ -438,7 +500,7 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
 Long AudioUnitNode::GetUsedFiles(std::vector<CFileRef>& files)
 {
     if (!m_instances.empty()) {
-        for (const auto& file : m_instances.front()->settings(concertFolder).files)
+        for (const auto& file : settings().files)
             files.emplace_back(file.path.c_str());
     }
     return 0;
@@ -452,14 +514,18 @@ bool AudioUnitNode::playFile(size_t property, const std::string& path)
     return isSent;
 }
 
-std::string AudioUnitNode::playedFile(size_t property) const
+std::vector<std::string> AudioUnitNode::playedFiles() const
 {
-    if (property >= about().files.size() || m_instances.empty())
-        return {};
-    const auto settings = m_instances.front()->settings(concertFolder);
-    const auto found = std::ranges::find(settings.state, about().files[property].uri, &audiounit::StateProperty::key);
-    return found == settings.state.end() ? std::string()
-                                         : std::string(found->value.begin(), std::ranges::find(found->value, 0));
+    std::vector<std::string> paths(about().files.size());
+    if (paths.empty() || m_instances.empty())
+        return paths;
+    const auto state = settings().state;
+    std::ranges::transform(about().files, paths.begin(), [&](const auto& file) {
+        const auto found = std::ranges::find(state, file.uri, &audiounit::StateProperty::key);
+        return found == state.end() ? std::string()
+                                    : std::string(found->value.begin(), std::ranges::find(found->value, 0));
+    });
+    return paths;
 }
 
 std::unique_ptr<audiounit::OwnWindow> AudioUnitNode::openWindow(
@@ -468,14 +534,25 @@ std::unique_ptr<audiounit::OwnWindow> AudioUnitNode::openWindow(
     if (m_instances.empty() || !about().hasOwnWindow)
         return nullptr;
     const auto moved = [this](size_t port) { m_listener.report(Long(port) + 1, AutomationHint::UserMoved); };
-    return audiounit::OwnWindow::open(
-        about(), *m_instances.front(), m_controls, m_rate, parent, {std::move(resize), moved});
+    return audiounit::OwnWindow::open(about(), m_instances, m_controls, m_rate, parent, {std::move(resize), moved});
 }
 
 // ---- Playing
 
+// Events can come while the main thread has the plug-in begin anew, so only the playing one touches them. Notes that
+// began before do not begin again; what ends them, or moves a controller back, still counts.
+void AudioUnitNode::forgetEvents()
+{
+    if (!m_hasOldEvents.exchange(false))
+        return;
+    std::erase_if(m_events, [](const MidiRegion& event) { return event.isNoteOn(); });
+    for (MidiRegion& event : m_events)
+        event.time = kAtOnce;
+}
+
 void AudioUnitNode::MidiEvent(const MidiRegion* event, bool)
 {
+    forgetEvents();
     const bool endsNote = event->isNoteOff() || event->kind() == midi::EngineCommand;
     if (m_events.size() < kMostEvents - (endsNote ? 0 : kForNoteEnds))
         m_events.push_back(*event);
@@ -513,11 +590,12 @@ void AudioUnitNode::tellPosition()
 void AudioUnitNode::tellMidi(int32_t frame, const MidiRegion& event)
 {
     const auto kind = event.kind();
+    const bool endsNotes = event.isNoteOff() || kind == midi::EngineCommand;
     const auto tell = [&](uint8_t status, uint8_t data1, uint8_t data2) {
         const uint8_t message[] = {status, data1, data2};
         const bool isShort = kind == midi::ProgramChange || kind == midi::ChannelPressure;
         for (const auto& instance : m_instances)
-            (void)instance->addMidi(frame, std::span(message).first(isShort ? 2 : 3));
+            (void)instance->addMidi(frame, std::span(message).first(isShort ? 2 : 3), endsNotes);
     };
     if (kind == midi::EngineCommand) {
         for (int channel = 0; channel < midi::channelCount; ++channel) {
@@ -529,13 +607,17 @@ void AudioUnitNode::tellMidi(int32_t frame, const MidiRegion& event)
     }
 }
 
-// Those that are due before the end of this part.
+// Those that are due before the end of this part. The engine resets controllers at time 0, after what has come before.
 void AudioUnitNode::tellEvents(Long begin, Long frames)
 {
-    const auto isLater = [=](const MidiRegion& event) { return event.time - begin >= frames; };
-    const auto end = std::ranges::find_if(m_events, isLater);
-    for (auto event = m_events.begin(); event != end; ++event)
-        tellMidi(std::clamp(event->time - begin, 0, std::max(frames - 1, 0)), *event);
+    forgetEvents();
+    const auto frameOf = [=](const MidiRegion& event) { return int64_t(event.time) - begin; };
+    const auto end = std::ranges::find_if(m_events, [=](const auto& event) { return frameOf(event) >= frames; });
+    int64_t last = 0;
+    for (auto event = m_events.begin(); event != end; ++event) {
+        last = std::max(last, frameOf(*event));
+        tellMidi(int32_t(last), *event);
+    }
     m_events.erase(m_events.begin(), end);
 }
 

@@ -31,9 +31,9 @@ public:
     static std::filesystem::path concertFolder;
 
     const audiounit::PlugIn& about() const { return m_about; }
-    // The files that it can be given, and those in use. The first is one of PlugIn::files.
+    // Gives it a file for one of PlugIn::files, and tells the paths that all of them have, or "".
     bool playFile(size_t property, const std::string& path);
-    std::string playedFile(size_t property) const;
+    std::vector<std::string> playedFiles() const;
 
     // Null when it has none, or it fails. To be closed before the node ends. A parent is a window of the X server.
     std::unique_ptr<audiounit::OwnWindow> openWindow(
@@ -89,7 +89,12 @@ private:
     const audiounit::Port* portOf(short control) const;
     Scale scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
-    void restore(const std::function<void(audiounit::Instance&)>& change, bool overlaps);
+    bool restore(const std::function<bool(audiounit::Instance&)>& change, bool overlaps);
+    bool beginAnew();
+    Long reportedLatency() const;
+    void forgetEvents();
+    audiounit::Settings settings() const;
+    void keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files);
 
     audiounit::SongPosition songPosition();
     void tellPosition();
@@ -114,11 +119,19 @@ private:
     Long m_longestBlock = 0;
     Long m_program = 0;
     std::vector<uint8_t> m_snapshot;
+    // A file that is not there now is stored again, unless the plug-in has been given another one in the meantime.
+    struct MissingFile {
+        audiounit::StateProperty property;
+        audiounit::UsedFile file;
+        std::vector<uint8_t> inItsPlace;
+    };
+    std::vector<MissingFile> m_missingFiles;
 
     std::atomic<float> m_tempo = 120;
     std::atomic<Long> m_latency = 0;
     std::atomic<bool> m_mustTellPosition = true;
     std::atomic<bool> m_isBroken = false;  // it has made samples that are no numbers, and must begin anew
+    std::atomic<bool> m_hasOldEvents = false;  // from before it began anew
     uint64_t m_lastRepair = 0;
 
     // The playing thread's.

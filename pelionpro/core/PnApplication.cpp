@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <utility>
 
+#include "frameworks/KxAudioUnitSupport/Instance.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "pelionpro/core/EngineAccess.h"
@@ -26,13 +27,20 @@ int32_t PnApplicationInit(const PnStartup& startup)
     return PnRuntime::shared().audio.start(choice);
 }
 
-void PnApplicationExit()
+bool PnApplicationExit()
 {
-    const std::lock_guard lock(PnRuntime::shared().streamLock);
-    PnRuntime::shared().audio.stop();
-    PnRuntime::shared().instruments.stopLoading();
-    PnRuntime::shared().audioUnits.scanner.stop();
+    auto& runtime = PnRuntime::shared();
+    const std::lock_guard lock(runtime.streamLock);
+    const bool isHanging = runtime.audio.isHanging();
+    if (!isHanging)
+        runtime.audio.stop();
+    runtime.instruments.stopLoading();
+    runtime.audioUnits.scanner.stop();
+    const bool haveEnded = audiounit::Instance::endOthers();
+    if (isHanging)
+        return false;
     XStreamFinalize();
+    return haveEnded;
 }
 
 namespace {
@@ -62,6 +70,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             pelion::SlotEditing::passOnReports();
         }
         runtime.recorder.idle();
+        audiounit::Instance::endOthers();
         runtime.takeAudioUnits();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();

@@ -16,7 +16,8 @@ struct PnStartup {
 
 // 0, or an error with which the program cannot go on.
 int32_t PnApplicationInit(const PnStartup& startup);
-void PnApplicationExit();
+// False when a plug-in never comes back from what it does: then the program must end without ending its threads.
+bool PnApplicationExit();
 
 // To be called 25 times a second, also without a document: applies changed routing, reads the meters, brings lost
 // devices back and calls the callbacks. Answers true when a document may have something new to show.

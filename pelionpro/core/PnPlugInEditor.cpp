@@ -127,8 +127,8 @@ std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, i
 {
     std::vector<PnPlugInFile> files;
     if (const auto* node = audioUnitAt(document, instance, slot)) {
-        for (const auto& [uri, name] : node->about().files)
-            files.push_back({name, node->playedFile(files.size())});
+        for (auto& path : node->playedFiles())
+            files.push_back({node->about().files[files.size()].name, std::move(path)});
     }
     if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles()) {
         const auto played = PnPlugInUsedFiles(document, instance, slot);
@@ -175,6 +175,8 @@ std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_
     const PlugInSlot* found = slotAt(document, instance, slot);
     return found ? found->instrumentPath() : "";
 }
+
+bool PnSamplerInstrumentsAreArriving() { return PnRuntime::shared().instruments.areArriving(); }
 
 std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
 {

@@ -54,6 +54,8 @@ std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32
 bool PnPlugInTakesInstruments(PNDOCUMENT document, int32_t instance, int32_t slot);
 // The file of the instrument that it plays or waits for, or "".
 std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_t slot);
+// Whether a sampler's new instrument, while that is announced, is one that was chosen earlier and has been loaded now.
+bool PnSamplerInstrumentsAreArriving();
 // The instruments in the "Sampler Instruments" folders for that plug-in of the catalogue, in the order of their names.
 // A sampler for one kind of instruments has those in the subfolders of its name.
 std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn);

@@ -103,7 +103,9 @@ void SamplerInstruments::idle(const std::function<void(const std::string& path)>
             m_open.push_back(std::move(loaded->instrument));
             MDSampler::UpdateNumInstruments();
         }
+        m_areArriving = true;
         came(loaded->path);
+        m_areArriving = false;
     }
     std::erase_if(m_open, [this](const auto& instrument) {
         return MDSampler::IsInstrumentInUse(instrument.get()) == 0 && !m_kept.contains(std::string(instrument->file()));

@@ -40,6 +40,8 @@ public:
     void stopLoading();
     // Those that are open, or will be, are not closed as long as the result lives.
     std::shared_ptr<void> keep(const std::vector<std::string>& paths);
+    // Within idle(): that a sampler gets an instrument now follows from an earlier choice.
+    bool areArriving() const { return m_areArriving; }
     // Its number, once it is open.
     std::optional<Long> indexOf(const std::string& path);
     // Whether an instrument of that name is on its way.
@@ -76,6 +78,7 @@ private:
 
     std::vector<std::unique_ptr<CSamplerInst>> m_open;
     std::vector<std::string> m_onTheirWay;
+    bool m_areArriving = false;
     std::multiset<std::string> m_kept;  // files, as instruments know them
 
     HandoffQueue<std::string> m_wanted { 15 };

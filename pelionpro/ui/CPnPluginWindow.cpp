@@ -111,8 +111,8 @@ void CPnPluginWindow::refresh()
         replaceForm(*insert);
     else if (m_form)
         m_form->refresh();
-    else if (m_ownView)
-        m_ownView->refresh();
+    else if (m_ownView && !m_ownView->refresh())
+        replaceOwnView();
 
     const auto strip = QString::fromStdString(PnPlugInWindowTitle(m_place.document, m_place.instance));
     const auto name = QString::fromStdString(insert->name).simplified();
@@ -132,10 +132,17 @@ void CPnPluginWindow::replaceForm(const PnInsert& insert)
         static_cast<QBoxLayout*>(layout())->addWidget(m_ownView, 1, Qt::AlignCenter);
         m_ownView->show();
         if (!m_ownView->open())
-            delete std::exchange(m_ownView, nullptr);
-    }
-    if (insert.isLoaded && !m_ownView)
+            replaceOwnView();
+    } else if (insert.isLoaded) {
         addForm();
+    }
+    adjustSize();
+}
+
+void CPnPluginWindow::replaceOwnView()
+{
+    delete std::exchange(m_ownView, nullptr);
+    addForm();
     adjustSize();
 }
 

@@ -53,6 +53,7 @@ protected:
 private:
     void replaceForm(const PnInsert& insert);
     void addForm();
+    void replaceOwnView();
     void fillSettingMenu(QMenu& menu);
     void stepSetting(int step);
     bool load(const std::string& path);

@@ -50,12 +50,13 @@ bool PlugInOwnView::open()
     return true;
 }
 
-void PlugInOwnView::refresh()
+bool PlugInOwnView::refresh()
 {
     if (!m_place.call(PnPlugInIdleOwnWindow))
-        open();
-    else if (!m_hasAskedForSize)
+        return open();
+    if (!m_hasAskedForSize)
         takeSize(sizeOfContents());
+    return true;
 }
 
 void PlugInOwnView::takeSize(QSize pixels)

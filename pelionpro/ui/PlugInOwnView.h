@@ -16,8 +16,9 @@ public:
 
     // False when the plug-in cannot open it.
     bool open();
-    // To be called 30 times a second while it is seen. The plug-in may have been made anew.
-    void refresh();
+    // To be called 30 times a second while it is seen. The plug-in may have been made anew: false when that one cannot
+    // open it.
+    bool refresh();
 
 private:
     void takeSize(QSize pixels);

@@ -10,6 +10,7 @@
 #include <cstdlib>
 
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestProbe.h"
 #include "platform/testing/TemporaryFolder.h"
 
 inline namespace audiounit_tests {
@@ -34,6 +35,13 @@ public:
         Dl_info library {};
         dladdr(reinterpret_cast<const void*>(&audiounit::PlugInScanner::cacheFile), &library);
         return std::filesystem::path(library.dli_fname).parent_path();
+    }
+
+    // That of the plug-ins in this process.
+    static TestProbe& probe()
+    {
+        void* library = dlopen((libraryFolder() / "libtestplugins.so").c_str(), RTLD_NOW | RTLD_NODELETE);
+        return *static_cast<TestProbe*>(dlsym(library, "testProbe"));
     }
 
     std::filesystem::path path(const std::string& bundle) const { return m_folder.path() / "lv2" / bundle; }

@@ -4,16 +4,19 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/Routing/PlanChange.h"
 
-void workAside(MDPlug& plug, const std::function<void()>& work)
+bool workAside(MDPlug& plug, const std::function<void()>& work)
 {
+    bool isFree = true;
     if (MD* engine = plug.GetMD()) {
         plug.isLeaving = true;
         if (plug.stream->isPlanned)
             waitForFade(engine->parts(), [&] { return plug.wet.now() <= 0 || !plug.stream->isHeard(); });
         plug.isHeld = true;
-        engine->parts().plan.waitForPlayers();
+        isFree = engine->parts().plan.waitForPlayers();
     }
-    work();
+    if (isFree)
+        work();
     plug.isHeld = false;
     plug.isLeaving = false;
+    return isFree;
 }

@@ -192,7 +192,7 @@ TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
     load();
     ASSERT_TRUE(node->playFile(0, concert / "Tone.wav"));
     EXPECT_NEAR(listen(*node), 1000, 10);
-    EXPECT_EQ(node->playedFile(0), concert / "Tone.wav");
+    EXPECT_EQ(node->playedFiles(), std::vector<std::string> {concert / "Tone.wav"});
     const auto settings = settingsOf(*node);
 
     const auto moved = folder.path() / "new";
@@ -212,12 +212,24 @@ TEST_F(AudioUnitNodes, findTheirFilesAgainAlsoInAConcertThatHasMoved)
         alert = shown.text;
         return false;
     });
-    remove(moved / "Tone.wav");
+    rename(moved / "Tone.wav", moved / "Away.wav");
     const auto silent = make(uri, 0, 2);
     load();
     silent->SetSettings(settings.data(), Long(settings.size()), 0);
     EXPECT_NE(alert.find("Tone.wav"), std::string::npos);
     PnApplicationSetAlertHandler(nullptr);
+
+    // What is saved without the file finds it when it is back, unless there is another one by then.
+    const auto savedWithout = settingsOf(*silent);
+    rename(moved / "Away.wav", moved / "Tone.wav");
+    const auto back = make(uri, 0, 2);
+    load();
+    ASSERT_EQ(back->SetSettings(savedWithout.data(), Long(savedWithout.size()), 0), 0);
+    EXPECT_EQ(back->playedFiles(), std::vector<std::string> {moved / "Tone.wav"});
+    outputOf("sox -n -r 48000 -b 16 " + (moved / "Other.wav").string() + " synth 1 sine 500 gain -6");
+    ASSERT_TRUE(silent->playFile(0, moved / "Other.wav"));
+    EXPECT_NEAR(listen(*silent), 500, 10);
+    EXPECT_EQ(silent->playedFiles(), std::vector<std::string> {moved / "Other.wav"});
     AudioUnitNode::concertFolder.clear();
 }
 
@@ -246,6 +258,34 @@ TEST_F(AudioUnitNodes, playNotesAtTheirFramesAlsoInBlocksThatAreCut)
     const MidiRegion last {.time = 5050, .status = 0x90, .data1 = 60, .data2 = 0};
     node->MidiEvent(&last, true);
     EXPECT_GE(play(*node, Samples(200), 200, 5000)[0][0], 0) << "none is out of order";
+}
+
+TEST_F(AudioUnitNodes, playNotesInOrderWhenControllersAreReset)
+{
+    bundles.add("notes", TestBundles::Midi);
+    const auto node = make("urn:corvina:test:notes", 0, 2);
+    load();
+    const auto send = [&](Long time, uint8_t status, uint8_t data1, uint8_t data2) {
+        const MidiRegion event {.time = time, .status = status, .data1 = data1, .data2 = data2};
+        node->MidiEvent(&event, true);
+    };
+    const auto frameOf = [&](int velocity, Long start) {
+        const auto heard = play(*node, Samples(200), 200, size_t(start))[0];
+        const auto place = std::ranges::find_if(heard, [&](float sample) { return std::lround(sample * 127) == velocity; });
+        return heard[0] < 0 ? -1 : int(place - heard.begin());
+    };
+    send(1050, 0x90, 60, 20);
+    send(0, 0xB0, 64, 0);
+    send(1060, 0x90, 62, 30);
+    EXPECT_EQ(frameOf(30, 1000), 60);
+
+    // After a new beginning time may have gone back.
+    send(90'000, 0x90, 60, 20);
+    send(90'000, 0xB0, 64, 0);
+    node->Prime();
+    send(10, 0x90, 60, 30);
+    EXPECT_EQ(frameOf(30, 0), 10);
+    EXPECT_EQ(frameOf(20, 90'000), 200) << "an old note";
 }
 
 TEST_F(AudioUnitNodes, letNoSamplePassThatIsNoNumber)

@@ -54,6 +54,7 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
     PnApplicationRegisterPluginUIParameterchangeCallback(
         stage.document, [&](const PnParameterChange& change) { changes.emplace_back(change.index, change.hint); });
     ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, find("Test window: 1/2")));
+    PnStripSetParam(stage.document, strip, 1, 3, 3333);
     stage.press(strip, 69);
     stage.play(0.5);
     EXPECT_LT(stage.measure(0.3).peak, 0.001);
@@ -63,13 +64,16 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
     auto* view = window->findChild<PlugInOwnView*>();
     ASSERT_TRUE(view);
     EXPECT_TRUE(eventually([&] { return view->size() == QSize(200, 100); })) << "it never asks for its size";
+    EXPECT_TRUE(staysTrue([&] { return PnStripGetParam(stage.document, strip, 1, 3) == 3333; }, std::chrono::milliseconds(300)))
+        << "it shows less than the plug-in knows";
     settle();
     keepPicture(*window, "own-window.png");
     const auto at = view->mapToGlobal(QPoint(150, 50));
     outputOf("xdotool mousemove " + std::to_string(at.x()) + " " + std::to_string(at.y()) + " click 1");
     EXPECT_TRUE(eventually([&] { return PnStripGetParam(stage.document, strip, 1, 3) == 7500; }));
     stage.play(0.5);
-    EXPECT_GT(stage.measure(0.3).peak, 0.01);
+    for (const int side : {1, 2})
+        EXPECT_GT(stage.measure(0.3, 1e4, side).peak, 0.01) << "its message must reach both copies of a mono effect";
     EXPECT_EQ(changes, (decltype(changes) {{3, 0}})) << "what it was told and wrote back is no touch";
 
     // Made anew under the open window, and closed with it.
@@ -79,6 +83,16 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
         outputOf("xdotool click 1");
         return PnStripGetParam(stage.document, strip, 1, 3) == 2500;
     }));
+
+    // One that cannot be opened again gives way to the form.
+    auto& probe = TestBundles::probe();
+    probe.refusesWindow = true;
+    const int numOpenings = probe.numOpenings;
+    PnInsertSetData(stage.document, strip, 1, PnInsertGetData(stage.document, strip, 1));
+    EXPECT_TRUE(eventually([&] { return window->findChild<PlugInForm*>() != nullptr; }));
+    EXPECT_TRUE(staysTrue([&] { return probe.numOpenings == numOpenings + 1; }, std::chrono::milliseconds(300)));
+    probe.refusesWindow = false;
+
     PnInsertSet(stage.document, strip, 1, -1);
     EXPECT_TRUE(eventually([&] { return manager->pluginControllers().isEmpty(); }));
 }

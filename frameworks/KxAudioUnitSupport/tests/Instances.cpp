@@ -1,0 +1,123 @@
+// Running plug-ins that take their time, or get more than they can hold.
+#include "frameworks/KxAudioUnitSupport/Instance.h"
+
+#include <gtest/gtest.h>
+
+#include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "platform/base/Clock.h"
+#include "platform/testing/Eventually.h"
+
+using namespace audiounit;
+
+namespace {
+
+struct Instances : testing::Test {
+    std::unique_ptr<Instance> make(const std::string& name, int kind)
+    {
+        bundles.add(name, kind);
+        auto& world = PlugInWorld::shared();
+        {
+            const std::lock_guard lock(world.mutex);
+            world.open(bundles.path(name + ".lv2"));
+            about = world.describe("urn:corvina:test:" + name).value();
+        }
+        controls = Instance::Controls(about.ports.size());
+        auto instance = Instance::make(about, 48000, 64, controls);
+        instance->activate();
+        return instance;
+    }
+    static void run(Instance& instance)
+    {
+        instance.begin();
+        instance.run(64);
+    }
+    // Its worker does not come back until the test says so.
+    std::unique_ptr<Instance> makeBusy()
+    {
+        auto instance = make("busy", TestBundles::Sound);
+        probe.holdsWork = true;
+        controls[level] = controls[level] + 1;
+        run(*instance);
+        EXPECT_TRUE(eventually([&] { return probe.numWorking == 1; }));
+        return instance;
+    }
+
+    static constexpr size_t events = 0, level = 2;
+    TestBundles bundles;
+    TestProbe& probe = TestBundles::probe();
+    PlugIn about;
+    Instance::Controls controls;
+};
+
+TEST_F(Instances, areNeitherRestartedNorRestoredWhileTheirWorkerIsBusy)
+{
+    const auto busy = makeBusy();
+    const auto settings = busy->settings({});
+    ASSERT_EQ(settings.state.size(), 1U);
+    EXPECT_FALSE(busy->restart());
+    EXPECT_FALSE(busy->restore(settings, {}));
+    EXPECT_EQ(probe.numOverlaps, 0);
+
+    std::thread releasing([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        probe.holdsWork = false;
+    });
+    EXPECT_TRUE(busy->finishWork());
+    releasing.join();
+    EXPECT_TRUE(busy->restore(settings, {}));
+    EXPECT_TRUE(busy->restart());
+    EXPECT_EQ(probe.numOverlaps, 0);
+}
+
+TEST_F(Instances, holdUpNobodyWhenTheyEnd)
+{
+    const int numEnded = probe.numEnded;
+    auto busy = makeBusy();
+    const uint64_t start = microsecondsNow();
+    Instance::end(std::move(busy));
+    Instance::endOthers();
+    EXPECT_LT(microsecondsNow() - start, 1'000'000U);
+    EXPECT_EQ(probe.numEnded, numEnded);
+    // Others have their work done meanwhile.
+    const auto other = make("busy", TestBundles::Sound);
+    controls[level] = 5;
+    run(*other);
+    EXPECT_TRUE(eventually([&] { return probe.numWorking == 2; }));
+
+    probe.holdsWork = false;
+    EXPECT_TRUE(eventually([&] { return probe.numEnded == numEnded + 1; }, [] { Instance::endOthers(); }));
+    EXPECT_EQ(probe.numOverlaps, 0);
+}
+
+TEST_F(Instances, takeTheEndsOfNotesHoweverMuchTheirWindowSends)
+{
+    const auto instance = make("notes", TestBundles::Midi | TestBundles::Window);
+    std::vector<uint8_t> atom(1000);
+    const uint32_t head[2] = {uint32_t(atom.size() - sizeof head), 1};
+    std::memcpy(atom.data(), head, sizeof head);
+    int numSent = 0;
+    while (instance->sendMessage(events, atom))
+        ++numSent;
+    EXPECT_GT(numSent, 100);
+
+    const uint8_t press[] = {0x90, 60, 100}, release[] = {0x80, 60, 0};
+    instance->begin();
+    int numPressed = 0;
+    while (numPressed < 10'000 && instance->addMidi(0, press))
+        ++numPressed;
+    EXPECT_GT(numPressed, 500);
+    for (int i = 0; i < 512; ++i)
+        ASSERT_TRUE(instance->addMidi(0, release, true)) << i;
+    instance->run(64);
+
+    for (int i = 0; i < numSent; ++i)
+        run(*instance);
+    int numSentAgain = 0;
+    while (instance->sendMessage(events, atom))
+        ++numSentAgain;
+    EXPECT_GE(numSentAgain, numSent - 1) << "all have found their way";
+    EXPECT_FALSE(instance->sendMessage(events, std::vector<uint8_t>(100))) << "no atom";
+}
+
+}  // namespace

@@ -1,0 +1,18 @@
+// What testplugins.cpp tells a test, and does for it.
+#pragma once
+
+#include <atomic>
+
+struct TestProbe {
+    // The plug-in "busy".
+    std::atomic<bool> holdsWork = false;  // until this is false again, work does not end
+    std::atomic<int> numWorking = 0;
+    std::atomic<int> numOverlaps = 0;  // of its work with what must not overlap it
+    // All.
+    std::atomic<int> numEnded = 0;
+    // The window.
+    std::atomic<bool> refusesWindow = false;
+    std::atomic<int> numOpenings = 0;
+};
+
+extern "C" __attribute__((visibility("default"))) TestProbe testProbe;
