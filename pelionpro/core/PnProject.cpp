@@ -96,6 +96,19 @@ void PnProject::clear()
 
 // ---- Strips --------------------------------------------------------------------------------------------------------
 
+namespace {
+
+// Those that plug-ins bring themselves, which take their time.
+void closeWindows(const Strip& strip)
+{
+    for (const auto& slot : strip.slots) {
+        if (slot && slot->editing())
+            slot->editing()->closeWindow();
+    }
+}
+
+}  // namespace
+
 Strip* PnProject::find(int32_t instance) const
 {
     const auto found = m_strips.find(instance);
@@ -147,12 +160,13 @@ void PnProject::remove(int32_t instance)
     Strip* strip = find(instance);
     if (!strip)
         return;
+    closeWindows(*strip);
     const MidiLock lock;
     m_feedbackWatches.erase(instance);
     if (m_sound)
         m_sound->remove(*strip);
     for (size_t slot = 0; slot < strip->slots.size(); ++slot)
-        unload(*strip, slot);
+        take(*strip, slot);
     strip->live.exists = false;
     const bool wasProtected = strip->isFeedbackProtected;
     if (strip->isInstrument())
@@ -190,10 +204,12 @@ void PnProject::setNumChannels(Strip& strip, int32_t count)
 {
     if (strip.settings.numChannels == count)
         return;
+    NewPlugIns fitting;
+    makeFitting(strip, std::min(count, 2), fitting);
     strip.settings.numChannels = count;
     strip.live.numChannels = count;
     const MidiLock lock;
-    fitPlugIns(strip);
+    replace(strip, std::move(fitting));
     if (m_sound) {
         m_sound->updateChannels(strip);
         m_sound->updateInput(strip);
@@ -394,11 +410,11 @@ void PnProject::applySolo(CDriver* engine) const
 
 // ---- Plug-ins ------------------------------------------------------------------------------------------------------
 
-bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn)
+bool PnProject::make(const Strip& strip, int32_t channels, PlugInSlot& plugIn)
 {
     CDriver* engine = PnRuntime::shared().audio.engine();
     AudioUnitNode::concertFolder = path;
-    if (!engine || !plugIn.load(*engine, strip.channelsAt(slot), strip.mayWiden()))
+    if (!engine || !plugIn.load(*engine, channels, strip.mayWiden()))
         return false;
     if (auto* node = dynamic_cast<AudioUnitNode*>(plugIn.plugIn()))
         node->transport = &transport;
@@ -407,10 +423,41 @@ bool PnProject::make(const Strip& strip, size_t slot, PlugInSlot& plugIn)
     return true;
 }
 
-void PnProject::load(Strip& strip, size_t slot)
+void PnProject::makeFitting(const Strip& strip, int32_t channels, NewPlugIns& plugIns)
 {
-    if (strip.slots[slot] && make(strip, slot, *strip.slots[slot]))
-        play(strip, slot);
+    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
+        const auto isNew = plugIns.find(slot);
+        const PlugInSlot* held = isNew == plugIns.end() ? strip.slots[slot].get() : isNew->second.get();
+        if (!held || !held->plugIn())
+            continue;
+        const bool fits =
+            held->inputChannels() == channels && (held->outputChannels() == channels || strip.mayWiden());
+        if (isNew == plugIns.end() && !fits) {
+            auto fitting = std::make_unique<PlugInSlot>(held->data());
+            make(strip, channels, *fitting);
+            held = (plugIns[slot] = std::move(fitting)).get();
+        }
+        if (held->plugIn())
+            channels = held->outputChannels();
+    }
+}
+
+void PnProject::replace(Strip& strip, NewPlugIns plugIns)
+{
+    for (auto& [slot, plugIn] : plugIns) {
+        take(strip, slot);
+        strip.slots[slot] = std::move(plugIn);
+        if (strip.plugIn(slot))
+            play(strip, slot);
+    }
+}
+
+void PnProject::fitPlugIns(Strip& strip)
+{
+    NewPlugIns fitting;
+    makeFitting(strip, strip.channelsAt(0), fitting);
+    const MidiLock lock;
+    replace(strip, std::move(fitting));
 }
 
 void PnProject::loadMissing()
@@ -418,11 +465,14 @@ void PnProject::loadMissing()
     bool hasNews = false;
     for (const auto& [instance, strip] : m_strips) {
         for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
-            if (!strip->slots[slot] || strip->plugIn(slot) || !make(*strip, slot, *strip->slots[slot]))
+            if (!strip->slots[slot] || strip->plugIn(slot)
+                || !make(*strip, strip->channelsAt(slot), *strip->slots[slot]))
                 continue;
+            NewPlugIns fitting;
+            makeFitting(*strip, strip->channelsAt(0), fitting);
             const MidiLock lock;
             play(*strip, slot);
-            fitPlugIns(*strip);
+            replace(*strip, std::move(fitting));
             hasNews = true;
         }
     }
@@ -437,7 +487,8 @@ void PnProject::play(Strip& strip, size_t slot)
         m_sound->insert(strip, slot);
 }
 
-void PnProject::unload(Strip& strip, size_t slot)
+// Nobody plays it any more, or knows it.
+void PnProject::take(Strip& strip, size_t slot)
 {
     if (!strip.plugIn(slot))
         return;
@@ -445,34 +496,23 @@ void PnProject::unload(Strip& strip, size_t slot)
     engineAccess::waitForOthers();
     if (m_sound)
         m_sound->take(strip, slot);
-    strip.slots[slot]->unload();
 }
 
 bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> plugIn)
 {
-    // Some plug-ins take seconds, in which nobody else may be held up.
     auto next = plugIn ? std::make_unique<PlugInSlot>(std::move(*plugIn)) : nullptr;
-    const bool isMade = next && make(strip, slot, *next);
-    const MidiLock lock;
-    unload(strip, slot);
-    strip.slots[slot] = std::move(next);
-    if (isMade)
-        play(strip, slot);
-    fitPlugIns(strip);
-    return !strip.slots[slot] || strip.plugIn(slot);
-}
-
-// Plug-ins are made for a number of channels.
-void PnProject::fitPlugIns(Strip& strip)
-{
-    for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
-        const PlugInSlot* held = strip.plugIn(slot) ? strip.slots[slot].get() : nullptr;
-        const int32_t channels = strip.channelsAt(slot);
-        if (held && (held->inputChannels() != channels || (held->outputChannels() != channels && !strip.mayWiden()))) {
-            unload(strip, slot);
-            load(strip, slot);
-        }
+    if (next)
+        make(strip, strip.channelsAt(slot), *next);
+    NewPlugIns plugIns;
+    plugIns[slot] = std::move(next);
+    makeFitting(strip, strip.channelsAt(0), plugIns);
+    for (const auto& [replaced, with] : plugIns) {
+        if (const auto& old = strip.slots[replaced]; old && old->editing())
+            old->editing()->closeWindow();
     }
+    const MidiLock lock;
+    replace(strip, std::move(plugIns));
+    return !strip.slots[slot] || strip.plugIn(slot);
 }
 
 // Only the first move can: the others make room for it.
@@ -492,10 +532,25 @@ bool PnProject::changesOrder(std::span<const PnSlotMove> moves) const
 
 void PnProject::rearrange(std::span<const PnSlotMove> moves)
 {
-    const MidiLock lock;
     const auto& [from, to] = moves.front();
     Strip& origin = *find(from.instance);
     Strip& target = *find(to.instance);
+    // They are embedded in the window of the old place.
+    for (const auto& [place, ignored] : moves) {
+        if (auto* editing = find(place.instance)->slots[size_t(place.slot)]->editing())
+            editing->closeWindow();
+    }
+    {
+        const MidiLock lock;
+        move(moves, origin, target);
+    }
+    fitPlugIns(origin);
+    fitPlugIns(target);
+}
+
+void PnProject::move(std::span<const PnSlotMove> moves, Strip& origin, Strip& target)
+{
+    const auto& [from, to] = moves.front();
     const bool travels = m_sound && changesOrder(moves);
     if (travels)
         m_sound->take(origin, size_t(from.slot));
@@ -504,9 +559,6 @@ void PnProject::rearrange(std::span<const PnSlotMove> moves)
     for (const auto& move : moves) {
         Strip& strip = *find(move.from.instance);
         const auto slot = size_t(move.from.slot);
-        // It is embedded in the window of the old place.
-        if (strip.slots[slot]->editing())
-            strip.slots[slot]->editing()->closeWindow();
         lifted.emplace_back(std::move(strip.slots[slot]), strip.isBypassed(slot));
         strip.live.plugIns[slot] = nullptr;
         strip.live.set(kPnBypass + move.from.slot, 0, nullptr);
@@ -524,8 +576,6 @@ void PnProject::rearrange(std::span<const PnSlotMove> moves)
         if (origin.isInstrument() && from.slot == 0)
             m_sound->updateFedStrips(origin);
     }
-    fitPlugIns(origin);
-    fitPlugIns(target);
 }
 
 // ---- The engine ----------------------------------------------------------------------------------------------------
@@ -564,8 +614,10 @@ void PnProject::setActiveProject(bool isActive)
 void PnProject::engineDidStart()
 {
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot)
-            load(*strip, slot);
+        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            if (strip->slots[slot] && make(*strip, strip->channelsAt(slot), *strip->slots[slot]))
+                play(*strip, slot);
+        }
     }
     updateSound();
     if (callbacks.plugInsReloaded)
@@ -578,8 +630,11 @@ void PnProject::engineWillStop()
     m_metronome = nullptr;
     m_sound = nullptr;
     for (const auto& [instance, strip] : m_strips) {
-        for (size_t slot = 0; slot < strip->slots.size(); ++slot)
-            unload(*strip, slot);
+        for (size_t slot = 0; slot < strip->slots.size(); ++slot) {
+            take(*strip, slot);
+            if (strip->slots[slot])
+                strip->slots[slot]->unload();
+        }
     }
 }
 

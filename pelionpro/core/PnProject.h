@@ -120,12 +120,16 @@ public:
     bool instrumentCame(const std::string& file);
 
 private:
-    // The first only makes the plug-in, and needs no lock.
-    bool make(const pelion::Strip& strip, size_t slot, pelion::PlugInSlot& plugIn);
-    void play(pelion::Strip& strip, size_t slot);
-    void load(pelion::Strip& strip, size_t slot);
-    void unload(pelion::Strip& strip, size_t slot);
+    // Plug-ins are made before the MIDI lock is taken, as some take seconds. Then they change places, inside the lock.
+    using NewPlugIns = std::map<size_t, std::unique_ptr<pelion::PlugInSlot>>;  // by slot; null leaves it empty
+    bool make(const pelion::Strip& strip, int32_t channels, pelion::PlugInSlot& plugIn);
+    // Adds those that have to be made anew, so that each fits the signal which will reach it.
+    void makeFitting(const pelion::Strip& strip, int32_t channels, NewPlugIns& plugIns);
+    void replace(pelion::Strip& strip, NewPlugIns plugIns);
     void fitPlugIns(pelion::Strip& strip);
+    void play(pelion::Strip& strip, size_t slot);
+    void take(pelion::Strip& strip, size_t slot);
+    void move(std::span<const PnSlotMove> moves, pelion::Strip& origin, pelion::Strip& target);
     bool changesOrder(std::span<const PnSlotMove> moves) const;
     void updateSound();
     void updateTuner();

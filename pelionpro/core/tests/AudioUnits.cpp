@@ -1,11 +1,14 @@
 // Installed plug-ins in strips: found, played, stored, and missed.
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
+#include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/ProjectFile.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -130,21 +133,70 @@ TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
     PnApplicationSetLiveMode(false);
 }
 
-TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMade)
+// What an edit does while a patch begins, which waits no longer than this for the strips.
+TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
 {
     bundles.add("slow", TestBundles::Sound);
+    bundles.add("busy", TestBundles::Sound);
     scan();
-    std::atomic<bool> isFree = false;
-    std::thread player([&] {
-        // As for a patch that begins now.
-        std::this_thread::sleep_for(std::chrono::milliseconds(300));
-        const std::unique_lock lock(PnRuntime::shared().streamLock, std::chrono::milliseconds(20));
-        isFree = lock.owns_lock();
+    const auto isFreeDuring = [](const std::function<void()>& edit) {
+        std::atomic<bool> isFree = false;
+        std::thread player([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+            const std::unique_lock lock(PnRuntime::shared().streamLock, std::chrono::milliseconds(20));
+            isFree = lock.owns_lock();
+        });
+        edit();
+        player.join();
+        return bool(isFree);
+    };
+    const int32_t slow = find("Test slow: 1/2"), busy = find("Test busy: 1/2");
+    const auto time = timeOf([&] {
+        EXPECT_TRUE(isFreeDuring([&] { EXPECT_TRUE(PnInsertSet(stage.document, piano, 1, slow)); })) << "made";
     });
-    const auto time = timeOf([&] { EXPECT_TRUE(PnInsertSet(stage.document, piano, 1, find("Test slow: 1/2"))); });
-    player.join();
     EXPECT_GT(time, std::chrono::seconds(1));
-    EXPECT_TRUE(isFree);
+    EXPECT_TRUE(isFreeDuring([&] { PnStripSetNumChannels(stage.document, piano, 1); })) << "made for other channels";
+    EXPECT_EQ(PnInsertInputChannels(stage.document, piano, 2), 1);
+
+    auto& probe = TestBundles::probe();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, -1));
+    const int32_t strip = stage.addSampler(1);
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, busy));
+    stage.play(0.1);
+    probe.holdsWork = true;
+    PnStripSetParam(stage.document, strip, 1, 3, 5000);
+    stage.play(0.5);
+    EXPECT_TRUE(eventually([&] { return probe.numWorking == 2; })) << "a mono effect on both sides";
+    EXPECT_TRUE(isFreeDuring([&] { PnInsertSet(stage.document, strip, 1, -1); })) << "removed";
+    probe.holdsWork = false;
+    EXPECT_TRUE(eventually([&] { return probe.numWorking == 0; }));
+    EXPECT_EQ(probe.numOverlaps, 0);
+}
+
+TEST_F(AudioUnits, keepSettingsThatTheyRefuseUntilTheyAreChanged)
+{
+    bundles.addInstalled("mda.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    PnStripSetParam(stage.document, piano, 0, 1, 1234);
+    auto setting = pelion::readPlugInSetting(PnInsertGetData(stage.document, piano, 0)).value();
+    setting.settings[setting.settings.size() / 2] ^= 1;
+    const auto damaged = pelion::writePlugInSetting(setting);
+
+    std::string alert;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alert = shown.text;
+        return false;
+    });
+    ASSERT_TRUE(PnInsertSetData(stage.document, piano, 0, damaged));
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_NE(alert.find("MDA Piano"), std::string::npos);
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
+    EXPECT_EQ(PnInsertGetData(stage.document, piano, 0), damaged);
+    PnStripSetParam(stage.document, piano, 0, 1, 4321);
+    const auto changed = PnInsertGetData(stage.document, piano, 0);
+    ASSERT_TRUE(PnInsertSetData(stage.document, piano, 0, changed));
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 4321);
 }
 
 }  // namespace
