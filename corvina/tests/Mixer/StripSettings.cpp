@@ -8,6 +8,7 @@
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Log.h"
+#include "platform/base/Notices.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -122,6 +123,27 @@ TEST_F(StripSettings, becomeManualWhenAControllerMovesTheStrip)
     EXPECT_EQ(titleAfter(midi::Volume, 90), "Warm") << "where it was";
     EXPECT_EQ(titleAfter(midi::Expression, 50), "Warm") << "a pedal belongs to playing";
     EXPECT_EQ(voice->expression(), 50) << "and stays where the foot has it";
+}
+
+TEST_F(StripSettings, keepTheirTitleWhenSamplesArriveAfterSaving)
+{
+    const auto piano = addSampler(patch);
+    const auto sampler = piano->currentPlugInForSlot(0);
+    // The document hears of a sampler's new instrument in this way.
+    int numAnnounced = 0;
+    const notices::Listener listener([&](const Notice& notice) {
+        if (notice.name == OVTInstrumentChangedNotification && ++numAnnounced)
+            sampler->OVTInstrumentChanged();
+    });
+    ASSERT_TRUE(piano->loadSettingFromFileForSlot(QString::fromStdString(writeSquareInstrument(folder.path())), 0));
+    ASSERT_EQ(piano->saveChannelStripToFile(pathOf("Warm")), std::nullopt);
+    ASSERT_EQ(numAnnounced, 0) << "the samples are on their way";
+    while (numAnnounced == 0)
+        play(0.05);
+    EXPECT_EQ(piano->channelStripTitle(), "Warm");
+    PnStripSetParam(document.pelionDocument(), piano->instID(), 0, 1, 0);
+    EXPECT_EQ(numAnnounced, 2);
+    EXPECT_EQ(piano->channelStripTitle(), "Manual") << "another instrument";
 }
 
 TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)

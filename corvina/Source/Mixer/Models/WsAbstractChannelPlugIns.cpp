@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnPlugInEditor.h"
 #include "pelionpro/core/PnStrip.h"
 
 // ---- Slots ----
@@ -192,8 +193,10 @@ void WsAbstractChannel::plugInDidChange(int slot)
 {
     updateMultiOutputInstrument();
     post(insertChangedNotification, {slot});
-    // An instrument arrives some time after it was chosen, which has been counted then.
-    if (auto& setting = ChannelStripSetting::of(*this); !setting.isDirty() && !m_shared->isChangingPlugIns)
+    // An instrument arrives some time after it was chosen, which has been counted then. The strip may have been saved
+    // since, with that choice.
+    if (auto& setting = ChannelStripSetting::of(*this);
+        !setting.isDirty() && !m_shared->isChangingPlugIns && !PnSamplerInstrumentsAreArriving())
         setting.didChange(*this);
     if (slot == m_shared->announcedEQSlot)
         post(EQParamChangedNotification);
