@@ -5,6 +5,7 @@
 #include <QMimeDatabase>
 #include <QPointer>
 #include <QScopedValueRollback>
+#include <cstdlib>
 #include <utility>
 
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -193,7 +194,11 @@ void WsAppDelegate::applicationWillTerminate()
     stopIdleTimer();
     m_observations.clear();
     m_delayed.cancelAll();
-    PnApplicationExit();
+    if (!PnApplicationExit()) {
+        // It would keep the program from ending, too. All is saved by now.
+        settings().synchronize();
+        std::_Exit(0);
+    }
     PnAlertCollector::releaseSharedInstance();
     WsMIDIShutdown();
     m_isLoaded = false;

@@ -1,5 +1,5 @@
-// Somebody has installed the package mda-lv2.
-#include <gtest/gtest.h>
+// Somebody has installed plug-ins of other makers.
+#include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 
 #include "corvina/tests/Program/RunningProgram.h"
 
@@ -7,25 +7,35 @@ namespace {
 
 using namespace stage;
 
-TEST(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
-{
+struct InstalledPlugIns : testing::Test {
+    InstalledPlugIns() { program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path(""))); }
+
+    // The menu opens while the button is held, and stays when that is released on a submenu.
+    void choose(const QString& slot, const QString& maker, const QString& plugIn)
+    {
+        const auto place = program.find(slot).frame.center();
+        program.mouseDown(slot);
+        program.moveMouseBy(program.find(maker).frame.center() - place);
+        program.mouseUp();
+        program.choose({maker, plugIn});
+    }
+
+    const TestBundles bundles;
     RunningProgram program;
-    const auto folder = program.home().path() / "lv2";
-    create_directory(folder);
-    create_directory_symlink(std::filesystem::path("/usr/lib/lv2/mda.lv2"), folder / "mda.lv2");
-    program.setEnvironment("LV2_PATH", program.pathOf("lv2"));
+};
+
+TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
+{
+    bundles.addInstalled("mda.lv2");
     program.openConcert();
     program.choose({"File", "Plug-in Manager…"});
     EXPECT_TRUE(program.shows("36 plug-ins"));
     program.press("alt+F4");
 
-    // The menu opens while the button is held, and stays when that is released on a submenu.
-    const auto place = program.find("Instrument").frame.center();
-    program.mouseDown("Instrument");
-    program.moveMouseBy(program.find("David Robillard").frame.center() - place);
-    program.mouseUp();
-    program.choose({"David Robillard", "MDA ePiano"});
+    choose("Instrument", "David Robillard", "MDA ePiano");
     EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
+    choose("Insert 1", "David Robillard", "MDA Ambience");
+    EXPECT_TRUE(program.showsValue("Insert 1", "MDA Ambi"));
     const auto isPiano = [&] {
         const auto note = program.playNote(69, 1);
         // It is no sine, as a sampler without an instrument is.
@@ -37,6 +47,21 @@ TEST(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     program.openConcert(path);
     EXPECT_TRUE(program.shows("Instrument"));
     EXPECT_TRUE(isPiano());
+}
+
+TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingLetsTheConcertBeSaved)
+{
+    bundles.add("stuck", TestBundles::Sound);
+    program.openConcert();
+    program.choose({"File", "Plug-in Manager…"});
+    EXPECT_TRUE(program.shows("1 plug-ins"));
+    program.press("alt+F4");
+    choose("Insert 1", "Other", "Test stuck: 1/2");
+    EXPECT_TRUE(program.showsValue("Insert 1", "Test stu"));
+    program.keyboard.play({0x90, 69, 100});
+    program.click("OK");  // to the message that tells of it
+    program.saveAs("Rescued.concert");
+    EXPECT_EQ(program.quit(), 0);
 }
 
 }  // namespace
