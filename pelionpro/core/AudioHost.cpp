@@ -201,7 +201,6 @@ void AudioHost::idle()
 {
     if (!m_engine)
         return;
-    watchPlugIns();
     const Long error = m_engine->Idle();
     m_engine->GetActMeters(0);
     watchSilence();

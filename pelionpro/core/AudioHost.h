@@ -52,6 +52,8 @@ public:
 
     // Lets the engine act on what its threads and devices reported; it may be another one afterwards.
     void idle();
+    // Tells the user when a plug-in hangs. It may wait for the end of a block, so call it without a lock.
+    void watchPlugIns();
 
     // The driver that plays or hears; -1 for none.
     int activeDriver(AudioSide side) const;
@@ -66,7 +68,6 @@ private:
     void watchSilence();
     void watchTime();
     void watchOverload();
-    void watchPlugIns();
 
     Client m_client;
     Choice m_choice;

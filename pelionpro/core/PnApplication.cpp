@@ -70,6 +70,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             pelion::SlotEditing::passOnReports();
         }
         runtime.recorder.idle();
+        runtime.audio.watchPlugIns();
         audiounit::Instance::endOthers();
         runtime.takeAudioUnits();
         for (PnProject* project : std::vector(runtime.projects))

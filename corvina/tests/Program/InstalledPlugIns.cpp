@@ -42,6 +42,22 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
         return note.levelOf(440, 0.3) > 0.005 && note.levelOf(880, 0.3) > 0.01 * note.levelOf(440, 0.3);
     };
     EXPECT_TRUE(isPiano());
+
+    // A chord rings on without a gap when the patch changes, until it is let go.
+    const std::array<uint8_t, 3> chord {60, 64, 67};
+    for (const uint8_t key : chord)
+        program.keyboard.play({0x90, key, 100});
+    EXPECT_TRUE(program.sounds());
+    const auto start = program.sound.now();
+    program.click({"Patch List", "Warm Pad"});
+    ASSERT_TRUE(program.shows({"mixer", "Warm Pad"}));
+    EXPECT_GT(program.sound.since(start).softest(), 0.001);
+    for (const uint8_t key : chord)
+        program.keyboard.play({0x80, key, 0});
+    EXPECT_TRUE(program.isSilent());
+    program.click({"Patch List", "Electric Piano"});
+    EXPECT_TRUE(program.showsValue("Instrument", "MDA ePia"));
+
     const auto path = program.saveAs("Stage Piano.concert");
     EXPECT_EQ(program.quit(), 0);
     program.openConcert(path);
