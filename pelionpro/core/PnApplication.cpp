@@ -34,6 +34,8 @@ bool PnApplicationExit()
     const bool isHanging = runtime.audio.isHanging();
     if (!isHanging)
         runtime.audio.stop();
+    else
+        runtime.recorder.engineWillStop();  // what has been recorded is whole
     runtime.instruments.stopLoading();
     runtime.audioUnits.scanner.stop();
     const bool haveEnded = audiounit::Instance::endOthers();
