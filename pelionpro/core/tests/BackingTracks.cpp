@@ -61,6 +61,19 @@ TEST_F(BackingTracks, aLoopOfAnotherSampleRateHasNoClickEither)
     EXPECT_LT(stage.click(), 1e-3);
 }
 
+TEST_F(BackingTracks, aCompressedFileSoundsLikeAnyOther)
+{
+    const auto wave = makeSound(stage.folder, "song.wav", "synth 3 sine 440 sine 440 gain -6");
+    const auto file = stage.folder.path() / "song.m4a";
+    outputOf("ffmpeg -v error -i " + wave.string() + " -b:a 128k " + file.string());
+    load(file);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(0.5);
+    stage.play(2);
+    EXPECT_NEAR(stage.measure().frequency, 440, 1);
+    EXPECT_NEAR(stage.measure().peak, 0.5, 0.05);
+}
+
 TEST_F(BackingTracks, aPauseOfSecondsPutsTheStripToSleepButNotTheFile)
 {
     load(makeSound(stage.folder, "late.wav", "synth 0.2 sine 440 sine 440 gain -6 pad 4 0.1"));
