@@ -133,6 +133,27 @@ TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
     PnApplicationSetLiveMode(false);
 }
 
+TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
+{
+    bundles.addInstalled("mda.lv2");
+    scan();
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    PnStripSetParam(stage.document, piano, 0, 1, 1234);
+    const Sound before = playNote();
+    PnApplicationSetLiveMode(true);
+    PnAudioUnitsScanAgain();
+    auto& audio = PnRuntime::shared().audio;
+    audio.restart(pelion::AudioHost::Choice(audio.choice()));
+    stage.play(0.1);
+    EXPECT_TRUE(PnAudioUnitsAreScanning());
+    EXPECT_TRUE(PnInsertGet(stage.document, piano, 0)->isLoaded);
+    EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 1234);
+    const Sound after = playNote();
+    EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak);
+    EXPECT_NEAR(after.frequency, before.frequency, 10);
+    PnApplicationSetLiveMode(false);
+}
+
 // What an edit does while a patch begins, which waits no longer than this for the strips.
 TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
 {
