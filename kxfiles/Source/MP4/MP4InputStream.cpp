@@ -79,12 +79,11 @@ void MP4InputStream::skip(uint64_t count)
         m_position += count;
 }
 
-void MP4InputStream::claim(uint64_t items)
+bool MP4InputStream::claim(uint64_t items)
 {
-    if (items > m_size - m_claimed)
-        fail(MP4ErrMalformed);
-    else
-        m_claimed += items;
+    const bool isGranted = items <= m_size - m_claimed;
+    m_claimed += isGranted ? items : 0;
+    return isGranted;
 }
 
 void MP4InputStream::message(const char* format, ...) const

@@ -44,9 +44,9 @@ public:
     // Reads anywhere in the stream, and leaves its position and status alone.
     MP4Err readAt(uint64_t offset, std::span<uint8_t> data);
 
-    // Counts items that a record announces without a byte for each. All such items of a stream together may be no more
-    // than it has bytes: otherwise a small file could ask for any amount of memory.
-    void claim(uint64_t items);
+    // Counts items that a record announces without a byte for each. All such items of a stream together can be no more
+    // than it has bytes: otherwise a small file could ask for any amount of memory. Returns whether they may be made.
+    bool claim(uint64_t items);
 
     // The part of a stream that one record has. No read goes beyond it, and afterwards the stream stands at its end.
     // Too many sections, and too many within each other, fail.

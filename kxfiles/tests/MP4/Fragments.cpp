@@ -128,8 +128,16 @@ TEST_F(MP4Fragments, mustBeInOrderAndOfKnownTracks)
     EXPECT_EQ(statusWith(fragment(1, 2)), MP4ErrNotFound);
     EXPECT_EQ(statusWith(atom("moof", "")), MP4ErrMalformed);
 
-    // Silence between two fragments.
     std::unique_ptr<MP4Movie> opened;
+    // More samples than the file has bytes, of which the fragment would need a table.
+    auto endless = movie.file();
+    bytes::storeBig(&endless[endless.find("stsz") + 12], 0xFF000000);
+    const auto run = fullAtom("trun", big(1));
+    EXPECT_EQ(MP4MovieOpenFromHandle(opened, handleOf(endless), 0), MP4ErrNone);
+    endless += atom("moof", fullAtom("mfhd", big(1)) + atom("traf", atom("tfhd", big(2, 1, 1)) + run));
+    EXPECT_EQ(MP4MovieOpenFromHandle(opened, handleOf(endless), 0), MP4ErrMalformed);
+
+    // Silence between two fragments.
     ASSERT_EQ(MP4MovieOpenFromHandle(opened, handleOf(movie.file() + fragment(1, 1, 0x010000)), 0), MP4ErrNone);
     const auto& edits = opened->movieAtom->tracks().at(0)->editList()->edits();
     ASSERT_EQ(edits.size(), 2U);

@@ -40,8 +40,8 @@ void MP4TrackFragmentRunAtom::codeFields(MP4Coder& coder)
     if (flags & kHasFirstFlags)
         coder.field(first_sample_flags, "first_sample_flags");
     // A run can announce samples without having a byte for each.
-    if (coder.isReading())
-        coder.stream().claim(count);
+    if (coder.isReading() && !coder.stream().claim(count))
+        coder.fail(MP4ErrMalformed);
     if (coder.status() != MP4ErrNone)
         return;
     samples.resize(count);

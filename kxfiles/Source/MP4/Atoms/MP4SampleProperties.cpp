@@ -54,6 +54,8 @@ void MP4SampleSizeAtom::codeFields(MP4Coder& coder)
         codeCompactSizes(coder, sampleCount);
     else if (sampleSize == 0)
         coder.table(entrySizes, sampleCount);
+    else if (coder.isReading())
+        m_canGrow = coder.stream().claim(sampleCount);
 }
 
 void MP4SampleSizeAtom::codeCompactSizes(MP4Coder& coder, uint32_t count)
@@ -66,9 +68,10 @@ void MP4SampleSizeAtom::codeCompactSizes(MP4Coder& coder, uint32_t count)
     default:  // no sizes are there, and all samples are empty
         if (!coder.isReading())
             return;
-        coder.stream().claim(count);
-        if (coder.status() == MP4ErrNone)
+        if (coder.stream().claim(count))
             entrySizes.resize(count);
+        else
+            coder.fail(MP4ErrMalformed);
     }
 }
 

@@ -19,6 +19,8 @@ public:
     MP4Err getSampleSizeAndOffset(uint32_t sample, uint32_t firstInChunk, uint32_t& size, uint64_t& offset) const;
     // One size for all the new samples, or one for each.
     MP4Err addSizes(uint32_t count, std::span<const uint32_t> sizes);
+    // False when the file announces more samples than it can have. No table of them may be made.
+    bool canGrow() const { return m_canGrow; }
     // How many bits a size has in the file. They must suffice for all sizes.
     void setFieldSize(uint32_t bits);
 
@@ -28,6 +30,7 @@ private:
     void codeCompactSizes(MP4Coder& coder, uint32_t count);
 
     uint32_t m_fieldSize = 32;
+    bool m_canGrow = true;
     // The last offset that was asked for, so that reading a long chunk does not add up all its sizes each time.
     struct Cache {
         uint32_t firstInChunk = 0;

@@ -59,6 +59,8 @@ MP4Err MP4SampleTableAtom::addSamples(const MP4SampleBatch& batch, uint64_t offs
 {
     if (!hasRequiredTables())
         return MP4ErrNotFound;
+    if (!sampleSizeAtom->canGrow())
+        return MP4ErrMalformed;
     if (batch.decodingOffsets)
         require(decodingOffsetAtom);
     if (batch.syncSamples && batch.syncSamples->size() != batch.count)
