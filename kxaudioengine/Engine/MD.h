@@ -131,6 +131,7 @@ public:
     float LastBouncePeak() override;
     void EnableOfflineBounce(int on) override;
     Long OfflineBounce(BounceProgress progress, Long argument, Long end) override;
+    Long RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index) override;
 
     // For drivers, while the device does not call: MDPriming.cpp. EndPrepareForStart follows PrepareForStart once the
     // device is ready. PrepareForMonitoring makes everything ready to play live without the transport; CheckMonitoring

@@ -116,7 +116,8 @@ void MD::updateFileTracks()
         if (!stream->memory)
             return;
         FilePlayer::Track track { .stream = stream, .memory = stream->memory, .feederValue = stream->feederValue,
-            .mode = stream->channelMode, .isArmed = stream->recordEnabled, .isFrozen = stream->freezeState != kLive };
+            .mode = stream->channelMode, .isArmed = stream->recordEnabled, .isFrozen = stream->freezeState != kLive,
+            .elastic = stream->elastic };
         if (const MDStream* next = m_parts.streams.next(stream.get());
             next && stream->kind == kAudioStream && !m_parts.state.stereoStreams)
             track.right = next->memory;
@@ -334,6 +335,7 @@ Long MD::OfflineBounce(BounceProgress progress, Long argument, Long end)
             buffer.clear();
         DriverCallback({ .outputs = { outputs, frames, time }, .isOffline = true });
         m_parts.takenOutputs.forEach([](Recording& recording) { recording.work(); });
+        ReadAhead::waitUntilIdle();
         time += frames;
     }
     if (progress)
@@ -341,4 +343,44 @@ Long MD::OfflineBounce(BounceProgress progress, Long argument, Long end)
     state.runState = 0;
     state.synchronous = 0;
     return result;
+}
+
+// ---- Warped regions ------------------------------------------------------------------------------------------------
+
+Long MD::RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, int index)
+{
+    const MDStream* track = GetStream(kAudioStream, index);
+    const auto file = region ? m_parts.files.find(region->file) : nullptr;
+    if (!track || !track->elastic || !file)
+        return kParamErr;
+    if (m_parts.state.runState >= 0)
+        return kUnsupported;
+    int64_t length = 0;
+    for (const AREGION* next = region; next && next->file == region->file; next = next->next)
+        length += next->length;
+    if (length < 1 || length > INT32_MAX)
+        return kParamErr;
+
+    CAudioFileIO target;
+    if (const Long error = target.CreateAndOpen(ref, Long(length), file->info().busFormat, file->info().bitDepth,
+            m_parts.state.sampleRate, bytes::fourCC("AIFF")))
+        return error;
+    ElasticPlayer player;
+    player.mode = track->elastic->mode.load();
+    constexpr Long kBlock = 32768;
+    std::vector<float> samples(size_t(kBlock * file->numChannels()));
+    Long written = 0;
+    for (; region && region->file == file.get(); region = region->next) {
+        for (Long done = 0; done < region->length;) {
+            const Long frames = std::min(kBlock, region->length - done);
+            Long error = player.read(*file, *region, region->fileOffset + done, frames, samples.data());
+            if (error == kNoErr)
+                error = target.Write(samples.data(), written, frames);
+            if (error != kNoErr)
+                return error;
+            done += frames;
+            written += frames;
+        }
+    }
+    return target.Close();
 }

@@ -221,7 +221,7 @@ Long MD::Idle()
         m_parts.errors.take();
         last = actOnError(*code) ? *code : 0;
     }
-    if (const auto file = m_parts.filePlayer->takeProblem(); !file.empty())
+    if (const auto file = ReadAhead::takeProblem(); !file.empty())
         CMDPelionInterface::MDalert(kMsgFileFails, file);
     idleNodes();
     watchPreferences();

@@ -108,6 +108,7 @@ Long MD::StreamGetInfo(short kind, short index, short selector)
     case kStreamSleep: return stream->activity.load().state != kAwake;
     case kStreamLowLatencyOffset: return stream->lowLatencyOffset;
     case kStreamElasticMode: return stream->elasticMode;
+    case kStreamRunningPosition: return stream->recording ? stream->recording->framesWritten() : 0;
     default: return 0;
     }
 }
@@ -192,6 +193,13 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
         return 0;
     case kStreamTakesTuning:
         stream->takesTuning = value;
+        return 0;
+    case kStreamElasticMode:
+        if (kind != kAudioStream)
+            return -1;
+        // The library of plug-ins has no engines of its own for the other modes.
+        stream->elasticMode = value == kElasticOwn ? kElasticOwn : kElasticNone;
+        stream->elastic = value == kElasticOwn ? std::make_shared<ElasticPlayer>() : nullptr;
         return 0;
     default: return -1;
     }

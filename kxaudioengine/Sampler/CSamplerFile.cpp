@@ -8,6 +8,7 @@
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/RootKeyOfName.h"
 #include "kxaudioengine/Sampler/SampleAudio.h"
+#include "kxaudioengine/Sampler/SampleOnDisk.h"
 #include "kxaudioengine/Sampler/SamplerText.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 #include "kxfiles/Source/CAudioFileIO.h"
@@ -339,6 +340,14 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument)
     if (const auto status = openSamples(instrument, file, position); status != kFileOk)
         return status;
 
+    const int64_t size = int64_t(data.length) * data.fileChannels * int64_t(sizeof(float));
+    if (!data.isDecoded && embeddedAt == 0 && MDStreamsSample(size)) {
+        if (const auto audio = leaveOnDisk(instrument, file, position)) {
+            m_audio = audio;
+            mAllocatedMem += int64_t(audio->memorySize());
+            return kFileOk;
+        }
+    }
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     const bool asFloats = data.isDecoded || (preferences && preferences->KeepSamplesAsFloat());
     const auto audio = asFloats ? SampleAudio::make(data.length, data.fileChannels)
@@ -352,6 +361,35 @@ Long CSamplerFile::loadOnce(const CSamplerInst& instrument)
     m_audio = audio;
     mAllocatedMem += int64_t(audio->memorySize());
     return kFileOk;
+}
+
+// Loads the first second of each zone, or when it plays backwards the last one. Null for a sample that is as short, and
+// when it cannot be read: then all of it is loaded.
+std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place,
+                                                       int64_t position)
+{
+    const auto numFrames = Long(MDCalcDDSStartBufferSize(data.sampleRate));
+    if (numFrames < 1 || data.length <= numFrames)
+        return nullptr;
+    const auto source = SampleOnDisk::make(
+        place, { position, data.length, data.fileChannels, bytesPerSample(), converter() });
+    if (!source)
+        return nullptr;
+    std::vector<SampleAudio::Part> parts;
+    for (const auto& zone : instrument.all<CSamplerZone>()) {
+        if (zone.isDeleted() || zone.file != this)
+            continue;
+        const bool isReverse = zone.data.flags & kZoneReverse;
+        const Long first = (isReverse ? zone.data.sampleEnd - numFrames : zone.data.sampleStart) - SampleAudio::kMargin;
+        const Long frames = numFrames + 2 * SampleAudio::kMargin;
+        if (std::ranges::any_of(parts, [=](const auto& part) { return part.first == first; }))
+            continue;
+        SampleAudio::Part part { first, frames, std::vector<float>(size_t(frames) * size_t(data.fileChannels)) };
+        if (source->read(part.samples.data(), first, frames) != kFileOk)
+            return nullptr;
+        parts.push_back(std::move(part));
+    }
+    return SampleAudio::makeOnDisk(source, std::move(parts));
 }
 
 void CSamplerFile::DisposeAudioData()

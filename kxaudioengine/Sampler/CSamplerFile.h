@@ -114,6 +114,7 @@ private:
     Long loadOnce(const CSamplerInst& instrument);
     Long openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position);
     Long readFloats(CFileIO& file, int64_t position, float* samples) const;
+    std::shared_ptr<SampleAudio> leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place, int64_t position);
     Long replaceSource(const CFileRef& source, const CFileRef& target);
     NToFloatConverter converter() const;
     int bytesPerSample() const { return (data.bits + 7) / 8; }

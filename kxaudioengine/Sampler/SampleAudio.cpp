@@ -2,13 +2,13 @@
 
 #include <cstring>
 
+#include "kxaudioengine/Engine/Disk/ReadAhead.h"
 #include "kxaudioengine/Sampler/UniqueNumber.h"
 
 SampleAudio::SampleAudio(Long length, int channels, int bytesPerSample, NToFloatConverter converter)
     : m_number(uniqueNumber()), m_length(length), m_channels(channels),
       m_frameBytes(size_t(channels) * size_t(bytesPerSample)), m_converter(converter)
 {
-    m_memory.reset(static_cast<uint8_t*>(std::calloc(size_t(length) + 2 * kMargin, m_frameBytes)));
 }
 
 std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int bytesPerSample,
@@ -17,6 +17,7 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     if (length < 0 || channels < 1 || channels > kNumChannelSlots || bytesPerSample < 1)
         return nullptr;
     std::shared_ptr<SampleAudio> audio(new SampleAudio(length, channels, bytesPerSample, converter));
+    audio->m_memory.reset(static_cast<uint8_t*>(std::calloc(size_t(length) + 2 * kMargin, audio->m_frameBytes)));
     if (!audio->m_memory)
         return nullptr;
     // Silence is in the middle of unsigned bytes.
@@ -28,11 +29,40 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     return audio;
 }
 
+std::shared_ptr<SampleAudio> SampleAudio::makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts)
+{
+    std::shared_ptr<SampleAudio> audio(
+        new SampleAudio(source->numFrames(), source->numChannels(), sizeof(float), nullptr));
+    audio->m_source = std::move(source);
+    audio->m_parts = std::move(parts);
+    return audio;
+}
+
+size_t SampleAudio::memorySize() const
+{
+    size_t size = m_source ? 0 : size_t(m_length + 2 * kMargin) * m_frameBytes;
+    for (const auto& part : m_parts)
+        size += part.samples.size() * sizeof(float);
+    return size;
+}
+
+const float* SampleAudio::inPart(int64_t first, Long& count) const
+{
+    for (const auto& part : m_parts) {
+        const int64_t offset = first - part.first;
+        if (offset < 0 || offset >= part.frames)
+            continue;
+        count = Long(std::min<int64_t>(count, part.frames - offset));
+        return part.samples.data() + offset * m_channels;
+    }
+    return nullptr;
+}
+
 const float* SampleAudio::GetAudioData(int channel, Long start, Long frames, TempCache& cache, bool reverse) const
 {
     const auto first = reverse ? int64_t(start) - frames + 1 : start;
     if (channel < 0 || channel >= m_channels || frames < 1 || first < -kMargin
-        || first + frames > int64_t(m_length) + kMargin)
+        || first + frames > int64_t(m_length) + kMargin || m_source)
         return nullptr;
     const auto* samples = floats() ? floats() + first * m_channels : convert(Long(first), frames, cache);
     return samples ? samples + (start - first) * m_channels + channel : nullptr;
@@ -58,7 +88,11 @@ Long SampleAudio::TouchMemory() const
 {
     constexpr size_t kPage = 4096;
     Long sum = 0;
-    for (size_t at = 0; at < memorySize(); at += kPage)
+    for (size_t at = 0; m_memory && at < memorySize(); at += kPage)
         sum += static_cast<const volatile uint8_t&>(m_memory[at]);
+    for (const auto& part : m_parts) {
+        for (size_t at = 0; at < part.samples.size(); at += kPage / sizeof(float))
+            sum += Long(static_cast<const volatile float&>(part.samples[at]));
+    }
     return sum;
 }

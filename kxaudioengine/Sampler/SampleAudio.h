@@ -1,13 +1,16 @@
-// The samples of one file, in memory. Filled on the host's thread, then never changed; playing threads read them.
+// The samples of one file, in memory; of a long one perhaps only the parts that voices begin with (SampleOnDisk.h).
+// Filled on the host's thread, then never changed; playing threads read them.
 #pragma once
 
 #include <cstdlib>
 #include <memory>
+#include <vector>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/EngineTypes.h"
 
 inline namespace kxaudioengine {
+class FrameSource;
 class SampleAudio;
 }  // namespace kxaudioengine
 
@@ -41,15 +44,27 @@ public:
     static std::shared_ptr<SampleAudio> make(Long length, int channels, int bytesPerSample = sizeof(float),
                                              NToFloatConverter converter = nullptr);
 
+    // A part of a sample whose rest stays on the disk.
+    struct Part {
+        Long first = 0;  // frames before 0 and past the end are silent
+        Long frames = 0;
+        std::vector<float> samples;
+    };
+    static std::shared_ptr<SampleAudio> makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts);
+    // Null when all is in memory.
+    const std::shared_ptr<FrameSource>& source() const { return m_source; }
+    // The frames from `first` on as far as they lie in one part, whose number `count` becomes; or null.
+    const float* inPart(int64_t first, Long& count) const;
+
     Long length() const { return m_length; }  // in frames
     int channels() const { return m_channels; }
-    size_t memorySize() const { return size_t(m_length + 2 * kMargin) * m_frameBytes; }
+    size_t memorySize() const;
 
     // The first frame. The channels of a frame lie side by side.
     void* samples() { return m_memory.get() + size_t(kMargin) * m_frameBytes; }
     const void* samples() const { return m_memory.get() + size_t(kMargin) * m_frameBytes; }
     // The same; null when the samples are packed.
-    const float* floats() const { return m_converter ? nullptr : static_cast<const float*>(samples()); }
+    const float* floats() const { return m_converter || m_source ? nullptr : static_cast<const float*>(samples()); }
 
     // The address of frame `start` of a channel; the channel's next frame is channels() floats away. So many frames can
     // be read from there on, or backwards from there when `reverse` is set. Packed samples are converted into `cache`,
@@ -74,6 +89,8 @@ private:
     const size_t m_frameBytes;
     const NToFloatConverter m_converter;
     std::unique_ptr<uint8_t[], Free> m_memory;
+    std::shared_ptr<FrameSource> m_source;
+    std::vector<Part> m_parts;
 };
 
 }  // namespace kxaudioengine

@@ -15,16 +15,66 @@ void SampleStream::wrap()
 // True for frames that lie in memory just as they are played.
 bool SampleStream::isPlain(Long first, Long count) const
 {
-    if (!audio->floats() || isReverse)
+    if (!(audio->floats() || audio->source()) || isReverse)
         return false;
     if (hasLoop())
         return first + count <= loopEnd && (!isLooping || first >= loopStart + crossfadeLength);
     return first + count <= end - endFadeLength;
 }
 
+// Frames of a sample on the disk, as far as they lie side by side.
+const float* SampleStream::find(int64_t first, Long& count) const
+{
+    if (const float* part = audio->inPart(first, count))
+        return part;
+    return reader.get() ? reader.get()->find(first, count) : nullptr;
+}
+
+// Has the disk thread fetch what comes after the frames that have been played, in the order in which it comes.
+void SampleStream::readAhead(Long played) const
+{
+    constexpr int kBlocksAhead = 4;
+    if (!reader.get())
+        return;
+    const auto want = [this](int64_t frame) {
+        Long count = 1;
+        if (!audio->inPart(frame, count))
+            reader.get()->want(frame);
+    };
+    if (isReverse) {
+        for (int block = 0; block < kBlocksAhead; ++block)
+            want(int64_t(start) - played - int64_t(block) * ReadAhead::kBlockFrames);
+        return;
+    }
+    int64_t frame = played;
+    for (int block = 0; block < kBlocksAhead; ++block) {
+        // Parts in memory take no time.
+        Long count = INT32_MAX;
+        while (frame < length() && audio->inPart(frame, count)) {
+            frame += count;
+            count = INT32_MAX;
+        }
+        if (hasLoop() && frame >= loopEnd)
+            frame = loopStart + (frame - loopEnd) % (loopEnd - loopStart);
+        want(frame);
+        frame += ReadAhead::kBlockFrames - frame % ReadAhead::kBlockFrames;
+    }
+    // Behind the loop's end lies what fades out into its start.
+    if (crossfadeLength > 0 && hasLoop() && played + kBlocksAhead * ReadAhead::kBlockFrames >= loopEnd) {
+        want(loopEnd);
+        want(loopEnd + crossfadeLength);
+    }
+}
+
 SampleStream::Frames SampleStream::frames(Long first, Long count, StreamScratch& scratch) const
 {
-    if (isPlain(first, count)) {
+    if (audio->source()) {
+        readAhead(first + count);
+        Long found = count;
+        const float* left = isPlain(first, count) ? find(first, found) : nullptr;
+        if (left && found == count)
+            return { left, isStereo ? left + 1 : left, audio->channels() };
+    } else if (isPlain(first, count)) {
         const int stride = audio->channels();
         const float* left = audio->GetAudioData(0, first, count, scratch.cache);
         return { left, isStereo ? left + 1 : left, stride };
@@ -76,7 +126,16 @@ void SampleStream::copy(float* to, int channel, Long first, Long count, StreamSc
 void SampleStream::copyRun(float* to, int channel, Long first, Long count, TempCache& cache) const
 {
     const int stride = audio->channels();
-    for (Long done = 0; done < count;) {
+    for (Long done = 0; audio->source() && done < count;) {
+        Long run = count - done;
+        const float* from = find(int64_t(first) + done, run);
+        if (!from)
+            run = 1;
+        for (Long i = 0; i < run; ++i)
+            to[done + i] = from ? from[int64_t(i) * stride + channel] : 0;
+        done += run;
+    }
+    for (Long done = 0; !audio->source() && done < count;) {
         const Long run = std::min(count - done, cache.capacity);
         const float* from = audio->GetAudioData(channel, first + done, run, cache);
         for (Long i = 0; i < run; ++i)

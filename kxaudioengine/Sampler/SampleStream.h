@@ -5,6 +5,7 @@
 
 #include <array>
 
+#include "kxaudioengine/Engine/Disk/ReadAhead.h"
 #include "kxaudioengine/Sampler/Fade.h"
 #include "kxaudioengine/Sampler/SampleAudio.h"
 
@@ -23,6 +24,7 @@ struct SampleStream {
     static constexpr Long kNoLoop = INT32_MAX;
 
     const SampleAudio* audio = nullptr;
+    ReadAheadHold reader;  // of a sample on the disk: what it does not have in time is silent
     bool isStereo = false;
     bool isReverse = false;
     Long start = 0;
@@ -62,6 +64,8 @@ struct SampleStream {
     Frames frames(Long first, Long count, StreamScratch& scratch) const;
 
 private:
+    const float* find(int64_t first, Long& count) const;
+    void readAhead(Long played) const;
     bool isPlain(Long first, Long count) const;
     void copy(float* to, int channel, Long first, Long count, StreamScratch& scratch) const;
     void copyRun(float* to, int channel, Long first, Long count, TempCache& cache) const;

@@ -42,6 +42,7 @@ void SamplerVoices::remove(size_t place)
 {
     auto& voice = *m_active[place];
     voice.isActive = false;
+    voice.stream.reader.reset();
     std::copy(m_active.begin() + place + 1, m_active.begin() + m_numActive, m_active.begin() + place);
     --m_numActive;
     if (m_state.instrument) {
@@ -319,6 +320,8 @@ void SamplerVoices::setUpStream(CSamplerVoice& voice) const
     auto& stream = voice.stream;
     stream.audio = voice.entry.zone->audio.get();
     stream.isStereo = stream.audio->channels() > 1;
+    if (stream.audio->source())
+        stream.reader = ReadAheadHold(ReadAheadPool::take(stream.audio->source()));
     stream.isReverse = zone.flags & kZoneReverse;
     if (stream.isReverse) {
         stream.start = std::max(zone.sampleEnd - 1, 0);

@@ -11,6 +11,7 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
+#include "platform/base/Machine.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -173,6 +174,37 @@ TEST_F(Disk, aRegionMayFadeIntoTheNext)
     EXPECT_EQ(played[2 * 1064], stereo[2 * 2064]);
 }
 
+TEST_F(Disk, aTimeMapWarpsAFile)
+{
+    constexpr Long kFrames = 40'000;
+    outputOf("sox -r 44100 -n -r 44100 -b 32 -e float '" + (folder.path() / "tone.wav").string()
+        + "' synth 40000s sine 441 vol 0.5");
+    const Samples source = samplesOf(folder.path() / "tone.wav");
+    // The first 20000 frames in half of their time, the rest in three halves of it.
+    const ElasticTimeMap end { nullptr, kFrames, kFrames };
+    const ElasticTimeMap middle { &end, 20'000, 10'000 };
+    addTrack(0, { { .length = kFrames, .file = open("tone.wav"), .timeMap = &middle } });
+    const auto crossings = [](const Samples& played, size_t from, size_t to) {
+        int count = 0;
+        for (size_t i = from; i < to; ++i)
+            count += played[2 * i] < 0 && played[2 * i + 2] >= 0;
+        return count;
+    };
+    EXPECT_NEAR(crossings(bounce(kFrames), 1000, 9000), 80, 1) << "without an engine for it, it plays as it is";
+    engine->StreamSetInfo(kAudioStream, 0, kStreamElasticMode, kElasticOwn);
+    const Samples varied = bounce(kFrames);
+    EXPECT_NEAR(crossings(varied, 1000, 9000), 160, 1) << "an octave higher";
+    EXPECT_NEAR(crossings(varied, 12'000, 36'000), 160, 1) << "a fifth lower";
+
+    engine->GetStream(kAudioStream, 0)->elastic->mode = ElasticPlayer::Slice;
+    const Samples sliced = bounce(kFrames);
+    for (const Long i : { 0, 5000, 9999 })
+        EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i)]);
+    for (const Long i : { 10'000, 29'999 })
+        EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i + 10'000)]);
+    EXPECT_EQ(sliced[2 * 35'000], 0) << "the slice waits for its end";
+}
+
 TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)
 {
     makeFile("gone.wav", 200'000, 2);
@@ -313,6 +345,29 @@ TEST_F(LiveRecording, endsWhereItsRegionEnds)
     play(64 * 500);
     EXPECT_EQ(end(target), 0);
     EXPECT_EQ(samplesOf(folder.path() / "short.wav").size(), 20'000U);
+}
+
+// Run it with --gtest_also_run_disabled_tests: it takes a minute or two.
+TEST_F(LiveRecording, DISABLED_lastsAnHour)
+{
+    constexpr Long kFrames = 3600 * kRate / 64 * 64;
+    MDFile* target = create("hour.aif", fourCC("AIFF"), 24);
+    begin(target);
+    play(60 * kRate);
+    const uint64_t memory = residentMemory();
+    for (Long done = 60 * kRate / 64 * 64; done < kFrames; done += 64 * 1000) {
+        play(std::min(64 * 1000, kFrames - done));
+        // An hour passes in a minute: the disk gets the time that it lacks.
+        ASSERT_TRUE(eventually([&] { return engine->GetStream(kOutputStream, 0)->recording->numWaiting() < 5 * kRate; }));
+    }
+    EXPECT_LT(residentMemory(), memory + (1 << 20));
+    EXPECT_EQ(end(target), 0);
+    EXPECT_EQ(engine->Idle(), 0) << "no period was lost";
+    const auto path = (folder.path() / "hour.aif").string();
+    CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
+    EXPECT_NEAR(file.info().numFrames, kFrames, 64);
+    std::printf("%s", outputOf("ffprobe -v error -show_entries stream=codec_name,channels,duration -of csv=p=0 '" + path
+        + "'; sndfile-info '" + path + "' | grep -E 'Frames|Duration'; soxi -D '" + path + "'").c_str());
 }
 
 // ---- Files for plug-ins --------------------------------------------------------------------------------------------

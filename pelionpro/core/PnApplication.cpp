@@ -5,6 +5,7 @@
 
 #include "frameworks/KxAudioUnitSupport/Instance.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
+#include "kxaudioengine/Sampler/SampleOnDisk.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
@@ -24,7 +25,9 @@ int32_t PnApplicationInit(const PnStartup& startup)
     choice.drivers = { startup.outputDriver, startup.inputDriver };
     choice.latencyStep = startup.latencyStep;
     choice.hasSafetyBuffer = startup.hasSafetyBuffer;
-    return PnRuntime::shared().audio.start(choice);
+    auto& runtime = PnRuntime::shared();
+    MDInitDDS();
+    return runtime.audio.start(choice);
 }
 
 bool PnApplicationExit()

@@ -99,6 +99,8 @@ class SamplerPreferences : public MDSamplerPrefs {
 public:
     // Whole numbers would cost a conversion at each reading.
     Long KeepSamplesAsFloat() override { return 1; }
+    // Once the samples in memory take half of what there is.
+    Long IsDiskStreamingEnabled() override { return 1; }
     Long GetDiskBufferSize() override { return 2; }
     Long GetDiskBufferCount() override { return 2; }
     Long GetResamplingQuality() override { return 1; }

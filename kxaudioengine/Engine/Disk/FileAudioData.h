@@ -3,8 +3,8 @@
 #pragma once
 
 #include "frameworks/KxDSP/MDAudioDataProvider.h"
-#include "kxaudioengine/Engine/Disk/DiskThread.h"
 #include "kxaudioengine/Engine/Disk/MDFile.h"
+#include "platform/base/GracePeriod.h"
 
 inline namespace kxaudioengine {
 
@@ -12,6 +12,8 @@ class FileAudioData final : public MDAudioDataProvider {
 public:
     // Null when the file cannot be played.
     static std::unique_ptr<FileAudioData> make(const CFileRef& file);
+
+    ~FileAudioData() override;
 
     int32_t numFrames() const override;
     int32_t numChannels() const override;
@@ -21,10 +23,16 @@ public:
     bool ReadNow(float* const* channels, int32_t count, int64_t position, int32_t frames) override;
 
 private:
-    class Blocks;
-    explicit FileAudioData(std::shared_ptr<Blocks> blocks) : m_blocks(std::move(blocks)) {}
+    struct Start;
+    explicit FileAudioData(std::shared_ptr<MDFile> file);
+    const float* find(int64_t position, Long& count);
 
-    std::shared_ptr<Blocks> m_blocks;  // shared with the disk thread
+    const std::shared_ptr<MDFile> m_file;
+    const std::shared_ptr<ReadAhead> m_reader = std::make_shared<ReadAhead>();
+    std::array<std::unique_ptr<Start>, 4> m_starts;
+    std::array<std::atomic<Start*>, 4> m_marks {};
+    GracePeriod m_reads;
+    Reader m_reading { m_reads };  // the playing thread
 };
 
 }  // namespace kxaudioengine

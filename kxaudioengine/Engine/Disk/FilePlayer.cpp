@@ -47,7 +47,7 @@ void FilePlayer::start(Long location)
 {
     const std::lock_guard lock(m_reading);
     m_location = location;
-    m_hasReported = false;
+    ReadAhead::forgetProblems();
     m_wanted = m_next = 0;
     if (m_isOpen)
         fill(0);
@@ -64,12 +64,6 @@ void FilePlayer::close()
 {
     const std::lock_guard lock(m_reading);
     m_isOpen = false;
-}
-
-std::string FilePlayer::takeProblem()
-{
-    const std::lock_guard lock(m_settings);
-    return std::exchange(m_problem, {});
 }
 
 // ---- The device's thread -------------------------------------------------------------------------------------------
@@ -166,27 +160,30 @@ Long FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
         return 0;
     const float gain = region.gain > 0 ? region.gain : 1.0F;
     const auto fileFrame = Long(region.fileOffset + (first - region.start));
-    if (!readSamples(*file, fileFrame, frames))
-        report(*file);
+    if (!readSamples(*file, region, fileFrame, frames))
+        ReadAhead::tellProblem(file->name());
     deliver(*file, offset, frames, gain, 0);
 
     // What comes before fades out into this one.
     const bool follows = before && int64_t(before->start) + before->length == region.start && region.start == first;
-    const auto last64 = follows && (region.flags & kRegionCrossfade) ? m_parts.files.find(before->file) : nullptr;
-    if (last64 && last64->isOpen()) {
+    const auto outgoing = follows && (region.flags & kRegionCrossfade) ? m_parts.files.find(before->file) : nullptr;
+    if (outgoing && outgoing->isOpen()) {
         const Long fade = std::min(frames, kCrossfade);
-        readSamples(*last64, before->fileOffset + before->length, fade);
-        deliver(*last64, offset, fade, before->gain > 0 ? before->gain : 1.0F, fade);
+        readSamples(*outgoing, *before, before->fileOffset + before->length, fade);
+        deliver(*outgoing, offset, fade, before->gain > 0 ? before->gain : 1.0F, fade);
     }
     return frames;
 }
 
 // Into m_samples, interleaved; the second file of a pair is the right channel.
-bool FilePlayer::readSamples(MDFile& file, Long first, Long frames)
+bool FilePlayer::readSamples(MDFile& file, const AREGION& region, Long first, Long frames)
 {
     const auto pair = file.numChannels() == 1 ? m_parts.files.find(file.linked) : nullptr;
     const Long channels = pair ? 2 : file.numChannels();
     m_samples.resize(size_t(frames) * size_t(channels));
+    const bool isWarped = region.timeMap || (!file.elastic().markers.empty() && !(region.flags & kRegionNotSliced));
+    if (!pair && isWarped && m_track->elastic)
+        return m_track->elastic->read(file, region, first, frames, m_samples.data()) == kNoErr;
     if (!pair)
         return file.read(m_samples.data(), first, frames) == kNoErr;
 
@@ -252,12 +249,4 @@ void FilePlayer::deliver(const MDFile& file, Long offset, Long frames, float gai
         put(*m_block, 0, [&](Long i) { return (channel(0)(i) + channel(1)(i)) * 0.5F; });
         m_block->format.raiseTo(kBusMono);
     }
-}
-
-void FilePlayer::report(const MDFile& file)
-{
-    if (std::exchange(m_hasReported, true))
-        return;
-    const std::lock_guard lock(m_settings);
-    m_problem = file.place().GetFileName();
 }

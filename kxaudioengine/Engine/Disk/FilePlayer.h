@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "kxaudioengine/Engine/Disk/DiskThread.h"
-#include "kxaudioengine/Engine/Disk/MDFile.h"
+#include "kxaudioengine/Engine/Disk/ElasticPlayer.h"
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Streams/MDMem.h"
 
@@ -28,6 +28,7 @@ public:
         TChannelMode mode = kModeMono;
         bool isArmed = false;
         bool isFrozen = false;
+        std::shared_ptr<ElasticPlayer> elastic;  // null: regions play as they lie in their files
     };
 
     explicit FilePlayer(EngineParts& parts) : m_parts(parts) {}
@@ -42,8 +43,6 @@ public:
     // After close() nothing is read, and the engine may go.
     void open();
     void close();
-    // The name of a file that could not be read, once for each start; or nothing.
-    std::string takeProblem();
 
     // ---- The device's thread
 
@@ -55,9 +54,8 @@ private:
     void fill(Long start);
     bool isLate(Long start) const;
     Long playRegion(const AREGION& region, Long windowStart, const AREGION* before);
-    bool readSamples(MDFile& file, Long first, Long frames);
+    bool readSamples(MDFile& file, const AREGION& region, Long first, Long frames);
     void deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames);
-    void report(const MDFile& file);
 
     EngineParts& m_parts;
     std::atomic<Long> m_wanted = 0;  // the number of the block to be read next
@@ -65,8 +63,6 @@ private:
     std::mutex m_settings;
     std::vector<Track> m_tracks;
     CDriver::Feeder m_feeder = nullptr;
-    std::string m_problem;
-    bool m_hasReported = false;
 
     std::mutex m_reading;  // for the rest
     bool m_isOpen = true;

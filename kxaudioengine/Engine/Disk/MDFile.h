@@ -7,14 +7,15 @@
 #include <mutex>
 #include <vector>
 
+#include "kxaudioengine/Engine/Disk/ReadAhead.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/MDOverview.h"
 
-class MDFile {
+class MDFile : public FrameSource {
 public:
     explicit MDFile(const CFileRef& place) : m_place(place) {}
-    ~MDFile();
+    ~MDFile() override;
 
     // Reads the file's description and opens it. 0, or a FileStatus. Host's thread.
     Long open(const UserFileInfo* userInfo, bool withoutMarkers);
@@ -22,12 +23,12 @@ public:
     bool isOpen() const;
 
     const CFileRef& place() const { return m_place; }
-    Long numChannels() const { return m_info.numChannels; }
-    Long numFrames() const { return m_numFrames; }
+    std::string name() const override { return m_place.GetFileName(); }
+    Long numChannels() const override { return m_info.numChannels; }
+    Long numFrames() const override { return m_numFrames; }
     const AudioFileInfo& info() const { return m_info; }
 
-    // Interleaved floats. Frames that the file does not have are silent; so are all after an error, which is returned.
-    Long read(float* samples, Long start, Long frames);
+    Long read(float* samples, Long start, Long frames) override;
     // The bytes as they lie in the file; of a compressed one as many bytes of samples.
     Long readBytes(void* buffer, int64_t position, Long count);
 

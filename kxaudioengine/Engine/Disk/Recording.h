@@ -56,6 +56,7 @@ public:
 
     // Any thread.
     Long framesWritten() const { return m_framesWritten; }
+    int64_t numWaiting() const { return m_ring.numWaiting(); }  // frames that are not written yet
     float peak() const { return m_peak; }            // of all that was written,
     float lastLevel() const { return m_lastLevel; }  // and of the last piece
 

@@ -62,6 +62,11 @@ enum StreamSelector : short {
     kStreamInputGainRange = 272,  // in half decibels
     kStreamLowLatencyOffset = 273,
     kStreamTakesTuning = 274,   // set
-    kStreamElasticMode = 275,   // set; tracks
-    kStreamRunningPosition = 277
+    kStreamElasticMode = 275,   // set; tracks: how regions with a time map play, see ElasticMode
+    kStreamRunningPosition = 277  // of an output that is bounced: the frames written so far
+};
+
+enum ElasticMode : Long {
+    kElasticNone = 0,  // as they lie in their files
+    kElasticOwn = 11   // in the engine's own way, see ElasticPlayer
 };

@@ -17,7 +17,6 @@
 #include "kxaudioengine/Engine/PlugIns/MDPlugBuses.h"
 
 class MD;
-class MDAudioDataProvider;
 class MDDelayLine;
 class MDStream;
 struct MidiRegion;
@@ -131,7 +130,6 @@ public:
     uint64_t extraOutputExclude = 3;                           // bit i: a stream hears output channel i
     std::vector<std::shared_ptr<ChannelMemory>> extraOutputs;  // one for each channel after output bus 0
     MDPlug* nodeTwin = nullptr;                                // on another machine
-    MDAudioDataProvider* audioDataProvider = nullptr;
 
     // Its state, shared with the playing thread.
     std::atomic<Long> flags = 0;     // PlugFlags; anything but 0 skips the node

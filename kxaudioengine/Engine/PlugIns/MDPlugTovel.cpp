@@ -5,6 +5,7 @@
 
 #include "frameworks/KxDSP/KxDSPPlugIn.h"
 #include "frameworks/KxPlugInGUI/ImageStore.h"
+#include "kxaudioengine/Engine/Disk/FileAudioData.h"
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
@@ -495,6 +496,7 @@ void MDPlugTovel::SoundFileFails(const std::string& path)
 
 float MDPlugTovel::GetTuningReference() { return CMDPelionInterface::GlobalTuningReference(); }
 float MDPlugTovel::GetChannelAngle(TAudioBusFormat format, Long index) { return AngleForChannel(format, index); }
+MDAudioDataProvider* MDPlugTovel::CreateAudioDataProvider(const CFileRef& file) { return FileAudioData::make(file).release(); }
 CFileRef* MDPlugTovel::CopyProjectFolder() { return CMDPelionInterface::CopyProjectFolderPath(); }
 
 Long MDPlugTovel::GetChannelSlot(TAudioBusFormat format, Long index)

@@ -95,7 +95,7 @@ public:
     float GetChannelAngle(TAudioBusFormat format, Long index) override;
     const char* GetChannelLabelFor(TAudioBusFormat format, Long index) override;
     Long GetChannelSlot(TAudioBusFormat format, Long index) override;
-    // TODO(MDAudioDataProvider): CreateAudioDataProvider returns the engine's NewAudioDataProvider.
+    MDAudioDataProvider* CreateAudioDataProvider(const CFileRef& file) override;
     CFileRef* CopyProjectFolder() override;
     Long OpenFileDialog(
         Long type, Long options, const char* prompt, FileFilter filter, void* context, CFileRef* chosen) override;

@@ -23,6 +23,7 @@ class MDDelayLine;
 class MDPlug;
 
 inline namespace kxaudioengine {
+class ElasticPlayer;
 class Recording;
 }  // namespace kxaudioengine
 
@@ -82,6 +83,7 @@ public:
     MDStream* recordTarget = nullptr;  // inputs: the track that records
     std::shared_ptr<Recording> recording;  // outputs: their bounce; tracks: their input
     Long elasticMode = 12;
+    std::shared_ptr<ElasticPlayer> elastic;  // tracks, in the mode kElasticOwn
     void* feederValue = nullptr;
     void* recordFeederValue = nullptr;
     Long nodeStreamNumber = 0;  // not 0: may be processed on another machine

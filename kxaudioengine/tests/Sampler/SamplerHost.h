@@ -36,10 +36,12 @@ public:
     }
 
     Long KeepSamplesAsFloat() override { return asFloats; }
+    Long IsDiskStreamingEnabled() override { return streams; }
     Long GetRootKeySource() override { return rootKeySource; }
     Long GetRootKeyNamePosition() override { return namePosition; }
 
     Long asFloats = 1;
+    Long streams = 0;
     Long rootKeySource = 0;
     Long namePosition = 0;
     int answer = 0;

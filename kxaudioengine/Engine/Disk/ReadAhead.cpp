@@ -1,0 +1,180 @@
+#include "kxaudioengine/Engine/Disk/ReadAhead.h"
+
+#include <algorithm>
+#include <set>
+
+#include "platform/base/Clock.h"
+
+namespace {
+
+std::atomic<int> g_numWaiting = 0;  // blocks that are to be read
+
+struct Problems {
+    std::mutex mutex;
+    std::set<std::string> told;
+    std::vector<std::string> waiting;
+};
+Problems& problems()
+{
+    static auto& instance = *new Problems;
+    return instance;
+}
+
+std::array<std::shared_ptr<ReadAhead>, ReadAheadPool::kMost>& pool()
+{
+    static auto& instance = *new std::array<std::shared_ptr<ReadAhead>, ReadAheadPool::kMost>;
+    return instance;
+}
+
+}  // namespace
+
+// ---- The playing thread --------------------------------------------------------------------------------------------
+
+bool ReadAhead::begin(const std::shared_ptr<FrameSource>& source)
+{
+    bool isFree = true;
+    if (!m_isFree.compare_exchange_strong(isFree, false))
+        return false;
+    m_source = source;
+    return true;
+}
+
+const float* ReadAhead::find(int64_t position, Long& count)
+{
+    const int64_t wanted = position / kBlockFrames;
+    for (auto& block : m_blocks) {
+        if (block.number != wanted || position < 0 || !block.isRead.load(std::memory_order_acquire))
+            continue;
+        block.lastUse = ++m_time;
+        const auto offset = Long(position % kBlockFrames);
+        count = std::min(count, kBlockFrames - offset);
+        return block.samples.data() + int64_t(offset) * m_source->numChannels();
+    }
+    return nullptr;
+}
+
+void ReadAhead::want(int64_t position)
+{
+    constexpr Long kFramesAfter = 8;  // silent ones, which curves through the last frames need
+    if (position < 0 || position >= int64_t(m_source->numFrames()) + kFramesAfter)
+        return;
+    const int64_t wanted = position / kBlockFrames;
+    Block* oldest = nullptr;
+    for (auto& block : m_blocks) {
+        if (block.number == wanted) {
+            block.lastUse = ++m_time;
+            return;
+        }
+        // One that is being read belongs to the disk thread.
+        const bool isFree = block.number == kNothing || block.isRead.load(std::memory_order_acquire);
+        if (isFree && (!oldest || block.lastUse < oldest->lastUse))
+            oldest = &block;
+    }
+    if (!oldest)
+        return;
+    oldest->lastUse = ++m_time;
+    oldest->number = wanted;
+    oldest->isRead.store(false, std::memory_order_relaxed);
+    ++g_numWaiting;
+    oldest->toRead.store(wanted, std::memory_order_release);
+    DiskThread::forSamples().post(shared_from_this());
+}
+
+// The disk thread lets go of the file: closing it takes time.
+void ReadAhead::end()
+{
+    m_hasEnded = true;
+    DiskThread::forSamples().post(shared_from_this());
+}
+
+// ---- The disk threads ----------------------------------------------------------------------------------------------
+
+void ReadAhead::work()
+{
+    for (auto& block : m_blocks) {
+        const int64_t number = block.toRead.exchange(kNothing, std::memory_order_acquire);
+        if (number == kNothing)
+            continue;
+        if (!m_hasEnded)
+            fill(block, number);
+        --g_numWaiting;
+    }
+    if (!m_hasEnded.exchange(false))
+        return;
+    for (auto& block : m_blocks) {
+        if (block.toRead.exchange(kNothing) != kNothing)
+            --g_numWaiting;
+        block.number = kNothing;
+        block.lastUse = 0;
+        block.isRead = false;
+    }
+    m_source.reset();
+    m_isFree = true;
+}
+
+void ReadAhead::fill(Block& block, int64_t number)
+{
+    const Long size = kBlockFrames * m_source->numChannels();
+    if (!block.samples || block.samples.size() < size)
+        block.samples = SoundBuffer(size);
+    if (!block.samples)
+        return;
+    if (m_source->read(block.samples.data(), Long(number * kBlockFrames), kBlockFrames) != kNoErr)
+        tellProblem(m_source->name());
+    block.isRead.store(true, std::memory_order_release);
+}
+
+void ReadAhead::waitUntilIdle()
+{
+    constexpr uint64_t kPatience = 2'000'000;
+    for (const uint64_t start = microsecondsNow(); g_numWaiting > 0 && microsecondsNow() - start < kPatience;)
+        sleepMicroseconds(50);
+}
+
+// ---- Problems ------------------------------------------------------------------------------------------------------
+
+void ReadAhead::tellProblem(const std::string& name)
+{
+    const std::lock_guard lock(problems().mutex);
+    if (problems().told.insert(name).second)
+        problems().waiting.push_back(name);
+}
+
+std::string ReadAhead::takeProblem()
+{
+    const std::lock_guard lock(problems().mutex);
+    auto& waiting = problems().waiting;
+    if (waiting.empty())
+        return {};
+    const auto name = waiting.front();
+    waiting.erase(waiting.begin());
+    return name;
+}
+
+void ReadAhead::forgetProblems()
+{
+    const std::lock_guard lock(problems().mutex);
+    problems().told.clear();
+}
+
+// ---- All readers ---------------------------------------------------------------------------------------------------
+
+void ReadAheadPool::fill()
+{
+    for (auto& reader : pool()) {
+        if (!reader)
+            reader = std::make_shared<ReadAhead>();
+    }
+}
+
+ReadAhead* ReadAheadPool::take(const std::shared_ptr<FrameSource>& source)
+{
+    static std::atomic<size_t> next = 0;
+    const size_t first = next.fetch_add(1);
+    for (size_t i = 0; i < kMost; ++i) {
+        ReadAhead* reader = pool()[(first + i) % kMost].get();
+        if (reader && reader->begin(source))
+            return reader;
+    }
+    return nullptr;
+}

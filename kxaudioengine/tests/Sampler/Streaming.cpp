@@ -1,0 +1,117 @@
+// Samples that are larger than the memory for them: they are read while they play, and sound the same.
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "kxaudioengine/Sampler/SampleAudio.h"
+#include "kxaudioengine/Sampler/SampleOnDisk.h"
+#include "kxaudioengine/tests/Sampler/PlayedSampler.h"
+#include "platform/base/Settings.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
+
+namespace {
+
+constexpr Long kLength = 400'000;  // 3 MB in memory
+
+class StreamedSamples : public testing::Test {
+protected:
+    ~StreamedSamples() override
+    {
+        built.played.sampler.SetControlValue(kControlInstrument, 0);
+        settings::setValue("SampleMemoryMB", {});
+        MDExitDDS();
+    }
+
+    // A long sample of noise on both sides in place of the sine.
+    CSamplerFile* addNoise(const char* name)
+    {
+        std::minstd_rand random;
+        std::uniform_real_distribution<float> level(-0.5F, 0.5F);
+        std::vector<float> samples(size_t(2 * kLength));
+        std::ranges::generate(samples, [&] { return level(random); });
+        const auto file = writeSound(folder.path() / name, samples, 24, bytes::fourCC("WAVE"), kBusStereo);
+        return built.instrument.AddObject(std::make_unique<CSamplerFile>(&file));
+    }
+    // Loads the instrument again, with memory for all of it or not.
+    void load(bool isOnDisk)
+    {
+        built.played.sampler.SetControlValue(kControlInstrument, 0);
+        built.host.streams = isOnDisk;
+        settings::setValue("SampleMemoryMB", 1);
+        MDInitDDS();
+        built.begin();
+        EXPECT_EQ(built.zone->file->audio()->source() != nullptr, isOnDisk);
+    }
+    // Plays on, with as much time for the disk as it needs.
+    std::vector<float> play(double seconds)
+    {
+        std::vector<float> sound;
+        for (double done = 0; done < seconds; done += 0.05) {
+            built.played.play(0.05);
+            MDWaitForDDSIdle();
+            for (size_t side = 0; side < 2; ++side)
+                sound.insert(sound.end(), built.played.sound[side].begin(), built.played.sound[side].end());
+        }
+        return sound;
+    }
+
+    TemporaryFolder folder;
+    SineInstrument built;
+};
+
+TEST_F(StreamedSamples, soundLikeThoseInMemory)
+{
+    struct Case {
+        const char* name;
+        Long start;
+        Long end;
+        Long loopStart;
+        Long loopEnd;
+        Long crossfade;  // ms
+        uint8_t flags;
+        int key;
+        double seconds;
+    };
+    built.zone->file = addNoise("noise.wav");
+    for (const auto& c : {
+             Case { "to its end", 0, kLength, 0, 0, 0, 0, 60, 10 },
+             Case { "from its middle, and high", 150'000, kLength, 0, 0, 0, 0, 72, 4 },
+             Case { "with a long loop", 0, kLength, 100'000, 300'000, 0, 0, 60, 14 },
+             Case { "with a crossfaded loop", 0, kLength, 100'000, 130'000, 200, 0, 67, 6 },
+             Case { "backwards", 0, kLength, 0, 0, 0, kZoneReverse, 60, 10 },
+         }) {
+        auto& data = built.zone->data;
+        data.sampleStart = c.start;
+        data.sampleEnd = c.end;
+        data.loopStart = c.loopStart;
+        data.loopEnd = c.loopEnd;
+        data.loopFlags = c.loopEnd > 0 ? kLoopOn : 0;
+        data.loopCrossfade = c.crossfade;
+        data.flags = uint8_t((data.flags & ~kZoneReverse) | c.flags);
+        std::vector<float> sounds[2];
+        for (const bool isOnDisk : { false, true }) {
+            load(isOnDisk);
+            built.played.press(c.key);
+            sounds[isOnDisk] = play(c.seconds);
+        }
+        EXPECT_GT(*std::ranges::max_element(sounds[0]), 0.1F) << c.name;
+        EXPECT_TRUE(sounds[0] == sounds[1]) << c.name;
+    }
+}
+
+TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
+{
+    built.zone->file = addNoise("noise.wav");
+    built.zone->data.sampleEnd = kLength;
+    built.zone->data.loopFlags = 0;
+    load(true);
+    std::filesystem::resize_file(folder.path() / "noise.wav", 1000);
+    built.played.press(60);
+    play(2);
+    EXPECT_EQ(built.played.peak(), 0) << "only its beginning is in memory";
+    EXPECT_EQ(ReadAhead::takeProblem(), "noise.wav");
+    EXPECT_EQ(ReadAhead::takeProblem(), "") << "told once";
+}
+
+}  // namespace
