@@ -129,8 +129,10 @@ void SampleStream::copyRun(float* to, int channel, Long first, Long count, TempC
     for (Long done = 0; audio->source() && done < count;) {
         Long run = count - done;
         const float* from = find(int64_t(first) + done, run);
-        if (!from)
+        if (!from) {
             run = 1;
+            ReadAhead::countMissed(first + done >= 0 && first + done < audio->length());
+        }
         for (Long i = 0; i < run; ++i)
             to[done + i] = from ? from[int64_t(i) * stride + channel] : 0;
         done += run;

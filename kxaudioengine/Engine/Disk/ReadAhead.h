@@ -43,6 +43,9 @@ public:
 
     // Waits until nothing is being read anywhere, at most two seconds: for who plays faster than time.
     static void waitUntilIdle();
+    // Frames that a player has needed before they were there. Any thread.
+    static void countMissed(Long frames) { s_numMissed.fetch_add(frames, std::memory_order_relaxed); }
+    static int64_t numMissed() { return s_numMissed; }
     // A file that could not be read, once for each; or nothing.
     static std::string takeProblem();
     static void tellProblem(const std::string& name);
@@ -68,6 +71,7 @@ private:
     std::shared_ptr<FrameSource> m_source;
     std::atomic<bool> m_isFree = true;
     std::atomic<bool> m_hasEnded = false;
+    static inline std::atomic<int64_t> s_numMissed = 0;
 };
 
 // Readers for all voices that read from the disk.
