@@ -318,13 +318,7 @@ Long MD::OfflineBounce(BounceProgress progress, Long argument, Long end)
     Long result = 0;
     Long time = state.outputPos;
     Long next = time;
-    const auto isLoud = [this] {
-        bool isLoud = false;
-        m_parts.takenOutputs.forEach(
-            [&](const Recording& recording) { isLoud = isLoud || recording.lastLevel() > kSilence; });
-        return m_watchRecordLevel && isLoud;
-    };
-    while (state.outputPos < end || isLoud()) {
+    while (state.outputPos < end || DrvGetInfo(kDrvRecordLevel)) {
         if (state.outputPos >= next) {
             result = progress ? progress(next, step, argument) : short(0);
             if (result != 0)

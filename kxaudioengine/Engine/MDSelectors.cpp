@@ -47,6 +47,12 @@ Long MD::DrvGetInfo(short selector)
     case kDrvDeviceRate: return state.deviceRate;
     case kDrvOfflineBounce: return state.offlineBounce;
     case kDrvWatchRecordLevel: return m_watchRecordLevel;
+    case kDrvRecordLevel: {
+        bool isLoud = false;
+        m_parts.takenOutputs.forEach(
+            [&](const Recording& recording) { isLoud = isLoud || recording.lastLevel() > kSilence; });
+        return m_watchRecordLevel && isLoud;
+    }
     case kDrvPlugInDelay: return m_parts.plan.get().totalDelay;
     case kDrvNumNodes: return CMDNodeInterface::GetNumConnections(m_parts.nodeMaster);
     case kDrvSurroundFormat: return state.surroundFormat;

@@ -25,7 +25,7 @@ enum DriverSelector : short {
     kDrvDeviceRate = 37,
     kDrvOfflineBounce = 39,
     kDrvWatchRecordLevel = 40,  // set
-    kDrvRecordLevel = 41,
+    kDrvRecordLevel = 41,       // not 0: what was written last is no silence
     kDrvPlugInDelay = 42,       // frames from a live stream to the device, because of plug-ins
     kDrvNumNodes = 43,
     kDrvInputIsMicrophone = 44,

@@ -1,14 +1,17 @@
 // The framework on a JACK server that comes, dies and comes back.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <optional>
 
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnDocument.h"
 #include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnRecord.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Bytes.h"
@@ -18,6 +21,7 @@
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -75,6 +79,46 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     const auto time = timeOf([&] { EXPECT_TRUE(eventually([&] { return isConnected(); }, idle)); });
     reportTime("Sound after the server is back", time, Milliseconds(2000));
     EXPECT_NEAR(record().frequency, 440, 5) << "the note is still held";
+}
+
+TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
+{
+    begin();
+    idle();
+    const TemporaryFolder folder;
+    const auto own = (folder.path() / "own.aif").string();
+    const auto taken = (folder.path() / "taken.wav").string();
+    ASSERT_EQ(PnRecordStart(own, 0, [](PnRecordError) { ADD_FAILURE(); }), PnRecordError::None);
+    {
+        const auto recorder
+            = server.launch("jack_rec -f '" + taken + "' -d 3 -b 24 'Corvina:out 1' 'Corvina:out 2'");
+        const auto isRecording = [this] { return server.areConnected("Corvina:out 1", "jackrec"); };
+        ASSERT_TRUE(eventually(isRecording, idle));
+        idleFor(std::chrono::milliseconds(300));
+        press();
+        idleFor(std::chrono::milliseconds(700));
+        PnSendCorvinaEvent(document, piano, eventFromMessage(0x90, 76, 90));
+        ASSERT_TRUE(eventually([&] { return !isRecording(); }, idle));
+    }
+    EXPECT_EQ(PnRecordStop(), PnRecordError::None);
+
+    // Both begin with silence, but at different times.
+    const auto soundOf = [](const std::string& path) {
+        CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
+        std::vector<float> samples(size_t(file.info().numFrames) * size_t(file.info().numChannels));
+        EXPECT_EQ(file.Read(samples.data(), 0, file.info().numFrames), kFileOk) << path;
+        constexpr float audible = 1e-3F;
+        const auto begin = std::ranges::find_if(samples, [](float sample) { return std::abs(sample) > audible; });
+        return std::vector<float>(begin, samples.end());
+    };
+    const auto ownSound = soundOf(own);
+    const auto takenSound = soundOf(taken);
+    const size_t length = std::min(ownSound.size(), takenSound.size());
+    ASSERT_GT(length, 48000U);
+    float difference = 0;
+    for (size_t i = 0; i < length; ++i)
+        difference = std::max(difference, std::abs(ownSound[i] - takenSound[i]));
+    EXPECT_LE(difference, 1.01F / (1 << 23)) << "no more than the last of 24 bits";
 }
 
 TEST_F(Jack, theProgramFindsAServerThatComesLater)
