@@ -108,6 +108,7 @@ Long MD::SetVariPitchDelta(Long delta)
     return 0;
 }
 
+// TODO(scrubPos): let the device's thread follow it, and FilePlayer read both ways from there.
 Long MD::EnableScrub(Long on)
 {
     m_parts.state.scrubEnabled = on;

@@ -223,6 +223,8 @@ Long MD::Idle()
     }
     if (const auto file = ReadAhead::takeProblem(); !file.empty())
         CMDPelionInterface::MDalert(kMsgFileFails, file);
+    if (ReadAhead::hasFallenBehind())
+        CMDPelionInterface::MDalert(kMsgDiskSlow);
     idleNodes();
     watchPreferences();
 

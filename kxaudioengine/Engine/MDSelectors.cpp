@@ -203,7 +203,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
     case kStreamElasticMode:
         if (kind != kAudioStream)
             return -1;
-        // The library of plug-ins has no engines of its own for the other modes.
+        // TODO(CElasticAudio): the library of plug-ins makes the engines for the other modes, which keep the pitch.
         stream->elasticMode = value == kElasticOwn ? kElasticOwn : kElasticNone;
         stream->elastic = value == kElasticOwn ? std::make_shared<ElasticPlayer>() : nullptr;
         return 0;

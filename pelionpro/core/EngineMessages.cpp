@@ -24,6 +24,7 @@ constexpr std::array kMessages = std::to_array<Message>({
     { kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete." },
     { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
     { kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent." },
+    { kMsgDiskSlow, "The disk is too slow for all that plays from it. Some of it was silent." },
     { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
     { kMsgSoundFileFails, "The audio file \"%@\" cannot be read. It is silent until it is there again." },
     { kMsgLoopNotSaved, "The recorded loop could not be saved. Make room on the disk, and save again." },

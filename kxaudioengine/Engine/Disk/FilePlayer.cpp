@@ -105,8 +105,10 @@ void FilePlayer::fill(Long start)
     const Long length = m_parts.sizes.memBlockLen;
     bool isFilledByNeighbour = false;
     for (const auto& track : tracks) {
-        if (isLate(start))
+        if (isLate(start)) {
+            ReadAhead::countMissed(length);
             return;
+        }
         const Long windowStart = m_location + start + track.stream->timeOffset;
         const AREGION* region = feeder ? feeder(windowStart, windowStart + length, track.feederValue) : nullptr;
         if (std::exchange(isFilledByNeighbour, false))

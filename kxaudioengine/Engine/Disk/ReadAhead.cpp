@@ -13,6 +13,9 @@ struct Problems {
     std::mutex mutex;
     std::set<std::string> told;
     std::vector<std::string> waiting;
+    int64_t missed = 0;  // frames
+    double missedLately = 0;
+    bool hasToldOfMissed = false;
 };
 Problems& problems()
 {
@@ -140,6 +143,16 @@ void ReadAhead::tellProblem(const std::string& name)
         problems().waiting.push_back(name);
 }
 
+bool ReadAhead::hasFallenBehind()
+{
+    constexpr double kMany = 20'000;
+    constexpr double kStays = 0.97;  // a second later it is half
+    const std::lock_guard lock(problems().mutex);
+    const int64_t missed = numMissed();
+    problems().missedLately = kStays * problems().missedLately + double(missed - std::exchange(problems().missed, missed));
+    return problems().missedLately > kMany && !std::exchange(problems().hasToldOfMissed, true);
+}
+
 std::string ReadAhead::takeProblem()
 {
     const std::lock_guard lock(problems().mutex);
@@ -155,6 +168,7 @@ void ReadAhead::forgetProblems()
 {
     const std::lock_guard lock(problems().mutex);
     problems().told.clear();
+    problems().hasToldOfMissed = false;
 }
 
 // ---- All readers ---------------------------------------------------------------------------------------------------

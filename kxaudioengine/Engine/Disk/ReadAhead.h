@@ -46,6 +46,9 @@ public:
     // Frames that a player has needed before they were there. Any thread.
     static void countMissed(Long frames) { s_numMissed.fetch_add(frames, std::memory_order_relaxed); }
     static int64_t numMissed() { return s_numMissed; }
+    // True once when so much was missed lately that it is no more a late beginning here and there. To be asked about 25
+    // times a second.
+    static bool hasFallenBehind();
     // A file that could not be read, once for each; or nothing.
     static std::string takeProblem();
     static void tellProblem(const std::string& name);

@@ -31,7 +31,8 @@ enum EMsgID : Long {
     kMsgNodeFirst = 22,             // to 34: what happened on another machine; some with details
     kMsgSoundFileFails = 35,        // the name of a plug-in's file
     kMsgLoopNotSaved = 36,
-    kMsgFileFails = 40              // the name of a file that plays and cannot be read
+    kMsgFileFails = 40,             // the name of a file that plays and cannot be read
+    kMsgDiskSlow = 41               // what plays from the disk has gaps
 };
 
 enum EAlmMsgID : Long {

@@ -100,6 +100,19 @@ TEST_F(StreamedSamples, soundLikeThoseInMemory)
     }
 }
 
+TEST_F(StreamedSamples, tellOnceOfADiskThatIsTooSlow)
+{
+    const auto lose = [](Long frames) {
+        ReadAhead::countMissed(frames);
+        return ReadAhead::hasFallenBehind();
+    };
+    built.host.streams = 1;
+    MDInitDDS();
+    EXPECT_FALSE(lose(500)) << "a voice that begins in the middle of its sample";
+    EXPECT_TRUE(lose(30'000));
+    EXPECT_FALSE(lose(30'000));
+}
+
 TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
 {
     built.zone->file = addNoise("noise.wav");
