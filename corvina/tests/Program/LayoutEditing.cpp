@@ -231,7 +231,7 @@ TEST_F(KnobArranging, aKnobLearnsWhatMovesItAndWhatItMoves)
             [&](const ShownControl& windows) { return windows.outline().find(text) != std::string::npos; });
     };
     program.click(block(16, 60));
-    ASSERT_TRUE(showsText("Not assigned"));
+    ASSERT_TRUE(showsText("Unassigned"));
     program.click("Learn the hardware control");
     for (int turn = 0; turn < 3; ++turn) {
         for (uint8_t value = 0; value < 128; value += 4) {
@@ -242,7 +242,7 @@ TEST_F(KnobArranging, aKnobLearnsWhatMovesItAndWhatItMoves)
     ASSERT_TRUE(showsText("74"));
     EXPECT_TRUE(showsText("Channel 4"));
     program.press("Escape");
-    EXPECT_TRUE(showsText("Not assigned"));
+    EXPECT_TRUE(showsText("Unassigned"));
 
     program.press("ctrl+2");
     measureStage();
