@@ -45,6 +45,8 @@
 #include "corvina/Source/Workspace/Controls/Mixer/registerMixerClasses.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Controls/Waveform/WsPLooperModel.h"
+#include "corvina/Source/Workspace/Controls/Waveform/WsPLooperPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -137,6 +139,8 @@ void registerClasses()
     registerClass<WsPBackgroundPlugin, WsPluginOpenGL>("WsPBackgroundPlugin");
     registerClass<WsPSSModel, WsPluginModel>("WsPSSModel");
     registerClass<WsPSSPlugin, WsPluginOpenGL>("WsPSSPlugin");
+    registerClass<WsPLooperModel, WsPluginModel>("WsPLooperModel");
+    registerClass<WsPLooperPlugin, WsPluginOpenGL>("WsPLooperPlugin");
     registerClass<WsPSDPluginModel, WsPluginModel>("WsPSDPluginModel");
     registerClass<WsPSDPlugin, WsPluginOpenGL>("WsPSDPlugin");
     registerClass<WsPImageModel, WsPSDPluginModel>("WsPImageModel");

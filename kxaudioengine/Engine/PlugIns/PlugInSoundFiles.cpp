@@ -55,7 +55,7 @@ private:
     void readMarkers(const CFileRef& file, AudioFileInfo info)
     {
         if (info.numMarkers <= 0)
-            return;
+            return readCuePoints(file);
         std::vector<AudioFileMarker> records(size_t(info.numMarkers));
         if (GetAudioFileInfo(file, &info, records.data(), int32_t(records.size() * sizeof(AudioFileMarker)), eGetMarkers)
             != 0)
@@ -64,6 +64,20 @@ private:
             const std::string name(record.text, strnlen(record.text, sizeof record.text));
             markers.push_back({name, converted(record.position)});
         }
+    }
+
+    // Those without names are no markers to the description of the file, but to the musician.
+    void readCuePoints(const CFileRef& file)
+    {
+        XStreamRef stream = nullptr;
+        if (XStreamOpenWithFileRef(file, 0, kXStreamRead, 0, nullptr, nullptr, &stream) != 0)
+            return;
+        std::unique_ptr<XStreamMarkerList> list;
+        if (XStreamGetProperty(stream, kXStreamMarkerList, list) == 0 && list) {
+            for (const auto& marker : list->markers)
+                markers.push_back({marker.name.value_or(""), converted(int64_t(marker.framePosition))});
+        }
+        XStreamClose(stream);
     }
 
     // Pairs of frames of the file, at its own rate.

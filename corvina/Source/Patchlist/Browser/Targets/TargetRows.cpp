@@ -40,7 +40,6 @@ TargetUser targetUserOf(const QVariantMap& objectType)
     const auto inspector = objectType[WsPluginObjectControllerClassKey].toString();
     if (inspector == "WsPMSDrumPadController")
         return TargetUser::DrumPad;
-    // TODO(WsPLooperController): the waveform's inspector has to be of this class, and of WsPMappingController
     if (inspector == "WsPLooperController")
         return TargetUser::Waveform;
     return objectType[WsPluginObjectSelectorTypeKey].toBool() ? TargetUser::List : TargetUser::Value;

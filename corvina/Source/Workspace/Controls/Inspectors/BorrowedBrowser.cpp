@@ -21,6 +21,8 @@ void BorrowedBrowser::browserControllerDidUpdate(WsBrowserController& controller
     for (const int column : {-1, 0, 1})
         if (controller.browser())
             controller.browser()->setColumnWidth(column, width);
+    if (didUpdate)
+        didUpdate();
 }
 
 void BorrowedBrowser::giveBack()

@@ -4,6 +4,7 @@
 
 #include <QPointer>
 #include <array>
+#include <functional>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 
@@ -16,6 +17,9 @@ public:
     // Null, or one without a browser, changes nothing.
     void take(WsBrowserController* controller);
     void giveBack();
+
+    // Called when it shows something else, or may have other rows.
+    std::function<void()> didUpdate;
 
 private:
     void browserControllerDidUpdate(WsBrowserController& controller) override;

@@ -1,0 +1,35 @@
+#include "corvina/Source/Workspace/Controls/Waveform/LoopPages.h"
+
+#include <algorithm>
+#include <cmath>
+
+// A page is centred on its number times the duration. Behind a loop's end the loop begins anew.
+double LoopPages::startOf(double page, double length, bool isOpen) const
+{
+    const double start = page * m_duration - m_duration / 2;
+    return page > length / m_duration && !isOpen ? std::fmod(start - length, m_duration) : start;
+}
+
+LoopPages::Pages LoopPages::advance(double position, double length, bool isNew, bool isRecording)
+{
+    const double duration = std::min(length, longestPage);
+    m_duration = duration;
+    m_percent = std::fmod(position, duration) / duration;
+    const double page = std::floor(position / duration);
+    if (page == m_page && !isNew) {
+        if (!isRecording)
+            return {};
+        const size_t side = m_percent < 0.5 ? 0 : 1;
+        return {Page {m_order[side], m_starts[side]}};
+    }
+    const bool isNext = page == m_page + 1 && !isNew;
+    m_page = page;
+    const bool isOpen = isRecording && position >= length;
+    m_starts = {startOf(page, length, isOpen), startOf(page + 1, length, isOpen)};
+    if (isNext) {
+        std::swap(m_order[0], m_order[1]);
+        return {Page {m_order[1], m_starts[1]}};
+    }
+    m_order = {0, 1};
+    return {Page {0, m_starts[0]}, Page {1, m_starts[1]}};
+}
