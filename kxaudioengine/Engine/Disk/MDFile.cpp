@@ -2,17 +2,15 @@
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
+#include "kxaudioengine/Engine/Disk/Patience.h"
 #include "kxfiles/Source/AudioFileHeader.h"
 
 namespace {
 
 // A program that ends in the middle of a recording leaves a file that lacks no more than this.
 constexpr Long kSecondsBetweenHeaders = 5;
-
-constexpr auto kPatience = std::chrono::seconds(5);
 
 Long frameBytes(const AudioFileInfo& info) { return info.numChannels * ((info.bitDepth + 7) / 8); }
 
@@ -120,7 +118,7 @@ void MDFile::loadElastic(const UserFileInfo* userInfo)
 
 Long MDFile::beginRecording()
 {
-    const std::unique_lock lock(m_mutex, kPatience);
+    const auto lock = lockPatiently(m_mutex);
     if (!lock)
         return kFileBusy;
     if (m_info.isCompressed || frameBytes(m_info) < 1)
@@ -139,7 +137,7 @@ Long MDFile::beginRecording()
 
 Long MDFile::endRecording()
 {
-    const std::unique_lock lock(m_mutex, kPatience);
+    const auto lock = lockPatiently(m_mutex);
     if (!lock)
         return kFileBusy;
     m_isRecording = false;
@@ -173,7 +171,7 @@ Long MDFile::write(const float* samples, Long start, Long frames)
 
 Long MDFile::SetEOF(Long frames)
 {
-    const std::unique_lock lock(m_mutex, kPatience);
+    const auto lock = lockPatiently(m_mutex);
     if (!lock)
         return kFileBusy;
     if (!m_target.isOpen())

@@ -81,7 +81,7 @@ private:
     Elastic m_elastic;
 
     // For the rest. The host's thread takes it with patience: a disk may hang.
-    mutable std::timed_mutex m_mutex;
+    mutable std::mutex m_mutex;
     CAudioFileIO m_audio;        // while it plays,
     CFileIO m_target;            // or while it records
     std::vector<char> m_packed;

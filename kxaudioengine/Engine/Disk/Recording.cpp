@@ -1,9 +1,9 @@
 #include "kxaudioengine/Engine/Disk/Recording.h"
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 
+#include "kxaudioengine/Engine/Disk/Patience.h"
 #include "kxaudioengine/Engine/Playing/ProcessBlock.h"
 #include "platform/base/Clock.h"
 
@@ -14,7 +14,6 @@ constexpr Long kSecondsOfRing = 20;
 // The disk thread gets pieces of that size.
 constexpr Long kFramesToWake = 8192;
 constexpr size_t kMostChannels = 8;
-constexpr uint64_t kPatience = 5'000'000;  // microseconds in which a disk has to write something
 
 float peakOf(std::span<const float> samples)
 {
@@ -185,12 +184,12 @@ Long Recording::finish()
         const int64_t now = m_ring.numWaiting();
         if (now < waiting)
             since = microsecondsNow();
-        else if (microsecondsNow() - since > kPatience)
+        else if (microsecondsNow() - since > kDiskPatience)
             return kFileBusy;
         waiting = now;
     }
     // The last piece may still be on its way.
-    const std::unique_lock lock(m_writing, std::chrono::microseconds(kPatience));
+    const auto lock = lockPatiently(m_writing);
     if (!lock)
         return kFileBusy;
     return m_error;

@@ -73,7 +73,7 @@ private:
     std::atomic<bool> m_isOver = false;  // takes no more
     std::atomic<bool> m_isTooSlow = false;
 
-    std::timed_mutex m_writing;  // for the rest
+    std::mutex m_writing;  // for the rest
     int64_t m_position = 0;  // frames taken out of the ring
     AREGION m_region;
     bool m_hasRegion = false;
