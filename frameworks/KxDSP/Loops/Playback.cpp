@@ -81,8 +81,9 @@ std::shared_ptr<SoundStream> Playback::open(const std::string& path) const
     auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
-    return std::make_shared<SoundStream>(
+    auto stream = std::make_shared<SoundStream>(
         path, std::move(file), host()->OpenSoundFile(path, sampleRate()), sampleRate());
+    return stream->isReadable() ? stream : nullptr;
 }
 
 void Playback::play(std::shared_ptr<SoundStream> stream)

@@ -83,8 +83,10 @@ SoundStream::Work SoundStream::fetch(int32_t index, int64_t number)
     const auto count = size_t(std::min<int64_t>(kBlockFrames, m_length - start));
     const bool isRead = m_file->read(
         start, std::span(block.samples.get(), count), std::span(block.samples.get() + kBlockFrames, count));
-    block.number = number;
-    return isRead || std::exchange(m_hasFailed, true) ? Work::MoreToDo : Work::FileFails;
+    // What cannot be read stays missing, so that the sound fades out before it, and is tried again a little later.
+    if (isRead)
+        block.number = number;
+    return isRead ? Work::MoreToDo : std::exchange(m_hasFailed, true) ? Work::Done : Work::FileFails;
 }
 
 SoundStream::Work SoundStream::work()

@@ -17,10 +17,11 @@ class SoundStream {
 public:
     static constexpr int32_t kBlockFrames = 4096;
 
-    // Reads the file's beginning, so that it can be played at once. The file has frames.
+    // Reads the file's beginning, so that it can be played at once; ask isReadable(). The file has frames.
     SoundStream(std::string path, std::unique_ptr<KxDSPSoundFile> file, std::unique_ptr<KxDSPSoundFile> sameFile,
         double sampleRate);
 
+    bool isReadable() const { return has(0); }
     const std::string& path() const { return m_path; }
     int64_t length() const { return m_length; }
     const std::vector<LoopView::Marker>& markers() const { return m_markers; }

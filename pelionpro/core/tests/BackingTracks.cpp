@@ -1,14 +1,20 @@
 // Playback and Loopback in strips, with real files.
+#include <unistd.h>
+
 #include <algorithm>
+#include <fstream>
 #include <span>
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
+#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnTransport.h"
 #include "pelionpro/core/Transport.h"
 #include "pelionpro/core/tests/Playing.h"
+#include "platform/testing/Benchmark.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -82,6 +88,76 @@ TEST_F(BackingTracks, aPauseOfSecondsPutsTheStripToSleepButNotTheFile)
     stage.play(4.6);
     EXPECT_GT(stage.measure().peak, 0.4);
     EXPECT_EQ(stage.get(strip, Playback::Play), 0) << "it stops at its end";
+}
+
+TEST_F(BackingTracks, theOverviewHasTheExtremesOfEachStretch)
+{
+    const auto file = makeSound(stage.folder, "song.wav", "synth 4 sine 300:900 sine 70 tremolo 1.3 90 gain -3");
+    load(file);
+    const auto decoded = decodedByFfmpeg(file);
+    const auto source = PnPlugInDataSource(stage.document, strip, 0, KxDSPDataSourceType::Waveform);
+    const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
+    ASSERT_EQ(waveform.length(), 4);
+    constexpr int64_t frames = 1600;  // whole steps of the overview
+    std::vector<KxDSPWaveViewData> points(100);
+    const auto isSame = [&] {
+        waveform.overviewDataForIntervalStartingAt(0, float(frames * 100 / Stage::kRate), points);
+        for (int64_t i = 0; i < 100; ++i) {
+            const auto [low, high] =
+                std::minmax_element(decoded.begin() + 2 * frames * i, decoded.begin() + 2 * frames * (i + 1));
+            if (std::abs(points[size_t(i)].low - *low) > 0.01 || std::abs(points[size_t(i)].high - *high) > 0.01)
+                return false;
+        }
+        return true;
+    };
+    EXPECT_TRUE(eventually(isSame));
+}
+
+TEST_F(BackingTracks, playOnWhereTheyWereAtAnotherSampleRate)
+{
+    load(makeSound(stage.folder, "song.wav", "synth 20 sine 440 sine 440 gain -6"));
+    const auto rate = PnAudioGetSampleRate() == 48000 ? 44100 : 48000;
+    ASSERT_EQ(PnAudioSetSampleRate(rate), rate);
+    stage.play(0.2);
+    EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0).size(), 1U);
+    stage.set(strip, Playback::Play, 1);
+    stage.play(1);
+    stage.play(1);
+    EXPECT_NEAR(stage.measure(0.2, 0.6).frequency, 440, 2);
+}
+
+TEST_F(BackingTracks, anHourIsOpenedAtOnceAndTakesLittleMemory)
+{
+    const auto path = stage.folder.path() / "hour.wav";
+    outputOf("sox -D -r 44100 -n -b 16 -c 2 '" + path.string() + "' synth 1 sine 440 sine 440");
+    // The rest of the hour is a hole in the file.
+    constexpr uint32_t size = 3600U * 44100 * 4;
+    std::fstream file(path, std::ios::in | std::ios::out | std::ios::binary);
+    std::string header(44, 0);
+    file.read(header.data(), 44);
+    const auto write = [&](std::streamoff at, uint32_t value) {
+        file.seekp(at);
+        file.write(reinterpret_cast<const char*>(&value), sizeof value);
+    };
+    ASSERT_EQ(header.substr(36, 4), "data");
+    write(4, size + 36);
+    write(40, size);
+    file.close();
+    std::filesystem::resize_file(path, 44 + uint64_t(size));
+    const auto memory = [] {
+        return std::stol(outputOf("awk '/RssAnon/ {print $2}' /proc/" + std::to_string(getpid()) + "/status"));
+    };
+    const auto before = memory();
+    const auto time = timeOf([&] { EXPECT_EQ(PnPlugInLoadFile(stage.document, strip, 0, path.string()), 0); });
+    reportTime("Opening an hour of audio", time, std::chrono::milliseconds(100));
+    const auto source = PnPlugInDataSource(stage.document, strip, 0, KxDSPDataSourceType::Waveform);
+    const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
+    std::vector<KxDSPWaveViewData> points(2000);
+    const auto ask = [&] { waveform.overviewDataForIntervalStartingAt(0, 3600, points); };
+    EXPECT_TRUE(eventually([&] { return ask(), points[0].high > 0.5; }));
+    reportTime("An overview of 2000 points of an hour", timeOf(ask), std::chrono::milliseconds(1));
+    stage.play(0.5);
+    EXPECT_LT(memory() - before, 30'000) << "kB";
 }
 
 TEST_F(BackingTracks, whatIsNoSoundChangesNothing)

@@ -51,6 +51,7 @@ struct LoopHost : CHost, KxDSPSongClock {
     };
     std::map<std::string, File> files;
     std::atomic<bool> isSlow = false;
+    std::atomic<bool> isGone = false;
     bool isDiskFull = false;
 
     // The song: playing since that position.
@@ -60,7 +61,8 @@ struct LoopHost : CHost, KxDSPSongClock {
     int32_t startAskedFrom = -1;
 
     std::vector<int32_t> requests;
-    std::vector<std::string> failures;
+    std::vector<std::string> failures;  // from the reading thread too, so read them when the plug-in rests
+    std::atomic<int> numFailures = 0;
 
     void AutomationEvent(int32_t control, int32_t) override
     {
@@ -75,7 +77,11 @@ struct LoopHost : CHost, KxDSPSongClock {
         return song;
     }
     void startSongFrom(int32_t position) override { startAskedFrom = position; }
-    void SoundFileFails(const std::string& path) override { failures.push_back(path); }
+    void SoundFileFails(const std::string& path) override
+    {
+        failures.push_back(path);
+        ++numFailures;
+    }
 
     struct OpenFile : KxDSPSoundFile {
         OpenFile(const LoopHost& ownHost, const File& ownFile) : host(ownHost), file(ownFile)
@@ -88,9 +94,11 @@ struct LoopHost : CHost, KxDSPSongClock {
         {
             if (start + int64_t(left.size()) > file.firstSlowFrame)
                 (void)eventually([&] { return !host.isSlow; });
-            std::copy_n(file.samples.begin() + start, left.size(), left.begin());
+            std::ranges::fill(left, 0.0F);
+            if (!host.isGone)
+                std::copy_n(file.samples.begin() + start, left.size(), left.begin());
             std::ranges::copy(left, right.begin());
-            return true;
+            return !host.isGone;
         }
         const LoopHost& host;
         const File file;
@@ -138,7 +146,7 @@ struct LoopRig {
             plugIn.Process({int32_t(position), int32_t(count), pointers, pointers});
             position += int64_t(count);
             if constexpr (requires { plugIn.isReadAhead(); }) {
-                if (!host.isSlow && start / 4096 != (start + count) / 4096)
+                if (!host.isSlow && !host.isGone && start / 4096 != (start + count) / 4096)
                     EXPECT_TRUE(eventually([&] { return plugIn.isReadAhead(); }));
             }
             output.insert(output.end(), channels[0].begin(), channels[0].end());

@@ -83,6 +83,24 @@ TEST_F(PlaybackPlugIn, aSlowDiskGivesSilenceAndTheSongKeepsItsPlace)
     }));
 }
 
+TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
+{
+    host.files["song"] = {sine(60, 100.3)};
+    load("song");
+    set(Playback::Play);
+    auto sound = play(1);
+    host.isGone = true;
+    const auto rest = play(6);
+    sound.insert(sound.end(), rest.begin(), rest.end());
+    EXPECT_EQ(peak(sound, 6), 0);
+    EXPECT_LT(largestStep(sound), 0.0085);
+    EXPECT_TRUE(eventually([&] { return host.numFailures == 1; }));
+    EXPECT_NE(plugIn.SetUsedFiles({"song"}), 0) << "that would be silence";
+    host.isGone = false;
+    EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }));
+    EXPECT_EQ(host.numFailures, 1);
+}
+
 TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
 {
     host.files["song"] = {sine(5, 100)};
