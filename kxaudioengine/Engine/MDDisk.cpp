@@ -115,9 +115,13 @@ void MD::updateFileTracks()
     const auto add = [&](const std::shared_ptr<MDStream>& stream) {
         if (!stream->memory)
             return;
-        FilePlayer::Track track { .stream = stream, .memory = stream->memory, .feederValue = stream->feederValue,
-            .mode = stream->channelMode, .isArmed = stream->recordEnabled, .isFrozen = stream->freezeState != kLive,
-            .elastic = stream->elastic };
+        FilePlayer::Track track {.stream = stream,
+            .memory = stream->memory,
+            .feederValue = stream->feederValue,
+            .mode = stream->channelMode,
+            .isArmed = stream->recordEnabled,
+            .isFrozen = stream->freezeState != kLive,
+            .elastic = stream->elastic};
         if (const MDStream* next = m_parts.streams.next(stream.get());
             next && stream->kind == kAudioStream && !m_parts.state.stereoStreams)
             track.right = next->memory;
@@ -167,12 +171,15 @@ void MD::beginTrackRecordings()
         const bool isBus = input->kind == kBusStream;
         const bool isStereo = track->channelMode == kModeStereo;
         const MDStream* next = isStereo && !isBus ? m_parts.streams.next(input) : nullptr;
-        Recording::Setup setup { .channels = { { input->memory, 0 } }, .sampleRate = state.sampleRate,
-            .windowLength = m_parts.sizes.memBlockLen, .needsTransport = true, .files = &m_parts.files };
+        Recording::Setup setup {.channels = {{input->memory, 0}},
+            .sampleRate = state.sampleRate,
+            .windowLength = m_parts.sizes.memBlockLen,
+            .needsTransport = true,
+            .files = &m_parts.files};
         if (isStereo && isBus)
-            setup.channels.push_back({ input->memory, 1 });
+            setup.channels.push_back({input->memory, 1});
         else if (next)
-            setup.channels.push_back({ next->memory, 0 });
+            setup.channels.push_back({next->memory, 0});
         setup.regionAt = [feeder = m_recordFeeder, value = track->recordFeederValue](Long start, Long end) {
             const AREGION* region = feeder(start, end, value);
             return region ? std::optional(*region) : std::nullopt;
@@ -234,9 +241,12 @@ Long MD::beginBounce(MDStream& output, const AREGION& region)
     if (!file)
         return kParamErr;
     const bool isReduced = CMDConfiguration::IsFeatureEnabled(kFeatureReducedEngine);
-    Recording::Setup setup { .sampleRate = m_parts.state.sampleRate, .regionAt = [region](Long, Long) { return region; },
-        .isRunning = isReduced, .offset = m_location - m_parts.plan.get().totalDelay, .followsTail = m_watchRecordLevel,
-        .files = &m_parts.files };
+    Recording::Setup setup {.sampleRate = m_parts.state.sampleRate,
+        .regionAt = [region](Long, Long) { return region; },
+        .isRunning = isReduced,
+        .offset = m_location - m_parts.plan.get().totalDelay,
+        .followsTail = m_watchRecordLevel,
+        .files = &m_parts.files};
     for (Long channel = 0; channel < file->numChannels(); ++channel) {
         const MDStream* source = &output;
         if (file->numChannels() > 2) {
@@ -246,7 +256,7 @@ Long MD::beginBounce(MDStream& output, const AREGION& region)
         } else if (channel == 1) {
             source = output.linked ? output.linked : m_parts.streams.next(&output);
         }
-        setup.channels.push_back({ source ? source->memory : nullptr, 0 });
+        setup.channels.push_back({source ? source->memory : nullptr, 0});
     }
     auto recording = std::make_shared<Recording>(std::move(setup));
     if (!*recording || !m_parts.takenOutputs.add(recording))
@@ -327,7 +337,7 @@ Long MD::OfflineBounce(BounceProgress progress, Long argument, Long end)
         }
         for (auto& buffer : buffers)
             buffer.clear();
-        DriverCallback({ .outputs = { outputs, frames, time }, .isOffline = true });
+        DriverCallback({.outputs = {outputs, frames, time}, .isOffline = true});
         m_parts.takenOutputs.forEach([](Recording& recording) { recording.work(); });
         ReadAhead::waitUntilIdle();
         time += frames;

@@ -35,8 +35,8 @@ Long SampleOnDisk::read(float* samples, Long start, Long frames)
     float* const to = samples + before * channels;
     const int64_t frameBytes = channels * m_layout.bytesPerSample;
     const std::lock_guard lock(m_mutex);
-    const Long error
-        = m_file.Read(to, m_layout.position + std::max(start, 0) * frameBytes, int32_t(there * frameBytes));
+    const Long error =
+        m_file.Read(to, m_layout.position + std::max(start, 0) * frameBytes, int32_t(there * frameBytes));
     if (error == kFileOk)
         m_layout.converter(to, to, there * channels, nullptr);
     else

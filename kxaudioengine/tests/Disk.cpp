@@ -73,8 +73,8 @@ protected:
         return file;
     }
     // A new file that can be written.
-    MDFile* create(const std::string& name, uint32_t type = fourCC("WAVE"), int bits = 32,
-                   TAudioBusFormat format = kBusStereo)
+    MDFile* create(
+        const std::string& name, uint32_t type = fourCC("WAVE"), int bits = 32, TAudioBusFormat format = kBusStereo)
     {
         std::filesystem::remove(folder.path() / name);
         CAudioFileIO file;
@@ -101,7 +101,7 @@ protected:
     Samples bounce(Long frames)
     {
         MDFile* target = create("bounce.wav");
-        AREGION region { .length = frames, .file = target };
+        AREGION region {.length = frames, .file = target};
         engine->Prime();
         engine->SetBounceRegion(kOutputStream, 0, &region);
         engine->EnableOfflineBounce(1);
@@ -126,11 +126,11 @@ protected:
 TEST_F(Disk, aFileAtUnityIsBouncedSampleForSample)
 {
     constexpr Long kFrames = 200'000;  // several blocks
-    for (const int bits : { 16, 24, 32 }) {
+    for (const int bits : {16, 24, 32}) {
         const auto name = "source" + std::to_string(bits) + ".wav";
         const Samples source = makeFile(name, kFrames, 2, bits);
         MDFile* file = open(name);
-        CDriverTrack& track = addTrack(0, { { .length = kFrames, .file = file } });
+        CDriverTrack& track = addTrack(0, {{.length = kFrames, .file = file}});
         EXPECT_TRUE(bounce(kFrames) == source) << bits;
         std::erase(tracks, &track);
         engine->DisposeTrack(&track);
@@ -144,8 +144,9 @@ TEST_F(Disk, regionsPlayInTheirPlaces)
     const Samples mono = makeFile("mono.wav", 30'000, 1);
     const Samples stereo = makeFile("stereo.wav", 50'000, 2);
     // One across the end of a block of 65536 frames, and one that the file does not fill.
-    addTrack(0, { { .start = 100, .length = 1000, .file = open("mono.wav"), .fileOffset = 500, .gain = 0.5F },
-                  { .start = 60'000, .length = 9000, .file = open("stereo.wav"), .fileOffset = 45'000 } });
+    addTrack(0,
+        {{.start = 100, .length = 1000, .file = open("mono.wav"), .fileOffset = 500, .gain = 0.5F},
+            {.start = 60'000, .length = 9000, .file = open("stereo.wav"), .fileOffset = 45'000}});
     const Samples played = bounce(kFrames);
     ASSERT_EQ(played.size(), size_t(2 * kFrames));
     for (Long i = 0; i < kFrames; ++i) {
@@ -164,8 +165,9 @@ TEST_F(Disk, aRegionMayFadeIntoTheNext)
 {
     const Samples stereo = makeFile("stereo.wav", 3000, 2);
     MDFile* file = open("stereo.wav");
-    addTrack(0, { { .length = 1000, .file = file },
-                  { .start = 1000, .length = 1000, .file = file, .fileOffset = 2000, .flags = kRegionCrossfade } });
+    addTrack(0,
+        {{.length = 1000, .file = file},
+            {.start = 1000, .length = 1000, .file = file, .fileOffset = 2000, .flags = kRegionCrossfade}});
     const Samples played = bounce(2000);
     for (size_t i = 0; i < 64; ++i) {
         const float in = float(i + 1) / 64;
@@ -181,9 +183,9 @@ TEST_F(Disk, aTimeMapWarpsAFile)
         + "' synth 40000s sine 441 vol 0.5");
     const Samples source = samplesOf(folder.path() / "tone.wav");
     // The first 20000 frames in half of their time, the rest in three halves of it.
-    const ElasticTimeMap end { nullptr, kFrames, kFrames };
-    const ElasticTimeMap middle { &end, 20'000, 10'000 };
-    addTrack(0, { { .length = kFrames, .file = open("tone.wav"), .timeMap = &middle } });
+    const ElasticTimeMap end {nullptr, kFrames, kFrames};
+    const ElasticTimeMap middle {&end, 20'000, 10'000};
+    addTrack(0, {{.length = kFrames, .file = open("tone.wav"), .timeMap = &middle}});
     const auto crossings = [](const Samples& played, size_t from, size_t to) {
         int count = 0;
         for (size_t i = from; i < to; ++i)
@@ -198,9 +200,9 @@ TEST_F(Disk, aTimeMapWarpsAFile)
 
     engine->GetStream(kAudioStream, 0)->elastic->mode = ElasticPlayer::Slice;
     const Samples sliced = bounce(kFrames);
-    for (const Long i : { 0, 5000, 9999 })
+    for (const Long i : {0, 5000, 9999})
         EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i)]);
-    for (const Long i : { 10'000, 29'999 })
+    for (const Long i : {10'000, 29'999})
         EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i + 10'000)]);
     EXPECT_EQ(sliced[2 * 35'000], 0) << "the slice waits for its end";
 }
@@ -209,7 +211,7 @@ TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)
 {
     makeFile("gone.wav", 200'000, 2);
     MDFile* file = open("gone.wav");
-    addTrack(0, { { .length = 200'000, .file = file } });
+    addTrack(0, {{.length = 200'000, .file = file}});
     std::filesystem::resize_file(folder.path() / "gone.wav", 100);
     std::vector<std::string> told;
     CMDPelionInterface::SetMDalertCB([&](EMsgID message, const MessageArgument& name, const MessageArgument&) {
@@ -222,7 +224,7 @@ TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)
     engine->Idle();
     CMDPelionInterface::SetMDalertCB(nullptr);
     EXPECT_EQ(std::ranges::count(played, 0.0F), std::ssize(played));
-    EXPECT_EQ(told, std::vector<std::string> { "gone.wav" });
+    EXPECT_EQ(told, std::vector<std::string> {"gone.wav"});
 }
 
 TEST_F(Disk, aTrackRecordsItsInput)
@@ -240,11 +242,11 @@ TEST_F(Disk, aTrackRecordsItsInput)
     engine->SetStreamMode(kBusStream, 0, kModeStereo);
     engine->StreamSetInfo(kInstStream, 0, kStreamLive, 1);
     addTrack(0, {});
-    const StreamInputDescriptor bus { .kind = kBusStream, .index = 0 };
+    const StreamInputDescriptor bus {.kind = kBusStream, .index = 0};
     engine->SetStreamInput(kAudioStream, 0, &bus);
     ASSERT_EQ(engine->TrackRecordEnable(0, 1), 0);
     MDFile* target = create("take.wav", fourCC("WAVE"), 24);
-    g_regions[engine.get()] = { { .start = 1000, .length = 20'000, .file = target } };
+    g_regions[engine.get()] = {{.start = 1000, .length = 20'000, .file = target}};
     engine->DriverRecordEnable();
     bounce(30'000);
     EXPECT_EQ(engine->FileRecordDisable(target), 0);
@@ -282,7 +284,7 @@ protected:
     }
     void begin(MDFile* target, Long length = INT32_MAX)
     {
-        AREGION region { .length = length, .file = target };
+        AREGION region {.length = length, .file = target};
         ASSERT_EQ(engine->SetBounceRegion(kOutputStream, 0, &region), 0);
     }
     Long end(MDFile* target)
@@ -325,7 +327,7 @@ TEST_F(LiveRecording, leavesAValidFileOnAFullDisk)
     const auto before = std::signal(SIGXFSZ, SIG_IGN);
     rlimit limit {};
     getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit small { 200'000, limit.rlim_max };
+    const rlimit small {200'000, limit.rlim_max};
     setrlimit(RLIMIT_FSIZE, &small);
     play(100'000);
     EXPECT_TRUE(eventually([&] { return !engine->FileRecordEnabled(target); }));
@@ -358,7 +360,8 @@ TEST_F(LiveRecording, DISABLED_lastsAnHour)
     for (Long done = 60 * kRate / 64 * 64; done < kFrames; done += 64 * 1000) {
         play(std::min(64 * 1000, kFrames - done));
         // An hour passes in a minute: the disk gets the time that it lacks.
-        ASSERT_TRUE(eventually([&] { return engine->GetStream(kOutputStream, 0)->recording->numWaiting() < 5 * kRate; }));
+        ASSERT_TRUE(
+            eventually([&] { return engine->GetStream(kOutputStream, 0)->recording->numWaiting() < 5 * kRate; }));
     }
     EXPECT_LT(residentMemory(), memory + (1 << 20));
     EXPECT_EQ(end(target), 0);
@@ -366,8 +369,10 @@ TEST_F(LiveRecording, DISABLED_lastsAnHour)
     const auto path = (folder.path() / "hour.aif").string();
     CAudioFileIO file(CFileRef(path.c_str()), CFileIO::kReadOnly);
     EXPECT_NEAR(file.info().numFrames, kFrames, 64);
-    std::printf("%s", outputOf("ffprobe -v error -show_entries stream=codec_name,channels,duration -of csv=p=0 '" + path
-        + "'; sndfile-info '" + path + "' | grep -E 'Frames|Duration'; soxi -D '" + path + "'").c_str());
+    std::printf("%s",
+        outputOf("ffprobe -v error -show_entries stream=codec_name,channels,duration -of csv=p=0 '" + path
+            + "'; sndfile-info '" + path + "' | grep -E 'Frames|Duration'; soxi -D '" + path + "'")
+            .c_str());
 }
 
 // ---- Files for plug-ins --------------------------------------------------------------------------------------------
@@ -381,7 +386,7 @@ TEST_F(Disk, aPlugInReadsALongFileWhileItPlays)
     EXPECT_EQ(data->numFrames(), kFrames);
     Samples left(512);
     Samples right(512);
-    float* const channels[] = { left.data(), right.data() };
+    float* const channels[] = {left.data(), right.data()};
     const auto expectAt = [&](int64_t position) {
         for (size_t i = 0; i < left.size(); ++i) {
             const auto at = position + int64_t(i);

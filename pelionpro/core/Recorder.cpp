@@ -62,7 +62,7 @@ PnRecordError Recorder::start(
     if (error == kFileOk) {
         const auto most = MaxNumberOfFramesInAudioFile(kAIFF, kBits, kBusStereo);
         // Longer than the file may be, so that its end is an error and not a silent one.
-        AREGION region { .length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = m_file };
+        AREGION region {.length = Long(std::min<int64_t>(most, INT32_MAX - 1) + 1), .file = m_file};
         error = engine->SetBounceRegion(kOutputStream, m_output, &region);
     }
     if (error != kFileOk) {

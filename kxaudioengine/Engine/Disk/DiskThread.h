@@ -42,14 +42,14 @@ public:
     DiskThread(const DiskThread&) = delete;
     DiskThread& operator=(const DiskThread&) = delete;
 
-    // Never waits. Work that is posted again before its turn comes once. A playing thread calls this while somebody else
-    // keeps the work alive, or it might be the one to free it.
+    // Never waits. Work that is posted again before its turn comes once. A playing thread calls this while somebody
+    // else keeps the work alive, or it might be the one to free it.
     void post(const std::shared_ptr<DiskWork>& work);
 
 private:
     void run();
 
-    HandoffQueue<std::shared_ptr<DiskWork>> m_work { 4095 };
+    HandoffQueue<std::shared_ptr<DiskWork>> m_work {4095};
     std::mutex m_taking;  // the threads'
     Semaphore m_wake;
     std::vector<std::thread> m_threads;

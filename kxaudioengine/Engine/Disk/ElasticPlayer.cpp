@@ -13,10 +13,10 @@ ElasticSegment inMap(int64_t position, const ElasticTimeMap* map, int64_t fileFr
     for (; map && map->playback <= position; map = map->next)
         before = map;
     if (map)
-        return { before->source, std::max(map->source - before->source, 1), before->playback,
-            std::max(map->playback - before->playback, 1) };
+        return {before->source, std::max(map->source - before->source, 1), before->playback,
+            std::max(map->playback - before->playback, 1)};
     const int64_t rest = std::max<int64_t>(fileFrames - before->source, 1);
-    return { before->source, rest, before->playback, position < before->playback + rest ? rest : INT64_C(1) << 40 };
+    return {before->source, rest, before->playback, position < before->playback + rest ? rest : INT64_C(1) << 40};
 }
 
 }  // namespace
@@ -44,7 +44,7 @@ ElasticSegment ElasticSegment::at(int64_t position, const ElasticTimeMap* map, c
         return whole.playback + (source - whole.source) * whole.playbackLength / whole.sourceLength;
     };
     const int64_t begin = playbackOf(first);
-    return { first, std::max<int64_t>(last - first, 1), begin, std::max<int64_t>(playbackOf(last) - begin, 1) };
+    return {first, std::max<int64_t>(last - first, 1), begin, std::max<int64_t>(playbackOf(last) - begin, 1)};
 }
 
 Long ElasticPlayer::read(MDFile& file, const AREGION& region, Long position, Long frames, float* samples)
@@ -92,10 +92,10 @@ Long ElasticPlayer::readVaried(
     while (made < frames) {
         const Long error = file.read(m_input.data(), Long(m_source), kInputFrames);
         result = result ? result : error;
-        const Long count = m_converter.ProcessBest(m_output[0].data() + made, frames - made,
-            double(segment.playbackLength), m_input.data(), kInputFrames, double(segment.sourceLength),
-            Long(position + made), channels, used > 1 ? m_output[1].data() + made : nullptr,
-            used > 1 ? m_input.data() + 1 : nullptr);
+        const Long count =
+            m_converter.ProcessBest(m_output[0].data() + made, frames - made, double(segment.playbackLength),
+                m_input.data(), kInputFrames, double(segment.sourceLength), Long(position + made), channels,
+                used > 1 ? m_output[1].data() + made : nullptr, used > 1 ? m_input.data() + 1 : nullptr);
         m_source += m_converter.consumed;
         if (count == 0 && m_converter.consumed == 0)
             break;

@@ -42,8 +42,8 @@ private:
 
     SRConvert m_converter;
     const MDFile* m_file = nullptr;
-    int64_t m_next = -1;    // where playing goes on
-    int64_t m_source = 0;   // in the file
+    int64_t m_next = -1;   // where playing goes on
+    int64_t m_source = 0;  // in the file
     std::vector<float> m_input;
     std::array<std::vector<float>, 2> m_output;
 };

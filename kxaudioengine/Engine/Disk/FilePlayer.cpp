@@ -1,7 +1,6 @@
 #include "kxaudioengine/Engine/Disk/FilePlayer.h"
 
 #include <algorithm>
-#include <array>
 
 #include "kxaudioengine/Engine/EngineParts.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -138,28 +137,29 @@ void FilePlayer::fill(Long start)
 }
 
 // Puts the part of the region that lies in the window into the block.
-Long FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGION* before)
+void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGION* before)
 {
     const Long length = m_parts.sizes.memBlockLen;
     const int64_t first = std::max<int64_t>(region.start, windowStart);
     const int64_t last = std::min<int64_t>(int64_t(region.start) + region.length, int64_t(windowStart) + length);
     if (first >= last)
-        return 0;
+        return;
     const auto offset = Long(first - windowStart);
     const auto frames = Long(last - first);
 
     // Some loops come from the host's memory.
     if (MDFile* loop = CMDPelionInterface::RBXREXDriverFile(nullptr, 0); loop && loop == region.file) {
-        CMDPelionInterface::RBXGetREXBuffer(m_block->channel(0), m_track->mode == kModeStereo ? m_block->channel(1) : nullptr);
+        CMDPelionInterface::RBXGetREXBuffer(
+            m_block->channel(0), m_track->mode == kModeStereo ? m_block->channel(1) : nullptr);
         m_block->format = m_track->mode == kModeStereo ? kBusStereo : kBusMono;
         m_block->markWritten(eProcessLevel(0));
-        return length;
+        return;
     }
     auto file = m_parts.files.find(region.file);
     if (file && file->linkedFrom)
         file = m_parts.files.find(file->linkedFrom);
     if (!file || !file->isOpen())
-        return 0;
+        return;
     const float gain = region.gain > 0 ? region.gain : 1.0F;
     const auto fileFrame = Long(region.fileOffset + (first - region.start));
     if (!readSamples(*file, region, fileFrame, frames))
@@ -174,7 +174,6 @@ Long FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
         readSamples(*outgoing, *before, before->fileOffset + before->length, fade);
         deliver(*outgoing, offset, fade, before->gain > 0 ? before->gain : 1.0F, fade);
     }
-    return frames;
 }
 
 // Into m_samples, interleaved; the second file of a pair is the right channel.
@@ -218,7 +217,6 @@ void FilePlayer::deliver(const MDFile& file, Long offset, Long frames, float gai
     const auto channel = [&](Long index) {
         return [=, this](Long i) { return m_samples[size_t(i * channels + index)]; };
     };
-    const bool isStereo = m_track->mode == kModeStereo || m_track->mode == kModeSurround || m_track->isFrozen;
     if (channels > 2) {
         for (Long i = 0; i < channels; ++i) {
             if (const Long slot = file.info().channelIDs[i]; slot >= 0 && slot < kNumChannelSlots)
@@ -240,7 +238,7 @@ void FilePlayer::deliver(const MDFile& file, Long offset, Long frames, float gai
         put(*m_rightBlock, 0, channel(1));
         m_block->format.raiseTo(kBusMono);
         m_rightBlock->format.raiseTo(kBusMono);
-    } else if (isStereo || m_track->mode != kModeMono) {
+    } else if (m_track->mode != kModeMono || m_track->isFrozen) {
         // A mono region before this one fills both sides.
         if (m_block->format == kBusMono && m_block->channel(1))
             std::copy_n(m_block->channel(0), offset, m_block->channel(1));

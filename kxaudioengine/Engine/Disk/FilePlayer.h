@@ -53,7 +53,7 @@ public:
 private:
     void fill(Long start);
     bool isLate(Long start) const;
-    Long playRegion(const AREGION& region, Long windowStart, const AREGION* before);
+    void playRegion(const AREGION& region, Long windowStart, const AREGION* before);
     bool readSamples(MDFile& file, const AREGION& region, Long first, Long frames);
     void deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames);
 

@@ -96,8 +96,7 @@ void MDFile::loadElastic(const UserFileInfo* userInfo)
     m_elastic.rootKey = m_info.rootKey;
     if (userInfo) {
         const Long eighth = std::max(m_info.sampleRate / 8, 1);
-        m_elastic.numEighths
-            = userInfo->numEighths > 0 ? userInfo->numEighths : float(m_info.numFrames / eighth / 2);
+        m_elastic.numEighths = userInfo->numEighths > 0 ? userInfo->numEighths : float(m_info.numFrames / eighth / 2);
         m_elastic.rootKey = userInfo->rootKey;
         m_elastic.markers.assign(userInfo->markers.begin(), userInfo->markers.end());
     } else {
@@ -236,7 +235,7 @@ std::shared_ptr<MDFile> MDFiles::remove(const MDFile* file)
     auto removed = std::move(*found);
     m_files.erase(found);
     for (const auto& other : m_files) {
-        for (MDFile** link : { &other->linked, &other->linkedFrom }) {
+        for (MDFile** link : {&other->linked, &other->linkedFrom}) {
             if (*link == file)
                 *link = nullptr;
         }

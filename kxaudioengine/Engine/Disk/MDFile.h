@@ -64,7 +64,7 @@ public:
         std::vector<float> samples;  // the whole file, or nothing
         std::vector<Long> markers;   // transients, ascending
         float numEighths = 0;
-        Long rootKey = 0;            // 0: none
+        Long rootKey = 0;  // 0: none
     };
     // Never changes while the file is open.
     const Elastic& elastic() const { return m_elastic; }
@@ -82,8 +82,8 @@ private:
 
     // For the rest. The host's thread takes it with patience: a disk may hang.
     mutable std::mutex m_mutex;
-    CAudioFileIO m_audio;        // while it plays,
-    CFileIO m_target;            // or while it records
+    CAudioFileIO m_audio;  // while it plays,
+    CFileIO m_target;      // or while it records
     std::vector<char> m_packed;
     Long m_framesInHeader = 0;
     std::unique_ptr<MDOverview> m_overview;

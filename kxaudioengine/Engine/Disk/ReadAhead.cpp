@@ -149,7 +149,8 @@ bool ReadAhead::hasFallenBehind()
     constexpr double kStays = 0.97;  // a second later it is half
     const std::lock_guard lock(problems().mutex);
     const int64_t missed = numMissed();
-    problems().missedLately = kStays * problems().missedLately + double(missed - std::exchange(problems().missed, missed));
+    problems().missedLately =
+        kStays * problems().missedLately + double(missed - std::exchange(problems().missed, missed));
     return problems().missedLately > kMany && !std::exchange(problems().hasToldOfMissed, true);
 }
 

@@ -126,7 +126,8 @@ Long Recording::write(std::span<const float> samples, Long taken, Long frames)
 {
     const Long channels = m_ring.channels();
     for (Long done = 0; done < frames;) {
-        const int64_t time = m_setup.isRunning ? int64_t(taken) + done : int64_t(m_begin) + taken + done + m_setup.offset;
+        const int64_t time =
+            m_setup.isRunning ? int64_t(taken) + done : int64_t(m_begin) + taken + done + m_setup.offset;
         if (time > INT32_MAX)
             return kFileTooLarge;
         const bool hasRegion = findRegion(Long(time));
@@ -154,8 +155,10 @@ Long Recording::write(std::span<const float> samples, Long taken, Long frames)
             m_interleaved.resize(size_t(length * fileChannels));
             for (Long i = 0; i < length; ++i) {
                 for (Long channel = 0; channel < fileChannels; ++channel)
-                    m_interleaved[size_t(i * fileChannels + channel)]
-                        = channel < channels ? from[i * channels + channel] : channels == 1 ? from[i] : 0;
+                    m_interleaved[size_t(i * fileChannels + channel)] = channel < channels
+                        ? from[i * channels + channel]
+                        : channels == 1 ? from[i]
+                                        : 0;
             }
             from = m_interleaved.data();
         }

@@ -36,7 +36,7 @@ public:
         // begins so much before their position:
         bool isRunning = false;
         Long offset = 0;
-        bool followsTail = false;  // goes on after the region's end, until there is silence
+        bool followsTail = false;     // goes on after the region's end, until there is silence
         bool needsTransport = false;  // hears nothing while it stands
         const MDFiles* files = nullptr;
     };
@@ -50,15 +50,15 @@ public:
 
     // Writes what waits.
     void work() override;
-    // Waits until all is written, as long as the disk gets on with it. The first error, or 0. Host's thread, once nobody
-    // takes anything any more.
+    // Waits until all is written, as long as the disk gets on with it. The first error, or 0. Host's thread, once
+    // nobody takes anything any more.
     Long finish();
 
     // Any thread.
     Long framesWritten() const { return m_framesWritten; }
     int64_t numWaiting() const { return m_ring.numWaiting(); }  // frames that are not written yet
-    float peak() const { return m_peak; }            // of all that was written,
-    float lastLevel() const { return m_lastLevel; }  // and of the last piece
+    float peak() const { return m_peak; }                       // of all that was written,
+    float lastLevel() const { return m_lastLevel; }             // and of the last piece
 
 private:
     Long write(std::span<const float> samples, Long start, Long frames);
@@ -73,7 +73,7 @@ private:
     std::atomic<bool> m_isOver = false;  // takes no more
     std::atomic<bool> m_isTooSlow = false;
 
-    std::mutex m_writing;  // for the rest
+    std::mutex m_writing;    // for the rest
     int64_t m_position = 0;  // frames taken out of the ring
     AREGION m_region;
     bool m_hasRegion = false;

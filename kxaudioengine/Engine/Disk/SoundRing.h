@@ -39,7 +39,7 @@ public:
         const uint64_t begin = m_taken.load(std::memory_order_relaxed);
         const auto place = Long(begin % uint64_t(m_frames));
         const auto count = std::min<int64_t>(numWaiting(), m_frames - place);
-        return { m_samples.data() + int64_t(place) * m_channels, size_t(count * m_channels) };
+        return {m_samples.data() + int64_t(place) * m_channels, size_t(count * m_channels)};
     }
     void take(Long frames) { m_taken.fetch_add(uint64_t(frames), std::memory_order_release); }
 

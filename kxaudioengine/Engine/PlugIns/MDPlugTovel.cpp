@@ -496,7 +496,10 @@ void MDPlugTovel::SoundFileFails(const std::string& path)
 
 float MDPlugTovel::GetTuningReference() { return CMDPelionInterface::GlobalTuningReference(); }
 float MDPlugTovel::GetChannelAngle(TAudioBusFormat format, Long index) { return AngleForChannel(format, index); }
-MDAudioDataProvider* MDPlugTovel::CreateAudioDataProvider(const CFileRef& file) { return FileAudioData::make(file).release(); }
+MDAudioDataProvider* MDPlugTovel::CreateAudioDataProvider(const CFileRef& file)
+{
+    return FileAudioData::make(file).release();
+}
 CFileRef* MDPlugTovel::CopyProjectFolder() { return CMDPelionInterface::CopyProjectFolderPath(); }
 
 Long MDPlugTovel::GetChannelSlot(TAudioBusFormat format, Long index)

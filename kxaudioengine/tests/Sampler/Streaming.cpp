@@ -75,11 +75,11 @@ TEST_F(StreamedSamples, soundLikeThoseInMemory)
     };
     built.zone->file = addNoise("noise.wav");
     for (const auto& c : {
-             Case { "to its end", 0, kLength, 0, 0, 0, 0, 60, 10 },
-             Case { "from its middle, and high", 150'000, kLength, 0, 0, 0, 0, 72, 4 },
-             Case { "with a long loop", 0, kLength, 100'000, 300'000, 0, 0, 60, 14 },
-             Case { "with a crossfaded loop", 0, kLength, 100'000, 130'000, 200, 0, 67, 6 },
-             Case { "backwards", 0, kLength, 0, 0, 0, kZoneReverse, 60, 10 },
+             Case {"to its end", 0, kLength, 0, 0, 0, 0, 60, 10},
+             Case {"from its middle, and high", 150'000, kLength, 0, 0, 0, 0, 72, 4},
+             Case {"with a long loop", 0, kLength, 100'000, 300'000, 0, 0, 60, 14},
+             Case {"with a crossfaded loop", 0, kLength, 100'000, 130'000, 200, 0, 67, 6},
+             Case {"backwards", 0, kLength, 0, 0, 0, kZoneReverse, 60, 10},
          }) {
         auto& data = built.zone->data;
         data.sampleStart = c.start;
@@ -90,7 +90,7 @@ TEST_F(StreamedSamples, soundLikeThoseInMemory)
         data.loopCrossfade = c.crossfade;
         data.flags = uint8_t((data.flags & ~kZoneReverse) | c.flags);
         std::vector<float> sounds[2];
-        for (const bool isOnDisk : { false, true }) {
+        for (const bool isOnDisk : {false, true}) {
             load(isOnDisk);
             built.played.press(c.key);
             sounds[isOnDisk] = play(c.seconds);

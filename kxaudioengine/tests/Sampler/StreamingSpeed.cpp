@@ -28,8 +28,8 @@ TEST(StreamingSpeed, twoHundredFiftySixStereoVoicesHaveNoGap)
     for (int i = 0; i < kNumSamples; ++i) {
         for (size_t frame = 0; frame < samples.size(); ++frame)
             samples[frame] = float((frame * size_t(i + 3)) % 200) / 400 - 0.25F;
-        const auto file = writeSound(
-            folder.path() / (std::to_string(i) + ".wav"), samples, 24, bytes::fourCC("WAVE"), kBusStereo);
+        const auto file =
+            writeSound(folder.path() / (std::to_string(i) + ".wav"), samples, 24, bytes::fourCC("WAVE"), kBusStereo);
         auto& zone = addSample(instrument, file);
         zone.data.rootKey = int8_t(32 + 4 * i);
         zone.data.keyLow = int8_t(32 + 4 * i);
