@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <ctime>
 #include <map>
 
 #include "kxaudioengine/Engine/Disk/FileAudioData.h"
@@ -12,6 +13,7 @@
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Machine.h"
+#include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -347,6 +349,23 @@ TEST_F(LiveRecording, endsWhereItsRegionEnds)
     play(64 * 500);
     EXPECT_EQ(end(target), 0);
     EXPECT_EQ(samplesOf(folder.path() / "short.wav").size(), 20'000U);
+}
+
+TEST_F(LiveRecording, takesLittleOfAProcessor)
+{
+    constexpr Long kPlayed = 30;
+    const auto processorTime = [&] {
+        const std::clock_t start = std::clock();
+        play(kPlayed * kRate);
+        return Milliseconds(1000.0 * double(std::clock() - start) / CLOCKS_PER_SEC / kPlayed);
+    };
+    const auto without = processorTime();
+    MDFile* target = create("cost.aif", fourCC("AIFF"), 24);
+    begin(target);
+    const auto with = processorTime();
+    EXPECT_EQ(end(target), 0);
+    reportTime("Playing, of a core for a second", without, Milliseconds(1000));
+    reportTime("Recording, of a core for a second", with - without, Milliseconds(10));
 }
 
 // Run it with --gtest_also_run_disabled_tests: it takes a minute or two.
