@@ -1,8 +1,9 @@
-// Draws the palette's pictures: each kind of screen control as the stage shows it. To be run again when the look of a
-// control has changed, or a kind has been added to Palette.plist. It needs a display.
+// Draws the palette's pictures: each kind of screen control, and each grouped control that comes with the program, as
+// the stage shows it. To be run again when the look of a control has changed, or one has been added to Palette.plist or
+// the templates. It needs a display.
 //
 //     cmake --build --preset release --target palettePictures
-//     xvfb-run build/release/corvina/palettePictures corvina/resources
+//     xvfb-run build/release/corvina/palettePictures corvina
 #include <QApplication>
 #include <QBuffer>
 #include <QDir>
@@ -20,6 +21,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
@@ -149,6 +151,17 @@ public:
         if (const auto keyboard = std::dynamic_pointer_cast<WsPKBPlugin>(control))
             keyboard->setKeyboardSize(25);
     }
+    void add(const GroupedControl& group)
+    {
+        stage().setDraggingPlist(group.creation);
+        for (const auto& control : stage().createItemAtLocationInShelf({700, 437}))
+            if (const auto mixerControl = std::dynamic_pointer_cast<WsPMixerPlugin>(control)) {
+                mixerControl->setShowParameterName(false);
+                mixerControl->setShowParameterValue(false);
+                m_values.emplace_back(mixerControl, 0.7F);
+            }
+        stage().setDraggingPlist({});
+    }
     QImage take()
     {
         stage().removeAllKeyPluginElements();
@@ -197,12 +210,13 @@ int main(int argc, char** argv)
 {
     const QApplication application(argc, argv);
     if (argc != 2)
-        qFatal("usage: palettePictures RESOURCES");
+        qFatal("usage: palettePictures FOLDER_OF_CORVINA");
     registerClasses();
     installEngineServices();
     WsPreferences::initialize();
     UserSettings::standard().registerDefaults({{"WantsMultisample", true}, {"MultisampleSamples", 4}});
-    const QString folder = QString::fromLocal8Bit(argv[1]);
+    const QString program = QString::fromLocal8Bit(argv[1]);
+    const QString folder = program + "/resources";
     QDir(folder).mkpath("Palette");
     QFile list(folder + "/Palette.plist");
     if (!list.open(QIODevice::ReadOnly))
@@ -231,4 +245,8 @@ int main(int argc, char** argv)
     photographer.add("WsPMSButton", {47, 22, 22, 16}, 1);
     photographer.add("WsPMSVeskHFader", {71, 24, 22, 12}, 0.5F);
     photographer.take().save(folder + "/Palette/CustomGroupGeneric.png");
+    for (const auto& group : GroupedControl::inFolder(GroupedControl::factoryFolders().last(), true)) {
+        photographer.add(group);
+        photographer.take().save(program + "/tools/templates/" + group.label() + ".png");
+    }
 }

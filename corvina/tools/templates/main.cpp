@@ -1,4 +1,4 @@
-// Writes the concerts and strip settings that come with the program into its folder of resources. The build runs it, so
+// Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The build runs it, so
 // that they are always of the form that the program itself writes.
 #include <QApplication>
 #include <cstdio>
@@ -6,6 +6,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tools/templates/GroupedControls.h"
 #include "corvina/tools/templates/StageKeys.h"
 #include "corvina/tools/templates/StripSettings.h"
 #include "corvina/tools/templates/TemplateConcert.h"
@@ -45,6 +46,7 @@ int main(int argc, char** argv)
     writeStageKeys(folder + "/Corvina Concerts");
     writeStripSettings(folder + "/Channel Strip Settings");
     writePlaybackSetting(folder + "/Playback.cst");
+    writeGroupedControls(folder + "/Corvina Grouped Controls");
     PnApplicationExit();
     return EXIT_SUCCESS;
 }

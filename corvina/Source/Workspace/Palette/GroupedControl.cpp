@@ -1,7 +1,6 @@
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 
 #include <QBuffer>
-#include <QCoreApplication>
 #include <QDir>
 #include <QUuid>
 
@@ -117,13 +116,14 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
     return found;
 }
 
-std::error_code GroupedControl::write(const QByteArray& copy, const QImage& icon, QString& name)
+std::error_code GroupedControl::write(
+    const QByteArray& copy, const QImage& icon, QString& name, const QString& folder)
 {
     std::error_code error;
-    std::filesystem::create_directories(userFolder().toStdString(), error);
+    std::filesystem::create_directories(folder.toStdString(), error);
     if (error)
         return error;
-    const auto path = freePath(userFolder(), QCoreApplication::translate("GroupedControl", "Grouped Control"));
+    const auto path = freePath(folder, name);
     name = stemOf(path);
     const auto uuid = QUuid::createUuid().toString(QUuid::WithoutBraces).toUpper();
     const QVariantMap info {

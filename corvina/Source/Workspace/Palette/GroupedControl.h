@@ -17,8 +17,9 @@ struct GroupedControl {
     // Those in a folder that can be read. Of the others the log says why.
     static QList<GroupedControl> inFolder(const QString& folder, bool isFactory);
 
-    // Makes one of the copy of a group, and returns the name that it got.
-    [[nodiscard]] static std::error_code write(const QByteArray& copy, const QImage& icon, QString& name);
+    // Makes one of the copy of a group. The name gets a number when it is taken.
+    [[nodiscard]] static std::error_code write(
+        const QByteArray& copy, const QImage& icon, QString& name, const QString& folder = userFolder());
     // Names it after the text, or as close as files can be, and returns where it is then.
     [[nodiscard]] static std::error_code rename(QString& path, const QString& name);
     [[nodiscard]] static std::error_code setDescription(const QString& path, const QString& description);

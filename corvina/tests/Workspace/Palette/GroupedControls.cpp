@@ -27,7 +27,7 @@ protected:
         archiver.encodeObjectForKey("{{10, 20}, {30, 40}}", "keyPluginElementsRect");
         QImage icon(20, 10, QImage::Format_ARGB32);
         icon.fill(Qt::red);
-        QString name;
+        QString name = "Grouped Control";
         EXPECT_FALSE(GroupedControl::write(archiver.finishEncoding(), icon, name));
         return name;
     }

@@ -171,8 +171,10 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArra
             const double row = place.retainIdentity ? ownRow
                                                     : place.shelfRow.value_or(std::rint(
                                                           float(ownRow) + 2 * float(place.offsetLocation.y())));
-            if (row < 0 || row >= unitSize().height())
+            if (row < 0 || row >= unitSize().height()) {
+                m_dragging->pasteOffsetLocation = {};
                 return {};
+            }
             shelf = shelves.createShelfAtRow(int(row));
             if (unarchiver.containsValueForKey("ShelfAngle") && (!place.retainIdentity || newShelves.contains(shelf)))
                 shelf->setRotationAngle(unarchiver.decodeFloatForKey("ShelfAngle"));

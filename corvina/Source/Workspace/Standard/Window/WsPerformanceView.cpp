@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 
+#include <QApplication>
 #include <QClipboard>
-#include <QGuiApplication>
 #include <QMenu>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -417,15 +417,17 @@ bool WsPerformanceView::copySelection()
     return true;
 }
 
-void WsPerformanceView::pasteWith(const std::function<void(const QByteArray& data, QString& error)>& paste)
+void WsPerformanceView::pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste)
 {
     const auto* clipboard = QGuiApplication::clipboard()->mimeData();
     QString error;
-    if (clipboard && clipboard->hasFormat(pasteboardType::plugin))
-        paste(clipboard->data(pasteboardType::plugin), error);
+    const bool isPasted = clipboard && clipboard->hasFormat(pasteboardType::plugin)
+        && paste(clipboard->data(pasteboardType::plugin), error);
     m_retainIdentity = false;
     if (!error.isEmpty())
         Alert(Alert::Warning, tr("The copied screen controls cannot be read."), error).runModal();
+    else if (!isPasted)
+        QApplication::beep();  // there is no room for them
 }
 
 void WsPerformanceView::copy(QObject*)
@@ -446,7 +448,7 @@ void WsPerformanceView::paste(QObject*)
 {
     if (isInLayoutState())
         pasteWith([this](const QByteArray& data, QString& error) {
-            workspace()->addObjectsFromEncodedDataRetainIdentity(data, m_retainIdentity, &error);
+            return !workspace()->addObjectsFromEncodedDataRetainIdentity(data, m_retainIdentity, &error).empty();
         });
 }
 
@@ -457,8 +459,8 @@ void WsPerformanceView::duplicate(QObject* sender)
     if (!m_startedCopy)
         return paste(sender);
     pasteWith([this](const QByteArray& data, QString& error) {
-        workspace()->addObjectsFromEncodedData(
-            data, {.offsetLocation = m_startedCopy->startedCopyOffset}, &error);
+        const auto offset = m_startedCopy->startedCopyOffset;
+        return !workspace()->addObjectsFromEncodedData(data, {.offsetLocation = offset}, &error).empty();
     });
 }
 

@@ -90,7 +90,7 @@ private:
     void flagsChanged(const QKeyEvent& event);
     void dragFromPalette(bool isDragging);
     bool copySelection();
-    void pasteWith(const std::function<void(const QByteArray& data, QString& error)>& paste);
+    void pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste);
 
     WsStandardWorkspaceController& m_controller;
     std::optional<Press> m_press;

@@ -243,7 +243,7 @@ void WsStandardWorkspaceController::createMetaObjectFromGroup()
     if (copy.isEmpty())
         return;
     auto& palette = *m_mainWindowController.paletteController();
-    QString name;
+    auto name = tr("Grouped Control");
     if (const auto error = GroupedControl::write(copy, palette.paletteIcons().first(), name))
         Alert(Alert::Warning, tr("The group could not be added to the palette."), QString::fromStdString(error.message()))
             .runModal();

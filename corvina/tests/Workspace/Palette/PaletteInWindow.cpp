@@ -1,0 +1,91 @@
+#include <QDir>
+
+#include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteCollectionView.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
+#include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
+#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "platform/base/Folders.h"
+#include "platform/model/PropertyList.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct UsersFolder {
+    UsersFolder() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
+    ~UsersFolder() { before.isNull() ? qunsetenv("XDG_DATA_HOME") : qputenv("XDG_DATA_HOME", before); }
+    const TemporaryFolder folder;
+    const QByteArray before = qgetenv("XDG_DATA_HOME");
+};
+
+class PaletteInWindow : public testing::Test, private UsersFolder, protected ConcertWithLayout {
+protected:
+    PaletteInWindow()
+    {
+        document.showWindows();
+        window().setWindowMode(WsWindowMode::Layout);
+        EXPECT_TRUE(QTest::qWaitForWindowActive(window().window()));
+    }
+
+    WsMainWindowController& window() const { return *document.mainWindowController(); }
+    WsPaneTabView& tabs() const { return *window().paletteController()->paletteView()->findChild<WsPaneTabView*>(); }
+    WsPaletteCollectionView& entries() const { return *tabs().findChild<WsPaletteCollectionView*>(); }
+    QStringList titles() const
+    {
+        QStringList all;
+        for (int i = 0; i < tabs().numberOfTabs(); ++i)
+            all.append(tabs().tabAtIndex(i)->title());
+        return all;
+    }
+    WsPaletteController::Items itemsInTab(int index)
+    {
+        tabs().selectTabAtIndexPerformAction(index, true);
+        WsPaletteController::Items items;
+        for (const auto& cell : entries().cells())
+            items.append(static_cast<const WsPluginPrototype&>(*cell).collectionViewItem());
+        return items;
+    }
+};
+
+}  // namespace
+
+TEST_F(PaletteInWindow, offersEveryControlOfTheThemeWithItsPicture)
+{
+    QStringList classes;
+    for (const auto& item : itemsInTab(0) + itemsInTab(1)) {
+        classes.append(item->creation()["Class"].toString());
+        EXPECT_GE(item->icon().width(), 100) << qPrintable(item->label());
+        stage().removeAllKeyPluginElements();
+        entries().objectWanted(item->creation(), false);
+        EXPECT_EQ(stage().selectedKeyPluginElementsCount(), 1) << qPrintable(item->label());
+    }
+    QFile index(resourceFolder() / "Themes/Default.pte/Index.plist");
+    ASSERT_TRUE(index.open(QIODevice::ReadOnly));
+    const auto themed = readPropertyList(index.readAll()).toMap()["Mixer Items"].toMap();
+    for (const auto& [name, item] : themed.asKeyValueRange())
+        if (const auto className = item.toMap()["Class"].toString(); !className.isEmpty())
+            EXPECT_TRUE(classes.contains(className)) << qPrintable(name);
+}
+
+TEST_F(PaletteInWindow, aGroupIsOfferedAsLongAsItIsOnTheDisk)
+{
+    const QStringList usual {"Panel Controls", "Shelf Controls", "Grouped Controls", "All Controls"};
+    ASSERT_EQ(titles(), usual);
+    const auto count = itemsInTab(3).size();
+    const auto factory = itemsInTab(2);
+    ASSERT_FALSE(factory.isEmpty());
+    EXPECT_FALSE(factory[0]->isEditable());
+
+    QString name = "Mine";
+    ASSERT_FALSE(GroupedControl::write(factory[0]->creation()["ArchiveData"].toByteArray(), factory[0]->icon(), name));
+    EXPECT_TRUE(eventually([&] { return titles().value(3) == "My Grouped Controls"; }));
+    EXPECT_EQ(itemsInTab(4).size(), count + 1);
+    EXPECT_EQ(itemsInTab(3)[0]->label(), "Mine");
+    ASSERT_TRUE(QDir(GroupedControl::userFolder() + "/Mine.mob").removeRecursively());
+    EXPECT_TRUE(eventually([&] { return titles() == usual; }));
+    EXPECT_EQ(itemsInTab(3).size(), count);
+}
