@@ -146,4 +146,10 @@ TEST_F(Copying, aGroupedControlKeepsItsLookButNeitherAssignmentsNorMappings)
     EXPECT_LT((plate->unitRect().center() - QPointF(90, 50)).manhattanLength(), 0.1);
     EXPECT_FALSE(controllerOf(**copied));
     EXPECT_TRUE(mappingsOf(**copied).isEmpty());
+
+    // As when it is dragged onto the stage from below.
+    const auto atEdge = stage().createItemAtLocationInShelf(pixelOf({139, 0}));
+    ASSERT_EQ(atEdge.size(), 2);
+    for (const auto& control : atEdge)
+        EXPECT_TRUE(QRectF(0, 0, 140, 87).contains(control->unitRect()));
 }

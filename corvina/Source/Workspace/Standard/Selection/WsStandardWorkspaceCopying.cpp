@@ -106,6 +106,16 @@ QByteArray WsStandardWorkspace::encodedArchiveForCopyingFromElementsTargetPlugin
 
 namespace {
 
+// The offset nearest to that one with which the rectangle is on the stage, as far as it fits there.
+QPointF offsetWithinStage(const QRectF& rect, const QPointF& offset, const QSizeF& stage)
+{
+    const auto limited = [](double offset, double low, double high, double end) {
+        return std::max(std::min(offset, std::floor(end) - high), -low);
+    };
+    return {limited(offset.x(), rect.left(), rect.right(), stage.width()),
+        limited(offset.y(), rect.top(), rect.bottom(), stage.height())};
+}
+
 // The shelves that come onto the stage while this lives, and get no controls, leave it again.
 class NewShelves {
 public:
@@ -147,7 +157,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedData(
     return pasted;
 }
 
-WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArray& data, const PastePlace& place)
+WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArray& data, PastePlace place)
 {
     auto& shelves = *m_shelfManager;
     const NewShelves newShelves(shelves);
@@ -183,8 +193,11 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArra
     }
     const auto elements = unarchiver.decodeObjectForKey("keyPluginElementsSet").toList();
     auto rect = rectFromText(unarchiver.decodeObjectForKey("keyPluginElementsRect").toString());
-    if (shelf->isBackgroundShelf() && !place.retainIdentity)
+    if (shelf->isBackgroundShelf() && !place.retainIdentity) {
+        if (!place.resetToCenterIfOutsideBounds)
+            place.offsetLocation = offsetWithinStage(rect, place.offsetLocation, unitSize());
         rect.translate(place.offsetLocation);
+    }
     // What shares the shelf may be less deep than what comes to it.
     if (place.resetToCenterIfOutsideBounds
         && !(shelf->isBackgroundShelf() ? shelf->isRectInBounds(rect) : shelf->isBackgroundRectInBounds(rect))) {

@@ -156,7 +156,7 @@ public:
         QPointF offsetLocation {};
         std::shared_ptr<WsShelf> inShelf {};
         std::optional<int> shelfRow {};
-        // Nothing is pasted unless all of it fits.
+        // Nothing is pasted unless all of it fits. When this is off, it comes to the nearest place on the panel.
         bool resetToCenterIfOutsideBounds = true;
         // A grouped control from the palette: it has controllers of its own, and no mappings but those of selectors.
         bool asMetaObject = false;
@@ -455,7 +455,7 @@ private:
     Controls createItem(const QPointF& location, std::shared_ptr<WsShelf> shelf);
     Controls pasteOntoShelf(
         const QByteArray& data, PastePlace place, const QPointF& pointer, const std::shared_ptr<WsShelf>& shelf);
-    Controls pasteControls(const QByteArray& data, const PastePlace& place);
+    Controls pasteControls(const QByteArray& data, PastePlace place);
     Control pasteControl(const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place);
     void assignDefaultControllers(Controls controls);
     void retire(const Control& control);
