@@ -119,14 +119,14 @@ public:
     std::vector<MidiPort> ports() const
     {
         std::lock_guard lock(m_mutex);
-        return m_ports;
+        return m_known;
     }
 
     std::optional<MidiPort> port(int number) const
     {
         std::lock_guard lock(m_mutex);
         const auto index = static_cast<size_t>(number);
-        return index < m_ports.size() ? std::optional(m_ports[index]) : std::nullopt;
+        return index < m_known.size() ? std::optional(m_known[index]) : std::nullopt;
     }
 
     int add(const MidiPort& known)
@@ -152,7 +152,7 @@ public:
 
     void setReceiver(Receiver receiver)
     {
-        std::lock_guard lock(m_mutex);
+        std::lock_guard editing(m_editing);
         m_receiver.publish(receiver ? std::make_unique<Receiver>(std::move(receiver)) : nullptr);
     }
 
@@ -290,12 +290,12 @@ private:
     {
         std::vector<MidiPort> now;
         {
-            std::lock_guard lock(m_mutex);
-            const auto before = m_ports;
+            std::lock_guard editing(m_editing);
             edit();
-            if (m_ports == before)
+            std::lock_guard lock(m_mutex);
+            if (m_known == m_ports)
                 return;
-            now = m_ports;
+            m_known = now = m_ports;
         }
         m_listeners.call(now);
     }
@@ -364,9 +364,14 @@ private:
 
     JackClient& m_jack;
     Listeners<std::vector<MidiPort>> m_listeners;
-    mutable std::mutex m_mutex;
+    // Held while the playing thread is waited for, which a plug-in that hangs can make last for ever.
+    std::mutex m_editing;
     std::vector<MidiPort> m_ports;
     std::vector<Link> m_links;  // by number
+
+    // What m_ports was after the last change, for whoever asks.
+    mutable std::mutex m_mutex;
+    std::vector<MidiPort> m_known;
 
     Published<Receiver> m_receiver {m_jack.cycles()};
     Published<std::vector<Source>> m_sources {m_jack.cycles()};
