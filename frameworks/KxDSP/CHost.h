@@ -26,7 +26,8 @@ enum : int32_t {
     HoldMetronome = -9998,     // on, whatever the user has chosen, until
     ReleaseMetronome = -9997,  // this, which has to follow
     StartSong = -9996,         // from its beginning
-    TakeTempo = -9995          // and start: control 14 is the tempo, from 40 to 240
+    TakeTempo = -9995,         // and start: control 14 is the tempo, from 40 to 240
+    KeepSettings = -9990       // they have changed, though no control shows it, and are not saved yet
 };
 }
 

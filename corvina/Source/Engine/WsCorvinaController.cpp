@@ -5,6 +5,7 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "frameworks/KxDSP/CHost.h"
 #include "pelionpro/core/PnCallbacks.h"
 
 WsCorvinaController::WsCorvinaController(const std::shared_ptr<WsCorvinaEngine>& engine) : m_engine(engine)
@@ -58,7 +59,12 @@ void WsCorvinaController::plugInParameterDidChange(const PnParameterChange& chan
     const auto engine = m_engine.lock();
     if (!engine)
         return;
-    if (change.index < 0) {
+    if (change.index == HostRequest::KeepSettings) {
+        if (const auto channel = m_document ? m_document->mixerModel()->channelForInstID(change.instance) : nullptr)
+            channel->plugInParameterDidChange(change.slot);
+        if (m_document)
+            m_document->setDirty(true);
+    } else if (change.index < 0) {
         engine->postNotificationOnMainThread(
             WsCorvinaEngine::parameterHintSpecialNotification, {change.instance, change.slot, change.index});
     } else if (change.hint == PnParameterChange::Reconfigured) {

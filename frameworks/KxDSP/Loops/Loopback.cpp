@@ -264,7 +264,7 @@ void Loopback::clear()
     m_endOfFirst.reset();
     m_rest = 0;
     if (tape() && tape()->length.exchange(0) > 0)
-        ++m_takes;
+        tapeChanged();
     m_recordWasOn = false;
     for (const int32_t control : {int32_t(Play), int32_t(Record)}) {
         if (isOn(control))
@@ -368,7 +368,7 @@ void Loopback::endFirstTake(int64_t length)
     head.frame = past % length;
     tape()->length = length;
     m_take = Take::None;
-    ++m_takes;
+    tapeChanged();
     if (isOn(Record)) {
         m_recordWasOn = false;
         moveControl(Record, 0);
@@ -383,6 +383,13 @@ void Loopback::endLaterTake()
     m_wait.reset();
     m_take = Take::None;
     ++view()->bufferChanges;
+}
+
+void Loopback::tapeChanged()
+{
+    ++m_takes;
+    ++view()->bufferChanges;
+    request(HostRequest::KeepSettings);
 }
 
 void Loopback::storeTempo(double tempo)
@@ -527,8 +534,7 @@ void Loopback::run(size_t number, const Sound& input, Sound& output, int32_t fra
     }
     if (head.hasRecorded && head.recording == 0) {
         head.hasRecorded = false;
-        ++m_takes;
-        ++view()->bufferChanges;
+        tapeChanged();
     }
     if (number == Ending && head.playing == 0 && head.recording == 0) {
         head = {};

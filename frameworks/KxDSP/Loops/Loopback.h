@@ -76,6 +76,7 @@ private:
     void endFullTape(int32_t position);
     void endLaterTake();
     void takeTempo(int32_t position, int64_t length);
+    void tapeChanged();
     void storeTempo(double tempo);
     int32_t framesToNextEvent(int32_t frames) const;
     void act(int32_t position);

@@ -61,12 +61,15 @@ struct LoopHost : CHost, KxDSPSongClock {
     int32_t startAskedFrom = -1;
 
     std::vector<int32_t> requests;
+    int numUnsavedChanges = 0;
     std::vector<std::string> failures;  // from the reading thread too, so read them when the plug-in rests
     std::atomic<int> numFailures = 0;
 
     void AutomationEvent(int32_t control, int32_t) override
     {
-        if (control < 0)
+        if (control == HostRequest::KeepSettings)
+            ++numUnsavedChanges;
+        else if (control < 0)
             requests.push_back(control);
     }
     KxDSPSongClock* GetSongClock() override { return this; }

@@ -125,5 +125,7 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     other.set(Loopback::Play);
     EXPECT_NEAR(peak(other.play(1)), 0.5, 0.001);
     EXPECT_EQ(other.plugIn.GetSettings(), settings) << "it has not changed";
+    EXPECT_EQ(other.host.numUnsavedChanges, 0);
+    EXPECT_GT(host.numUnsavedChanges, 0);
     EXPECT_TRUE(other.host.requests.empty());
 }
