@@ -222,6 +222,45 @@ TEST(RecordedLoops, comeBackWithTheProject)
     std::filesystem::remove(files.front());
 }
 
+TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    const auto set = [&](int32_t control, int32_t value) { PnStripSetParam(stage.document, piano, 1, control, value); };
+    // As the program does.
+    PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {
+        if (change.index != HostRequest::TakeTempo)
+            return;
+        PnTransportStop(stage.document);
+        PnSong_SetTempo(stage.document, 40 + PnStripGetParam(stage.document, piano, 1, Loopback::Tempo) / 10'000.0);
+        PnTransportStart(stage.document, true);
+    });
+    stage.play(0.3);
+    set(Loopback::Sync, 1);
+    set(Loopback::Record, 1);
+    stage.play(2.2);
+    set(Loopback::Record, 0);
+    stage.play(10);
+    ASSERT_TRUE(PnTransportIsPlaying(stage.document));
+    EXPECT_NE(PnSong_GetTempo(stage.document), 120);
+
+    const auto source = PnPlugInDataSource(stage.document, piano, 1, KxDSPDataSourceType::Waveform);
+    const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
+    EXPECT_NEAR(waveform.length(), 4, 0.001) << "one bar";
+    // The sound goes on between the two questions, so the nearest answers count.
+    double nearest = 4;
+    for (int i = 0; i < 200; ++i) {
+        const double ofSong = double(PnSong_SPL(stage.document)) / kPnTicksPerQuarter;
+        nearest = std::min(nearest, std::abs(std::remainder(ofSong - double(waveform.currentPlaybackPosition()), 4)));
+        stage.play(0.01);
+    }
+    EXPECT_LT(nearest, 0.01) << "beats";
+}
+
 // The main thread hears of the first take's end 40 ms later.
 TEST(RecordedLoops, theMetronomeStaysWithTheLoopForTenMinutes)
 {
