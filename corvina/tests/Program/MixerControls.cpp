@@ -162,6 +162,25 @@ TEST_F(MixerControlsOnStage, hardwareAndMouseMoveTheFaderAndTheVolume)
     EXPECT_TRUE(showsFader(0, secondColor)) << "it follows the mixer";
 }
 
+TEST_F(MixerControlsOnStage, aRangeThatIsNarrowedInTheInspectorIsHeard)
+{
+    program.press("ctrl+2");  // to edit
+    program.click(centreOf(faderPlace));
+    program.click({"Screen Control Inspector", "Volume"});
+    program.doubleClick("Range Max:");
+    program.press("ctrl+a");
+    program.type("0.0 dB");
+    program.press("Return");
+    program.keyboard.play({0x90, 69, 60});
+    ASSERT_TRUE(program.sounds());
+    program.sound.record(0.3);
+    const double unity = program.sound.left();
+    moveHardwareFader(0);
+    EXPECT_TRUE(program.isSilent());
+    moveHardwareFader(127);
+    EXPECT_TRUE(soundsAt(unity)) << "the fader's end is no louder any more";
+}
+
 TEST_F(MixerControlsOnStage, aDragTurnsAKnobButInEditModeTheFirstOnlySelectsIt)
 {
     program.keyboard.play({0x90, 69, 60});

@@ -187,6 +187,26 @@ TEST_F(InspectorsInWindow, eachMappingHasATabThatIsAddedDraggedAndClosed)
     EXPECT_EQ(tabs(), "Attributes, Mappings, [Volume], Pan");
 }
 
+TEST_F(InspectorsInWindow, aFurtherTargetFollowsTheFirstOneFromWhereBothStand)
+{
+    map(*knob, {kPnVolume}, patch);
+    inspect(*knob);
+    pane().selectTabAtIndexPerformAction(2, true);
+    header().segment(1).click();
+    endAction();
+    patch->setMappingAtIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, kPnPan), 1, knob->identity());
+    endAction();
+    const auto pan = inspector().parameterMappingAtIndex(1);
+    ASSERT_TRUE(pan);
+    EXPECT_FALSE(pan->storedGraph().isEmpty());
+    EXPECT_EQ(undo.undoActionName(), "Map Parameter");
+    undo.undo();
+    EXPECT_EQ(mapped(patch), "Volume");
+    undo.redo();
+    EXPECT_EQ(inspector().parameterMappingAtIndex(1)->storedGraph(), pan->storedGraph());
+}
+
 TEST_F(InspectorsInWindow, commandsWorkTheTabs)
 {
     const auto send = [this](const char* command) {
