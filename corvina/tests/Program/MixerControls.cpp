@@ -167,7 +167,7 @@ TEST_F(MixerControlsOnStage, aRangeThatIsNarrowedInTheInspectorIsHeard)
     program.press("ctrl+2");  // to edit
     program.click(centreOf(faderPlace));
     program.click({"Screen Control Inspector", "Volume"});
-    program.doubleClick("Range Max:");
+    program.doubleClick(Control("Range Max:").number(-1));  // its label has the same name
     program.press("ctrl+a");
     program.type("0.0 dB");
     program.press("Return");
