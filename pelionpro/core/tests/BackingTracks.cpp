@@ -251,14 +251,15 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
     const auto source = PnPlugInDataSource(stage.document, piano, 1, KxDSPDataSourceType::Waveform);
     const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
     EXPECT_NEAR(waveform.length(), 4, 0.001) << "one bar";
-    // The sound goes on between the two questions, so the nearest answers count.
-    double nearest = 4;
-    for (int i = 0; i < 200; ++i) {
+    // Now and then the sound goes on between the two questions.
+    std::vector<double> distances;
+    for (int i = 0; i < 201; ++i) {
         const double ofSong = double(PnSong_SPL(stage.document)) / kPnTicksPerQuarter;
-        nearest = std::min(nearest, std::abs(std::remainder(ofSong - double(waveform.currentPlaybackPosition()), 4)));
+        distances.push_back(std::abs(std::remainder(ofSong - double(waveform.currentPlaybackPosition()), 4)));
         stage.play(0.01);
     }
-    EXPECT_LT(nearest, 0.01) << "beats";
+    std::ranges::nth_element(distances, distances.begin() + 100);
+    EXPECT_LT(distances[100], 0.01) << "beats";
 }
 
 // The main thread hears of the first take's end 40 ms later.
