@@ -66,6 +66,35 @@ void SampleStream::readAhead(Long played) const
     }
 }
 
+bool SampleStream::isFrameThere(Long frame) const
+{
+    const auto isRead = [this](int64_t place) {
+        Long count = 1;
+        return place < 0 || place >= audio->length() || find(place, count);
+    };
+    if (isReverse)
+        return isRead(int64_t(start) - frame);
+    bool hasLooped = isLooping;
+    if (hasLoop() && frame >= loopEnd) {
+        frame = loopStart + (frame - loopEnd) % (loopEnd - loopStart);
+        hasLooped = true;
+    }
+    const bool isCrossfaded = hasLooped && frame >= loopStart && frame < loopStart + crossfadeLength;
+    return isRead(frame) && (!isCrossfaded || isRead(int64_t(loopEnd) + frame - loopStart));
+}
+
+// Blocks arrive whole, so that a look at each will do.
+bool SampleStream::isThere(Long first, Long count) const
+{
+    if (!audio->source())
+        return true;
+    for (Long done = 0; done < count; done += ReadAhead::kBlockFrames) {
+        if (!isFrameThere(first + done))
+            return false;
+    }
+    return isFrameThere(first + count - 1);
+}
+
 SampleStream::Frames SampleStream::frames(Long first, Long count, StreamScratch& scratch) const
 {
     if (audio->source()) {
@@ -131,7 +160,8 @@ void SampleStream::copyRun(float* to, int channel, Long first, Long count, TempC
         const float* from = find(int64_t(first) + done, run);
         if (!from) {
             run = 1;
-            ReadAhead::countMissed(first + done >= 0 && first + done < audio->length());
+            const bool isLate = reader.get() && !reader.get()->hasFailed();
+            ReadAhead::countMissed(isLate && first + done >= 0 && first + done < audio->length());
         }
         for (Long i = 0; i < run; ++i)
             to[done + i] = from ? from[int64_t(i) * stride + channel] : 0;

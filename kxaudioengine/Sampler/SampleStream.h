@@ -62,9 +62,12 @@ struct SampleStream {
     };
     // At most StreamScratch::kFrames.
     Frames frames(Long first, Long count, StreamScratch& scratch) const;
+    // Whether the disk has delivered them. Of a sample in memory, always.
+    bool isThere(Long first, Long count) const;
 
 private:
     const float* find(int64_t first, Long& count) const;
+    bool isFrameThere(Long frame) const;
     void readAhead(Long played) const;
     bool isPlain(Long first, Long count) const;
     void copy(float* to, int channel, Long first, Long count, StreamScratch& scratch) const;

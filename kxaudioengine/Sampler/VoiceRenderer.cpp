@@ -10,6 +10,7 @@
 namespace {
 
 constexpr Long kMostSource = 127;
+constexpr Long kFramesAround = 3;  // that a curve through a frame needs
 constexpr double kFixedPoint = 4294967296.0;
 constexpr double kHighestStep = 4096;  // frames of a sample for one of the output
 
@@ -230,7 +231,6 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
         const int64_t border = int64_t(stream.hasLoop() ? stream.loopEnd : stream.length() - 1) << 32;
         if (hasBorder && stream.position >= border)
             break;
-        constexpr Long kFramesAround = 3;
         constexpr int64_t kRoom = int64_t(StreamScratch::kFrames - kFramesAround) << 32;
         for (const int64_t room : { hasBorder ? border - stream.position - 1 : kRoom, kRoom }) {
             if (count * fastest > room)
@@ -240,6 +240,11 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
         const auto frame = Long(stream.position >> 32);
         const int64_t fraction = stream.position & UINT32_MAX;
         const auto needed = Long((fraction + (count - 1) * fastest) >> 32) + kFramesAround;
+        if (!stream.isThere(frame - 1, needed)) {
+            bank.isLate[size_t(lane)] = true;
+            if (voice.framesRendered == 0)
+                voice.lastGains = {};
+        }
         const auto frames = stream.frames(frame - 1, needed, *m_scratch);
         const ReadCourse course { frames.left, frames.right, frames.stride, fraction, step, stepChange };
         const int64_t place = resample(left.data() + at, bank.isStereo ? right.data() + at : nullptr, count, course);
@@ -252,8 +257,14 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
     }
 
     voice.framesRendered += at - first;
-    if (at < bank.to[size_t(lane)])
+    if (at < bank.to[size_t(lane)]) {
         voice.finish();
+    } else if (stream.audio->source()) {
+        // So that the sound fades out ahead of a gap.
+        const auto played = int64_t(stepOf(stream.isLooping ? voice.entry.loopRate : voice.entry.rate)) * bank.frames;
+        const auto next = Long(std::min<int64_t>(played >> 32, stream.length()));
+        bank.isLate[size_t(lane)] |= !stream.isThere(Long(stream.position >> 32), next + kFramesAround);
+    }
     bank.to[size_t(lane)] = at;
     for (auto* voiceSound : { &left, &right }) {
         std::fill_n(voiceSound->begin(), first, 0.0F);
@@ -318,7 +329,7 @@ void VoiceRenderer::setGains(Bank& bank, int lane)
 
     // A voice that begins or ends here does so at the gain that it has.
     const bool isWhole = bank.from[size_t(lane)] == 0 && bank.to[size_t(lane)] == bank.frames;
-    const auto target = isWhole ? gains : voice.lastGains;
+    const auto target = bank.isLate[size_t(lane)] ? CSamplerVoice::Gains {} : isWhole ? gains : voice.lastGains;
     bank.leftGains.gain[lane] = voice.lastGains.left;
     bank.leftGains.step[lane] = (target.left - voice.lastGains.left) * bank.perFrame;
     bank.rightGains.gain[lane] = voice.lastGains.right;

@@ -42,6 +42,7 @@ private:
         bool isStereo = false;
         std::array<Long, kNumLanes> from {};  // the frames of the stretch that a voice sounds
         std::array<Long, kNumLanes> to {};
+        std::array<bool, kNumLanes> isLate {};  // the disk has not delivered all of this stretch, or of the next
         CSamplerFilter::Settings filter {};
         GainCourse leftGains {};
         GainCourse rightGains {};

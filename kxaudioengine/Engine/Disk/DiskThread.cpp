@@ -34,18 +34,17 @@ DiskThread::DiskThread(const std::string& name, int count)
 void DiskThread::post(const std::shared_ptr<DiskWork>& work)
 {
     auto state = work->m_state.load();
-    while (state == DiskWork::Resting || state == DiskWork::Working) {
-        const bool isResting = state == DiskWork::Resting;
-        if (!work->m_state.compare_exchange_weak(state, isResting ? DiskWork::Posted : DiskWork::WorkingAndPosted))
-            continue;
-        if (!isResting)
-            return;
-        if (m_work.tryAdd(work))
-            m_wake.post();
-        else
-            work->m_state = DiskWork::Resting;  // the next post tries again
+    DiskWork::State next = DiskWork::Posted;
+    // A state that stays is written, too: so the thread that takes the work sees what has been left for it.
+    do
+        next = state == DiskWork::Resting || state == DiskWork::Posted ? DiskWork::Posted : DiskWork::WorkingAndPosted;
+    while (!work->m_state.compare_exchange_weak(state, next));
+    if (state != DiskWork::Resting)
         return;
-    }
+    if (m_work.tryAdd(work))
+        m_wake.post();
+    else
+        work->m_state = DiskWork::Resting;  // the next post tries again
 }
 
 void DiskThread::run()
@@ -66,7 +65,7 @@ void DiskThread::run()
         }
         if (!work)
             continue;
-        work->m_state = DiskWork::Working;
+        work->m_state.exchange(DiskWork::Working);
         measure(true);
         work->work();
         measure(false);

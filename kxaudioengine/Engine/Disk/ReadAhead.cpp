@@ -39,6 +39,7 @@ bool ReadAhead::begin(const std::shared_ptr<FrameSource>& source)
     if (!m_isFree.compare_exchange_strong(isFree, false))
         return false;
     m_source = source;
+    m_hasFailed = false;
     return true;
 }
 
@@ -49,6 +50,8 @@ const float* ReadAhead::find(int64_t position, Long& count)
         if (block.number != wanted || position < 0 || !block.isRead.load(std::memory_order_acquire))
             continue;
         block.lastUse = ++m_time;
+        if (block.hasFailed)
+            return nullptr;
         const auto offset = Long(position % kBlockFrames);
         count = std::min(count, kBlockFrames - offset);
         return block.samples.data() + int64_t(offset) * m_source->numChannels();
@@ -122,8 +125,11 @@ void ReadAhead::fill(Block& block, int64_t number)
         block.samples = SoundBuffer(size);
     if (!block.samples)
         return;
-    if (m_source->read(block.samples.data(), Long(number * kBlockFrames), kBlockFrames) != kNoErr)
+    block.hasFailed = m_source->read(block.samples.data(), Long(number * kBlockFrames), kBlockFrames) != kNoErr;
+    if (block.hasFailed) {
+        m_hasFailed = true;
         tellProblem(m_source->name());
+    }
     block.isRead.store(true, std::memory_order_release);
 }
 

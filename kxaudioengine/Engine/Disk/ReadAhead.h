@@ -31,11 +31,13 @@ public:
 
     // False while somebody else uses it, or the disk thread has not yet let go of what was read before.
     bool begin(const std::shared_ptr<FrameSource>& source);
-    // The frames from `position` on as far as they lie side by side, whose number `count` becomes; or null.
+    // The frames from `position` on as far as they lie side by side, whose number `count` becomes; or null, also for what
+    // could not be read.
     const float* find(int64_t position, Long& count);
     // Has the block around `position` read, unless it is there.
     void want(int64_t position);
     void end();
+    bool hasFailed() const { return m_hasFailed; }
 
     // ---- The disk threads
 
@@ -66,6 +68,7 @@ private:
         // Between the two:
         std::atomic<int64_t> toRead = kNothing;
         std::atomic<bool> isRead = false;
+        bool hasFailed = false;  // with isRead
     };
     void fill(Block& block, int64_t number);
 
@@ -74,6 +77,7 @@ private:
     std::shared_ptr<FrameSource> m_source;
     std::atomic<bool> m_isFree = true;
     std::atomic<bool> m_hasEnded = false;
+    std::atomic<bool> m_hasFailed = false;
     static inline std::atomic<int64_t> s_numMissed = 0;
 };
 

@@ -6,6 +6,7 @@
 #include "kxaudioengine/Sampler/SampleAudio.h"
 #include "kxaudioengine/Sampler/SampleOnDisk.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
+#include "platform/base/Semaphore.h"
 #include "platform/base/Settings.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
@@ -111,6 +112,64 @@ TEST_F(StreamedSamples, tellOnceOfADiskThatIsTooSlow)
     EXPECT_FALSE(lose(500)) << "a voice that begins in the middle of its sample";
     EXPECT_TRUE(lose(30'000));
     EXPECT_FALSE(lose(30'000));
+}
+
+// Holds up all threads that read samples, as a disk does that sleeps.
+struct SleepingDisk {
+    struct Sleeper : DiskWork {
+        void work() override
+        {
+            ++numAsleep;
+            wake.wait();
+        }
+        std::atomic<int> numAsleep = 0;
+        Semaphore wake;
+    };
+    SleepingDisk()
+    {
+        for (const auto& sleeper : sleepers)
+            DiskThread::forSamples().post(sleeper);
+        EXPECT_TRUE(eventually([&] {
+            return std::ranges::all_of(sleepers, [](const auto& sleeper) { return sleeper->numAsleep > 0; });
+        }));
+    }
+    ~SleepingDisk()
+    {
+        for (const auto& sleeper : sleepers)
+            sleeper->wake.post();
+    }
+    std::array<std::shared_ptr<Sleeper>, 4> sleepers {std::make_shared<Sleeper>(), std::make_shared<Sleeper>(),
+        std::make_shared<Sleeper>(), std::make_shared<Sleeper>()};
+};
+
+TEST_F(StreamedSamples, fadeOutAndInWhereTheDiskIsLate)
+{
+    // A level that never changes: every gap would be a step.
+    const std::vector<float> samples(size_t(2 * kLength), 0.5F);
+    const auto place = writeSound(folder.path() / "level.wav", samples, 24, bytes::fourCC("WAVE"), kBusStereo);
+    built.zone->file = built.instrument.AddObject(std::make_unique<CSamplerFile>(&place));
+    built.zone->data.sampleStart = 0;
+    built.zone->data.sampleEnd = kLength;
+    built.zone->data.loopFlags = 0;
+    load(true);
+    std::vector<float> sound;
+    const auto hear = [&](double seconds) {
+        built.played.play(seconds);
+        sound.insert(sound.end(), built.played.sound[0].begin(), built.played.sound[0].end());
+    };
+    {
+        const SleepingDisk disk;
+        built.played.press(60);
+        hear(1.5);
+        EXPECT_EQ(sound.back(), 0) << "the first second is in memory";
+    }
+    MDWaitForDDSIdle();
+    hear(0.5);
+    EXPECT_GT(sound.back(), 0.1F) << "the voice is still there";
+    float step = 0;
+    for (size_t i = sound.size() / 10; i < sound.size(); ++i)
+        step = std::max(step, std::abs(sound[i] - sound[i - 1]));
+    EXPECT_LT(step, sound.back() / 20);
 }
 
 TEST_F(StreamedSamples, costsOnlyTheVoiceWhoseFileFails)
