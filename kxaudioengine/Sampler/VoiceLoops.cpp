@@ -183,6 +183,8 @@ struct MixWithGains {
     }
 };
 
+// The first voices of a mix take the place of what was there.
+template <bool isFirst>
 struct MixBoth {
     [[gnu::always_inline]] static inline void run(MixPair mix, SoundPair sound, Long count, const GainPair* gains)
     {
@@ -192,9 +194,43 @@ struct MixBoth {
         for (Long i = 0; i < count; ++i) {
             Lanes leftSound, rightSound, leftMix, rightMix;
             load(leftSound, sound.left[i]), load(rightSound, sound.right[i]);
-            load(leftMix, mix.left[i]), load(rightMix, mix.right[i]);
             left += leftStep, right += rightStep;
-            store(mix.left[i], leftMix + leftSound * left), store(mix.right[i], rightMix + rightSound * right);
+            leftSound *= left, rightSound *= right;
+            if constexpr (!isFirst) {
+                load(leftMix, mix.left[i]), load(rightMix, mix.right[i]);
+                leftSound += leftMix, rightSound += rightMix;
+            }
+            store(mix.left[i], leftSound), store(mix.right[i], rightSound);
+        }
+    }
+};
+
+// Four frames at a time. The order of the additions is the same for each frame.
+struct SumVoices {
+    [[gnu::always_inline]] static inline void loadHalves(Four& sum, const Eight& voices)
+    {
+        Four low, high;
+        loadFour(low, voices.voices.data());
+        loadFour(high, voices.voices.data() + 4);
+        sum = low + high;
+    }
+
+    [[gnu::always_inline]] static inline void run(float* sum, const Eight* mix, Long count)
+    {
+        Long i = 0;
+        for (; i + 4 <= count; i += 4) {
+            Four a, b, c, d;
+            loadHalves(a, mix[i]), loadHalves(b, mix[i + 1]);
+            loadHalves(c, mix[i + 2]), loadHalves(d, mix[i + 3]);
+            const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6) + __builtin_shufflevector(a, b, 1, 5, 3, 7);
+            const Four cd = __builtin_shufflevector(c, d, 0, 4, 2, 6) + __builtin_shufflevector(c, d, 1, 5, 3, 7);
+            const Four sums = __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+            std::memcpy(sum + i, &sums, sizeof sums);
+        }
+        for (; i < count; ++i) {
+            Four a;
+            loadHalves(a, mix[i]);
+            sum[i] = (a[0] + a[1]) + (a[2] + a[3]);
         }
     }
 };
@@ -241,17 +277,12 @@ void mixWithGains(Eight* mix, const Eight* sound, Long count, const GainCourse& 
     runBest<MixWithGains>(mix, sound, count, &course);
 }
 
-void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains)
+void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains, bool isFirst)
 {
-    runBest<MixBoth>(mix, sound, count, &gains);
+    if (isFirst)
+        runBest<MixBoth<true>>(mix, sound, count, &gains);
+    else
+        runBest<MixBoth<false>>(mix, sound, count, &gains);
 }
 
-void sumVoices(float* sum, const Eight* mix, Long count)
-{
-    for (Long i = 0; i < count; ++i) {
-        const Eight& voices = mix[i];
-        const float low = (voices[0] + voices[4]) + (voices[1] + voices[5]);
-        const float high = (voices[2] + voices[6]) + (voices[3] + voices[7]);
-        sum[i] = low + high;
-    }
-}
+void sumVoices(float* sum, const Eight* mix, Long count) { runBest<SumVoices>(sum, mix, count); }

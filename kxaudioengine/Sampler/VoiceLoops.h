@@ -60,7 +60,8 @@ struct GainPair {
 };
 
 }  // namespace kxaudioengine
-void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains);
+// `isFirst`: nothing is in the mix yet, whatever its memory holds.
+void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains, bool isFirst);
 
 // The sum of eight voices.
 void sumVoices(float* sum, const Eight* mix, Long count);

@@ -395,11 +395,14 @@ void VoiceRenderer::mix(const Bank& bank)
             rightGains.gain[place] = bank.rightGains.gain[place];
             rightGains.step[place] = bank.rightGains.step[place];
         }
-        Eight* const mixLeft = mixOf(outLeft, bank.frames);
-        Eight* const mixRight = mixOf(outRight, bank.frames);
+        const auto outputs = uint64_t(1) << outLeft | uint64_t(1) << outRight;
         if (outLeft != outRight) {
-            mixPair({ mixLeft, mixRight }, { m_left.data(), right }, bank.frames, { leftGains, rightGains });
+            const bool isFirst = !(m_mixed & outputs);
+            m_mixed |= isFirst ? outputs : 0;
+            const MixPair pair { mixOf(outLeft, bank.frames), mixOf(outRight, bank.frames) };
+            mixPair(pair, { m_left.data(), right }, bank.frames, { leftGains, rightGains }, isFirst);
         } else {
+            Eight* const mixLeft = mixOf(outLeft, bank.frames);
             mixWithGains(mixLeft, m_left.data(), bank.frames, leftGains);
             mixWithGains(mixLeft, right, bank.frames, rightGains);
         }
