@@ -107,6 +107,7 @@ Form::Form(QWidget* parent) : QWidget(parent), m_layout(new QFormLayout(this))
 {
     m_layout->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow);
     m_layout->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    m_layout->setRowWrapPolicy(QFormLayout::WrapLongRows);
     m_layout->setHorizontalSpacing(8);
     m_layout->setVerticalSpacing(6);
 }

@@ -144,6 +144,17 @@ TEST_F(Regions, hideTheChannelStripsOnADoubleClick)
     EXPECT_EQ(right().width(), 254);
 }
 
+TEST_F(Regions, showTheInspectorOfTheLayoutWithRoomForItsTexts)
+{
+    controller->setWindowMode(WsWindowMode::Layout);
+    EXPECT_EQ(left().width(), 330);
+    drag(left().right() + 3, 100);
+    EXPECT_EQ(left().width(), 277);
+    controller->setWindowMode(WsWindowMode::Edit);
+    controller->setWindowMode(WsWindowMode::Layout);
+    EXPECT_EQ(left().width(), 277) << "as the user wants it";
+}
+
 TEST_F(Regions, areRecalledWhenTheConcertIsShownAgain)
 {
     concert.document.setDocValueForKey(300.0, "left view size");

@@ -258,6 +258,17 @@ TEST_F(Forms, DropRowsAndTitlesThatTheObjectHasNoUseFor)
     EXPECT_FALSE(isShown("Channel"));
 }
 
+TEST_F(Forms, ShowLongTextsWholeInNarrowPanes)
+{
+    const auto* box = field<QCheckBox>(form.checkBox("Silence all that sounds before it", "muted"));
+    const auto channel = make<Channel>("Bass");
+    edit({channel});
+    form.resize(form.minimumSizeHint().width(), 400);
+    settle();
+    EXPECT_LT(form.width(), box->sizeHint().width() + 60) << "it needs no room for labels";
+    EXPECT_GE(box->width(), box->sizeHint().width());
+}
+
 TEST_F(Forms, ShareOneColorPanel)
 {
     edit({piano});

@@ -14,6 +14,7 @@ namespace {
 
 constexpr int gap = 6;
 constexpr int largestLeftWidth = 500;
+constexpr int usualInspectorWidth = 330;  // shows its longest texts whole, beside its scroll bar
 constexpr int largestStoredSize = 10000;
 
 QString sizeKey(const char* name, WsWindowMode mode)
@@ -194,11 +195,12 @@ void WsLayoutView::saveSizesForWindowMode(WsWindowMode mode)
 
 void WsLayoutView::recallSizesForWindowMode(WsWindowMode mode)
 {
-    const auto stored = [&](const char* name, int minimum) {
-        const double size = m_document->docValueForKey(sizeKey(name, mode)).toDouble();
-        return int(std::fmin(std::fmax(size, minimum), largestStoredSize));
+    const auto stored = [&](const char* name, int minimum, int usual = 0) {
+        const auto size = m_document->docValueForKey(sizeKey(name, mode));
+        return int(std::fmin(std::fmax(size.isValid() ? size.toDouble() : usual, minimum), largestStoredSize));
     };
-    const int left = stored("left view size", m_leftView->minWidth());
+    const int left = stored(
+        "left view size", m_leftView->minWidth(), mode == WsWindowMode::Layout ? usualInspectorWidth : 0);
     const int right = stored("right view size", m_rightView->minWidth());
     const int bottom = stored("bottom center view size", m_bottomCenterView->minHeight());
     if (left <= 0 || right <= 0 || bottom <= 0)
