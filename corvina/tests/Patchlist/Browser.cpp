@@ -106,6 +106,20 @@ TEST_F(BrowserTest, findsASettingInWhicheverFolderItLies)
     EXPECT_EQ(titlesIn(browser, 0), "Keys> Linked>") << "a dead link is left out";
 }
 
+TEST_F(BrowserTest, showsTheFoundRowAlsoWhereOnlyTwoColumnsHaveRoom)
+{
+    write({"factory/Keys/Grand.cst", "factory/Pad.cst"});
+    browser.resize(500, 200);
+    const auto isInView = [&](int column) {
+        const auto* view = browser.matrixInColumn(column);
+        return browser.viewport()->rect().contains(QRect(view->mapTo(browser.viewport(), QPoint()), view->size()));
+    };
+    controller->reload(path("factory/Pad.cst"));
+    EXPECT_TRUE(isInView(0)) << "not the empty columns behind it";
+    controller->reload(path("factory/Keys/Grand.cst"));
+    EXPECT_TRUE(isInView(1));
+}
+
 TEST_F(BrowserTest, followsWhatAFileManagerDoesInTheFoldersThatShow)
 {
     write({"factory/Keys/Grand.cst", "elsewhere/Felt.cst"});

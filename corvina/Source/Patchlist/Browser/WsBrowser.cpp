@@ -184,7 +184,9 @@ void WsBrowser::setBackgroundType(BackgroundType type)
 void WsBrowser::scrollLastColumnMaxXEdgeToVisible()
 {
     widget()->layout()->activate();
-    horizontalScrollBar()->setValue(horizontalScrollBar()->maximum());
+    // The empty columns after it are only there to fill the browser.
+    const auto* column = matrixInColumn(columnCount() - 1)->parentWidget();
+    horizontalScrollBar()->setValue(column->geometry().right() + 1 - viewport()->width());
 }
 
 void WsBrowser::setHiddenReason(const QString& reason)
