@@ -156,3 +156,25 @@ TEST_F(Dropping, aCopyOfTheSelectionKeepsItsPlaceToThePointer)
     EXPECT_EQ(Key::fromVariant(KeyedUnarchiver::unarchivedObject(pasteboard.data(pasteboardType::pluginIdentity))),
         right->identity());
 }
+
+TEST_F(Dropping, aShelfControlOnItsWayLeavesTheOtherShelvesWhereTheyWere)
+{
+    const auto keyboard = placeOnShelf(15, 30);
+    auto pedal = item("ShelfControl", true);
+    for (const float depth : {8.F, 13.F}) {
+        pedal["Height"] = depth;
+        for (int from = 5; from <= 25; ++from) {
+            for (const int way : {-5, -2, 0, 2, 5}) {
+                SCOPED_TRACE(QString("%1 deep, from %2 by %3").arg(depth).arg(from).arg(way).toStdString());
+                stage().setDraggingPlist(pedal);
+                dragTo({15.0, double(from)});
+                dragTo({15.0, double(from + way)});
+                leave();
+                EXPECT_EQ(keyboard->shelf()->row(), 15);
+                EXPECT_EQ(shelves().shelves().size(), 2);
+                keyboard->shelf()->_setRow(15);
+                settle();
+            }
+        }
+    }
+}

@@ -121,10 +121,12 @@ void WsStandardWorkspace::placeDraggedItem(const WsMouseEvent& event, const QMim
     if (controls.empty())
         return;
     drag.placedItem = controls;
-    if (!suitsShelf && isOnShelf(item)) {  // it has come to a shelf of its own, which follows the pointer
+    if (!suitsShelf && isOnShelf(item)) {
         setHitShelf(controls.front()->shelf());
-        drag.startedShelfMove = true;
-        drag.hitShelf->startShelfMove();
+        // A shelf of its own follows the pointer. One that the user has placed stays there.
+        drag.startedShelfMove = drag.hitShelf->pluginCount() == int(controls.size());
+        if (drag.startedShelfMove)
+            drag.hitShelf->startShelfMove();
     }
 
     const auto held = std::ranges::find_if(controls, [&](const Control& each) { return each->isPointInEvent(event); });

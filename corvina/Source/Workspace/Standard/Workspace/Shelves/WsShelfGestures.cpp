@@ -84,6 +84,7 @@ void WsShelf::beginGesture(const WsMouseEvent& event)
         m_gesture->manipulation = WsShelfManipulation::Rotating;
     } else if (isPointInMoveRegion(event.location())) {
         startShelfMove();
+        m_gesture->takesRows = true;
     }
 }
 
@@ -92,6 +93,7 @@ void WsShelf::startShelfMove()
     m_gesture->oldRow = row();
     m_gesture->startRotationAngle = m_trueRotationAngle;
     m_gesture->didRecordAngle = false;
+    m_gesture->takesRows = false;
     m_gesture->otherShelf.reset();
     m_gesture->manipulation = WsShelfManipulation::Moving;
     m_standardWorkspace->shelfManager()->setIsMovingShelf(true);
@@ -102,6 +104,12 @@ void WsShelf::continueMove(float pointerRow)
 {
     auto& gesture = *m_gesture;
     auto& manager = *m_standardWorkspace->shelfManager();
+    const auto shelfInTheWay = [&] {
+        const auto other = manager.shelfAtRow(int(pointerRow));
+        return other.get() == this ? nullptr : other;
+    };
+    if (!gesture.takesRows && shelfInTheWay())
+        return;
     // A higher row can raise the angle.
     if (!std::exchange(gesture.didRecordAngle, true))
         manager.postUndo(&WsShelfManager::createUndoRotation, {anyPluginModel(), gesture.startRotationAngle});
@@ -109,7 +117,7 @@ void WsShelf::continueMove(float pointerRow)
     if (pointerRow != gesture.lastReplacedRow)
         if (const auto displaced = std::exchange(gesture.otherShelf, {}).lock(); displaced && !displaced->isTornDown())
             displaced->setRow(gesture.otherShelfRow);
-    if (const auto other = manager.shelfAtRow(int(pointerRow)); other && other.get() != this) {
+    if (const auto other = shelfInTheWay()) {
         gesture.otherShelf = other;
         gesture.otherShelfRow = other->row();
         gesture.lastReplacedRow = pointerRow;

@@ -27,7 +27,9 @@ struct WsShelf::Gesture {
     // A rotation: from the pointer to the row, in blocks.
     float startDragDelta = 0;
 
-    // A move. The shelf whose row it has taken waits on its old one, until it moves on.
+    // A move. The shelf whose row it has taken waits on its old one, until it moves on. A shelf that is being dragged
+    // onto the stage takes nobody's row.
+    bool takesRows = false;
     float oldRow = 0;
     bool didRecordAngle = false;
     std::weak_ptr<WsShelf> otherShelf;
