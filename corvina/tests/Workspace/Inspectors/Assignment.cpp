@@ -1,6 +1,7 @@
 #include <QLabel>
 
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsMultipleSelectionLayoutController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
@@ -268,6 +269,29 @@ TEST_F(Assignment, severalControlsAreEditedAsOne)
     EXPECT_EQ(board->controller()->midiChannel(), 1) << "their menus begin with different channels";
     both->clear();
     withKeyboard->clear();
+}
+
+TEST_F(Assignment, severalTextsGetOneStyle)
+{
+    const auto first = addControl<WsPTextPlugin>({10, 10, 30, 10});
+    const auto second = addControl<WsPTextPlugin>({10, 30, 30, 10});
+    for (const auto& text : {first, second})
+        text->setText(AttributedString::styled("Chorus", text->textAttributes()), {});
+    const auto both = make<WsMultipleSelectionLayoutController>(
+        document, QList<QVariantMap> {first->extendedObjectType(), second->extendedObjectType()});
+    const auto shown = both->newView();
+    ASSERT_TRUE(shown);
+    QFont large("Roboto");
+    large.setPointSize(40);
+    act([&] { both->setValueForKey(large, "font"); });
+    EXPECT_EQ(first->textAttributes().font.pointSize(), 40);
+    EXPECT_EQ(second->textAttributes().font.pointSize(), 40);
+    undo.undo();
+    EXPECT_NE(first->textAttributes().font.pointSize(), 40);
+    EXPECT_NE(second->textAttributes().font.pointSize(), 40) << "one step";
+    first->controller()->setValueForKey(large, "font");
+    EXPECT_TRUE(isMultiple(both->valueForKey("font")));
+    both->clear();
 }
 
 }  // namespace

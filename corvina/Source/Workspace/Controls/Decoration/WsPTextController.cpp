@@ -9,6 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/Selection.h"
 
 namespace {
 
@@ -47,8 +48,10 @@ void addFontRow(Form& form)
     auto* button = new QPushButton;
     const auto shown = std::make_shared<QFont>();
     const auto show = [button, shown](const QVariant& font) {
-        *shown = font.value<QFont>();
-        button->setText(QStringLiteral("%1 %2").arg(shown->family()).arg(QFontInfo(*shown).pointSize()));
+        *shown = (isMultiple(font) ? font.value<Multiple>().first : font).value<QFont>();
+        button->setText(isMultiple(font)
+                ? WsPTextController::tr("Multiple Selected")
+                : QStringLiteral("%1 %2").arg(shown->family()).arg(QFontInfo(*shown).pointSize()));
     };
     form.field(WsPTextController::tr("Font:"), "font", button, show).enabled("parametersActive");
     QObject::connect(button, &QPushButton::clicked, &form, [&form, shown] {
@@ -241,6 +244,11 @@ void WsPTextController::addTextRows(Form& form)
 {
     addTextView(form);
     addAlignmentRow(form);
+    addStyleRows(form);
+}
+
+void WsPTextController::addStyleRows(Form& form)
+{
     addFontRow(form);
     form.color(tr("Text Color:"), "textColor").enabled("parametersActive");
     form.color(tr("Background Color:"), "backgroundColor").enabled("parametersActive");

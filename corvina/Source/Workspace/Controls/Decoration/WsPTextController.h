@@ -47,6 +47,9 @@ public:
     bool hideBackground() const;
     void setHideBackground(bool hides);
 
+    // Font and colours, also of several texts.
+    static void addStyleRows(Form& form);
+
     bool isTextViewFirstResponder() const;
     // What is typed next is another step of undo. So it is after any other edit, after undo, and after a pause.
     void endUndoGrouping();

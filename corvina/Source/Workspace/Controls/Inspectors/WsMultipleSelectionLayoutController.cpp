@@ -10,6 +10,7 @@
 #include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "pelionpro/ui/NoteFormatter.h"
@@ -98,6 +99,8 @@ WsMultipleSelectionLayoutController::WsMultipleSelectionLayoutController(
         inspector->setMode(WsPluginController::Mode::None);
         if (const auto plate = std::dynamic_pointer_cast<WsPBackgroundController>(inspector))
             m_plates.push_back(plate);
+        else if (const auto text = std::dynamic_pointer_cast<WsPTextController>(inspector))
+            m_texts.push_back(text);
         else if (shareOf(control).isJoined)
             m_inspectors.push_back(inspector);
     }
@@ -117,6 +120,8 @@ void WsMultipleSelectionLayoutController::observe(WsDocument& document)
         follow(*inspector);
     for (const auto& plate : m_plates)
         follow(*plate);
+    for (const auto& text : m_texts)
+        follow(*text);
     auto& center = NotificationCenter::defaultCenter();
     m_observations.push_back(center.addObserver(
         WsHardwareSetup::assignmentChangedNotification, document.hardwareSetup(), [this](const auto& change) {
@@ -137,6 +142,7 @@ void WsMultipleSelectionLayoutController::clear()
     m_observations.clear();
     m_inspectors.clear();
     m_plates.clear();
+    m_texts.clear();
     m_inspectorsByKey.clear();
 }
 
@@ -163,12 +169,15 @@ const WsMultipleSelectionLayoutController::Inspectors& WsMultipleSelectionLayout
     if (known != m_inspectorsByKey.end())
         return *known;
     Inspectors found;
+    const auto lookAmong = [&](const auto& inspectors) {
+        if (found.empty())
+            std::ranges::copy_if(
+                inspectors, std::back_inserter(found), [&](const auto& inspector) { return inspector->hasKey(key); });
+    };
     if (isOffered(key))
-        std::ranges::copy_if(
-            m_inspectors, std::back_inserter(found), [&](const auto& inspector) { return inspector->hasKey(key); });
-    if (found.empty())
-        std::ranges::copy_if(
-            m_plates, std::back_inserter(found), [&](const auto& plate) { return plate->hasKey(key); });
+        lookAmong(m_inspectors);
+    lookAmong(m_plates);
+    lookAmong(m_texts);
     return *m_inspectorsByKey.insert(key, found);
 }
 
@@ -190,7 +199,7 @@ QVariant WsMultipleSelectionLayoutController::mostFrequentColor(const QString& k
 // Some of these controls begin the menu of channels with another one, so all go by the channel itself.
 QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) const
 {
-    if (key == "objectColor" || key == "labelColor")
+    if (key == "objectColor" || key == "labelColor" || key == "textColor" || key == "backgroundColor")
         return mostFrequentColor(key);
     if (key == "isDisplayOnly" || key == "hasNoteField")
         return false;
@@ -240,10 +249,11 @@ WsMIDIPortReference WsMultipleSelectionLayoutController::midiPort() const
 
 std::unique_ptr<QWidget> WsMultipleSelectionLayoutController::newView()
 {
-    if (m_inspectors.empty() && m_plates.empty())
+    const auto count = m_inspectors.size() + m_plates.size() + m_texts.size();
+    if (count == 0)
         return nullptr;
     auto form = std::make_unique<Form>();
-    form->title(tr("%n Screen Controls", nullptr, int(m_inspectors.size() + m_plates.size())));
+    form->title(tr("%n Screen Controls", nullptr, int(count)));
     form->popUp(tr("Control Type:"), "pluginType", "pluginTypes").shown("hasPluginType");
     WsColorPopUp::addTo(*form, tr("Color:"), "objectColor", WsColorSource::objectColors);
     WsColorPopUp::addTo(*form, tr("Text Color:"), "labelColor", WsColorSource::labelColors);
@@ -252,6 +262,10 @@ std::unique_ptr<QWidget> WsMultipleSelectionLayoutController::newView()
     if (!m_plates.empty()) {
         form->title(tr("Panels"));
         m_plates.back()->addPanelRows(*form);
+    }
+    if (!m_texts.empty()) {
+        form->title(tr("Texts"));
+        WsPTextController::addStyleRows(*form);
     }
     form->setObject(std::shared_ptr<Observable>(self(this)));
     return form;

@@ -15,6 +15,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 
 class WsPBackgroundController;
+class WsPTextController;
 
 class WsMultipleSelectionLayoutController : public Object, public Observable {
     Q_DECLARE_TR_FUNCTIONS(WsMultipleSelectionLayoutController)
@@ -54,6 +55,7 @@ private:
     unsigned m_groups;
     Inspectors m_inspectors;
     std::vector<std::shared_ptr<WsPBackgroundController>> m_plates;
+    std::vector<std::shared_ptr<WsPTextController>> m_texts;
     mutable QHash<QString, Inspectors> m_inspectorsByKey;
     std::vector<Observation> m_observations;
 };
