@@ -52,10 +52,15 @@ void Loopback::SetSampleRate(float rate)
     const bool isOther = rate != float(sampleRate());
     const auto files = isOther ? filesToStore() : std::vector<std::string>();
     LoopPlugIn::SetSampleRate(rate);
-    if (!files.empty())
-        use(read(files.front()));
-    else if (isOther && m_tape.newest())
-        use(std::make_shared<Tape>(sampleRate()));
+    const auto before = m_tape.newest();
+    if (!isOther || (files.empty() && !before))
+        return;
+    const bool isStored = !files.empty() && m_storedTakes == m_takes;
+    auto tape = isStored ? read(files.front()) : nullptr;
+    // The disk may be full, or the file gone.
+    if (!tape && before && before->length > 0)
+        tape = before->atRate(sampleRate());
+    use(std::move(tape));
 }
 
 int32_t Loopback::Start()
@@ -78,7 +83,14 @@ void Loopback::use(std::shared_ptr<Tape> tape)
         const std::lock_guard lock(m_mutex);
         m_tapeToGrow = tape;
     }
+    m_wantedRoom = 0;
     m_tape.replace(std::move(tape));
+}
+
+bool Loopback::isReadAhead() const
+{
+    const auto tape = m_tape.newest();
+    return !tape || tape->room() >= std::min(m_wantedRoom.load(), tape->capacity());
 }
 
 void Loopback::growTape()

@@ -32,6 +32,9 @@ public:
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
     void Idle() override;
+    // Whether the tape has grown ahead of the recording. Who records faster than time waits for this now and then. Main
+    // thread.
+    bool isReadAhead() const;
 
     // A tape that has changed is written as a new file when its settings or files are asked for.
     std::vector<std::string> GetUsedFiles() const override { return filesToStore(); }

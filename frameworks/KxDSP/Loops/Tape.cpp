@@ -1,6 +1,9 @@
 #include "frameworks/KxDSP/Loops/Tape.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
 
 Tape::Tape(double rate)
     : sampleRate(rate),
@@ -37,6 +40,52 @@ void Tape::copy(int64_t start, int32_t channels, std::span<float> samples) const
                 samples[i++] = read(piece.right[frame]);
         }
     }
+}
+
+// Each frame is a sum of those around its place, weighted by a windowed sinc. The loop goes on beyond both its ends.
+std::shared_ptr<Tape> Tape::atRate(double rate) const
+{
+    constexpr int reach = 24;
+    constexpr int steps = 512;  // of the table, for each frame
+    auto tape = std::make_shared<Tape>(rate);
+    const int64_t before = length;
+    const int64_t after = std::clamp<int64_t>(std::llround(double(before) * rate / sampleRate), 1, tape->capacity());
+    const double ratio = double(before) / double(after);
+    const double pass = 0.95 * std::min(1 / ratio, 1.0);
+    std::vector<float> weights(size_t(reach * steps + 2));
+    for (int i = 0; i < reach * steps; ++i) {
+        const double x = std::numbers::pi * i / steps;
+        const double window = 0.42 + 0.5 * std::cos(x / reach) + 0.08 * std::cos(2 * x / reach);
+        weights[size_t(i)] = float(i == 0 ? pass : std::sin(pass * x) / x * window);
+    }
+
+    std::vector<float> source(size_t(2 * (before + 2 * reach)));
+    copy(0, 2, std::span(source).subspan(2 * reach, size_t(2 * before)));
+    for (int64_t i = -reach; i < reach; ++i) {
+        const int64_t beyond = i < 0 ? i : before + i;
+        const int64_t same = ((beyond % before) + before) % before;
+        std::copy_n(&source[size_t(2 * (same + reach))], 2, &source[size_t(2 * (beyond + reach))]);
+    }
+
+    std::array<std::vector<float>, 2> result {std::vector<float>(size_t(after)), std::vector<float>(size_t(after))};
+    for (int64_t frame = 0; frame < after; ++frame) {
+        const double place = double(frame) * ratio;
+        const auto first = int64_t(place) - reach + 1;
+        float left = 0;
+        float right = 0;
+        for (int64_t i = first; i < first + 2 * reach; ++i) {
+            const float at = float(std::abs(place - double(i))) * steps;
+            const auto index = size_t(at);
+            const float weight = weights[index] + (weights[index + 1] - weights[index]) * (at - float(index));
+            left += weight * source[size_t(2 * (i + reach))];
+            right += weight * source[size_t(2 * (i + reach) + 1)];
+        }
+        result[0][size_t(frame)] = left;
+        result[1][size_t(frame)] = right;
+    }
+    tape->fill(0, result[0], result[1]);
+    tape->length = after;
+    return tape;
 }
 
 int64_t Tape::fill(int64_t start, std::span<const float> left, std::span<const float> right)

@@ -28,6 +28,8 @@ public:
     void growTo(int64_t frames);
     // Both channels side by side, or the left one alone.
     void copy(int64_t start, int32_t channels, std::span<float> samples) const;
+    // Another one that sounds the same at that rate. It takes a second or two for the longest tape.
+    std::shared_ptr<Tape> atRate(double rate) const;
     // For an empty tape that nobody plays yet. Returns how many frames it had room for.
     int64_t fill(int64_t start, std::span<const float> left, std::span<const float> right);
 

@@ -96,10 +96,8 @@ TEST_F(LoopbackPlugIn, aFullTapeClosesTheLoop)
 {
     block = 4096;
     set(Loopback::Record);
-    for (int second = 0; second < 125; ++second) {
+    for (int second = 0; second < 125; ++second)
         play(sine(1, 100));
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
     EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 0);
     EXPECT_EQ(plugIn.GetControlValue(Loopback::Play), 1);
     EXPECT_GT(peak(play(1)), 0.4);
@@ -117,6 +115,7 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     const auto settings = plugIn.GetSettings();
     EXPECT_EQ(plugIn.GetSettings(), settings);
     EXPECT_EQ(host.files.size(), 1U) << "written once";
+    EXPECT_EQ(plugIn.GetUsedFilesOfSettings(settings.data()), plugIn.GetUsedFiles());
 
     LoopRig<Loopback> other;
     other.host.files = host.files;
@@ -128,4 +127,22 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     EXPECT_EQ(other.host.numUnsavedChanges, 0);
     EXPECT_GT(host.numUnsavedChanges, 0);
     EXPECT_TRUE(other.host.requests.empty());
+}
+
+TEST_F(LoopbackPlugIn, aTapeThatCannotBeWrittenPlaysOnAtAnotherSampleRate)
+{
+    constexpr double rate = 44100;
+    record(sine(1, 100));
+    play(0.1);
+    host.isDiskFull = true;
+    plugIn.SetSampleRate(float(rate));
+    const auto sound = play(2);
+    for (size_t i = 0; i < sound.size(); ++i) {
+        const double second = std::fmod(double(i) / rate, 1);
+        if (second > 0.01)  // the take faded in
+            ASSERT_NEAR(sound[i], 0.5 * std::sin(2 * std::numbers::pi * 100 * second), 1e-3) << i;
+    }
+
+    host.isDiskFull = false;
+    EXPECT_EQ(plugIn.GetUsedFiles().size(), 1U) << "it is still to be written";
 }
