@@ -6,6 +6,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
+#include "corvina/Source/Workspace/Controls/Waveform/WsPLooperPlugin.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
@@ -220,6 +221,24 @@ TEST_F(MappingTargets, aSelectorIsOfferedLists)
         const auto mapping = rows.mappingOf(row);
         ASSERT_TRUE(mapping);
         EXPECT_EQ(rows.rowOf(*mapping), row);
+    }
+}
+
+TEST_F(MappingTargets, aLoopPlugInIsOfferedAsSoonAsItIsInserted)
+{
+    const auto waveform = addControl<WsPLooperPlugin>({70, 40, 48, 12});
+    select(patch);
+    inspect(*waveform);
+    EXPECT_EQ(titlesIn(browser(), 0), "None");
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    for (const int slot : {1, 3}) {  // the strip's setting has changed before
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(loopback, slot));
+        settle();
+        EXPECT_EQ(titlesIn(browser(), 0), "None " + piano->name() + " (1)>");
+        ASSERT_EQ(window().browserController().looperChannelsList().size(), 1);
+        EXPECT_EQ(window().browserController().looperChannelsList()[0].slots_.back().slotNumber, slot);
     }
 }
 

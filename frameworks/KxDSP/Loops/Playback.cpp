@@ -190,7 +190,12 @@ void Playback::takeStream()
         beginVoice(m_rest);
 }
 
-void Playback::endVoice() { m_voices[Ending] = std::exchange(m_voices[Playing], {}); }
+void Playback::endVoice()
+{
+    Voice& ending = m_voices[Ending];
+    ending = std::exchange(m_voices[Playing], {});
+    ending.stream->keepEnding(ending.frame);
+}
 
 void Playback::beginVoice(int64_t frame)
 {

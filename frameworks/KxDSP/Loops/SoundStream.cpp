@@ -61,7 +61,9 @@ int32_t SoundStream::freeBlock(int64_t first, bool cycles)
         Block& block = m_moving[size_t(m_lastTaken)];
         const int64_t number = block.number;
         const auto isHeld = [&] {
-            return std::ranges::any_of(m_held, [&](const auto& held) { return held == m_lastTaken; });
+            const int64_t ending = m_ending;
+            return std::ranges::any_of(m_held, [&](const auto& held) { return held == m_lastTaken; })
+                || (number != kNone && ending != kNone && (number == ending || number == ending + 1));
         };
         if (isHeld() || (number != kNone && isAhead(number, first, cycles)))
             continue;

@@ -41,6 +41,9 @@ public:
     // Where it will go on reading, so that the blocks behind are fetched. Answers whether that is news.
     bool follow(int64_t frame, bool cycles);
 
+    // A sound that fades out from there on keeps its memory, though follow() goes elsewhere. Say it first.
+    void keepEnding(int64_t frame) { m_ending = frame / kBlockFrames; }
+
     struct Frames {
         const float* left = nullptr;  // null: not in memory yet
         const float* right = nullptr;
@@ -90,5 +93,6 @@ private:
     std::atomic<int64_t> m_firstWanted = 0;  // a block's number
     std::atomic<bool> m_cycles = false;
     std::atomic<bool> m_isFollowed = false;
+    std::atomic<int64_t> m_ending = kNone;  // a block's number; the one behind it may be reached too
     std::array<std::atomic<int32_t>, 2> m_held {kNone, kNone};  // indexes of moving blocks
 };

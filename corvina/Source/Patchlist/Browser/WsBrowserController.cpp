@@ -124,6 +124,13 @@ void WsBrowserController::observe()
         });
     hear(WsDocument::channelStateChangedNotification, document, [this] { channelStripDirty(); });
     hear(WsAbstractChannel::didUpdateMIDIOutputNotification, nullptr, [this] { channelStripDirty(); });
+    // A strip whose setting has changed before says so no more.
+    hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
+        const auto before = m_looperChannelsList;
+        updateLooperChannelsListWithNode(m_currentNode.lock());
+        if (m_looperChannelsList != before)
+            channelStripDirty();
+    });
     const auto setting = [this](const PnPlugInChange& change) { plugInSettingChanged(change.instID, change.slot); };
     hear(plugInSettingLoadedNotification, nullptr, setting);
     hear(OVTInstrumentChangedNotification, nullptr, setting);

@@ -64,10 +64,12 @@ public:
         struct Slot {
             QString title;
             int slotNumber = 0;
+            bool operator==(const Slot&) const = default;
         };
         QString title;
         qsizetype index = 0;  // among the node's channels
         QList<Slot> slots_;
+        bool operator==(const LooperChannel&) const = default;
     };
     const QList<LooperChannel>& looperChannelsList() const { return m_looperChannelsList; }
 

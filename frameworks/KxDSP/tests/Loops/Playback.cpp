@@ -65,6 +65,31 @@ TEST_F(PlaybackPlugIn, jumpsBetweenMarkersAtOnceAndWithoutAClick)
     EXPECT_LT(largestStep(sound), 0.0085);
 }
 
+// The reading thread may be done with all of its work before the jump's first samples are asked for.
+TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
+{
+    LoopHost host;
+    host.files["song"] = {sine(60, 100)};
+    SoundStream stream("song", host.OpenSoundFile("song", kRate), host.OpenSoundFile("song", kRate), kRate);
+    const auto readAll = [&] {
+        while (stream.work() != SoundStream::Work::Done) {}
+    };
+    for (int64_t frame = 100'000; frame < 2'000'000; frame += 37 * SoundStream::kBlockFrames) {
+        stream.follow(frame, false);
+        readAll();
+        ASSERT_TRUE(stream.frames(frame, 0).left);
+        stream.keepEnding(frame);
+        for (const int64_t elsewhere : {2'200'000, 2'500'000}) {
+            stream.follow(elsewhere, false);
+            stream.frames(elsewhere, 0);
+            readAll();
+        }
+        EXPECT_TRUE(stream.frames(frame, 1).left) << frame;
+        EXPECT_TRUE(stream.frames(frame + SoundStream::kBlockFrames, 1).left) << frame;
+        stream.letGo(1);
+    }
+}
+
 TEST_F(PlaybackPlugIn, aSlowDiskGivesSilenceAndTheSongKeepsItsPlace)
 {
     host.files["song"] = {sine(30, 100.3), {}, int64_t(2 * kRate)};
