@@ -22,6 +22,7 @@
 #include "frameworks/KxAudioUnitSupport/PlugInWorld.h"
 #include "frameworks/KxAudioUnitSupport/UriMap.h"
 #include "frameworks/KxAudioUnitSupport/Worker.h"
+#include "platform/base/MovedFiles.h"
 
 namespace audiounit {
 
@@ -497,8 +498,9 @@ private:
     {
         auto& self = *static_cast<Paths*>(paths);
         if (path[0] == '/' && std::ranges::find(self.files, path, &UsedFile::path) == self.files.end()) {
-            const auto relative = self.m_folder.empty() ? std::filesystem::path()
-                                                        : std::filesystem::path(path).lexically_relative(self.m_folder);
+            const auto relative = self.m_folder.empty()
+                ? std::filesystem::path()
+                : std::filesystem::path(presentPath(path)).lexically_relative(self.m_folder);
             self.files.push_back({path, relative.string()});
         }
         return strdup(path);

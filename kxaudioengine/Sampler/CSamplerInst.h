@@ -61,6 +61,8 @@ public:
     // Writes the instrument to its file, or to another one that is its file from then on. With `sampleFolder` the
     // samples are from then on those in that folder. When this fails, nothing has changed.
     Long Save(const CFileRef* file = nullptr, const CFileRef* sampleFolder = nullptr);
+    // All that the file holds is here. Saving an instrument that is not whole loses what is missing.
+    bool isWhole() const { return m_isWhole; }
     // Such an instrument plays, but is not saved, as its samples would be lost.
     bool hasEmbeddedSamples() const;
     // Called with the instrument's file after every Save.

@@ -15,6 +15,8 @@
 
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtilNames.h"
+#include "kxfiles/Source/CopyFile.h"
+#include "kxfiles/Source/Descriptor.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/FileDates.h"
 #include "kxfiles/Source/ResourceFork.h"
@@ -23,86 +25,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr size_t kCopyBlock = 65536;
-constexpr int kProgressStep = 5;
-constexpr mode_t kNewFileMode = 0644;
+constexpr size_t kBlock = 65536;
 constexpr mode_t kWriteModes = S_IWUSR | S_IWGRP | S_IWOTH;
-
-class Descriptor {
-public:
-    explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}
-    ~Descriptor() { close(); }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-
-    int get() const { return m_descriptor; }
-    bool isOpen() const { return m_descriptor >= 0; }
-    bool close() { return !isOpen() || ::close(std::exchange(m_descriptor, -1)) == 0; }
-
-private:
-    int m_descriptor;
-};
-
-bool writeAll(int descriptor, const char* data, size_t size)
-{
-    while (size > 0) {
-        const auto written = write(descriptor, data, size);
-        if (written < 0 && errno == EINTR)
-            continue;
-        if (written < 0)
-            return false;
-        data += written;
-        size -= size_t(written);
-    }
-    return true;
-}
-
-// Copies what is left of one file to another; false, with `errno` set, when a read or write fails.
-bool copyContents(int from, int to, int64_t size, const std::function<void(int)>& progress)
-{
-    std::vector<char> block(kCopyBlock);
-    int64_t copied = 0;
-    int reported = 0;
-    for (;;) {
-        const auto count = read(from, block.data(), block.size());
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count <= 0)
-            return count == 0;
-        if (!writeAll(to, block.data(), size_t(count)))
-            return false;
-        copied += count;
-        const int percent = size > 0 ? int(copied * 100 / size) : 0;
-        if (progress && percent >= reported + kProgressStep) {
-            reported = percent;
-            progress(percent);
-        }
-    }
-}
-
-// Copies one file to a path where nothing is.
-int32_t CFileUtilCopyFileData(const std::string& to, const std::string& from, const std::function<void(int)>& progress)
-{
-    Descriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
-    struct stat entry {};
-    if (!source.isOpen() || fstat(source.get(), &entry) != 0)
-        return fileStatusFromErrno(errno);
-    Descriptor copy(open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, kNewFileMode));
-    if (!copy.isOpen())
-        return fileStatusFromErrno(errno);
-
-    // A lock on the source does not hold for its copy.
-    const timespec times[] = { entry.st_atim, entry.st_mtim };
-    const bool copied = copyContents(source.get(), copy.get(), entry.st_size, progress)
-        && fchmod(copy.get(), (entry.st_mode & 07777) | S_IWUSR) == 0 && futimens(copy.get(), times) == 0 && copy.close();
-    if (!copied) {
-        const int error = errno;
-        unlink(to.c_str());
-        return fileStatusFromErrno(error);
-    }
-    copyAttributes(from, to);
-    return kFileOk;
-}
 
 int32_t copyToNewFile(const CFileRef& copy, const CFileRef& source, const std::function<void(int)>& progress)
 {
@@ -111,17 +35,17 @@ int32_t copyToNewFile(const CFileRef& copy, const CFileRef& source, const std::f
     const std::string to(copy), from(source);
     if (!filesystem::realPath(filesystem::parentPath(to)))
         return kFileNoFolder;
-    auto status = CFileUtilCopyFileData(to, from, progress);
+    auto status = copyFileData(to, from, progress);
     if (status == kFileOk && resourceForkSize(from) > 0) {
         unlink(sidecarPath(to).c_str());  // what an earlier file of that name left behind
-        status = CFileUtilCopyFileData(sidecarPath(to), sidecarPath(from), nullptr);
+        status = copyFileData(sidecarPath(to), sidecarPath(from), nullptr);
         if (status != kFileOk)
             unlink(to.c_str());
     }
     CFileRef overview, copyOfOverview;
     if (status == kFileOk && CFileUtilGetOverviewFile(source, &overview) && overview.Exists()
         && CFileUtilGetOverviewFile(copy, &copyOfOverview))
-        CFileUtilCopyFileData(std::string(copyOfOverview), std::string(overview), nullptr);
+        copyFileData(std::string(copyOfOverview), std::string(overview), nullptr);
     return status;
 }
 
@@ -151,7 +75,7 @@ int32_t copyItem(const std::string& from, const std::string& to)
     std::error_code error;
     const auto kind = fs::symlink_status(from, error);
     if (fs::is_regular_file(kind))
-        return CFileUtilCopyFileData(to, from, nullptr);
+        return copyFileData(to, from, nullptr);
     if (!fs::is_directory(kind)) {
         fs::copy_symlink(from, to, error);  // fails for pipes and devices
         return fileStatusFromErrno(error.value());
@@ -232,9 +156,9 @@ bool CFileUtilEquals(const CFileRef& a, const CFileRef& b)
     CFileIO first(a, CFileIO::kReadOnly), second(b, CFileIO::kReadOnly);
     if (!first.isOpen() || !second.isOpen() || first.GetEOF() != second.GetEOF())
         return false;
-    std::vector<char> ofFirst(kCopyBlock), ofSecond(kCopyBlock);
-    for (int64_t left = first.GetEOF(); left > 0; left -= int64_t(kCopyBlock)) {
-        const auto count = int32_t(std::min<int64_t>(left, kCopyBlock));
+    std::vector<char> ofFirst(kBlock), ofSecond(kBlock);
+    for (int64_t left = first.GetEOF(); left > 0; left -= int64_t(kBlock)) {
+        const auto count = int32_t(std::min<int64_t>(left, kBlock));
         if (first.Read(ofFirst.data(), count) != kFileOk || second.Read(ofSecond.data(), count) != kFileOk
             || ofFirst != ofSecond)
             return false;

@@ -10,6 +10,7 @@
 #include "kxaudioengine/Engine/MD.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
+#include "pelionpro/core/Files/EngineFiles.h"
 #include "pelionpro/core/OwnNodes.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnAudio.h"
@@ -82,6 +83,7 @@ void AudioHost::installAnswers()
     Configuration::SetStoreDeviceNameCB(
         [this](int side, const std::string& name) { m_names[size_t(side & 1)] = name; });
 
+    installFileAnswers();
     // Changes act at once, as there is no time line for them.
     Host::SetAutomationSamplePositionCB([] { return -1; });
     Host::SetGetProcessLookAHeadCB([] { return 0; });

@@ -16,6 +16,7 @@ struct Message {
     const char* text;
 };
 constexpr std::array kMessages = std::to_array<Message>({
+    { kMsgDiskFails, "The disk reports the error %@." },
     { kMsgPlugInHangs, "The plug-in \"%@\" does not answer. It has been switched off." },
     { kMsgSampleMissing, "The sample \"%@\" was not found." },
     { kMsgSampleNameTaken, "There is already another sample called \"%@\"." },

@@ -35,6 +35,13 @@ void PnApplicationRegisterDocumentStartupTextCallback(
         document->callbacks.startupText = std::move(show);
 }
 
+void PnApplicationRegisterProgressCallback(
+    PNDOCUMENT document, std::function<void(const PnProgress& progress)> show)
+{
+    if (document)
+        document->callbacks.progress = std::move(show);
+}
+
 void PnApplicationRegisterAudioDeviceAddedCallback(PNDOCUMENT document, std::function<void()> added)
 {
     if (document)

@@ -30,6 +30,10 @@ std::string PnApplication_GetProgressText(const PnProgress& progress);
 void PnApplicationRegisterDocumentStartupTextCallback(
     PNDOCUMENT document, std::function<void(const PnProgress& progress)> show);
 
+// How copying the files of a project goes on, when it takes longer than a moment.
+void PnApplicationRegisterProgressCallback(
+    PNDOCUMENT document, std::function<void(const PnProgress& progress)> show);
+
 // Devices have come, or the engine now plays on other ones.
 void PnApplicationRegisterAudioDeviceAddedCallback(PNDOCUMENT document, std::function<void()> added);
 // No device is left to play on. As there is always one on a clock, this does not happen.

@@ -1,7 +1,5 @@
 #include "pelionpro/core/PnDocument.h"
 
-#include <utility>
-
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -33,7 +31,11 @@ void PnDocumentSetActiveDocument(PNDOCUMENT document)
 
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
 {
-    return document ? writeProject(document->data(), document->path) : std::vector<uint8_t>();
+    if (!document)
+        return {};
+    auto data = document->data();
+    replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
+    return writeProject(data, document->path);
 }
 
 namespace {
@@ -71,24 +73,6 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     return 0;
 }
 
-int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
-{
-    if (!document)
-        return kParamErr;
-    token = { kind, std::exchange(document->path, path) };
-    return 0;
-}
-
-int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
-{
-    if (!document)
-        return kParamErr;
-    const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
-    if (!wasWritten || !hasNewPlace)
-        document->path = token.path;
-    return 0;
-}
-
 void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
 {
     if (document)
@@ -96,6 +80,8 @@ void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
 }
 
 void* PnDocumentGetNSDocument(PNDOCUMENT document) { return document ? document->nsDocument : nullptr; }
+
+std::string PnDocumentGetPath(PNDOCUMENT document) { return document ? document->path : std::string(); }
 
 void PnDocumentResetFileReference(PNDOCUMENT document)
 {

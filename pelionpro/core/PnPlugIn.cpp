@@ -279,6 +279,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     PlugInSlot* found = find(document, instance, slot);
     if (!found || !found->plugIn())
         return kNoPlugIn;
+    document->knownFiles.others.insert(path);
     if (!path.ends_with(".pst") && found->takesInstruments()) {
         if (std::error_code error; !std::filesystem::is_regular_file(path, error))
             return kNoFile;

@@ -13,6 +13,7 @@
 #include "pelionpro/core/SamplerTuning.h"
 #include "pelionpro/core/SlotEditing.h"
 #include "platform/base/Clock.h"
+#include "platform/base/MovedFiles.h"
 
 using namespace pelion;
 
@@ -52,6 +53,20 @@ StripData PnProject::dataOf(const Strip& strip) const
     return data;
 }
 
+std::string PnProject::storedPath(const std::string& file) const
+{
+    const auto known = copies.find(file);
+    if (known == copies.end())
+        return presentPath(file);
+    const auto& copy = known->second.path;
+    std::error_code error;
+    const bool isCopyThere = std::filesystem::exists(copy, error);
+    if (isCopyThere && ProjectFolder(path).contains(copy))
+        return copy;
+    const auto original = presentPath(file);
+    return isCopyThere && !std::filesystem::exists(original, error) ? copy : original;
+}
+
 ProjectData PnProject::data() const
 {
     AudioUnitNode::concertFolder = path;
@@ -88,6 +103,8 @@ void PnProject::clear()
     while (!m_strips.empty())
         remove(m_strips.begin()->first);
     song = {};
+    copies.clear();
+    knownFiles = {};
     transport.tempo = song.tempo;
     transport.meter = song.meter;
     m_unknown.clear();
@@ -179,6 +196,10 @@ void PnProject::remove(int32_t instance)
 
 void PnProject::fill(Strip& strip, StripData data)
 {
+    for (const auto& plugIn : data.slots) {
+        if (plugIn)
+            addFilesOf(*plugIn, knownFiles);
+    }
     strip.unknown = std::move(data.unknown);
     strip.live.takeValues(data.values);
     setNumChannels(strip, data.settings.numChannels);
@@ -500,6 +521,8 @@ void PnProject::take(Strip& strip, size_t slot)
 
 bool PnProject::setPlugIn(Strip& strip, size_t slot, std::optional<PlugInData> plugIn)
 {
+    if (plugIn)
+        addFilesOf(*plugIn, knownFiles);
     auto next = plugIn ? std::make_unique<PlugInSlot>(std::move(*plugIn)) : nullptr;
     if (next)
         make(strip, strip.channelsAt(slot), *next);

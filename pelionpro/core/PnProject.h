@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "pelionpro/core/FeedbackWatch.h"
+#include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Metronome.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnPlugIn.h"
@@ -39,6 +40,7 @@ public:
         PnNameCallback pluginWindowTitle;
         PnNameCallback channelStripName;
         std::function<void(const PnProgress&)> startupText;
+        std::function<void(const PnProgress&)> progress;
         std::function<void()> audioDeviceAdded;
         std::function<void()> audioDeviceRemoved;
         std::function<void()> plugInsReloaded;
@@ -54,6 +56,11 @@ public:
     pelion::ProjectTuning tuning;
     HandoffQueue<PnParameterChange> parameterChanges { 1023 };  // from any thread
     std::string path;           // of the concert, or empty
+    pelion::FileCopies copies;  // of files that it plays: the stored project names these
+    pelion::UsedFiles knownFiles;  // all that it has named since it was opened, and undo may bring back
+    std::optional<pelion::FileCollector::Kinds> consolidates;  // what the next save copies, whatever the flags say
+    // What the stored project is to name for a file that is played.
+    std::string storedPath(const std::string& file) const;
     void* nsDocument = nullptr;
 
     pelion::ProjectData data() const;

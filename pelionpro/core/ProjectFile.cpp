@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "frameworks/KxCore/core/Checksum.h"
+#include "frameworks/KxDSP/SettingsFiles.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
 
@@ -44,6 +45,7 @@ enum ChunkId : uint32_t {
     kParams = fourCC("parm"),
     kSettingPath = fourCC("path"),
     kInstrumentPath = fourCC("inst"),
+    kSoundPath = fourCC("soun"),  // one for each file that the settings name
     kChecksum = fourCC("csum")
 };
 
@@ -109,6 +111,8 @@ void writePlugIn(ChunkWriter& to, const PlugInData& plugIn, const std::filesyste
     }
     writePath(to, kSettingPath, plugIn.settingPath, folder);
     writePath(to, kInstrumentPath, plugIn.instrumentPath, folder);
+    for (const auto& sound : filesInSettings(plugIn.settings))
+        writePath(to, kSoundPath, sound, folder);
     to.unknown(plugIn.unknown);
 }
 
@@ -263,6 +267,7 @@ std::string readPath(ChunkReader& from, const std::filesystem::path& folder)
 PlugInData readPlugIn(ChunkReader& from, const std::filesystem::path& folder)
 {
     PlugInData plugIn;
+    std::vector<std::string> sounds;
     bool hasIdentity = false;
     from.chunks(plugIn.unknown, [&](uint32_t id, ChunkReader& chunk) {
         switch (id) {
@@ -284,10 +289,13 @@ PlugInData readPlugIn(ChunkReader& from, const std::filesystem::path& folder)
             return true;
         case kSettingPath: plugIn.settingPath = readPath(chunk, folder); return true;
         case kInstrumentPath: plugIn.instrumentPath = readPath(chunk, folder); return true;
+        case kSoundPath: sounds.push_back(readPath(chunk, folder)); return true;
         default: return false;
         }
     });
     check(hasIdentity);
+    if (!sounds.empty())
+        plugIn.settings = settingsWithFiles(plugIn.settings, sounds);
     return plugIn;
 }
 

@@ -5,9 +5,11 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/base/Notices.h"
 
 namespace pelion {
@@ -71,9 +73,9 @@ std::shared_ptr<void> SamplerInstruments::keep(const std::vector<std::string>& p
 std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
 {
     // An instrument knows its file by the path that symbolic links lead to.
-    const std::string file(CFileRef(path.c_str()));
+    const std::string file(CFileRef(presentPath(path).c_str()));
     for (Long index = 0; auto* instrument = GetInstrumentAt(index); ++index) {
-        if (std::string(instrument->file()) == file)
+        if (presentPath(std::string(instrument->file())) == file)
             return index;
     }
     return std::nullopt;
@@ -91,7 +93,8 @@ std::optional<std::string> SamplerInstruments::pathPlayedBy(CPlugIn& plugIn)
     if (!sampler)
         return std::nullopt;
     const auto* played = GetInstrumentAt(sampler->MDSampler::GetControlValue(kControlInstrument) - 1);
-    return played && played->file().IsValid() ? std::optional(std::string(played->file())) : std::nullopt;
+    return played && played->file().IsValid() ? std::optional(presentPath(std::string(played->file())))
+                                                : std::nullopt;
 }
 
 void SamplerInstruments::idle(const std::function<void(const std::string& path)>& came)
@@ -129,7 +132,9 @@ LoadedInstrument SamplerInstruments::load(const std::string& path)
 {
     LoadedInstrument loaded { path, std::make_unique<CSamplerInst>(false), false };
     s_loading = loaded.instrument.get();
-    if (loaded.instrument->Load(CFileRef(path.c_str())) == 0) {
+    const auto present = presentPath(path);
+    const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
+    if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
         loaded.isReady = loaded.instrument->IncRefCount(true);
         loaded.instrument->hasOwnUse = loaded.isReady;
     }
@@ -153,6 +158,20 @@ bool SamplerInstruments::IsLoadCancelled(void*) { return m_ends; }
 bool SamplerInstruments::RelocateFile(CSamplerFile* file)
 {
     return s_loading ? relocate(*s_loading, *file) : SamplerInstList::RelocateFile(file);
+}
+
+bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)
+{
+    const auto name = std::filesystem::path(file->storedFolder()).filename().string();
+    const bool isName = !name.empty() && name != "." && name != "..";
+    return isName && SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
+}
+
+// Other threads read instruments that are not listed.
+void SamplerInstruments::UnregisterInstrument(CSamplerInst* instrument)
+{
+    if (PnRuntime::shared().isMainThread())
+        SamplerInstList::UnregisterInstrument(instrument);
 }
 
 SamplerInstruments::Progress SamplerInstruments::progress() const

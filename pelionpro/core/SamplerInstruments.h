@@ -70,6 +70,9 @@ public:
     void SetLoadProgressValue(void* progress, Long index) override;
     bool IsLoadCancelled(void* progress) override;
     bool RelocateFile(CSamplerFile* file) override;
+    // The folder is that of a project's samples: see ProjectFolder.
+    bool RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder) override;
+    void UnregisterInstrument(CSamplerInst* instrument) override;
     void InstrumentSwitched(CSamplerInst* before, CSamplerInst* now, MDSampler* sampler) override;
 
 private:

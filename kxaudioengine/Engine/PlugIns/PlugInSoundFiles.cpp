@@ -7,6 +7,7 @@
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/audio/codecs/AudioConverter.h"
 #include "platform/base/Folders.h"
+#include "platform/base/MovedFiles.h"
 
 inline namespace kxaudioengine {
 
@@ -164,8 +165,9 @@ std::filesystem::path pathForLoop()
 
 }  // namespace
 
-std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& path, double sampleRate)
+std::unique_ptr<KxDSPSoundFile> openSoundFile(const std::string& known, double sampleRate)
 {
+    const auto path = presentPath(known);
     std::error_code error;
     if (!std::filesystem::is_regular_file(path, error))
         return nullptr;

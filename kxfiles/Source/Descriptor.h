@@ -1,0 +1,25 @@
+// An open file of the system, which closes with its owner.
+#pragma once
+
+#include <unistd.h>
+
+#include <utility>
+
+inline namespace kxfiles {
+
+class Descriptor {
+public:
+    explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}
+    ~Descriptor() { close(); }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+
+    int get() const { return m_descriptor; }
+    bool isOpen() const { return m_descriptor >= 0; }
+    bool close() { return !isOpen() || ::close(std::exchange(m_descriptor, -1)) == 0; }
+
+private:
+    int m_descriptor;
+};
+
+}  // namespace kxfiles

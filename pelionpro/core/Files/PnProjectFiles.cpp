@@ -1,0 +1,367 @@
+#include "pelionpro/core/Files/PnProjectFiles.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <future>
+#include <utility>
+
+#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxfiles/Source/CFileUtil.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/ProjectFile.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/base/MovedFiles.h"
+
+namespace fs = std::filesystem;
+
+struct pelion::SaveState {
+    std::string path;
+    FileCopies copies;
+    std::unique_ptr<FileCollector> collector;  // null when nothing was to be copied
+};
+
+using namespace pelion;
+
+namespace {
+
+CFileRef reference(const fs::path& path) { return CFileRef(path.c_str()); }
+
+FileCollector::Kinds kindsToCopy(const PnProject& project, PnSaveKind kind)
+{
+    if (kind == kPnAutosave)
+        return {};
+    if (project.consolidates)
+        return *project.consolidates;
+    const auto has = [&](PnDocumentFlag flag) { return (project.song.flags >> flag & 1) != 0; };
+    return has(kPnIsProject) ? FileCollector::Kinds {has(kPnCopiesInstruments), has(kPnCopiesSamples), has(kPnCopiesLoops)}
+                             : FileCollector::Kinds();
+}
+
+// Copies beside the main thread, which keeps the engine going.
+int32_t collect(PnProject& project, FileCollector& collector, const UsedFiles& files)
+{
+    constexpr auto idleInterval = std::chrono::milliseconds(40);
+    constexpr uint64_t moment = 200'000;
+    const uint64_t start = microsecondsNow();
+    auto work = std::async(std::launch::async, [&] { return collector.run(files); });
+    while (work.wait_for(idleInterval) != std::future_status::ready) {
+        PnApplicationIdle(nullptr);
+        if (project.callbacks.progress && microsecondsNow() - start > moment)
+            project.callbacks.progress({100 * collector.share(), collector.currentFile()});
+    }
+    return work.get();
+}
+
+void tellOfMissing(const std::vector<std::string>& files)
+{
+    constexpr size_t most = 5;
+    std::string names;
+    for (size_t i = 0; i < std::min(files.size(), most); ++i)
+        names += (i > 0 ? ", " : "") + fs::path(files[i]).filename().string();
+    if (!files.empty())
+        showAlert("These files were not found, and are missing from the project: %@", {names + (files.size() > most ? ", ..." : "")});
+}
+
+}  // namespace
+
+// ---- Saving --------------------------------------------------------------------------------------------------------
+
+int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)
+{
+    if (!document)
+        return kParamErr;
+    auto before = std::make_shared<SaveState>(SaveState {document->path, document->copies, nullptr});
+    if (const auto kinds = kindsToCopy(*document, kind); kinds.any()) {
+        auto collector = std::make_unique<FileCollector>(ProjectFolder(path), kinds, document->copies);
+        const int32_t status = collect(*document, *collector, filesOf(document->data()));
+        if (status != kFileOk) {
+            collector->takeBack();
+            token.failedFile = collector->failedFile;
+            return status;
+        }
+        tellOfMissing(collector->missing);
+        document->copies = collector->copies;
+        before->collector = std::move(collector);
+    }
+    document->path = path;
+    token = {kind, {}, std::move(before)};
+    return 0;
+}
+
+int32_t PnDocumentConcludeSave(PNDOCUMENT document, bool wasWritten, const PnSaveToken& token)
+{
+    if (!document || !token.before)
+        return kParamErr;
+    const auto& before = *token.before;
+    if (!wasWritten && before.collector)
+        before.collector->takeBack();
+    const bool hasNewPlace = token.kind == kPnSave || token.kind == kPnSaveAs;
+    if (!wasWritten || !hasNewPlace) {
+        document->path = before.path;
+        document->copies = before.copies;
+    }
+    return 0;
+}
+
+// ---- Renaming ------------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool isFileName(const std::string& name)
+{
+    constexpr size_t longest = 240;
+    const bool isBlank = name.find_first_not_of(" \t\n") == std::string::npos;
+    return !isBlank && name != "." && name != ".." && name.size() <= longest && name.find('/') == std::string::npos
+        && name.find('\0') == std::string::npos;
+}
+
+// Nobody means these, even if a concert lies in them.
+bool isHomeOrAboveIt(const fs::path& folder)
+{
+    const auto way = homeFolder().lexically_relative(folder);
+    return !way.empty() && *way.begin() != "..";
+}
+
+int32_t giveName(const fs::path& from, const fs::path& to) { return from == to ? int32_t(kFileOk) : moveItem(from, to); }
+
+}  // namespace
+
+int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode)
+{
+    if (!document || document->path.empty() || mode < kPnRenameBoth || mode > kPnRenameFolder)
+        return 0;
+    if (!isFileName(name))
+        return kFileBadName;
+    const fs::path concert = document->path;
+    const auto folder = concert.parent_path();
+    const bool renamesFolder = mode != kPnRenameConcert;
+    if (renamesFolder && (!PnDocumentGetFlag(document, kPnIsProject) || isHomeOrAboveIt(folder)))
+        return kFileAccessDenied;
+
+    const auto newFolder = renamesFolder ? folder.parent_path() / name : folder;
+    const auto newName = mode == kPnRenameFolder ? concert.filename() : fs::path(name + concert.extension().string());
+    if (const int32_t status = giveName(concert, folder / newName); status != kFileOk)
+        return status;
+    if (const int32_t status = giveName(folder, newFolder); status != kFileOk) {
+        giveName(folder / newName, concert);
+        return status;
+    }
+    noteMovedFile(concert, folder / newName);
+    noteMovedFile(folder, newFolder);
+    for (PnProject* project : PnRuntime::shared().projects) {
+        project->path = presentPath(project->path);
+        for (auto& [original, copy] : project->copies)
+            copy.path = presentPath(copy.path);
+    }
+    return 1;
+}
+
+// ---- Consolidating -------------------------------------------------------------------------------------------------
+
+namespace {
+
+bool isWithin(const fs::path& file, const fs::path& folder)
+{
+    const auto way = file.lexically_relative(folder);
+    return !folder.empty() && !way.empty() && *way.begin() != "..";
+}
+
+// The samples that an instrument file names.
+std::vector<std::string> samplesOf(const std::string& path, bool* isRead = nullptr)
+{
+    std::vector<std::string> samples;
+    CSamplerInst instrument(false);
+    const auto folder = reference(ProjectFolder::samplesOf(path));
+    const bool isInstrument = instrument.Load(reference(path), folder.IsValid() ? &folder : nullptr) == kFileOk;
+    if (isRead)
+        *isRead = isInstrument;
+    for (CSamplerFile& sample : instrument.all<CSamplerFile>()) {
+        if (CFileRef file; sample.embeddedAt == 0 && sample.GetFileRef(file))
+            samples.emplace_back(file);
+    }
+    return samples;
+}
+
+std::set<std::string> filesOfOtherProjects(const PnProject& project)
+{
+    std::set<std::string> files;
+    for (const PnProject* other : PnRuntime::shared().projects) {
+        if (other == &project)
+            continue;
+        const auto used = filesOf(other->data());
+        files.insert(used.sounds.begin(), used.sounds.end());
+        for (const auto& instrument : used.instruments) {
+            files.insert(instrument);
+            for (auto& sample : samplesOf(presentPath(instrument)))
+                files.insert(std::move(sample));
+        }
+    }
+    return files;
+}
+
+// The copies must have reached the disk before their originals go.
+bool flush(const fs::path& folder)
+{
+    const int file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const bool isFlushed = file >= 0 && ::syncfs(file) == 0;
+    if (file >= 0)
+        ::close(file);
+    return isFlushed;
+}
+
+}  // namespace
+
+int32_t PnDocumentConsolidateProject(
+    PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save)
+{
+    if (!document || document->path.empty())
+        return 0;
+    // Nothing here plays impulse responses or drum samples of the other two kinds.
+    const auto takes = [](int32_t mode) { return mode > kPnLeaveFiles; };
+    const bool takesInstruments = takes(consolidation.instruments);
+    document->consolidates = {takesInstruments, takesInstruments, takes(consolidation.loops)};
+    std::set<std::string> originals;
+    const auto used = filesOf(document->data());
+    if (consolidation.loops == kPnMoveFiles)
+        originals = used.sounds;
+    if (consolidation.instruments == kPnMoveFiles) {
+        for (const auto& instrument : used.instruments) {
+            originals.insert(instrument);
+            for (auto& sample : samplesOf(presentPath(instrument)))
+                originals.insert(std::move(sample));
+        }
+    }
+    const bool isSaved = save();
+    document->consolidates.reset();
+    if (!isSaved)
+        return kFileFailed;
+
+    const ProjectFolder folder(document->path);
+    if (originals.empty() || !flush(folder.path))
+        return 1;
+    const auto others = filesOfOtherProjects(*document);
+    for (const auto& original : originals) {
+        const auto copy = document->copies.find(original);
+        const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
+        std::error_code error;
+        if (!hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original) || others.contains(original)
+            || isWithin(original, resourceFolder()))
+            continue;
+        if (const int32_t status = CFileUtilDelete(reference(original)); status != kFileOk) {
+            logMessage("%s cannot be removed (%d).", original.c_str(), status);
+            continue;
+        }
+        noteMovedFile(original, copy->second.path);
+        const auto parent = fs::path(original).parent_path();
+        if (consolidation.deletesEmptyFolders && !isHomeOrAboveIt(parent) && parent.parent_path() != homeFolder())
+            CFileUtilDeleteDirIfEmpty(reference(parent), false);
+    }
+    return 1;
+}
+
+// ---- Cleaning up ---------------------------------------------------------------------------------------------------
+
+namespace {
+
+// All files that are used, as the disk knows them.
+class KeptFiles {
+public:
+    // False when it cannot be told what is used.
+    bool add(const UsedFiles& files)
+    {
+        bool isKnown = !files.mayBeMore;
+        for (const auto* paths : {&files.sounds, &files.others}) {
+            for (const auto& path : *paths)
+                add(path);
+        }
+        for (const auto& path : files.instruments)
+            isKnown = addInstrument(path) && isKnown;
+        return isKnown;
+    }
+    bool addInstrument(const std::string& path)
+    {
+        if (!m_instruments.insert(path).second)
+            return true;
+        std::error_code error;
+        add(path);
+        bool isRead = !fs::exists(presentPath(path), error);
+        if (isRead)
+            return true;
+        for (const auto& sample : samplesOf(presentPath(path), &isRead))
+            add(sample);
+        return isRead;
+    }
+    bool contains(const fs::path& file) const { return m_files.contains(file); }
+
+    void add(const std::string& path)
+    {
+        std::error_code error;
+        if (const auto file = fs::canonical(presentPath(path), error); !error)
+            m_files.insert(file);
+    }
+
+private:
+    std::set<fs::path> m_files;
+    std::set<std::string> m_instruments;  // whose samples are there, too
+};
+
+// The files in the folder that are not kept. Links are never followed.
+std::vector<fs::path> unusedIn(const fs::path& folder, const KeptFiles& kept)
+{
+    std::vector<fs::path> unused;
+    std::error_code error;
+    if (!fs::is_directory(fs::symlink_status(folder, error)))
+        return unused;
+    for (fs::recursive_directory_iterator entry(folder, error); !error && entry != end(entry); entry.increment(error)) {
+        std::error_code ignored;
+        const auto path = fs::canonical(entry->path().parent_path(), ignored) / entry->path().filename();
+        if (!ignored && fs::is_regular_file(entry->symlink_status(ignored)) && !kept.contains(path))
+            unused.push_back(entry->path());
+    }
+    return unused;
+}
+
+}  // namespace
+
+int32_t PnDocumentCleanUpProject(PNDOCUMENT document, std::span<const PnStoredProject> others)
+{
+    if (!document || document->path.empty() || !PnDocumentGetFlag(document, kPnIsProject)
+        || PnRuntime::shared().isLive)
+        return 0;
+    KeptFiles kept;
+    bool isSure = kept.add(document->knownFiles);
+    for (const PnProject* project : PnRuntime::shared().projects)
+        isSure = kept.add(filesOf(project->data())) && isSure;
+    for (const auto& [original, copy] : document->copies)
+        kept.add(copy.path);  // with all the samples of instruments
+    for (const auto& [data, path] : others) {
+        const auto project = readProject(data, path);
+        isSure = project && kept.add(filesOf(*project)) && isSure;
+    }
+    if (!isSure)
+        return 0;
+
+    int32_t status = 1;
+    for (const auto& folder : ProjectFolder(document->path).ofCopies()) {
+        for (const auto& file : unusedIn(folder, kept)) {
+            if (const int32_t result = CFileUtilMoveToTrash(reference(file)); result != kFileOk)
+                status = result;
+            else
+                CFileUtilDeleteDirIfEmpty(reference(file.parent_path()), false);
+        }
+        std::error_code error;
+        if (fs::is_directory(fs::symlink_status(folder, error)))
+            CFileUtilDeleteDirIfEmpty(reference(folder), true);
+    }
+    return status;
+}

@@ -1,0 +1,78 @@
+#include "pelionpro/core/Files/UsedFiles.h"
+
+#include <algorithm>
+
+#include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
+#include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "frameworks/KxDSP/SettingsFiles.h"
+#include "pelionpro/core/PnRuntime.h"
+
+namespace pelion {
+
+namespace {
+
+void addFilesOfAudioUnit(const PlugInData& plugIn, UsedFiles& files)
+{
+    const auto settings = audiounit::readSettings(plugIn.settings);
+    if (!settings) {
+        files.mayBeMore = files.mayBeMore || !plugIn.settings.empty();
+        return;
+    }
+    for (const auto& file : settings->files)
+        files.others.insert(file.path);
+    // Some plug-ins store paths as plain texts.
+    for (const auto& property : settings->state) {
+        if (!property.value.empty() && property.value.front() == '/')
+            files.others.emplace(property.value.begin(), std::ranges::find(property.value, 0));
+    }
+}
+
+}  // namespace
+
+void addFilesOf(const PlugInData& plugIn, UsedFiles& files)
+{
+    if (!plugIn.instrumentPath.empty())
+        files.instruments.insert(plugIn.instrumentPath);
+    if (!plugIn.settingPath.empty())
+        files.others.insert(plugIn.settingPath);
+    for (auto& sound : filesInSettings(plugIn.settings))
+        files.sounds.insert(std::move(sound));
+    files.mayBeMore = files.mayBeMore || !plugIn.unknown.empty();
+    if (plugIn.makerCode == audiounit::kMaker)
+        addFilesOfAudioUnit(plugIn, files);
+    else if (PnRuntime::shared().catalogue.find(plugIn) < 0)
+        files.mayBeMore = true;
+}
+
+UsedFiles filesOf(const ProjectData& project)
+{
+    UsedFiles files;
+    files.mayBeMore = !project.unknown.empty();
+    for (const auto& strip : project.strips) {
+        files.mayBeMore = files.mayBeMore || !strip.unknown.empty();
+        for (const auto& plugIn : strip.slots) {
+            if (plugIn)
+                addFilesOf(*plugIn, files);
+        }
+    }
+    return files;
+}
+
+void replaceFiles(ProjectData& project, const std::function<std::string(const std::string& path)>& present)
+{
+    for (auto& strip : project.strips) {
+        for (auto& plugIn : strip.slots) {
+            if (!plugIn)
+                continue;
+            plugIn->instrumentPath = present(plugIn->instrumentPath);
+            plugIn->settingPath = present(plugIn->settingPath);
+            auto sounds = filesInSettings(plugIn->settings);
+            if (sounds.empty())
+                continue;
+            std::ranges::transform(sounds, sounds.begin(), present);
+            plugIn->settings = settingsWithFiles(plugIn->settings, sounds);
+        }
+    }
+}
+
+}  // namespace pelion

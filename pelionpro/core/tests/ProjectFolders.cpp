@@ -1,0 +1,269 @@
+// What a project takes along into its folder, and what becomes of that when the project is renamed or cleaned up.
+#include <fstream>
+
+#include "frameworks/KxDSP/Loops/Playback.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/tests/Playing.h"
+#include "pelionpro/core/tests/SquareInstrument.h"
+#include "platform/base/ReadFile.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+struct ProjectFolders : testing::Test {
+    void SetUp() override
+    {
+        fs::create_directories(show);
+        fs::create_directories(library);
+        for (const auto flag : {kPnIsProject, kPnCopiesInstruments, kPnCopiesSamples, kPnCopiesLoops})
+            PnDocumentSetFlag(stage.document, flag, true);
+    }
+
+    void load(int32_t strip, const fs::path& file)
+    {
+        ASSERT_EQ(PnPlugInLoadFile(stage.document, strip, 0, file), 0);
+        wait();
+    }
+    void wait()
+    {
+        while (PnRuntime::shared().instruments.progress().numWaiting > 0)
+            stage.play(0.05);
+        stage.play(0.1);
+    }
+    // As a program does that keeps the project's bytes as the concert.
+    bool save(const fs::path& path, PnSaveKind kind = kPnSave, bool canBeWritten = true)
+    {
+        PnSaveToken token;
+        if (PnDocumentPrepareSave(stage.document, kind, path, token) != 0)
+            return false;
+        if (canBeWritten)
+            data = PnDocumentGetData(stage.document);
+        PnDocumentConcludeSave(stage.document, canBeWritten, token);
+        return canBeWritten;
+    }
+    void open(const fs::path& path)
+    {
+        PnDocumentClose(stage.document);
+        stage.play(0.2);
+        ASSERT_EQ(PnDocumentOpen(data, path, stage.document), 0);
+        wait();
+    }
+    Sound listen(int32_t strip)
+    {
+        stage.press(strip, 69);
+        stage.play(0.5);
+        stage.release(strip, 69);
+        const Sound sound = stage.measure(0.1, 0.3);
+        stage.play(0.3);
+        return sound;
+    }
+    // All files in the folder, as they look from there.
+    static std::set<std::string> filesIn(const fs::path& folder)
+    {
+        std::set<std::string> files;
+        for (const auto& entry : fs::recursive_directory_iterator(folder)) {
+            if (!entry.is_directory())
+                files.insert(entry.path().lexically_relative(folder).string());
+        }
+        return files;
+    }
+
+    LoopStage stage;
+    const fs::path library = stage.folder.path() / "library";
+    const fs::path show = stage.folder.path() / "gigs/Show";
+    const fs::path concert = show / "Show.concert";
+    std::vector<uint8_t> data;
+};
+
+using Files = std::set<std::string>;
+
+}  // namespace
+
+TEST_F(ProjectFolders, soundTheSameElsewhereWithoutTheOriginals)
+{
+    const auto square = writeSquareInstrument(library);
+    const int32_t piano = stage.addSampler(1);
+    load(piano, square);
+    const Sound before = listen(piano);
+    const int32_t track = stage.addPlugIn(kPnPlayback);
+    load(track, makeSound(stage.folder, "library/Intro.wav", "synth 2 sine 330 sine 330 gain -6"));
+    const auto original = readFile(square);
+
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files({"Audio Files/Intro.wav", "Sampler Instruments/Square.ovt", "Samples/Samples/Square.wav"}));
+    EXPECT_EQ(readFile(show / "Samples/Samples/Square.wav"), readFile(library / "Samples/Square.wav"));
+    EXPECT_EQ(readFile(square), original) << "the original is not changed";
+    const auto time = fs::last_write_time(show / "Sampler Instruments/Square.ovt");
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show).size(), 3U);
+    EXPECT_EQ(fs::last_write_time(show / "Sampler Instruments/Square.ovt"), time);
+
+    const auto home = stage.folder.path() / "other home";
+    fs::create_directories(home);
+    fs::rename(show, home / "Show");
+    fs::remove_all(library);
+    open(home / "Show/Show.concert");
+    const Sound after = listen(piano);
+    EXPECT_NEAR(after.frequency, before.frequency, 1);
+    EXPECT_NEAR(after.peak, before.peak, 0.001);
+    stage.set(track, Playback::Play, 1);
+    stage.play(0.5);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure().frequency, 330, 1);
+    ASSERT_TRUE(save(home / "Show/Show.concert"));
+    EXPECT_EQ(filesIn(home / "Show").size(), 3U) << "what is there is not copied again";
+}
+
+TEST_F(ProjectFolders, giveFilesOfOneNameTwoNamesAndCopyEachOnce)
+{
+    const auto first = writeSquareInstrument(library / "A");
+    const auto second = writeSquareInstrument(library / "B", 1);
+    std::ofstream(library / "B/Samples/Square.wav", std::ios::app) << "more";
+    for (int32_t strip = 0; strip < 5; ++strip)
+        load(stage.addSampler(strip), strip % 2 == 0 ? first : second);
+    ASSERT_TRUE(save(concert));
+    EXPECT_EQ(filesIn(show), Files({"Sampler Instruments/Square.ovt", "Sampler Instruments/Square 2.ovt",
+                                 "Samples/Samples/Square.wav", "Samples/Samples/Square 2.wav"}));
+}
+
+TEST_F(ProjectFolders, areLeftAsTheyWereByASaveThatFails)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library));
+    const auto before = PnDocumentGetData(stage.document);
+    EXPECT_FALSE(save(concert, kPnSaveAs, false));
+    EXPECT_EQ(filesIn(show.parent_path()), Files());
+    EXPECT_FALSE(fs::exists(show / "Samples"));
+    std::ofstream(stage.folder.path() / "no folder") << "x";
+    EXPECT_FALSE(save(stage.folder.path() / "no folder/Show.concert"));
+    EXPECT_EQ(PnDocumentGetData(stage.document), before);
+
+    // A copy for others does not change where the open concert finds its files, and one for a crash copies none.
+    ASSERT_TRUE(save(concert, kPnSaveTo));
+    EXPECT_EQ(filesIn(show).size(), 2U);
+    EXPECT_EQ(PnDocumentGetData(stage.document), before);
+    ASSERT_TRUE(save(stage.folder.path() / "autosaved/Show.concert", kPnAutosave));
+    EXPECT_FALSE(fs::exists(stage.folder.path() / "autosaved"));
+}
+
+TEST_F(ProjectFolders, areSavedWithoutWhatIsMissing)
+{
+    load(stage.addSampler(0), writeSquareInstrument(library / "A"));
+    load(stage.addSampler(1), writeSquareInstrument(library / "B", 1));
+    fs::remove_all(library / "A");
+    std::string told;
+    PnApplicationSetAlertHandler([&](const PnAlert& alert) { return told += alert.text, false; });
+    EXPECT_TRUE(save(concert));
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_NE(told.find("Square.ovt"), std::string::npos) << told;
+    EXPECT_EQ(filesIn(show).size(), 2U);
+}
+
+TEST_F(ProjectFolders, areRenamedWhileAKeyIsHeld)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library));
+    ASSERT_TRUE(save(concert));
+    std::ofstream(concert) << "concert";
+    open(concert);
+    const auto rename = [&](const char* name, int32_t mode) { return PnDocumentRenameProject(stage.document, name, mode); };
+    for (const auto* name : {"", "  ", ".", "..", "a/b", "../Show"})
+        EXPECT_LT(rename(name, kPnRenameBoth), 1) << name;
+    fs::create_directories(show.parent_path() / "Taken");
+    EXPECT_LT(rename("Taken", kPnRenameBoth), 1);
+    EXPECT_EQ(rename("Tour", 0), 0);
+    EXPECT_TRUE(fs::exists(concert));
+
+    stage.press(piano, 69);
+    stage.play(0.2);
+    stage.play(1, [&] {
+        EXPECT_EQ(rename("Tour", kPnRenameConcert), 1);
+        EXPECT_EQ(rename("Spring", kPnRenameFolder), 1);
+        EXPECT_EQ(rename("Summer", kPnRenameBoth), 1);
+    });
+    const Sound held = stage.measure(0.1, 0.2);
+    EXPECT_GT(held.peak, 0.1);
+    EXPECT_NEAR(stage.measure(0.7, 0.2).peak, held.peak, 0.001);
+    stage.release(piano, 69);
+    const auto summer = show.parent_path() / "Summer/Summer.concert";
+    EXPECT_EQ(PnDocumentGetPath(stage.document), summer);
+    EXPECT_TRUE(fs::exists(summer));
+    EXPECT_EQ(PnRuntime::shared().instruments.progress().numWaiting, 0U) << "nothing is loaded again";
+
+    ASSERT_TRUE(save(summer));
+    EXPECT_EQ(filesIn(summer.parent_path()).size(), 3U);
+    open(summer);
+    EXPECT_GT(listen(piano).peak, 0.1);
+}
+
+TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library));
+    ASSERT_TRUE(save(concert, kPnSave));
+    for (const auto flag : {kPnCopiesInstruments, kPnCopiesSamples})
+        PnDocumentSetFlag(stage.document, flag, false);
+    const PnConsolidation move {.instruments = kPnMoveFiles, .deletesEmptyFolders = true};
+    EXPECT_LT(PnDocumentConsolidateProject(stage.document, move, [] { return false; }), 1);
+    EXPECT_EQ(filesIn(library).size(), 2U);
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] {
+        EXPECT_EQ(filesIn(library).size(), 2U);
+        return save(concert);
+    }), 1);
+    EXPECT_FALSE(fs::exists(library));
+    EXPECT_GT(listen(piano).peak, 0.1);
+
+    // What undo brings back still knows the old places.
+    const auto strip = PnStripGetData(stage.document, piano, "");
+    PnStripDelete(stage.document, piano);
+    stage.play(0.2);
+    stage.addSampler(0);
+    ASSERT_TRUE(PnStripSetData(stage.document, piano, strip, true));
+    wait();
+    EXPECT_GT(listen(piano).frequency, 1000);
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    EXPECT_GT(listen(piano).frequency, 1000);
+}
+
+TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
+{
+    const int32_t piano = stage.addSampler(0);
+    const int32_t organ = stage.addSampler(1);
+    load(piano, writeSquareInstrument(library / "A"));
+    load(organ, writeSquareInstrument(library / "B", 1));
+    ASSERT_TRUE(save(concert));
+    const auto outside = stage.folder.path() / "outside";
+    fs::create_directories(outside);
+    std::ofstream(outside / "keep.wav") << "x";
+    fs::create_directory_symlink(outside, show / "Samples/link");
+    fs::create_directories(show / "Samples/Samples");
+    std::ofstream(show / "mine.txt") << "x";
+    const PnStoredProject other {data, concert};
+    open(concert);
+    PnStripDelete(stage.document, organ);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "undo can bring it back";
+
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&other, 1}), 1);
+    EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt")) << "another concert uses it";
+    const PnStoredProject damaged {{1, 2, 3}, concert};
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {&damaged, 1}), 0);
+    PnApplicationSetLiveMode(true);
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 0);
+    PnApplicationSetLiveMode(false);
+    EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square 2.ovt"));
+
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_FALSE(fs::exists(show / "Sampler Instruments/Square 2.ovt"));
+    EXPECT_TRUE(fs::exists(show / "Sampler Instruments/Square.ovt"));
+    EXPECT_TRUE(fs::exists(outside / "keep.wav"));
+    EXPECT_TRUE(fs::exists(show / "mine.txt"));
+    open(concert);
+    EXPECT_GT(listen(piano).frequency, 1000);
+}
