@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "pelionpro/ui/EnginePanels.h"
 #include "platform/ui/Alert.h"
 
 namespace {
@@ -19,9 +20,14 @@ bool show(const PnAlert& alert)
 PnAlertCollector::PnAlertCollector()
 {
     PnApplicationSetAlertHandler([this](const PnAlert& alert) { return hear(alert); });
+    installEnginePanels();
 }
 
-PnAlertCollector::~PnAlertCollector() { PnApplicationSetAlertHandler(nullptr); }
+PnAlertCollector::~PnAlertCollector()
+{
+    removeEnginePanels();
+    PnApplicationSetAlertHandler(nullptr);
+}
 
 bool PnAlertCollector::hear(const PnAlert& alert)
 {

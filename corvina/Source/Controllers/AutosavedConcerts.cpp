@@ -27,6 +27,11 @@ QString pathForCopyOf(const QString& concertPath)
     return WsDocument::makeUniquePath(folder() + "/" + name + ".concert");
 }
 
+QByteArray placeOf(const QString& concertPath)
+{
+    return writePropertyList(QVariantMap {{pathKey, concertPath}}, PropertyListFormat::Xml);
+}
+
 }  // namespace
 
 // One after the other, in the order of the calls.
@@ -46,15 +51,23 @@ void AutosavedConcert::write(
         m_path = pathForCopyOf(concertPath);
         QDir().mkpath(m_path);  // no other concert may take the name meanwhile
     }
-    package->add(concertPackage::autosaveMember,
-        std::make_shared<FileWrapper>(
-            writePropertyList(QVariantMap {{pathKey, concertPath}}, PropertyListFormat::Xml)));
+    package->add(concertPackage::autosaveMember, std::make_shared<FileWrapper>(placeOf(concertPath)));
     perform([package = std::move(package), path = m_path, end = std::move(end)] {
         const std::scoped_lock lock(g_writing);
         const auto error = package->write(path);
         if (error)
             logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
         end(!error);
+    });
+}
+
+void AutosavedConcert::concertDidMove(const QString& concertPath)
+{
+    if (m_path.isEmpty())
+        return;
+    perform([member = m_path + "/" + concertPackage::autosaveMember, concertPath] {
+        if (QFile::exists(member))  // a copy that is not whole gets it with the next one
+            (void)FileWrapper(placeOf(concertPath)).write(member);
     });
 }
 

@@ -18,6 +18,8 @@ public:
     void write(
         std::shared_ptr<FileWrapper> package, const QString& concertPath, std::function<void(bool wasWritten)> end);
     void remove();
+    // The concert itself lies elsewhere now.
+    void concertDidMove(const QString& concertPath);
     // Until what was begun has reached the disk.
     void wait() const;
     // Takes over a copy that was found.

@@ -1,9 +1,28 @@
 #include "corvina/Source/Controllers/DocumentError.h"
 
+#include <QCoreApplication>
+
+#include "kxfiles/Source/FileStatus.h"
 #include "platform/ui/Alert.h"
 
 void DocumentError::present() const
 {
     if (*this)
         Alert(Alert::Critical, message, suggestion).runModal();
+}
+
+QString textForFileStatus(int status)
+{
+    const auto tr = [](const char* text) { return QCoreApplication::translate("DocumentError", text); };
+    switch (status) {
+    case kFileDiskFull:
+    case kFileQuotaExceeded: return tr("There is not enough room on the disk.");
+    case kFileBadName: return tr("A name must not be empty, and must not contain \"/\".");
+    case kFileExists: return tr("There is already something of that name.");
+    case kFileNotFound: return tr("It is not where it was.");
+    case kFilePermission:
+    case kFileWritePermission:
+    case kFileAccessDenied: return tr("You do not have permission to change that folder.");
+    default: return tr("The disk reports the error %1.").arg(status);
+    }
 }

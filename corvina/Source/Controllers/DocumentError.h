@@ -12,3 +12,6 @@ struct DocumentError {
     // Shows it until the user has read it.
     void present() const;
 };
+
+// Why an operation on files failed: a FileStatus in words.
+QString textForFileStatus(int status);

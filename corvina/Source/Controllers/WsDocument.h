@@ -22,6 +22,7 @@
 
 class FileWrapper;
 struct PnProgress;
+struct PnSaveToken;
 
 class CPnPluginManager;
 class Coder;
@@ -116,6 +117,9 @@ public:
     // Writes the concert. After Save and SaveAs it lies at that path. When it fails, all stays as it was, on the disk
     // as here.
     bool saveToURLForSaveOperation(const QString& path, SaveOperation operation, DocumentError* error = nullptr);
+    // Reads a layout file in place of the present layout, which stays when that fails. There is no way back: the undo
+    // history ends here.
+    bool openLayoutWithURL(const QString& path, DocumentError* error = nullptr);
     // Has a copy written, which is kept in case of a crash until the changes are saved or the concert closes.
     void performAutosave() { autosaveDocument(); }
 
@@ -269,6 +273,17 @@ public:
     // Sets all of these as in the project that was saved last. For new concerts.
     void setupProjectFlags();
 
+    // Each answers false with the error when nothing has changed, or without one where there is nothing to do. See
+    // PnProjectFiles.h for the modes. Whatever plays goes on.
+    bool renameProjectMode(const QString& name, int mode, DocumentError* error = nullptr);
+    // Saves the concert. One that is no project becomes one, in a folder of its own beside where it was.
+    bool consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+        int OVTMode, int halvernMode, int drumwellMode, bool deletesUnusedFolders, DocumentError* error = nullptr);
+    // Throws away the copies that nothing uses.
+    bool cleanUpProject(DocumentError* error = nullptr);
+    // The project's folder; for a concert that is none, the one that consolidating would make.
+    QString projectFolder() const;
+
     // The concert has no file any more, like one that was made from a template.
     void resetFileReference();
     // The path, or one like it where nothing is yet.
@@ -315,10 +330,13 @@ private:
     std::shared_ptr<FileWrapper> fileWrapperForConcert() const;
     bool write(const QString& path, DocumentError* error) const;
     void storeCurrentValues() const;
+    int32_t copyProjectFiles(const QString& path, int saveKind, PnSaveToken& token);
     void rememberProjectFlags() const;
     bool save();
     bool saveAs();
     bool saveAndTell(const QString& path, SaveOperation operation);
+    bool moveConcert(const QString& path, DocumentError* error);
+    void concertsDidMove();
 
     // What others tell the document.
     void registerPelionCallbacks();

@@ -266,6 +266,26 @@ void WsDocument::readContents(Coder& coder, const FileWrapper& package)
     setCurrentNode(current);
 }
 
+bool WsDocument::openLayoutWithURL(const QString& path, DocumentError* error)
+{
+    std::error_code cause;
+    const auto layout = FileWrapper::read(path, cause);
+    QString problem = QString::fromStdString(cause.message());
+    const auto node = currentNode();
+    if (!layout || !m_workspaceManager->openLayoutWithFileWrapper(*layout, &problem)) {
+        if (error && !problem.isEmpty())
+            *error = {tr("The layout \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), problem};
+        return false;
+    }
+    // What was done before would change controls that are gone.
+    undoManager()->removeAllActions();
+    updateChangeCount(ChangeKind::Done);
+    if (node && !(m_corvinaEngine->windowMode() == WsWindowMode::Layout))
+        setCurrentNode(node);
+    m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    return true;
+}
+
 void WsDocument::warnOfSilence() const
 {
     const auto master = m_mixerModel->masterChannel();

@@ -135,15 +135,16 @@ bool WsDocument::saveToURLForSaveOperation(const QString& path, SaveOperation op
     m_mixerModel->endComparing();  // the values that are stored are those that sound
     storeCurrentValues();
     PnApplicationSavePreferences();
+    PnSaveToken token;
     const auto fails = [&](int32_t status) {
+        const auto file = QString::fromStdString(token.failedFile);
         if (error)
             *error = {tr("The document \"%1\" could not be saved.").arg(QFileInfo(path).fileName()),
-                tr("The audio engine reports the error %1.").arg(status)};
+                (file.isEmpty() ? QString() : tr("\"%1\" could not be copied into the project's folder.").arg(file) + ' ')
+                    + textForFileStatus(status)};
         return false;
     };
-    PnSaveToken token;
-    if (const auto status =
-            PnDocumentPrepareSave(m_pelionDocument, PnSaveKind(operation), path.toStdString(), token))
+    if (const auto status = copyProjectFiles(path, int(operation), token))
         return fails(status);
     const bool wasWritten = write(path, error);
     if (const auto status = PnDocumentConcludeSave(m_pelionDocument, wasWritten, token); status && wasWritten)

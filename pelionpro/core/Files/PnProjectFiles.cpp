@@ -132,6 +132,19 @@ bool isHomeOrAboveIt(const fs::path& folder)
     return !way.empty() && *way.begin() != "..";
 }
 
+// What is open finds its files again.
+void takeOverMove(const fs::path& from, const fs::path& to)
+{
+    if (from == to)
+        return;
+    noteMovedFile(from, to);
+    for (PnProject* project : PnRuntime::shared().projects) {
+        project->path = presentPath(project->path);
+        for (auto& [original, copy] : project->copies)
+            copy.path = presentPath(copy.path);
+    }
+}
+
 int32_t giveName(const fs::path& from, const fs::path& to) { return from == to ? int32_t(kFileOk) : moveItem(from, to); }
 
 }  // namespace
@@ -157,12 +170,29 @@ int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, in
         return status;
     }
     noteMovedFile(concert, folder / newName);
-    noteMovedFile(folder, newFolder);
-    for (PnProject* project : PnRuntime::shared().projects) {
-        project->path = presentPath(project->path);
-        for (auto& [original, copy] : project->copies)
-            copy.path = presentPath(copy.path);
+    takeOverMove(folder, newFolder);
+    document->path = newFolder / newName;
+    return 1;
+}
+
+int32_t PnDocumentMoveConcert(PNDOCUMENT document, const std::string& path)
+{
+    if (!document || document->path.empty())
+        return 0;
+    const fs::path from = document->path;
+    const fs::path to = path;
+    std::error_code error;
+    const bool isNewFolder = fs::create_directory(to.parent_path(), error);
+    if (error)
+        return fileStatusFromErrno(error.value());
+    if (const int32_t status = moveItem(from, to); status != kFileOk) {
+        if (isNewFolder)
+            fs::remove(to.parent_path(), error);
+        return status;
     }
+    takeOverMove(from, to);
+    if (!isHomeOrAboveIt(from.parent_path()))
+        fs::remove(from.parent_path(), error);  // only when it is empty
     return 1;
 }
 

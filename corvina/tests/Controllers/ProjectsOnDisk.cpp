@@ -1,0 +1,129 @@
+// A concert that is a project: its folder, and what the rest of the program knows of its place.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QDirIterator>
+
+#include "corvina/Source/Controllers/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+using SaveOperation = WsDocument::SaveOperation;
+
+struct ProjectsOnDisk : testing::Test {
+    ProjectsOnDisk()
+    {
+        registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
+        qputenv("XDG_DATA_HOME", (folder.path() / "data").c_str());
+        concert = documents.openUntitledDocumentAndDisplay(false);
+        concert->setShouldCopyOVTFiles(true);
+        concert->setShouldCopyOVTSamples(true);
+    }
+    ~ProjectsOnDisk() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+        for (const char* key : {"RecentConcerts", "project_isProject", "project_copyOVTFiles", "project_copyOVTSamples"})
+            UserSettings::standard().remove(key);
+    }
+
+    QString pathOf(const QString& name) const { return QString::fromStdString(folder.path()) + "/gigs/" + name; }
+    bool save(const QString& name)
+    {
+        QDir().mkpath(QFileInfo(pathOf(name)).path());
+        return concert->saveToURLForSaveOperation(pathOf(name), SaveOperation::SaveAs);
+    }
+    // Instruments in the project's folder.
+    static int numCopies(const QString& project)
+    {
+        return int(QDir(project + "/Sampler Instruments").entryList({"*.ovt"}).size());
+    }
+
+    TemporaryFolder folder;
+    WsDocumentController documents;
+    WsDocument* concert = nullptr;
+};
+
+}  // namespace
+
+TEST_F(ProjectsOnDisk, bringTheirInstrumentsAlong)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    EXPECT_GT(numCopies(pathOf("Show")), 0);
+    EXPECT_TRUE(QFileInfo::exists(pathOf("Show/Show.concert/isProject")));
+    concert->close();
+    ASSERT_TRUE(QDir().rename(pathOf("Show"), pathOf("Elsewhere")));
+    concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Elsewhere/Show.concert"), false);
+    ASSERT_TRUE(concert);
+    EXPECT_TRUE(concert->isProject());
+    EXPECT_EQ(concert->projectFolder(), pathOf("Elsewhere"));
+}
+
+TEST_F(ProjectsOnDisk, areKnownEverywhereByTheirNewPlace)
+{
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    concert->concert()->getPatchAtIndex(0)->setName("Lead");
+    concert->performAutosave();
+    ASSERT_TRUE(eventually([] { return !autosavedConcerts().isEmpty(); }));
+    DocumentError error;
+    for (const auto* name : {"", "..", "a/b"}) {
+        EXPECT_FALSE(concert->renameProjectMode(name, kPnRenameBoth, &error)) << name;
+        EXPECT_FALSE(error.suggestion.isEmpty());
+    }
+    ASSERT_TRUE(concert->renameProjectMode("Tour", kPnRenameBoth, &error)) << qPrintable(error.suggestion);
+    const auto path = pathOf("Tour/Tour.concert");
+    EXPECT_EQ(concert->filePath(), path);
+    EXPECT_EQ(concert->displayName(), "Tour.concert");
+    EXPECT_EQ(recentConcerts(), QStringList(path));
+    EXPECT_TRUE(eventually([&] { return autosavedConcerts().value(0).concertPath == path; }));
+    EXPECT_TRUE(concert->isDirty());
+    EXPECT_TRUE(concert->saveToURLForSaveOperation(path, SaveOperation::Save));
+    EXPECT_FALSE(QFileInfo::exists(pathOf("Show")));
+}
+
+TEST_F(ProjectsOnDisk, areMadeByConsolidating)
+{
+    ASSERT_TRUE(save("Show.concert"));
+    EXPECT_FALSE(QFileInfo::exists(pathOf("Sampler Instruments")));
+    QDir().mkpath(pathOf("Show"));
+    const auto project = concert->projectFolder();
+    EXPECT_NE(project, pathOf("Show")) << "that is somebody else's";
+    DocumentError error;
+    const auto consolidate = [&](int mode) {
+        return concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+            mode, mode, mode, true, &error);
+    };
+    // What comes with the program is copied, never moved.
+    ASSERT_TRUE(consolidate(kPnMoveFiles)) << qPrintable(error.suggestion);
+    EXPECT_EQ(concert->filePath(), project + "/Show.concert");
+    EXPECT_TRUE(concert->isProject());
+    EXPECT_GT(numCopies(project), 0);
+    EXPECT_TRUE(QFileInfo::exists(keyboardTemplate()));
+    QDirIterator files(QString::fromStdString(resourceFolder()), {"*.ovt"}, QDir::Files, QDirIterator::Subdirectories);
+    EXPECT_TRUE(files.hasNext());
+}
+
+TEST_F(ProjectsOnDisk, stayAsTheyWereWhenTheyCannotBeSaved)
+{
+    concert->setProject(true);
+    folder.write("gigs/file");
+    DocumentError error;
+    EXPECT_FALSE(concert->saveToURLForSaveOperation(pathOf("file/Show.concert"), SaveOperation::SaveAs, &error));
+    EXPECT_FALSE(error.suggestion.isEmpty());
+    EXPECT_TRUE(concert->filePath().isEmpty());
+}

@@ -1,0 +1,61 @@
+#include "pelionpro/ui/EnginePanels.h"
+
+#include <QFileDialog>
+#include <QGuiApplication>
+#include <QThread>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxfiles/Source/CFileRef.h"
+
+namespace {
+
+using Host = CMDPelionInterface;
+
+bool take(const QString& path, CFileRef* chosen) { return !path.isEmpty() && chosen->Set(qUtf8Printable(path)); }
+
+// Asks again as long as the plug-in does not want the file. 1 when the user has chosen one.
+Long openFile(Long, Long, const char* prompt, Host::FileFilter accepts, void* context, CFileRef* chosen)
+{
+    QString folder;
+    while (chosen) {
+        const auto path = QFileDialog::getOpenFileName(nullptr, QString::fromUtf8(prompt), folder);
+        if (!take(path, chosen))
+            return 0;
+        if (!accepts || accepts(context, chosen, 0) != 0)
+            return 1;
+        folder = QFileInfo(path).path();
+    }
+    return 0;
+}
+
+bool saveFile(Long, const char* prompt, CFileRef* chosen)
+{
+    return chosen && take(QFileDialog::getSaveFileName(nullptr, QString::fromUtf8(prompt)), chosen);
+}
+
+// Other threads hold up nobody.
+bool isMainThread() { return qGuiApp && QThread::currentThread() == qGuiApp->thread(); }
+
+}  // namespace
+
+void installEnginePanels()
+{
+    Host::SetDSPFileOpenDialogCB(openFile);
+    Host::SetFileSaveDialogCB(saveFile);
+    Host::SetMDbusyInitCB([] {
+        if (isMainThread())
+            QGuiApplication::setOverrideCursor(Qt::BusyCursor);
+    });
+    Host::SetMDbusyExitCB([] {
+        if (isMainThread())
+            QGuiApplication::restoreOverrideCursor();
+    });
+}
+
+void removeEnginePanels()
+{
+    Host::SetDSPFileOpenDialogCB(nullptr);
+    Host::SetFileSaveDialogCB(nullptr);
+    Host::SetMDbusyInitCB(nullptr);
+    Host::SetMDbusyExitCB(nullptr);
+}
