@@ -122,10 +122,20 @@ std::optional<fs::path> FileCollector::find(const std::string& path)
     return std::nullopt;
 }
 
+// Samples lie in few folders.
+bool FileCollector::isInside(const fs::path& file)
+{
+    const auto folder = file.parent_path();
+    const auto known = m_foldersInside.find(folder);
+    const bool isFolderInside =
+        known == m_foldersInside.end() ? m_foldersInside[folder] = m_folder.contains(folder) : known->second;
+    return isFolderInside && !file.filename().native().starts_with('.');
+}
+
 int32_t FileCollector::takeSound(const std::string& path)
 {
     const auto source = m_kinds.sounds ? find(path) : std::nullopt;
-    if (!source || m_folder.contains(*source))
+    if (!source || isInside(*source))
         return kFileOk;
     int32_t status = kFileOk;
     const auto copied = copy(*source, m_folder.sounds(), status);
@@ -137,7 +147,7 @@ int32_t FileCollector::takeSound(const std::string& path)
 int32_t FileCollector::takeInstrument(const std::string& path)
 {
     const auto source = m_kinds.instruments || m_kinds.samples ? find(path) : std::nullopt;
-    const bool isInside = source && m_folder.contains(*source);
+    const bool isInside = source && isInside(*source);
     if (!source || (isInside && !m_kinds.samples))
         return kFileOk;
     begin(*source);
@@ -196,7 +206,7 @@ bool FileCollector::takeSample(const fs::path& instrument, CSamplerFile& sample,
         return false;
     }
     const fs::path source(std::string {*file});
-    if (!m_kinds.samples || m_folder.contains(source)) {
+    if (!m_kinds.samples || isInside(source)) {
         if (*file == stored)
             return false;
         sample.SetFileRef(*file);

@@ -63,6 +63,7 @@ private:
         const std::filesystem::path& source, const std::filesystem::path& folder, int32_t& status);
     std::filesystem::path publish(const std::filesystem::path& written, const std::filesystem::path& folder,
         const std::filesystem::path& name, int32_t& status);
+    bool isInside(const std::filesystem::path& file);
     bool makeFolder(const std::filesystem::path& folder, int32_t& status);
     void begin(const std::filesystem::path& file);
 
@@ -72,6 +73,7 @@ private:
     // Of the present instrument: a sample comes from outside the folder, and one was not copied before.
     bool m_hasTakenSample = false;
     bool m_hasNewCopy = false;
+    std::map<std::filesystem::path, bool> m_foldersInside;  // whether they would come along with the project's
     std::atomic<double> m_share = 0;
     mutable std::mutex m_mutex;
     std::string m_currentFile;

@@ -10,7 +10,8 @@ bool ProjectFolder::contains(const fs::path& file) const
 {
     std::error_code error;
     const auto seen = fs::weakly_canonical(file, error).lexically_relative(fs::weakly_canonical(path, error));
-    return !seen.empty() && std::ranges::none_of(seen, [](const fs::path& name) { return name.native().starts_with('.'); });
+    return !seen.empty()
+        && (seen == "." || std::ranges::none_of(seen, [](const auto& name) { return name.native().starts_with('.'); }));
 }
 
 fs::path ProjectFolder::samplesOf(const fs::path& instrument)
