@@ -147,8 +147,8 @@ int32_t FileCollector::takeSound(const std::string& path)
 int32_t FileCollector::takeInstrument(const std::string& path)
 {
     const auto source = m_kinds.instruments || m_kinds.samples ? find(path) : std::nullopt;
-    const bool isInside = source && isInside(*source);
-    if (!source || (isInside && !m_kinds.samples))
+    const bool isCopy = source && isInside(*source);
+    if (!source || (isCopy && !m_kinds.samples))
         return kFileOk;
     begin(*source);
 
@@ -162,7 +162,7 @@ int32_t FileCollector::takeInstrument(const std::string& path)
         if (status != kFileOk)
             return status;
     }
-    if (isInside && !m_hasTakenSample)
+    if (isCopy && !m_hasTakenSample)
         return kFileOk;
 
     const auto known = copies.find(path);

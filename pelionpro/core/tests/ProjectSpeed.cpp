@@ -15,8 +15,7 @@ TEST(ProjectSpeed, threeThousandSamplesCostLittleWhenNothingHasChanged)
     ASSERT_EQ(instrument.Save(&file), 0);
     const int32_t piano = stage.addSampler(0);
     ASSERT_EQ(PnPlugInLoadFile(stage.document, piano, 0, std::string(file)), 0);
-    while (PnRuntime::shared().instruments.progress().numWaiting > 0)
-        stage.play(0.05);
+    PnApplicationWaitForInstruments();
     for (const auto flag : {kPnIsProject, kPnCopiesInstruments, kPnCopiesSamples})
         PnDocumentSetFlag(stage.document, flag, true);
     const auto concert = stage.folder.path() / "Show/Show.concert";
@@ -30,5 +29,6 @@ TEST(ProjectSpeed, threeThousandSamplesCostLittleWhenNothingHasChanged)
     const auto data = PnDocumentGetData(stage.document);
     PnDocumentClose(stage.document);
     ASSERT_EQ(PnDocumentOpen(data, concert, stage.document), 0);
+    PnApplicationWaitForInstruments();
     reportTime("The same when the project has been opened again", timeOf(save), Milliseconds(500));
 }
