@@ -131,6 +131,7 @@ std::vector<path> PlugInScanner::folders()
     return folders;
 }
 
+path PlugInScanner::firstCacheFile() { return resourceFolder() / "com.korvan.audio.units.cache"; }
 path PlugInScanner::cacheFile() { return cacheFolder() / "Corvina" / "com.korvan.audio.units.cache"; }
 
 void PlugInScanner::store() const
@@ -159,7 +160,10 @@ void PlugInScanner::stop()
 void PlugInScanner::start()
 {
     stop();
-    start(readCache(readFile(cacheFile()).value_or(std::vector<uint8_t>())), false);
+    auto known = readFile(cacheFile());
+    if (!known)
+        known = readFile(firstCacheFile());
+    start(readCache(known.value_or(std::vector<uint8_t>())), false);
 }
 
 void PlugInScanner::startOver()

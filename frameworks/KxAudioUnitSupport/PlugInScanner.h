@@ -37,6 +37,8 @@ public:
     static std::vector<std::filesystem::path> folders();
     // TODO(createSupportProfile): a report copies the cache, and lists what is in the folders.
     static std::filesystem::path cacheFile();
+    // What a user begins with: those that the program's own concerts need, as they were when it was built.
+    static std::filesystem::path firstCacheFile();
 
     PlugInScanner() = default;
     // Ends what is being tried.

@@ -1,6 +1,11 @@
 #include "pelionpro/core/PnDocument.h"
 
+#include <set>
+#include <string>
+
 #include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
@@ -57,6 +62,23 @@ void findPlugInsOf(const ProjectData& project)
     }
 }
 
+void tellOfMissingPlugIns(PNDOCUMENT document)
+{
+    std::set<std::string> missing;
+    for (const auto& strip : document->data().strips) {
+        for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
+            const auto insert = PnInsertGet(document, strip.instance, slot);
+            if (insert && !insert->isLoaded)
+                missing.insert(insert->name);
+        }
+    }
+    std::string names;
+    for (const auto& name : missing)
+        names += (names.empty() ? "" : ", ") + name;
+    if (!names.empty())
+        showAlert("These plug-ins cannot be loaded: %@. The concert plays without them, and keeps their settings.", {names});
+}
+
 }  // namespace
 
 int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
@@ -70,6 +92,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     findPlugInsOf(*project);
     document->path = path;
     document->setData(std::move(*project));
+    tellOfMissingPlugIns(document);
     return 0;
 }
 

@@ -48,6 +48,7 @@ struct StageKeys : TemplateConcert {
         for (int i = 0; i < 4; ++i)
             faders.append(addControl("Vertical Fader", {33.2 + 7.8 * i, 30.2, 7.5, 23.2}));
         addButtons();
+        addEffects();
         addSounds();
         addMeter();
     }
@@ -175,6 +176,20 @@ struct StageKeys : TemplateConcert {
         addPads();
     }
 
+    // Each sound can be sent to them.
+    static constexpr int delay = 0, reverb = 1;  // the buses, and the slots that send there
+    void addEffects()
+    {
+        addEffect("Delay", delay, "MDA Delay",
+            {{"L Delay", 0.8}, {"R Delay", 0.27}, {"Feedback", 0.45}, {"Fb Tone", 0.35}, {"FX Mix", 1}});
+        addEffect("Reverb", reverb, "MDA Ambience", {{"Size", 0.8}, {"HF Damp", 0.6}, {"Mix", 1}});
+    }
+    static void send(const Channel& channel, int effect, float level)
+    {
+        if (!channel->setSendOutputIndexForSlot(effect, effect) || !channel->setSendVolumeForSlot(level, effect))
+            qFatal("A send cannot be set.");
+    }
+
     // A fader for each sound; the knobs shape the last one, which is played by the right hand.
     void add(const QString& name, WsAbstractFolder& set, std::initializer_list<Sound> sounds)
     {
@@ -185,23 +200,31 @@ struct StageKeys : TemplateConcert {
         for (const auto& sound : sounds) {
             last = addInstrument(*patch, sound.instrument, sound.lowNote, sound.highNote);
             last->setColor(sound.color);
+            send(last, delay, 0);
+            send(last, reverb, 0.25F);
             const auto& fader = faders.at(index++);
             map(*fader, *patch, channelParameter(last, BaseplateParameter::Volume));
             look(fader, sound.color, sound.label);
         }
+        if (sounds.size() == 1) {
+            map(*faders.at(1), *patch, channelParameter(last, BaseplateParameter::Expression));
+            look(faders.at(1), teal, "Swell");
+        }
         PnStripSetParam(document.pelionDocument(), last->instID(), 0, kControlFilter, 1);
-        constexpr std::array<std::pair<const char*, SamplerControl>, 6> shaped {
-            {{"Cutoff", kControlCutoff}, {"Resonance", kControlResonance}, {"Drive", kControlDrive},
-                {"Attack", kControlEnv2Attack}, {"Release", kControlEnv2Release}, {"Glide", kControlGlideTime}}};
+        constexpr std::array<std::pair<const char*, SamplerControl>, 5> shaped {{{"Cutoff", kControlCutoff},
+            {"Resonance", kControlResonance}, {"Attack", kControlEnv2Attack}, {"Release", kControlEnv2Release},
+            {"Drive", kControlDrive}}};
         for (int i = 0; const auto& [label, control] : shaped) {
             map(*knobs.at(i), *patch,
                 WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(last, 0, control));
             look(knobs.at(i++), blue, label);
         }
-        map(*knobs.at(6), *patch, channelParameter(last, BaseplateParameter::Pan));
-        map(*knobs.at(7), *patch, channelParameter(last, BaseplateParameter::Expression));
-        look(knobs.at(6), teal, "Pan");
-        look(knobs.at(7), teal, "Swell");
+        const std::pair<const char*, int32_t> mixed[] = {{"Delay", BaseplateParameter::SendVolume + delay},
+            {"Reverb", BaseplateParameter::SendVolume + reverb}, {"Pan", BaseplateParameter::Pan}};
+        for (int i = 5; const auto& [label, parameter] : mixed) {
+            map(*knobs.at(i), *patch, channelParameter(last, parameter));
+            look(knobs.at(i++), teal, label);
+        }
     }
 
     static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter)

@@ -3,6 +3,7 @@
 #include <QDir>
 #include <QImage>
 #include <QtMath>
+#include <functional>
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
@@ -19,6 +20,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
@@ -30,10 +32,10 @@ constexpr uint32_t sampler = bytes::fourCC("SAM1");
 constexpr int shelfRow = 14;
 constexpr float shelfTilt = 36;  // degrees
 
-int catalogueIndexOf(uint32_t typeCode)
+int catalogueIndexOf(const std::function<bool(const PnPlugInRecord&)>& isWanted)
 {
     for (int index = 0; index < PnPlugInCount(); ++index)
-        if (PnPlugInRecordAt(index)->typeCode == typeCode)
+        if (isWanted(*PnPlugInRecordAt(index)))
             return index;
     return -1;
 }
@@ -75,7 +77,8 @@ std::shared_ptr<WsAbstractNode> TemplateConcert::addPatch(const QString& name, W
 
 void TemplateConcert::putInstrumentInto(WsAbstractChannel& channel, const QString& instrument) const
 {
-    if (!channel.setCurrentPlugInIndexForSlot(catalogueIndexOf(sampler), 0))
+    const int index = catalogueIndexOf([](const auto& plugIn) { return plugIn.typeCode == sampler; });
+    if (!channel.setCurrentPlugInIndexForSlot(index, 0))
         qFatal("There is no sampler.");
     loadInstrument(const_cast<WsDocument&>(document), channel, instrument);
 }
@@ -89,6 +92,32 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addInstrument(
     channel->setNameIsCustom(instrument, false);
     channel->keyboardLayer()->setLowNote(lowNote);
     channel->keyboardLayer()->setHighNote(highNote);
+    return channel;
+}
+
+std::shared_ptr<WsAbstractChannel> TemplateConcert::addEffect(
+    const QString& name, int bus, const QString& plugIn, const QMap<QString, double>& parameters) const
+{
+    const auto project = document.pelionDocument();
+    const auto channel = document.mixerModel()->createChannelWithType(WsChannelType::Aux);
+    channel->setInputIndexIsBus(bus, true);
+    document.concert()->addChannelInteractively(channel, false);
+    channel->setNameIsCustom(name, true);
+    const int index = catalogueIndexOf(
+        [&](const auto& known) { return !known.isOwn && known.menuName == plugIn.toStdString(); });
+    if (index < 0 || !channel->setCurrentPlugInIndexForSlot(index, 0))
+        qFatal("%s is not installed.", qPrintable(plugIn));
+    auto missing = parameters;
+    for (int i = 1; i < PnPlugInParamCount(project, channel->instID(), 0); ++i) {
+        const auto parameter = PnPlugInParamRecord(project, channel->instID(), 0, i).value_or(PnParamRecord());
+        const auto value = missing.find(QString::fromStdString(parameter.name));
+        if (value == missing.end())
+            continue;
+        PnStripSetParam(project, channel->instID(), 0, i, qRound(*value * parameter.limit));
+        missing.erase(value);
+    }
+    if (!missing.isEmpty())
+        qFatal("%s has no %s.", qPrintable(plugIn), qPrintable(missing.firstKey()));
     return channel;
 }
 

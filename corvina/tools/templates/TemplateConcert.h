@@ -8,6 +8,7 @@
 #pragma once
 
 #include <QColor>
+#include <QMap>
 #include <QPointF>
 #include <QRectF>
 #include <memory>
@@ -46,6 +47,10 @@ struct TemplateConcert {
     // A strip whose sampler plays the instrument of that name, on these keys.
     std::shared_ptr<WsAbstractChannel> addInstrument(
         WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
+
+    // An aux of the concert that hears the bus, with an effect of another maker and its parameters from 0 to 1.
+    std::shared_ptr<WsAbstractChannel> addEffect(
+        const QString& name, int bus, const QString& plugIn, const QMap<QString, double>& parameters) const;
 
     // The tilted shelf at the front, with a piano's keys for all ports and channels.
     std::shared_ptr<WsPKBPlugin> addKeyboard(double x = 14.8);

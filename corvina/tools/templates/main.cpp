@@ -1,6 +1,7 @@
 // Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The build runs it, so
 // that they are always of the form that the program itself writes.
 #include <QApplication>
+#include <QTemporaryDir>
 #include <cstdio>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -10,8 +11,13 @@
 #include "corvina/tools/templates/StageKeys.h"
 #include "corvina/tools/templates/StripSettings.h"
 #include "corvina/tools/templates/TemplateConcert.h"
+#include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudioUnits.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/base/Clock.h"
+#include "platform/base/ReplaceFile.h"
 #include "platform/model/EngineServices.h"
 
 namespace {
@@ -25,6 +31,57 @@ void writeKeyboard(const QString& folder)
     concert.write(folder, {"Starting Points", "Keyboard", "Two sounds and a keyboard, to begin with."});
 }
 
+// The effects that templates use, and no others: trying all that is installed here would take long. What is found comes
+// with the program, so that the first start need not look for them. The user's own list of plug-ins stays as it is.
+class Effects {
+public:
+    Effects()
+    {
+        const std::filesystem::path bundle = "mda.lv2";
+        for (const auto& folder : audiounit::PlugInScanner::folders()) {
+            if (exists(folder / bundle)) {
+                m_installed = folder;
+                create_directory_symlink(folder / bundle, m_folder / bundle);
+                break;
+            }
+        }
+        setenv("LV2_PATH", m_folder.c_str(), 1);
+        setenv("XDG_CACHE_HOME", m_folder.c_str(), 1);
+    }
+
+    void find(const QString& folder) const
+    {
+        PnAudioUnitsScan();
+        while (PnAudioUnitsAreScanning()) {
+            sleepMicroseconds(10'000);
+            PnApplicationIdle(nullptr);
+        }
+        PnApplicationIdle(nullptr);
+        std::vector<std::shared_ptr<const audiounit::Bundle>> found;
+        for (const auto& bundle : PnRuntime::shared().audioUnits.scanner.bundles())
+            found.push_back(std::make_shared<audiounit::Bundle>(asInstalled(*bundle)));
+        const auto name = audiounit::PlugInScanner::firstCacheFile().filename();
+        if (replaceFile(std::filesystem::path(folder.toStdString()) / name, audiounit::writeCache(found)))
+            qFatal("The list of plug-ins cannot be written.");
+    }
+
+private:
+    audiounit::Bundle asInstalled(audiounit::Bundle bundle) const
+    {
+        const auto place = m_installed / bundle.path.filename();
+        bundle.path = place;
+        for (auto& plugIn : bundle.plugIns)
+            plugIn.about.bundle = place;
+        for (auto& preset : bundle.presets)
+            preset.bundle = place;
+        return bundle;
+    }
+
+    const QTemporaryDir m_home;
+    const std::filesystem::path m_folder = m_home.path().toStdString();
+    std::filesystem::path m_installed;
+};
+
 }  // namespace
 
 int main(int argc, char** argv)
@@ -35,12 +92,14 @@ int main(int argc, char** argv)
         std::fprintf(stderr, "usage: templates FOLDER PICTURES\n");
         return EXIT_FAILURE;
     }
+    const Effects effects;
     registerClasses();
     installEngineServices();
     WsPreferences::initialize();
     AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
     PnApplicationInit({.programName = "templates"});
     const auto folder = QString::fromLocal8Bit(argv[1]);
+    effects.find(folder);
     TemplateConcert::pictures = QString::fromLocal8Bit(argv[2]);
     writeKeyboard(folder + "/Corvina Concerts");
     writeStageKeys(folder + "/Corvina Concerts");

@@ -94,7 +94,14 @@ TEST_F(AudioUnits, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
 
     remove(bundles.path("mda.lv2"));
     scan();
+    std::string alerts;
+    PnApplicationSetAlertHandler([&](const PnAlert& shown) {
+        alerts += shown.text;
+        return false;
+    });
     ASSERT_EQ(PnDocumentOpen(data, "", stage.document), 0);
+    PnApplicationSetAlertHandler(nullptr);
+    EXPECT_TRUE(alerts.starts_with("These plug-ins cannot be loaded: MDA Piano. ")) << alerts;
     const auto missing = PnInsertGet(stage.document, piano, 0);
     ASSERT_TRUE(missing);
     EXPECT_FALSE(missing->isLoaded);
