@@ -11,8 +11,16 @@ WsFocussingBox::WsFocussingBox(QWidget* pane, WsInspectorOwner* controller, QWid
     : QWidget(parent), m_pane(pane), m_controller(controller)
 {
     auto* layout = new QVBoxLayout(this);
-    layout->setContentsMargins(1, 1, 1, 1);
     layout->addWidget(pane);
+    setHasFrame(true);
+}
+
+void WsFocussingBox::setHasFrame(bool hasFrame)
+{
+    m_hasFrame = hasFrame;
+    const int width = hasFrame ? 1 : 0;
+    layout()->setContentsMargins(width, width, width, width);
+    update();
 }
 
 void WsFocussingBox::setShowsFocus(bool showsFocus)
@@ -44,6 +52,8 @@ void WsFocussingBox::paintEvent(QPaintEvent*)
 {
     QPainter painter(this);
     painter.fillRect(rect(), theme::color("paneBackgroundColor"));
+    if (!m_hasFrame)
+        return;
     painter.setPen(theme::color(m_showsFocus ? "paneFocusColor" : "paneHeaderLineColor"));
     painter.drawRect(rect().adjusted(0, 0, -1, -1));
 }

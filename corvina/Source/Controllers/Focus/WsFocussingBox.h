@@ -17,6 +17,8 @@ public:
     bool showsFocus() const { return m_showsFocus; }
     // For WsFocusController.
     void setShowsFocus(bool showsFocus);
+    // On a full screen there is none.
+    void setHasFrame(bool hasFrame);
     // Gives the keyboard to the part of the pane that had it last.
     void takeFocus();
 
@@ -27,4 +29,5 @@ private:
     QWidget* m_pane;
     WsInspectorOwner* m_controller;
     bool m_showsFocus = false;
+    bool m_hasFrame = false;
 };

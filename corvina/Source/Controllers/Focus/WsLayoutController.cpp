@@ -79,6 +79,8 @@ void WsLayoutController::setWindowMode(WsWindowMode mode)
     auto* lastBox = m_windowController->focusController().currentBox();  // hiding it moves the keyboard
     WsGraphPanelController::sharedInstance().closeGraphPanel();
     m_layoutView->saveSizesForWindowMode(m_windowController->oldWindowMode());
+    m_layoutView->setFillsScreen(mode == WsWindowMode::FullScreen);
+    m_workspaceBox->setHasFrame(mode != WsWindowMode::FullScreen);
     if (mode == WsWindowMode::Layout) {
         m_workspace->updateWorkspaceTitleMenu(tr("Layout"), m_workspaceLayoutMenu);
         place(WsLayoutRegionRight, nullptr, {224, 0});

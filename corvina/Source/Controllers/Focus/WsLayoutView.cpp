@@ -164,7 +164,7 @@ void WsLayoutView::correctViewFrames()
     if (!isLeftFirst)
         giveWay(left, m_leftView);
 
-    QRect center = rect().adjusted(gap, gap, -gap, -gap);
+    QRect center = m_fillsScreen ? rect() : rect().adjusted(gap, gap, -gap, -gap);
     if (hasLeft) {
         m_leftView->setGeometry(center.x(), center.y(), left, center.height());
         center.setLeft(center.left() + left + gap);
@@ -219,7 +219,7 @@ void WsLayoutView::resizeEvent(QResizeEvent*)
 
 void WsLayoutView::paintEvent(QPaintEvent*)
 {
-    if (!m_drawsFocusRing)
+    if (!m_drawsFocusRing || m_fillsScreen)
         return;
     for (const auto* region : {m_leftView, m_topCenterView, m_rightView, m_bottomCenterView}) {
         if (!region->showsFocus() || region->isHidden())

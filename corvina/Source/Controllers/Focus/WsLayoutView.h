@@ -62,6 +62,8 @@ public:
     // While this is set, the bottom centre stays where it is when the left region is shown or hidden.
     bool bottomViewIsExpanded() const { return m_bottomViewIsExpanded; }
     void setBottomViewIsExpanded(bool isExpanded) { m_bottomViewIsExpanded = isExpanded; }
+    // On a full screen there is nothing but the top centre, without the gap that shows the keyboard focus.
+    void setFillsScreen(bool fillsScreen) { m_fillsScreen = fillsScreen; }
     // Fits the regions into the window; a window that is too small for them grows.
     void correctViewFrames();
 
@@ -102,4 +104,5 @@ private:
     int m_bottomViewIndent = 0;  // from the left edge of the top centre
     bool m_isInWindow = false;
     bool m_drawsFocusRing;
+    bool m_fillsScreen = false;
 };
