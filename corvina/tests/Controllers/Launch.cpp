@@ -59,8 +59,10 @@ TEST_F(Launch, makesAConcertOfTheTemplateThatIsChosen)
     documents.applicationDidFinishLaunching();
     EXPECT_EQ(documents.currentDocument(), nullptr);
     ASSERT_TRUE(shownChooser());
+    const AlertAnswer answer("OK");
     QTest::keyClick(shownChooser()->windowHandle(), Qt::Key_Return);
     ASSERT_TRUE(eventually([&] { return documents.currentDocument() != nullptr; }));
+    EXPECT_EQ(answer.messages().size(), 1) << "its effects are missing, as tests know no plug-ins";
     EXPECT_EQ(documents.currentDocument()->filePath(), "");
     EXPECT_EQ(shownChooser(), nullptr);
 }
