@@ -42,6 +42,9 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAPlugIn)
     EXPECT_TRUE(eventually([&] { return gainer->fullSettingPath() == soft; }));
     settings.reload(variantOf(gainer));
     EXPECT_EQ(selectionIn(browser), "Soft");
+    EXPECT_EQ(undo.undoActionName(), "Load Setting");
+    undo.undo();
+    EXPECT_EQ(gainer->fullSettingPath(), "");
 
     UserSettings::standard().setValue(false, "channelStrip_ShowUser");
     settings.reload(variantOf(gainer));

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
@@ -62,15 +63,16 @@ bool WsPSTParentItem::action(const WsBrowserRow& row)
     }
     if (!row.reference.isValid())
         return true;
-    int status = 0;
+    bool isLoaded = true;
     if (row.tag == settingFolders::fileTag) {
         const auto path = row.reference.toString();
-        if (plugIn->requiredFileExtension().contains(QFileInfo(path).suffix().toLower()))
-            status = plugIn->loadSettingFromFile(path);
+        const auto channel = plugIn->channel();  // makes it a step of undo
+        if (channel && plugIn->requiredFileExtension().contains(QFileInfo(path).suffix().toLower()))
+            isLoaded = channel->loadSettingFromFileForSlot(path, plugIn->slot());
     } else if (row.tag == factoryPresetTag) {
-        status = plugIn->setFactoryPreset(row.reference.toInt());
+        isLoaded = plugIn->setFactoryPreset(row.reference.toInt()) == 0;
     }
-    if (status != 0)
+    if (!isLoaded)
         logMessage("Error loading plugin preset");
     return true;
 }
