@@ -86,4 +86,58 @@ TEST(ChannelStripsOnDesktop, takeASettingFromAFileManager)
     }));
 }
 
+// A long tone of that frequency.
+void writeTone(const std::filesystem::path& path, int frequency)
+{
+    std::filesystem::create_directories(path.parent_path());
+    outputOf("sox -n -r 44100 -c 2 '" + path.string() + "' synth 600 sine " + std::to_string(frequency) + " gain -6");
+}
+
+TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
+{
+    RunningProgram program;
+    const TemporaryFolder home;
+    writeTone(home.path() / "Sounds/Church Bell.wav", 660);
+    program.openConcert();
+    const auto mixer = program.find("mixer").frame;
+    {
+        const FileManager manager(home, "Sounds", mixer.topLeft() - QPoint(0, 200));
+        ASSERT_TRUE(eventually([&] {  // until the file manager shows it
+            manager.drag(manager.firstIcon(), {mixer.right() - 20, mixer.center().y()});
+            return program.look().find({"mixer", "Church Bell"}).has_value();
+        }));
+    }
+    const auto press = [&](const char* control) { program.click(Control(control).number(-1)); };
+    program.doubleClick(Control {"mixer", "Instrument"}.number(1));
+    press("Play");
+    EXPECT_TRUE(program.sounds());
+    EXPECT_GT(program.sound.record(1).levelOf(660), 0.1);
+    press("Play");
+    EXPECT_TRUE(program.isSilent());
+
+    // The plug-in starts the song and its metronome, which go on without it.
+    press("Metronome");
+    press("Sync");
+    press("Play");
+    press("Play");
+    program.sound.record(0.5);
+    const auto clicks = program.sound.record(1);
+    EXPECT_GT(clicks.peak(), 0.1);
+    EXPECT_LT(clicks.softest(), silence);
+    program.press("alt+F4");
+    EXPECT_TRUE(program.shows("Plug-in Library"));
+
+    program.home().write("Backing/Notes.txt", "no sound");
+    program.home().write("Backing/Broken.wav", "no sound");
+    writeTone(program.home().path() / "Backing/Deep/Rain.wav", 330);
+    program.choose({"Channel strip actions", "Import Audio Files…"});
+    program.click("Backing");
+    program.click("Import");
+    EXPECT_TRUE(program.shows("Broken.wav"));
+    program.click("OK");
+    EXPECT_TRUE(program.shows({"mixer", "Rain"}));
+    EXPECT_TRUE(program.showsNo({"mixer", "Broken"}));
+    EXPECT_TRUE(program.shows("Channel Strip Library")) << "that of the new strip";
+}
+
 }  // namespace

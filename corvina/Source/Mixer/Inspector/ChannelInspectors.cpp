@@ -41,7 +41,6 @@ void ChannelInspectors::loadInspectors()
     m_libraryTab = WsTabbedViewObject::tabWithViewTitle(
         tabContent(std::make_unique<WsBrowserPlace>(*browserController().browser(), WsBrowser::Inspector)), {});
     m_libraryTab->setPadding(0);
-    updateLibraryTitle();
     m_attributesTab = WsTabbedViewObject::tabWithViewTitle(
         scrolledTabContent(newAttributesView(m_channelController)), tr("Attributes"));
     m_midiInputTab = WsTabbedViewObject::tabWithViewTitle(
@@ -79,6 +78,7 @@ ChannelInspectors::Tabs ChannelInspectors::inspectors()
         return {};
     }
     loadInspectors();
+    updateLibraryTitle();
     m_layersTab->setDisabled(selected.first()->ignoresMIDIInput());
     m_splitPointView->calculateNewFrame();
     return tabsForType(selected.first()->type());

@@ -58,14 +58,22 @@ const QMimeData* clipboard() { return QGuiApplication::clipboard()->mimeData(); 
 // A file panel that takes selected folders, too, and does not go into them. A double click still does.
 class FilesAndFoldersPanel : public QFileDialog {
 public:
-    using QFileDialog::QFileDialog;
+    FilesAndFoldersPanel(QWidget* window, const QString& title, const QString& filter, const QString& action)
+        : QFileDialog(window, title, QDir::homePath(), filter)
+    {
+        setOption(DontUseNativeDialog);
+        setFileMode(ExistingFiles);
+        setLabelText(Accept, action);
+        // With a folder selected, Qt calls the button "Open".
+        connect(list()->selectionModel(), &QItemSelectionModel::selectionChanged, this,
+            [this, action] { setLabelText(Accept, action); }, Qt::QueuedConnection);
+    }
 
     QStringList chosen() const { return m_chosen; }
     void accept() override
     {
-        if (const auto* list = findChild<QListView*>("listView"))
-            for (const auto& row : list->selectionModel()->selectedRows())
-                m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
+        for (const auto& row : list()->selectionModel()->selectedRows())
+            m_chosen.append(row.data(QFileSystemModel::FilePathRole).toString());
         if (m_chosen.isEmpty())
             m_chosen = selectedFiles();  // typed names
         m_chosen.removeIf([](const QString& path) { return !QFileInfo::exists(path); });
@@ -74,6 +82,8 @@ public:
     }
 
 private:
+    QListView* list() const { return findChild<QListView*>("listView"); }
+
     QStringList m_chosen;
 };
 
@@ -238,11 +248,8 @@ void WsMixerViewController::importAudioFiles(QObject* /*sender*/)
     QStringList patterns;
     for (const auto& extension : DfPlugIn::supportedPlaybackFileExtensions())
         patterns.append("*." + extension);
-    FilesAndFoldersPanel panel(window(), tr("Import Audio Files"), QDir::homePath(),
-        tr("Audio Files (%1)").arg(patterns.join(' ')));
-    panel.setOption(QFileDialog::DontUseNativeDialog);
-    panel.setFileMode(QFileDialog::ExistingFiles);
-    panel.setLabelText(QFileDialog::Accept, tr("Import"));
+    FilesAndFoldersPanel panel(
+        window(), tr("Import Audio Files"), tr("Audio Files (%1)").arg(patterns.join(' ')), tr("Import"));
     if (panel.exec() == QDialog::Accepted && hasOneNode())
         importAudioFilePathsAtIndex(playableFilesIn(panel.chosen()), insertionIndex());
 }
@@ -421,9 +428,8 @@ void WsMixerViewController::loadAdjacentSetting(bool forwards, QObject* sender)
 {
     const auto channel = selectedChannel();
     const auto plugIn = selectedPlugIn();
-    if (plugIn && plugIn->channel())
-        plugIn->channel()->changeSettingForSlot(
-            plugIn->slot(), [&] { return forwards ? plugIn->loadNextSetting() : plugIn->loadPreviousSetting(); });
+    if (plugIn)
+        forwards ? plugIn->loadNextSetting() : plugIn->loadPreviousSetting();
     else if (channel)
         forwards ? channel->channelStripNextAction(sender) : channel->channelStripPreviousAction(sender);
 }
