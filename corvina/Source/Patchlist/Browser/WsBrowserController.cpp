@@ -247,7 +247,7 @@ void WsBrowserController::updateLooperChannelsListWithNode(const std::shared_ptr
         return;
     for (qsizetype i = 0; i < node->channels().size(); ++i) {
         const auto& channel = *node->channels()[i];
-        LooperChannel looper {.title = QStringLiteral("%1 (%2)").arg(channel.name()).arg(i + 1), .index = i};
+        LooperChannel looper {.title = QStringLiteral("%1 (%2)").arg(channel.name(), QString::number(i + 1)), .index = i};
         for (int slot = 0; slot < channel.numUsedPlugInSlots(); ++slot) {
             const auto plugIn = channel.currentPlugInForSlot(slot);
             if (plugIn && (plugIn->plugInID() == kPnLoopback || plugIn->plugInID() == kPnPlayback))

@@ -53,7 +53,8 @@ int WsMappingChannelsItem::count()
 
 void WsMappingChannelsItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
-    cell.title = QStringLiteral("%1 (%2)").arg(m_node.lock()->objectInChannelsAtIndex(index)->name()).arg(index + 1);
+    const auto name = m_node.lock()->objectInChannelsAtIndex(index)->name();
+    cell.title = QStringLiteral("%1 (%2)").arg(name, QString::number(index + 1));
     cell.setSmallImage(PelionImageFromName("Icon_ChannelStrips"));
 }
 
