@@ -107,7 +107,9 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
             return program.look().find({"mixer", "Church Bell"}).has_value();
         }));
     }
-    const auto press = [&](const char* control) { program.click(Control(control).number(-1)); };
+    const auto press = [&](const char* control) {
+        program.click(Control {"Software Instrument [Church Bell]: Playback", control}.number(-1));
+    };
     program.doubleClick(Control {"mixer", "Instrument"}.number(1));
     press("Play");
     EXPECT_TRUE(program.sounds());
