@@ -74,7 +74,6 @@ bool PnApplicationIdle(PNDOCUMENT document)
             takeInstruments(runtime);
             pelion::SlotEditing::passOnReports();
         }
-        runtime.recorder.idle();
         runtime.audio.watchPlugIns();
         audiounit::Instance::endOthers();
         runtime.takeAudioUnits();
@@ -82,6 +81,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
             project->idle();
         showWaitingMessages();
         runtime.isIdling = false;
+        runtime.recorder.idle();  // may tell the user why a recording has ended
         showPostponedAlerts();
     }
     return document != nullptr && document == runtime.activeProject;

@@ -54,7 +54,11 @@ TEST(Recording, endsInOrderWhenTheEngineIsMadeAnew)
     Stage stage;
     const auto file = stage.folder.path() / "cut.aif";
     std::optional<PnRecordError> ended;
-    ASSERT_EQ(PnRecordStart(file, 0, [&](PnRecordError error) { ended = error; }), PnRecordError::None);
+    const auto hasEnded = [&](PnRecordError error) {
+        ended = error;
+        EXPECT_FALSE(PnRuntime::shared().isIdling) << "an alert would hold up all that waits for idle calls";
+    };
+    ASSERT_EQ(PnRecordStart(file, 0, hasEnded), PnRecordError::None);
     stage.play(0.3);
     PnRuntime::shared().audio.restart(pelion::AudioHost::Choice(PnRuntime::shared().audio.choice()));
     EXPECT_TRUE(eventually([&] { return ended.has_value(); }, [&] { PnApplicationIdle(stage.document); }));

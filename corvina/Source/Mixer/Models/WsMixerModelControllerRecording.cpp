@@ -16,7 +16,8 @@ namespace {
 
 QString tr(const char* text) { return QCoreApplication::translate("WsMixerModelController", text); }
 
-DocumentError describe(PnRecordError error, const QString& folder)
+// Why a recording cannot begin.
+DocumentError describeStart(PnRecordError error, const QString& folder)
 {
     switch (error) {
     case PnRecordError::None: return {};
@@ -27,16 +28,30 @@ DocumentError describe(PnRecordError error, const QString& folder)
         return {tr("Recordings cannot be written to the folder \"%1\".").arg(folder),
             tr("Choose another folder in the audio preferences.")};
     case PnRecordError::DiskFull:
-        return {tr("The disk is full."), tr("What was recorded until then is in the folder \"%1\".").arg(folder)};
+        return {tr("There is no room for a recording in the folder \"%1\".").arg(folder),
+            tr("Make room on that disk, or choose another folder in the audio preferences.")};
     case PnRecordError::TooSlow:
-        return {tr("The disk is too slow to record."),
-            tr("What was recorded until then is in the folder \"%1\".").arg(folder)};
     case PnRecordError::TooLong:
-        return {tr("The recording has become as long as a file can be."), tr("Begin another one.")};
-    case PnRecordError::NotWritten: return {tr("The recording cannot be written."), {}};
+    case PnRecordError::NotWritten:
+        return {tr("A recording cannot be written to the folder \"%1\".").arg(folder),
+            tr("Choose another folder in the audio preferences.")};
     case PnRecordError::NoEngine: return {tr("There is no audio device to record."), {}};
     }
     return {};
+}
+
+// Why one has ended by itself, or could not be completed.
+DocumentError describeEnd(PnRecordError error, const QString& folder)
+{
+    const QString rest = tr("What was recorded until then is in the folder \"%1\".").arg(folder);
+    switch (error) {
+    case PnRecordError::None: return {};
+    case PnRecordError::DiskFull: return {tr("The recording has ended, because the disk is full."), rest};
+    case PnRecordError::TooSlow: return {tr("The recording has ended, because the disk is too slow."), rest};
+    case PnRecordError::TooLong:
+        return {tr("The recording has become as long as a file can be."), tr("Begin another one.")};
+    default: return {tr("The recording has ended, because its file cannot be written any more."), rest};
+    }
 }
 
 // The folder of the preferences is made when it is needed; one that the user has chosen has to be there.
@@ -91,16 +106,15 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return false;
     const QString folder = folderForRecordings();
     if (!QFileInfo(folder).isDir())
-        return fail(error, describe(PnRecordError::NoFolder, folder));
+        return fail(error, describeStart(PnRecordError::NoFolder, folder));
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
-        if (const auto described = describe(reason, folder))
-            described.present();
+        describeEnd(reason, folder).present();
     };
     const auto result = PnRecordStart(newFile(folder, m_document->displayName()).toStdString(),
         UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded);
     if (result != PnRecordError::None)
-        return fail(error, describe(result, folder));
+        return fail(error, describeStart(result, folder));
     setRecording(true, mapping);
     return true;
 }
@@ -112,5 +126,5 @@ bool WsMixerModelController::stopRecordingOutErrorFromMapping(
         return false;
     setRecording(false, mapping);
     const auto result = PnRecordStop();
-    return result == PnRecordError::None || fail(error, describe(result, WsPreferences::audioRecordingsFolder()));
+    return result == PnRecordError::None || fail(error, describeEnd(result, WsPreferences::audioRecordingsFolder()));
 }
