@@ -103,13 +103,13 @@ bool describeHeaderless(AudioFileReading& reading, uint32_t openFlags)
     const ResourceFork fork {std::string(reading.file)};
     const bool isSoundDesigner2 = describesSoundDesigner2(fork);
     AudioFileInfo streamed = reading.info;
-    if (!isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed)
-        && streamed.dataFormat == fourCC("COMP")) {
+    const bool isStream = !isSoundDesigner2 && ReadStreamInfo(reading.file, openFlags, streamed);
+    if (isStream && streamed.dataFormat == fourCC("COMP")) {
         reading.info = streamed;
         return true;
     }
     ReadSoundDesigner2Info(reading, fork);
-    return isSoundDesigner2 || !isOfOtherFormat(reading.file);
+    return isSoundDesigner2 || (!isStream && !isOfOtherFormat(reading.file));
 }
 
 bool describeAIFF(AudioFileReading& reading, uint32_t openFlags)

@@ -141,7 +141,6 @@ int32_t CAudioFileIO::readPacked(float* samples, int32_t start, int32_t frames)
 // A stream delivers the samples as the description says, so that they are converted like those of any other file.
 int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
 {
-    constexpr uint32_t kOpenFlags = 2;  // the open mode's bit that is meant for streams
     if (!m_stream) {
         const AudioStreamBasicDescription format {
             .sampleRate = double(m_info.sampleRate),
@@ -154,7 +153,7 @@ int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
             .bitsPerChannel = uint32_t(m_info.bitDepth)
         };
         const auto status
-            = XStreamOpenWithFileRef(*this, openMode() & kOpenFlags, kXStreamRead, 0, &format, nullptr, &m_stream);
+            = XStreamOpenWithFileRef(*this, openMode() >> 1 & 1, kXStreamRead, 0, &format, nullptr, &m_stream);
         if (status != 0)
             return status;
     }

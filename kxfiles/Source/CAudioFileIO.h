@@ -16,6 +16,9 @@
 
 class MDOverview;
 
+// An open mode, also for GetAudioFileInfo(): opens compressed files whose length is only known about.
+constexpr uint32_t kAcceptsEstimatedLength = 2;
+
 constexpr int32_t kNoAudioFile = -1;  // the answer when no file with samples is open
 
 // A chunk on its way from or to a file.

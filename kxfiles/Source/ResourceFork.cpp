@@ -136,6 +136,13 @@ const std::vector<uint8_t>* ResourceFork::find(uint32_t type, int16_t id) const
     return found == m_resources.end() ? nullptr : &found->data;
 }
 
+const std::vector<uint8_t>* ResourceFork::find(uint32_t type, std::string_view name) const
+{
+    const auto found =
+        std::ranges::find_if(m_resources, [&](auto& one) { return one.type == type && one.name == name; });
+    return found == m_resources.end() ? nullptr : &found->data;
+}
+
 void ResourceFork::set(uint32_t type, int16_t id, std::string_view name, std::span<const uint8_t> data)
 {
     remove(type, id);
@@ -145,6 +152,11 @@ void ResourceFork::set(uint32_t type, int16_t id, std::string_view name, std::sp
 void ResourceFork::remove(uint32_t type, int16_t id)
 {
     std::erase_if(m_resources, [&](auto& one) { return one.type == type && one.id == id; });
+}
+
+void ResourceFork::remove(uint32_t type, std::string_view name)
+{
+    std::erase_if(m_resources, [&](auto& one) { return one.type == type && one.name == name; });
 }
 
 int32_t ResourceFork::save() const

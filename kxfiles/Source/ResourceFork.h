@@ -22,10 +22,12 @@ public:
 
     // Null when there is no such resource. It lives until the next change.
     const std::vector<uint8_t>* find(uint32_t type, int16_t id) const;
+    const std::vector<uint8_t>* find(uint32_t type, std::string_view name) const;
 
     // These change the resources in memory.
     void set(uint32_t type, int16_t id, std::string_view name, std::span<const uint8_t> data);
     void remove(uint32_t type, int16_t id);
+    void remove(uint32_t type, std::string_view name);
 
     // Replaces the sidecar, keeping what else it holds, and answers a FileStatus. A sidecar that could not be read
     // whole stays as it is.

@@ -1,11 +1,12 @@
 // Opens the input as a stream, asks it for all it has, and reads from it. The input's first bytes choose the reader, so
-// a corpus of one format fuzzes that format's reader. MPEG-4 files, which streams know by their extension, are named.
+// a corpus of one format fuzzes that format's reader. Formats that streams know by their extension are named.
 #include <sys/mman.h>
 #include <unistd.h>
 
 #include "kxfiles/Source/XStream/Files/ID3Tags.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/Source/XStream/XStream.h"
+#include "kxfiles/Source/XStream/XStreamRefusal.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/base/Log.h"
 
@@ -43,6 +44,18 @@ void readSomeFrames(XStreamRef stream)
     }
 }
 
+uint32_t formatOf(std::string_view text)
+{
+    if (text.substr(0, 8).ends_with("ftyp"))
+        return bytes::fourCC("m4af");
+    if (text.starts_with("\x0B\x77"))
+        return bytes::fourCC("ac-3");
+    if (text.starts_with("\x7F\xFE"))
+        return bytes::fourCC("dts ");
+    const bool isFrame = text.size() > 1 && text[0] == '\xFF';
+    return !isFrame ? 0 : text[1] & 6 ? bytes::fourCC("MPG3") : bytes::fourCC("adts");
+}
+
 }  // namespace
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
@@ -56,13 +69,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     file.WriteExactly(0, {data, size});
 
     const std::string_view text(reinterpret_cast<const char*>(data), size);
-    const uint32_t hint = text.substr(0, 8).ends_with("ftyp") ? bytes::fourCC("m4af") : 0;
     if (text.starts_with("ID3")) {
         CADictionary tags;
         ReadID3v2Tag(tags, 0, file);
         ReadID3v1Tag(tags, file);
     }
-    if (XStreamRef stream = nullptr; XStreamOpen(path.c_str(), 0, kXStreamRead, hint, nullptr, nullptr, &stream) == 0) {
+    if (XStreamRef stream = nullptr;
+        XStreamOpen(path.c_str(), kXStreamAcceptsEstimates, kXStreamRead, formatOf(text), nullptr, nullptr, &stream)
+        == 0) {
         getEverything(stream);
         readSomeFrames(stream);
         XStreamClose(stream);

@@ -136,6 +136,21 @@ OSStatus XStreamOpen(const char* path, uint32_t flags, uint32_t permissions, uin
     });
 }
 
+XStreamRefusal XStreamGetRefusal(const std::string& path, uint32_t flags)
+{
+    auto refusal = XStreamRefusal::Unknown;
+    guarded([&]() -> OSStatus {
+        const XStreamFormat* format = nullptr;
+        if (const OSStatus status = findFormat(path.c_str(), 0, format))
+            return status;
+        const auto file = format->NewFileObject();
+        const OSStatus status = file->Open(path, flags, kXStreamRead);
+        refusal = status == 0 ? XStreamRefusal::None : file->Refusal();
+        return status;
+    });
+    return refusal;
+}
+
 OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,
     const AudioStreamBasicDescription* clientFormat, const AudioChannelLayout* clientLayout, XStreamRef* stream)
 {

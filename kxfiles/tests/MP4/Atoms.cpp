@@ -77,7 +77,7 @@ TEST(MP4Atoms, headersOfAllKindsAreRead)
         {"up to the end", big(0, "abcd", body), atom("abcd", body)},
         {"wide size", big(1, "abcd", int64_t(20), body), atom("abcd", body)},
         {"user type", atom("uuid", uuid + body), atom("uuid", uuid + body)},
-        {"wide size with a user type", big(1, "uuid", uuid, int64_t(36), body), atom("uuid", uuid + body)},
+        {"wide size with a user type", big(1, "uuid", int64_t(36), uuid, body), atom("uuid", uuid + body)},
         {"beyond 32 bits", big(1, "abcd", int64_t(1) << 32, body), malformed(MP4ErrSizeTooLarge)},
         {"smaller than a header", big(4, "abcd", body), malformed()},
         {"larger than the file", big(13, "abcd", body), malformed()},

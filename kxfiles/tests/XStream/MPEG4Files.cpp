@@ -91,6 +91,29 @@ TEST_F(MPEG4Streams, writtenFilesPlayInOtherPrograms)
         "20000\nM4A \n");
 }
 
+// Such packets come from other encoders. The frames at the end that are no sound must not come back.
+TEST_F(MPEG4Streams, soundThatBeginsAtOnceKeepsItsLength)
+{
+    encodeWithFFmpeg({"-b:a 128k a.m4a"});
+    MPEG4AudioFile from(fourCC("m4af")), to(fourCC("m4af"));
+    ASSERT_EQ(from.Open(path("a.m4a"), 0, kXStreamRead), 0);
+    std::vector<uint8_t> packets(100000), cookie(1000);
+    std::vector<AudioStreamPacketDescription> descriptions(10);
+    XStreamFile::PacketRead read {.numPackets = 10, .buffer = packets, .descriptions = descriptions.data()};
+    ASSERT_EQ(from.ReadPackets({}, read), 0);
+    auto size = uint32_t(cookie.size());
+    ASSERT_EQ(from.GetProperty(kXStreamMagicCookie, {size, cookie.data()}), 0);
+
+    ASSERT_EQ(to.CreateChecked(path("new.m4a"), from.DataFormat(), 0, kXStreamWrite), 0);
+    ASSERT_EQ(to.SetProperty(kXStreamMagicCookie, std::span(cookie).first(size)), 0);
+    XStreamFile::PacketWrite write {0, 10, packets, descriptions.data()};
+    ASSERT_EQ(to.WritePackets({}, write), 0);
+    const XStreamPacketTableInfo sound {.validFrames = 10000, .remainderFrames = 240};
+    ASSERT_EQ(to.SetProperty(kXStreamPacketTableInfo, xstream::bytesOf(sound)), 0);
+    ASSERT_EQ(to.Close(), 0);
+    EXPECT_EQ(Stream(path("new.m4a")).get<int64_t>(kXStreamFrameCount), 10000);
+}
+
 TEST_F(MPEG4Streams, soundOfOtherKindsIsRefused)
 {
     encodeWithFFmpeg(
@@ -101,6 +124,9 @@ TEST_F(MPEG4Streams, soundOfOtherKindsIsRefused)
              {"other.m4a", kXStreamUnsupportedFormat}, {"picture.mp4", -6}, {"empty.m4a", -4},
              {"wave.wav", kXStreamUnknownFileType}})
         EXPECT_EQ(Stream(path(name)).status, status) << name;
+    EXPECT_EQ(XStreamGetRefusal(path("low.m4a")), XStreamRefusal::BitRate);
+    EXPECT_EQ(XStreamGetRefusal(path("rate.m4a")), XStreamRefusal::SampleRate);
+    EXPECT_EQ(XStreamGetRefusal(path("picture.mp4")), XStreamRefusal::Unknown);
     EXPECT_EQ(Stream(path("pcm.m4a"), "m4af", shorts(44100, 2)).status, kXStreamUnsupportedFormat);
 }
 

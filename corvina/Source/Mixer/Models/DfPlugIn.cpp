@@ -300,5 +300,5 @@ std::shared_ptr<KxDSPDataSource> DfPlugIn::createDataSourceOfType(KxDSPDataSourc
 
 QStringList DfPlugIn::supportedPlaybackFileExtensions()
 {
-    return {"aif", "aifc", "aiff", "caf", "m4a", "mp4", "wav", "wave"};
+    return {"aac", "aif", "aifc", "aiff", "caf", "m4a", "mp3", "mp4", "wav", "wave"};
 }

@@ -12,6 +12,7 @@
 #include <numeric>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -282,7 +283,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
             return true;
         });
         if (!isPlaying)
-            failed.append(QFileInfo(path).fileName());
+            failed.append(QFileInfo(path).fileName() + ": " + (error.isEmpty() ? audioFileProblem(path) : error));
     }
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();

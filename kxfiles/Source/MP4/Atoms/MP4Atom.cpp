@@ -21,10 +21,10 @@ MP4Err readHeader(MP4InputStream& stream, Header& header)
     header.type = stream.read<uint32_t>();
     if (header.type == fourCC("chap") || header.type == fourCC("vmhd"))
         return MP4ErrMalformed;
-    if (header.type == kUserType)
-        stream.readData(header.extendedType);
     if (stored == kLargeSizeFollows)
         size = stream.read<uint64_t>();
+    if (header.type == kUserType)
+        stream.readData(header.extendedType);
     if (stream.status() != MP4ErrNone)
         return stream.status();
     if (size > UINT32_MAX)

@@ -10,6 +10,7 @@
 #include "kxfiles/Source/XStream/Files/XStreamUseGate.h"
 #include "kxfiles/Source/XStream/Sources/XStreamDataSource.h"
 #include "kxfiles/Source/XStream/Utility/XStreamPropertyValue.h"
+#include "kxfiles/Source/XStream/XStreamRefusal.h"
 
 class CAChannelLayout;
 class CADictionary;
@@ -45,6 +46,9 @@ public:
     // As Create(), but 'fmt?' for a format that is not valid or not supported.
     OSStatus CreateChecked(
         const std::string& path, const AudioStreamBasicDescription& format, uint32_t flags, uint32_t permissions);
+
+    // Why the file has not been opened.
+    XStreamRefusal Refusal() const { return m_refusal; }
 
     // The descriptor is read-only whatever the permissions are, so nothing in an opened file can be changed.
     virtual OSStatus Open(const std::string& path, uint32_t flags, uint32_t permissions);
@@ -153,6 +157,13 @@ protected:
     virtual OSStatus GetInfoDictionary(CADictionary& dictionary);
     virtual OSStatus SetInfoDictionary(const CADictionary&) { return kXStreamUnsupportedProperty; }
 
+    // Notes the reason, and returns 'fmt?'.
+    OSStatus refuse(XStreamRefusal reason)
+    {
+        m_refusal = reason;
+        return kXStreamUnsupportedFormat;
+    }
+
     void SetDataSource(std::unique_ptr<XStreamDataSource> source) { m_dataSource = std::move(source); }
     // Takes over the descriptor, and reads and writes through it from now on.
     void AttachDataSources(int descriptor);
@@ -184,4 +195,5 @@ private:
     int64_t m_numPackets = 0;
     uint32_t m_deferSizeUpdates = 1;
     bool m_keepCountsOnFormatChange = true;
+    XStreamRefusal m_refusal = XStreamRefusal::Unknown;
 };

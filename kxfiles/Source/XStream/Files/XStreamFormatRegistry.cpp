@@ -6,7 +6,9 @@
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/XStream/Formats/AIFFFormat.h"
 #include "kxfiles/Source/XStream/Formats/CAFFormat.h"
+#include "kxfiles/Source/XStream/Formats/FrameFormats.h"
 #include "kxfiles/Source/XStream/Formats/MP4Format.h"
+#include "kxfiles/Source/XStream/Formats/SampleFormats.h"
 #include "kxfiles/Source/XStream/Formats/WAVEFormat.h"
 
 namespace {
@@ -20,7 +22,12 @@ XStreamFormatRegistry::Formats makeFormats()
     formats.push_back(std::make_unique<CAFFormat>());
     formats.push_back(std::make_unique<MP4Format>());
     formats.push_back(std::make_unique<M4AFormat>());
-    // TODO(MP3Format, AC3Format, NeXTFormat, ADTSFormat, SD2Format, DTSFormat): add them here.
+    formats.push_back(std::make_unique<MP3Format>());
+    formats.push_back(std::make_unique<ADTSFormat>());
+    formats.push_back(std::make_unique<AC3Format>());
+    formats.push_back(std::make_unique<DTSFormat>());
+    formats.push_back(std::make_unique<NeXTFormat>());
+    formats.push_back(std::make_unique<SD2Format>());
     return formats;
 }
 

@@ -78,8 +78,10 @@ OSStatus MPEG4AudioFile::findSound()
 OSStatus MPEG4AudioFile::readLosslessDescription(std::span<const uint8_t> entry)
 {
     const auto description = losslesscookie::describe(entry);
-    if (!description || description->format.sampleRate != kOnlyRate)
+    if (!description)
         return kXStreamUnsupportedFormat;
+    if (description->format.sampleRate != kOnlyRate)
+        return refuse(XStreamRefusal::SampleRate);
     m_magicCookie = losslesscookie::fromSampleEntry(entry);
     if (description->layoutTag)
         setLayoutTag(*description->layoutTag);
@@ -93,7 +95,7 @@ OSStatus MPEG4AudioFile::readAACDescription()
     if (const OSStatus status = MP4MediaGetDecoderConfig(*m_media, 1, settings))
         return status;
     if (settings.maxBitrate < kLowestBitRate || settings.avgBitrate < kLowestBitRate)
-        return kXStreamUnsupportedFormat;
+        return refuse(XStreamRefusal::BitRate);
     if (const OSStatus status = MP4MediaGetSampleDescriptionESD(*m_media, 1, m_magicCookie))
         return status;
     m_magicCookie.erase(m_magicCookie.begin(), m_magicCookie.begin() + kAtomHeaderSize);
@@ -101,8 +103,10 @@ OSStatus MPEG4AudioFile::readAACDescription()
     audioformat::ESDescriptorInfo info;
     CABitReader reader(m_magicCookie);
     const auto stream = audioformat::describeESDescriptor(m_magicCookie);
-    if (audioformat::ParseESDescriptor(reader, info) != 0 || !stream || stream->format.sampleRate != kOnlyRate)
+    if (audioformat::ParseESDescriptor(reader, info) != 0 || !stream)
         return kXStreamUnsupportedFormat;
+    if (stream->format.sampleRate != kOnlyRate)
+        return refuse(XStreamRefusal::SampleRate);
     setLayoutTag(stream->layoutTag);
     return UpdateDataFormat(audioformat::DescriptionFromAudioSpecificConfig(info.decoder.audio));
 }
@@ -155,7 +159,7 @@ void MPEG4AudioFile::readValidFrames()
     const double framesOfUnit = double(mediaTimeScale) / movieTimeScale;
     const double wanted = double(edit->duration) * framesOfUnit;
     const auto valid = wanted + framesOfUnit > double(left) ? left : int64_t(wanted);
-    if (valid > 0)
+    if (valid > 0 && std::max(edit->mediaTime, left - valid) <= INT32_MAX)
         m_validFrames = {valid, int32_t(edit->mediaTime), int32_t(left - valid)};
 }
 
@@ -322,7 +326,7 @@ OSStatus MPEG4AudioFile::Close()
 OSStatus MPEG4AudioFile::finishMovie()
 {
     uint64_t duration = 0;
-    int32_t firstFrame = 0;
+    int32_t trackStart = 0, firstFrame = 0;
     if (const OSStatus status = MP4MediaEndEdits(*m_media))
         return status;
     if (const OSStatus status = MP4MediaGetDuration(*m_media, duration))
@@ -332,8 +336,10 @@ OSStatus MPEG4AudioFile::finishMovie()
         m_movie->movieAtom->movieHeader->timeScale = uint32_t(m_dataFormat.sampleRate);
         duration = uint64_t(m_validFrames->validFrames);
         firstFrame = m_validFrames->primingFrames;
+        constexpr int32_t kAtEnd = -1;  // an edit is made even when the sound begins with the first frame
+        trackStart = kAtEnd;
     }
-    if (const OSStatus status = MP4TrackInsertMedia(*m_track, 0, firstFrame, duration, 1))
+    if (const OSStatus status = MP4TrackInsertMedia(*m_track, trackStart, firstFrame, duration, 1))
         return status;
     return MP4MovieWriteToDataSource(*m_movie, *DataSource());
 }

@@ -9,6 +9,7 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
+#include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
@@ -125,7 +126,7 @@ bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
     if (!isLoaded)
-        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()));
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()), audioFileProblem(path));
     return isLoaded;
 }
 

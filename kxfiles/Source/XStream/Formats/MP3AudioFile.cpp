@@ -1,0 +1,263 @@
+#include "kxfiles/Source/XStream/Formats/MP3AudioFile.h"
+
+#include <array>
+
+#include "kxfiles/Source/XStream/Files/ID3Tags.h"
+#include "kxfiles/Source/XStream/Utility/XStreamPreferences.h"
+#include "platform/base/Log.h"
+
+using bytes::fourCC;
+using bytes::loadBig;
+
+namespace {
+
+constexpr int64_t kNone = -1;
+constexpr int64_t kID3v1Size = 128;
+constexpr uint32_t kFramesAddedByEncoders = 2443, kFramesAddedAtTheEnd = 1992;
+
+}  // namespace
+
+// What the four bytes at the start of a frame say.
+struct MP3AudioFile::Frame {
+    explicit Frame(std::span<const uint8_t> bytes) : word(bytes.size() >= 4 ? loadBig<uint32_t>(bytes.data()) : 0) {}
+
+    bool isFrame() const { return word >> 21 == 0x7FF; }
+    bool isLayer3() const
+    {
+        return isFrame() && (word >> 17 & 3) == 1 && (word >> 12 & 15) != 15 && (word >> 10 & 3) != 3;
+    }
+    int version() const { return !(word >> 20 & 1) ? MPEG25 : word >> 19 & 1 ? MPEG1 : MPEG2; }
+    bool isMono() const { return (word >> 6 & 3) == 3; }
+    uint32_t sampleRate(int version) const
+    {
+        constexpr uint32_t kRates[] = {44100, 48000, 32000, 1};
+        return kRates[word >> 10 & 3] >> (version - 1);
+    }
+    // In kbit/s; 0 for a frame of any length.
+    uint32_t bitRate(int version) const
+    {
+        constexpr uint16_t kRates[2][16] = {{0, 32, 40, 48, 56, 64, 80, 96, 112, 128, 160, 192, 224, 256, 320, 0},
+            {0, 8, 16, 24, 32, 40, 48, 56, 64, 80, 96, 112, 128, 144, 160, 0}};
+        return kRates[version == MPEG1 ? 0 : 1][word >> 12 & 15];
+    }
+    double exactLength(int version) const
+    {
+        return (version == MPEG1 ? 144000.0 : 72000.0) * bitRate(version) / std::max(sampleRate(version), 1U);
+    }
+    // 0 when the frame does not say it.
+    uint32_t length(int version) const
+    {
+        return isLayer3() && bitRate(version) > 0 ? uint32_t(exactLength(version)) + (word >> 9 & 1) : 0;
+    }
+
+    const uint32_t word;
+};
+
+// ---- Opening
+
+OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
+{
+    constexpr uint32_t kLowestMonoRate = 20, kLowestStereoRate = 40;
+    if (!(permissions & kXStreamRead))
+        return 0;
+    if (!(xstream::preferences::switches() & xstream::preferences::kReadsMP3))
+        return kXStreamUnsupportedFormat;
+    ScanWindow window(*DataSource());
+    const int64_t start = skipTags();
+    // A file of another layer must not be searched for what looks like a frame.
+    const bool beginsWithFrame = start == 0 && Frame(window.at(0, 4)).isFrame();
+    m_dataOffset = beginsWithFrame ? 0 : findFrame(window, start);
+    if (m_dataOffset == kNone)
+        return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
+    if (const OSStatus status = readFirstFrame(window))
+        return status;
+
+    readExactLength(flags & kXStreamAcceptsEstimates);
+    if (m_hasXingHeader) {
+        const uint32_t length = Frame(window.at(m_dataOffset, 4)).length(m_version);
+        m_dataOffset = findFrame(window, m_dataOffset + std::max(length, 4U));
+        if (m_dataOffset == kNone)
+            return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
+    }
+    const uint32_t lowestRate = m_dataFormat.channelsPerFrame == 1 ? kLowestMonoRate : kLowestStereoRate;
+    if (m_exactLength && m_bitRate > lowestRate)
+        return 0;
+    logMessage("Unsupported MP3 file: %s", m_path.c_str());
+    return refuse(m_exactLength ? XStreamRefusal::BitRate : XStreamRefusal::UnknownLength);
+}
+
+int64_t MP3AudioFile::skipTags()
+{
+    constexpr uint8_t kHasFooter = 0x10;
+    constexpr size_t kHeaderSize = 10;
+    std::array<uint8_t, kHeaderSize> header {};
+    int64_t size = 0;
+    m_hasID3v1 = DataSource()->GetSize(size) == 0 && size >= kID3v1Size
+        && DataSource()->ReadExactly(size - kID3v1Size, std::span(header).first(4)) == 0
+        && loadBig<uint32_t>(header.data()) >> 8 == fourCC("TAG ") >> 8;
+    if (DataSource()->ReadExactly(0, header) != 0 || loadBig<uint32_t>(header.data()) >> 8 != fourCC("ID3 ") >> 8)
+        return 0;
+    for (const uint8_t part : std::span(header).last(4))
+        m_id3v2Length = m_id3v2Length << 7 | (part & 0x7F);
+    m_id3v2Length += int64_t(kHeaderSize) * (header[5] & kHasFooter ? 2 : 1);
+    return m_id3v2Length;
+}
+
+// The first header from `start` on; kNone when the sound ends before.
+int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start)
+{
+    constexpr size_t kHeaderSize = 4;
+    const int64_t end = m_dataOffset + GetNumBytes();
+    for (int64_t position = start; position + int64_t(kHeaderSize) <= end; ++position) {
+        const auto header = window.at(position, kHeaderSize);
+        if (header.size() < kHeaderSize)
+            return kNone;
+        if (header[0] == 0xFF && Frame(header).isLayer3())
+            return position;
+    }
+    return kNone;
+}
+
+OSStatus MP3AudioFile::readFirstFrame(ScanWindow& window)
+{
+    constexpr uint32_t kLowestRateOfLongFrames = 24000;
+    const Frame header(window.at(m_dataOffset, 4));
+    m_version = header.version();
+    m_bitRate = header.bitRate(m_version);
+    const uint32_t length = header.length(m_version);
+    if (length == 0)
+        return kXStreamUnsupportedFormat;
+    m_packetSizeUpperBound = length + 8;
+    estimateLength(window.at(m_dataOffset, length), header);
+    const uint32_t sampleRate = header.sampleRate(m_version);
+    return UpdateDataFormat({.sampleRate = double(sampleRate),
+        .formatID = kFormatMP3,
+        .framesPerPacket = sampleRate <= kLowestRateOfLongFrames ? 576U : 1152U,
+        .channelsPerFrame = header.isMono() ? 1U : 2U});
+}
+
+// The first frame of a file with a variable bit rate says how many frames there are. All frames of another file are
+// taken to be as long as the first.
+void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Frame& header)
+{
+    constexpr uint32_t kHasFrameCount = 1, kLargestPacket = 1448;
+    constexpr int64_t kPacketsInDoubt = 128;
+    const uint32_t samplesInFrame = m_version == MPEG1 ? 1152 : 576;
+    const size_t place = m_version == MPEG1 ? (header.isMono() ? 21 : 36) : (header.isMono() ? 13 : 21);
+    ByteReader reader(firstFrame);
+    reader.skip(place);
+    m_hasXingHeader = reader.read<uint32_t>() == fourCC("Xing") && !reader.failed();
+    const auto flags = reader.read<uint32_t>();
+    const auto count = reader.read<uint32_t>();
+    if (m_hasXingHeader)
+        m_packetSizeUpperBound = kLargestPacket;
+    if (m_hasXingHeader && flags & kHasFrameCount && !reader.failed()) {
+        m_estimatedPackets = count;
+        m_estimatedFrames = int64_t(count) * samplesInFrame;
+    } else {
+        const auto frames = int64_t(double(GetNumBytes()) / header.exactLength(m_version));
+        m_estimatedPackets = std::max<int64_t>(frames - kPacketsInDoubt, 0);
+        m_estimatedFrames = frames * samplesInFrame;
+    }
+}
+
+void MP3AudioFile::readExactLength(bool acceptsEstimate)
+{
+    using namespace xstream::info;
+    CADictionary tags;
+    GetInfoDictionary(tags);
+    if (const auto frames = tags.GetSInt64(kExactDuration))
+        m_exactLength = {std::max<int64_t>(*frames, 0), uint32_t(tags.GetSInt32(kEncodingDelay).value_or(0)),
+            uint32_t(tags.GetSInt32(kEncodingDrain).value_or(0))};
+    else if (acceptsEstimate)
+        m_exactLength = {.frames = m_estimatedFrames};
+}
+
+// ---- Frames
+
+OSStatus MP3AudioFile::findFrames(int64_t wanted)
+{
+    ScanWindow window(*DataSource());
+    if (!m_packetTable) {
+        m_packetTable.emplace();
+        m_maxPacketSize = 0;
+    }
+    const int64_t end = m_dataOffset + GetNumBytes();
+    while (!m_isScanned && m_packetTable->size() < wanted) {
+        const int64_t position = m_packetTable->size() > 0 ? m_packetTable->endOffset() : m_dataOffset;
+        const uint32_t length = Frame(window.at(position, 4)).length(m_version);
+        if (length == 0 || position + length > end) {
+            m_isScanned = true;
+            break;
+        }
+        // What lies between two frames belongs to the first. A frame that does not say how long it is lies there too.
+        int64_t next = findFrame(window, position + length);
+        while (next != kNone && Frame(window.at(next, 4)).length(m_version) == 0)
+            next = findFrame(window, next + 1);
+        m_isScanned = next == kNone || next - position > INT32_MAX;
+        const uint32_t size = m_isScanned ? length : uint32_t(next - position);
+        m_packetTable->append({position, 0, size}, m_dataFormat.framesPerPacket);
+        m_maxPacketSize = std::max(m_maxPacketSize, size);
+    }
+    if (window.status() == 0)
+        return 0;
+    m_packetTable.reset();
+    m_isScanned = false;
+    return window.status();
+}
+
+int64_t MP3AudioFile::GetNumBytes()
+{
+    int64_t size = 0;
+    return DataSource() && DataSource()->GetSize(size) == 0
+        ? std::max<int64_t>(size - m_dataOffset - (m_hasID3v1 ? kID3v1Size : 0), 0)
+        : 0;
+}
+
+// ---- Properties
+
+bool MP3AudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& format) const
+{
+    constexpr uint32_t kMP3InWAVE = fourCC("ms\0\x55");
+    return format.formatID == kFormatMP3 || format.formatID == kMP3InWAVE;
+}
+
+OSStatus MP3AudioFile::GetProperty(uint32_t id, XStreamPropertyCell cell)
+{
+    switch (id) {
+    case kXStreamPacketSizeUpperBound: return cell.put(m_packetSizeUpperBound);
+    case kXStreamEstimatedPacketCount: return cell.put(m_estimatedPackets);
+    case kXStreamFrameCount:
+        return cell.put(m_exactLength
+                ? m_exactLength->frames
+                : std::max<int64_t>(m_estimatedPackets * m_dataFormat.framesPerPacket - kFramesAddedByEncoders, 0));
+    case kXStreamEncodingDelay: return cell.put(m_exactLength ? m_exactLength->delay : 0U);
+    case kXStreamEncodingDrain: return cell.put(m_exactLength ? m_exactLength->drain : kFramesAddedAtTheEnd);
+    default: return FramedAudioFile::GetProperty(id, cell);
+    }
+}
+
+OSStatus MP3AudioFile::GetInfoDictionary(CADictionary& dictionary)
+{
+    using namespace xstream::info;
+    const auto seconds = int64_t(double(m_estimatedFrames) / std::max(m_dataFormat.sampleRate, 1.0));
+    if (seconds > 0)
+        dictionary.SetValue(kDuration, formatDecimal(double(seconds)));
+    if (m_bitRate > 0)
+        dictionary.SetValue("nominal bit rate", std::to_string(m_bitRate));
+    if (m_id3v2Length > 0)
+        ReadID3v2Tag(dictionary, 0, *DataSource());
+    else if (m_hasID3v1)
+        ReadID3v1Tag(dictionary, *DataSource());
+    return 0;
+}
+
+OSStatus MP3AudioFile::InitializeDataSource()
+{
+    constexpr uint8_t kEmptyTag[10] = {'I', 'D', '3', 3};
+    FramedAudioFile::InitializeDataSource();
+    if (const OSStatus status = DataSource()->WriteExactly(0, kEmptyTag))
+        return status;
+    m_dataOffset = m_id3v2Length = sizeof kEmptyTag;
+    return 0;
+}

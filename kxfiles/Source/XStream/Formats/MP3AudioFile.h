@@ -1,0 +1,57 @@
+// An open MP3 file. It opens only when its ID3 tag says how long it is to the frame, or when the caller accepts the
+// length that its first frame suggests (kXStreamAcceptsEstimates).
+#pragma once
+
+#include "kxfiles/Source/XStream/Formats/FramedAudioFile.h"
+
+inline namespace kxfiles {
+
+// A property: uint32_t, the frames that the encoder has added at the end.
+constexpr uint32_t kXStreamEncodingDrain = bytes::fourCC("xsen");
+
+class MP3AudioFile final : public FramedAudioFile {
+public:
+    MP3AudioFile() : FramedAudioFile(bytes::fourCC("MPG3")) {}
+
+    // Without the tags.
+    int64_t GetNumBytes() override;
+    bool IsDataFormatSupported(const AudioStreamBasicDescription& format) const override;
+    OSStatus GetProperty(uint32_t id, XStreamPropertyCell cell) override;
+
+private:
+    enum Version { MPEG1 = 1, MPEG2 = 2, MPEG25 = 3 };
+    struct Frame;
+
+    OSStatus OpenFromDataSource(uint32_t flags, uint32_t permissions) override;
+    // Writes an empty ID3 tag.
+    OSStatus InitializeDataSource() override;
+    OSStatus findFrames(int64_t wanted) override;
+    OSStatus GetInfoDictionary(CADictionary& dictionary) override;
+    void SetNumBytes(int64_t) override {}
+    void SetNumPackets(int64_t) override {}
+
+    // Where the first frame may begin.
+    int64_t skipTags();
+    int64_t findFrame(ScanWindow& window, int64_t start);
+    OSStatus readFirstFrame(ScanWindow& window);
+    void estimateLength(std::span<const uint8_t> firstFrame, const Frame& header);
+    void readExactLength(bool acceptsEstimate);
+
+    int m_version = MPEG1;  // of the first frame
+    int64_t m_id3v2Length = 0;
+    bool m_hasID3v1 = false;
+    bool m_hasXingHeader = false;  // the first frame has no sound, but says how many frames follow
+    uint32_t m_bitRate = 0;        // of the first frame, in kbit/s
+    uint32_t m_packetSizeUpperBound = 1448;
+    int64_t m_estimatedPackets = 0;
+    int64_t m_estimatedFrames = 0;
+
+    struct ExactLength {
+        int64_t frames = 0;
+        uint32_t delay = 0;  // frames that the encoder has added
+        uint32_t drain = 0;
+    };
+    std::optional<ExactLength> m_exactLength;
+};
+
+}  // namespace kxfiles

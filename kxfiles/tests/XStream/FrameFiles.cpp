@@ -1,0 +1,206 @@
+// MP3, AAC in ADTS frames, AC-3 and DTS.
+#include <cinttypes>
+
+#include "kxfiles/Source/CAudioFileIO.h"
+#include "kxfiles/Source/XStream/Files/XStreamFormatRegistry.h"
+#include "kxfiles/Source/XStream/Formats/MP3AudioFile.h"
+#include "kxfiles/tests/XStream/Streams.h"
+
+using namespace streamtest;
+using FrameStreams = StreamTest;
+
+namespace {
+
+Format compressed(uint32_t formatID, uint32_t channels = 2)
+{
+    return {.sampleRate = 44100, .formatID = formatID, .channelsPerFrame = channels};
+}
+
+std::unique_ptr<XStreamFile> fileObject(const char (&type)[5])
+{
+    return XStreamFormatRegistry::Shared().FindByKey(fourCC(type))->NewFileObject();
+}
+
+// An ID3 tag with what players need to play without gaps.
+std::string gaplessTag(uint32_t delay, uint32_t drain, uint32_t frames)
+{
+    char numbers[64];
+    std::snprintf(numbers, sizeof numbers, " 00000000 %08X %08X %016X", delay, drain, frames);
+    const auto comment = std::string(1, '\0') + "engMirtSMPB" + std::string(1, '\0') + numbers;
+    const auto frame = big("COMM", uint32_t(comment.size()), uint16_t(0)) + comment;
+    return std::string("ID3\3\0\0\0\0\0", 9) + char(frame.size()) + frame;
+}
+
+constexpr uint32_t kAllReadings = kXStreamAcceptsEstimates;
+
+}  // namespace
+
+TEST_F(FrameStreams, packetsLieWhereFFprobeFindsThem)
+{
+    encodeWithFFmpeg({"-b:a 128k -write_xing 0 -id3v2_version 0 constant.mp3", "-q:a 4 variable.mp3",
+        "-ar 22050 -ac 1 -b:a 64k -write_xing 0 low.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3",
+        "-ar 48000 -strict -2 -c:a dca a.dts"});
+    const struct {
+        const char* name;
+        const char (&type)[5];
+        uint32_t header = 0;
+    } cases[] = {{"constant.mp3", "MPG3"}, {"variable.mp3", "MPG3"}, {"low.mp3", "MPG3"}, {"a.aac", "adts", 7},
+        {"a.ac3", "ac-3"}, {"a.dts", "dts "}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        std::stringstream theirs(
+            run(std::string("ffprobe -v error -of csv=p=0 -show_entries packet=pos,size ") + c.name));
+        const auto file = fileObject(c.type);
+        ASSERT_EQ(file->Open(path(c.name), kAllReadings, kXStreamRead), 0);
+        std::vector<uint8_t> buffer(1 << 20);
+        std::vector<AudioStreamPacketDescription> found(1000);
+        XStreamFile::PacketRead read {.numPackets = 1000, .buffer = buffer, .descriptions = found.data()};
+        EXPECT_TRUE(file->ReadPackets({}, read) == 0 || file->DataFormat().bytesPerPacket > 0);
+        EXPECT_EQ(read.numPackets, file->GetNumPackets());
+        EXPECT_GT(read.numPackets, 10U);
+        const auto contents = contentsOf(path(c.name));
+        uint32_t count = 0, begin = 0;
+        int64_t size = 0, position = 0;
+        for (std::string line; std::getline(theirs, line);) {
+            if (std::sscanf(line.c_str(), "%" SCNd64 ",%" SCNd64, &size, &position) != 2)
+                continue;  // what belongs to a packet
+            ASSERT_LT(count, read.numPackets);
+            const bool isOfOneSize = file->DataFormat().bytesPerPacket > 0;
+            const auto packet =
+                isOfOneSize ? AudioStreamPacketDescription {begin, 0, file->DataFormat().bytesPerPacket} : found[count];
+            EXPECT_EQ(packet.dataByteSize + c.header, size) << count;
+            EXPECT_EQ(std::string(buffer.begin() + packet.startOffset, buffer.begin() + packet.startOffset + 20),
+                contents.substr(size_t(position) + c.header, 20))
+                << count;
+            begin += packet.dataByteSize;
+            ++count;
+        }
+        EXPECT_EQ(count, read.numPackets);
+    }
+}
+
+TEST_F(FrameStreams, filesDecodeToTheSamplesOfFFmpeg)
+{
+    encodeWithFFmpeg({"-b:a 128k -write_xing 0 a.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3",
+        "-ar 48000 -strict -2 -c:a dca a.dts", "-ac 6 -b:a 256k six.aac", "-ac 6 -b:a 384k six.ac3"});
+    expectSamplesOfFFmpeg({"a.aac", "a.ac3", "a.dts", "six.aac", "six.ac3"}, 1e-4);
+
+    XStreamRef opened = nullptr;
+    const auto format = floats(44100, 2);
+    ASSERT_EQ(XStreamOpen(path("a.mp3").c_str(), kAllReadings, kXStreamRead, 0, &format, nullptr, &opened), 0);
+    const auto theirs = samplesIn<float>(decodeWithFFmpeg({{"a.mp3", "-f f32le"}})[0]);
+    std::vector<float> ours(theirs.size());
+    XStreamFrameRequest request {.requestCount = uint32_t(ours.size() / 2), .buffer = ours.data()};
+    EXPECT_EQ(XStreamReadFrames(opened, &request), 0);
+    EXPECT_LT(largestDifference(ours, theirs), 1e-4);
+    XStreamClose(opened);
+}
+
+TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
+{
+    constexpr uint32_t kFrames = 22050, kDelayOfEncoder = 1105;
+    encodeWithFFmpeg({"-b:a 192k -write_xing 0 -id3v2_version 0 plain.mp3", "-q:a 2 variable.mp3", "original.wav"});
+    const auto frames = contentsOf(path("plain.mp3"));
+    folder.write("tagged.mp3", gaplessTag(kDelayOfEncoder, 500, kFrames) + frames);
+    Stream tagged(path("tagged.mp3"), floats(44100, 2));
+    ASSERT_EQ(tagged.status, 0);
+    EXPECT_EQ(tagged.get<int64_t>(kXStreamFrameCount), kFrames);
+    const auto original = Stream(path("original.wav"), floats(44100, 2)).readAll(2);
+    EXPECT_LT(largestDifference(tagged.read(0, kFrames, 2), original), 0.1);
+    EXPECT_LT(largestDifference(tagged.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1);
+
+    // Others only open for those who accept an estimate.
+    for (const auto* name : {"plain.mp3", "variable.mp3"}) {
+        EXPECT_EQ(Stream(path(name)).status, kXStreamUnsupportedFormat) << name;
+        EXPECT_EQ(XStreamGetRefusal(path(name)), XStreamRefusal::UnknownLength) << name;
+        AudioFileInfo info;
+        EXPECT_NE(GetAudioFileInfo(CFileRef(path(name).c_str()), &info), 0) << name;
+        ASSERT_EQ(GetAudioFileInfo(CFileRef(path(name).c_str()), kAcceptsEstimatedLength, &info), 0) << name;
+        // No sound may be missing at the end.
+        EXPECT_GE(info.numFrames, int32_t(kFrames)) << name;
+        EXPECT_LE(info.numFrames, int32_t(kFrames) + 4 * 1152) << name;
+        CAudioFileIO audio(CFileRef(path(name).c_str()), kAcceptsEstimatedLength);
+        std::vector<float> samples(2 * 2000);
+        EXPECT_EQ(audio.Read(samples.data(), 10000, 2000), 0) << name;
+        EXPECT_GT(std::ranges::max(samples), 0.3) << name;
+    }
+    const auto low = gaplessTag(0, 0, 1000) + big(uint32_t(0xFFFB1004)) + zeros(2000);  // 32 kbit/s
+    EXPECT_EQ(XStreamGetRefusal(folder.write("low.mp3", low)), XStreamRefusal::BitRate);
+}
+
+TEST_F(FrameStreams, writtenFilesPlayInOtherPrograms)
+{
+    const auto samples = chirps(20000, 2);
+    const struct {
+        std::string name;
+        const char (&type)[5];
+        uint32_t formatID;
+    } cases[] = {{"new.mp3", "MPG3", kFormatMP3}, {"new.aac", "adts", kFormatAAC}, {"new.ac3", "ac-3", kFormatAC3}};
+    for (const auto& c : cases) {
+        write(c.name, c.type, compressed(c.formatID), samples);
+        const auto decoded = samplesIn<float>(decodeWithFFmpeg({{c.name, "-f f32le"}})[0]);
+        EXPECT_GE(decoded.size(), samples.size()) << c.name;
+        EXPECT_LE(decoded.size(), samples.size() + 2 * 4000) << c.name;
+        EXPECT_NEAR(std::ranges::max(decoded), 0.6, 0.1) << c.name;
+    }
+    Stream dts(path("new.dts"), "dts ", compressed(kFormatDTS));
+    EXPECT_NE(dts.set(kXStreamClientFormat, floats(44100, 2)), 0);  // there is no encoder
+    EXPECT_EQ(Stream(path("pcm.dts"), "dts ", shorts(44100, 2)).status, kXStreamUnsupportedFormat);
+}
+
+TEST_F(FrameStreams, checksumsOfADTSFramesAreNotDecoded)
+{
+    encodeWithFFmpeg({"-b:a 128k a.aac"});
+    const auto plain = contentsOf(path("a.aac"));
+    std::string checked;
+    for (size_t at = 0; at < plain.size();) {
+        auto header = plain.substr(at, 7);
+        const auto byte = [&](size_t i) { return uint8_t(header[i]); };
+        const size_t length = (byte(3) & 3U) << 11 | size_t(byte(4)) << 3 | byte(5) >> 5, longer = length + 2;
+        header[1] = char(byte(1) & ~1);
+        header[3] = char((byte(3) & ~3) | int(longer >> 11));
+        header[4] = char(longer >> 3);
+        header[5] = char((byte(5) & 0x1F) | int(longer << 5));
+        checked += header + "??" + plain.substr(at + 7, length - 7);
+        at += length;
+    }
+    folder.write("checked.aac", checked);
+    const auto expected = Stream(path("a.aac"), floats(44100, 2)).readAll(2);
+    EXPECT_GT(expected.size(), 40000U);
+    EXPECT_EQ(Stream(path("checked.aac"), floats(44100, 2)).readAll(2), expected);
+}
+
+TEST_F(FrameStreams, damagedFilesKeepTheirWholeFrames)
+{
+    encodeWithFFmpeg({"-b:a 128k -write_xing 0 -id3v2_version 0 a.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3",
+        "-ar 48000 -strict -2 -c:a dca a.dts"});
+    const struct {
+        std::string name;
+        const char (&type)[5];
+        size_t junkAt;  // between two frames
+        bool goesOn;    // behind it
+    } cases[] = {{"a.mp3", "MPG3", 417, true}, {"a.ac3", "ac-3", 834, true}, {"a.dts", "dts ", 0, false},
+        {"a.aac", "adts", 0, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto whole = contentsOf(path(c.name));
+        const auto packetsIn = [&](const std::string& contents) {
+            const auto file = fileObject(c.type);
+            const OSStatus status = file->Open(folder.write("damaged", contents), kAllReadings, kXStreamRead);
+            return status != 0 ? -1 : file->GetNumPackets();
+        };
+        const int64_t count = packetsIn(whole);
+        EXPECT_GT(count, 10);
+        EXPECT_EQ(packetsIn(whole.substr(0, whole.size() - 10)), count - 1);
+        EXPECT_EQ(packetsIn(whole + "Something else"), count);
+        if (c.goesOn)
+            EXPECT_EQ(packetsIn(whole.substr(0, c.junkAt) + "Something else" + whole.substr(c.junkAt)), count);
+        EXPECT_EQ(packetsIn("Something else"), -1);
+        EXPECT_EQ(packetsIn(""), -1);
+    }
+    // Frames without a length, and too short ones.
+    folder.write("a.mp3", big(uint32_t(0xFFFB0004)) + zeros(1000));
+    folder.write("a.aac", std::string("\xFF\xF9\x50\x80\x00\x20\x00", 7) + zeros(100));
+    EXPECT_NE(Stream(path("a.mp3")).status, 0);
+    EXPECT_EQ(Stream(path("a.aac")).get<int64_t>(kXStreamPacketCount), 0);
+}
