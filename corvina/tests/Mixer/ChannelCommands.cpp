@@ -1,6 +1,7 @@
 // Strips are made, copied, dragged from and deleted by the commands of the mixer.
 #include <QClipboard>
 #include <QDropEvent>
+#include <QMessageBox>
 #include <QMimeData>
 
 #include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
@@ -41,6 +42,21 @@ protected:
     {
         select(node);
         settle();
+    }
+};
+
+// The small print of the alerts that are shown.
+class Details : public QObject {
+public:
+    Details() { qApp->installEventFilter(this); }
+    QString text;
+
+private:
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
+            text += box->informativeText();
+        return false;
     }
 };
 
@@ -243,10 +259,12 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     outputOf("cd " + folder.path().string()
         + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k song.mp3 -b:a 128k -ar 48000 rate.m4a; echo no > a.wav");
     const AlertAnswer answer("OK");
+    const Details details;
     EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.mp3"), at("rate.m4a"), at("a.wav")}, 0));
     EXPECT_EQ(answer.messages(), QStringList("Some audio files could not be imported."));
     ASSERT_EQ(patch->countOfChannels(), 1);
     EXPECT_EQ(patch->channels()[0]->name(), "song");
+    EXPECT_EQ(details.text, "rate.m4a: " + audioFileProblem(at("rate.m4a")) + "\na.wav: " + audioFileProblem(at("a.wav")));
     EXPECT_TRUE(audioFileProblem(at("rate.m4a")).contains("44.1 kHz"));
     EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));

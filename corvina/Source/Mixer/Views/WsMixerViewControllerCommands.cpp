@@ -277,13 +277,17 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
             const auto channel = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
                 playback, std::min(index, m_selectedNode->countOfNormalChannels()), *m_selectedNode, true, configuration,
                 error);
-            if (!channel || !channel->loadAudioFileAtPath(path))
+            if (!channel)
                 return false;
+            if (!channel->loadAudioFileAtPath(path)) {
+                error = audioFileProblem(path);
+                return false;
+            }
             channel->setNameIsCustom(QFileInfo(path).completeBaseName(), true);
             return true;
         });
         if (!isPlaying)
-            failed.append(QFileInfo(path).fileName() + ": " + (error.isEmpty() ? audioFileProblem(path) : error));
+            failed.append(QFileInfo(path).fileName() + ": " + error);
     }
     if (!failed.isEmpty())
         Alert(Alert::Warning, tr("Some audio files could not be imported."), failed.join('\n')).runModal();
