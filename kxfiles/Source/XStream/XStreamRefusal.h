@@ -9,7 +9,7 @@ constexpr uint32_t kXStreamAcceptsEstimates = 1;
 enum class XStreamRefusal {
     None,           // it opens
     Unknown,        // it is damaged, or of a kind that streams do not know
-    SampleRate,     // compressed sound has another rate than 44100 Hz
+    SampleRate,     // a file that must have 44100 Hz has another rate
     BitRate,        // it is compressed too much
     UnknownLength,  // it does not say how long it is to the frame
 };

@@ -19,7 +19,7 @@ QString audioFileProblem(const QString& path)
         return AudioFileProblem::tr("The file cannot be read.");
     switch (XStreamGetRefusal(path.toStdString(), kXStreamAcceptsEstimates)) {
     case XStreamRefusal::SampleRate:
-        return AudioFileProblem::tr("Its sample rate is not 44.1 kHz, which compressed files must have.");
+        return AudioFileProblem::tr("Its sample rate is not 44.1 kHz, which M4A and MP4 files must have.");
     case XStreamRefusal::BitRate: return AudioFileProblem::tr("It is compressed too much: its bit rate is too low.");
     case XStreamRefusal::UnknownLength: return AudioFileProblem::tr("It does not say exactly how long it is.");
     default: return AudioFileProblem::tr("It is damaged, or of a kind that cannot be played.");
