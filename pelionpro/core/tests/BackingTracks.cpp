@@ -70,14 +70,19 @@ TEST_F(BackingTracks, aLoopOfAnotherSampleRateHasNoClickEither)
 TEST_F(BackingTracks, aCompressedFileSoundsLikeAnyOther)
 {
     const auto wave = makeSound(stage.folder, "song.wav", "synth 3 sine 440 sine 440 gain -6");
-    const auto file = stage.folder.path() / "song.m4a";
-    outputOf("ffmpeg -v error -i " + wave.string() + " -b:a 128k " + file.string());
-    load(file);
-    stage.set(strip, Playback::Play, 1);
-    stage.play(0.5);
-    stage.play(2);
-    EXPECT_NEAR(stage.measure().frequency, 440, 1);
-    EXPECT_NEAR(stage.measure().peak, 0.5, 0.05);
+    for (const auto* name : {"song.m4a", "song.mp3", "song.aac"}) {
+        SCOPED_TRACE(name);
+        const auto file = stage.folder.path() / name;
+        outputOf("ffmpeg -v error -i " + wave.string() + " -b:a 128k " + file.string());
+        load(file);
+        stage.set(strip, Playback::Play, 1);
+        stage.play(0.5);
+        stage.play(2);
+        EXPECT_NEAR(stage.measure().frequency, 440, 1);
+        EXPECT_NEAR(stage.measure().peak, 0.5, 0.05);
+        stage.play(1);
+        EXPECT_EQ(stage.get(strip, Playback::Play), 0) << "it stops at its end";
+    }
 }
 
 TEST_F(BackingTracks, aPauseOfSecondsPutsTheStripToSleepButNotTheFile)

@@ -63,10 +63,10 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
     if (!(xstream::preferences::switches() & xstream::preferences::kReadsMP3))
         return kXStreamUnsupportedFormat;
     ScanWindow window(*DataSource());
-    const int64_t start = skipTags();
+    const int64_t start = skipTags(), end = dataEnd();
     // A file of another layer must not be searched for what looks like a frame.
     const bool beginsWithFrame = start == 0 && Frame(window.at(0, 4)).isFrame();
-    m_dataOffset = beginsWithFrame ? 0 : findFrame(window, start);
+    m_dataOffset = beginsWithFrame ? 0 : findFrame(window, start, end);
     if (m_dataOffset == kNone)
         return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     if (const OSStatus status = readFirstFrame(window))
@@ -75,7 +75,7 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
     readExactLength(flags & kXStreamAcceptsEstimates);
     if (m_hasXingHeader) {
         const uint32_t length = Frame(window.at(m_dataOffset, 4)).length(m_version);
-        m_dataOffset = findFrame(window, m_dataOffset + std::max(length, 4U));
+        m_dataOffset = findFrame(window, m_dataOffset + std::max(length, 4U), end);
         if (m_dataOffset == kNone)
             return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     }
@@ -103,11 +103,10 @@ int64_t MP3AudioFile::skipTags()
     return m_id3v2Length;
 }
 
-// The first header from `start` on; kNone when the sound ends before.
-int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start)
+// The first header from `start` on; kNone when there is none.
+int64_t MP3AudioFile::findFrame(ScanWindow& window, int64_t start, int64_t end)
 {
     constexpr size_t kHeaderSize = 4;
-    const int64_t end = m_dataOffset + GetNumBytes();
     for (int64_t position = start; position + int64_t(kHeaderSize) <= end; ++position) {
         const auto header = window.at(position, kHeaderSize);
         if (header.size() < kHeaderSize)
@@ -182,7 +181,7 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
         m_packetTable.emplace();
         m_maxPacketSize = 0;
     }
-    const int64_t end = m_dataOffset + GetNumBytes();
+    const int64_t end = dataEnd();
     while (!m_isScanned && m_packetTable->size() < wanted) {
         const int64_t position = m_packetTable->size() > 0 ? m_packetTable->endOffset() : m_dataOffset;
         const uint32_t length = Frame(window.at(position, 4)).length(m_version);
@@ -191,9 +190,9 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
             break;
         }
         // What lies between two frames belongs to the first. A frame that does not say how long it is lies there too.
-        int64_t next = findFrame(window, position + length);
+        int64_t next = findFrame(window, position + length, end);
         while (next != kNone && Frame(window.at(next, 4)).length(m_version) == 0)
-            next = findFrame(window, next + 1);
+            next = findFrame(window, next + 1, end);
         m_isScanned = next == kNone || next - position > INT32_MAX;
         const uint32_t size = m_isScanned ? length : uint32_t(next - position);
         m_packetTable->append({position, 0, size}, m_dataFormat.framesPerPacket);
@@ -206,13 +205,13 @@ OSStatus MP3AudioFile::findFrames(int64_t wanted)
     return window.status();
 }
 
-int64_t MP3AudioFile::GetNumBytes()
+int64_t MP3AudioFile::dataEnd()
 {
     int64_t size = 0;
-    return DataSource() && DataSource()->GetSize(size) == 0
-        ? std::max<int64_t>(size - m_dataOffset - (m_hasID3v1 ? kID3v1Size : 0), 0)
-        : 0;
+    return DataSource() && DataSource()->GetSize(size) == 0 ? size - (m_hasID3v1 ? kID3v1Size : 0) : 0;
 }
+
+int64_t MP3AudioFile::GetNumBytes() { return std::max<int64_t>(dataEnd() - m_dataOffset, 0); }
 
 // ---- Properties
 

@@ -32,7 +32,8 @@ private:
 
     // Where the first frame may begin.
     int64_t skipTags();
-    int64_t findFrame(ScanWindow& window, int64_t start);
+    int64_t dataEnd();
+    int64_t findFrame(ScanWindow& window, int64_t start, int64_t end);
     OSStatus readFirstFrame(ScanWindow& window);
     void estimateLength(std::span<const uint8_t> firstFrame, const Frame& header);
     void readExactLength(bool acceptsEstimate);
