@@ -81,9 +81,10 @@ TEST_F(FrameStreams, packetsLieWhereFFprobeFindsThem)
 
 TEST_F(FrameStreams, filesDecodeToTheSamplesOfFFmpeg)
 {
-    encodeWithFFmpeg({"-b:a 128k -write_xing 0 a.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3",
-        "-ar 48000 -strict -2 -c:a dca a.dts", "-ac 6 -b:a 256k six.aac", "-ac 6 -b:a 384k six.ac3"});
-    expectSamplesOfFFmpeg({"a.aac", "a.ac3", "a.dts", "six.aac", "six.ac3"}, 1e-4);
+    encodeWithFFmpeg(
+        {"-b:a 128k -write_xing 0 a.mp3", "-b:a 128k a.aac", "-b:a 192k a.ac3", "-ar 48000 -strict -2 -c:a dca a.dts",
+            "-ac 6 -b:a 256k six.aac", "-ac 6 -b:a 384k six.ac3", "-strict -2 -profile:a aac_main -b:a 128k main.aac"});
+    expectSamplesOfFFmpeg({"a.aac", "main.aac", "a.ac3", "a.dts", "six.aac", "six.ac3"}, 1e-4);
 
     XStreamRef opened = nullptr;
     const auto format = floats(44100, 2);

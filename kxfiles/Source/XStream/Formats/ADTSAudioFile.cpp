@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "kxfiles/Source/MP4/Descriptors/MP4ESDescriptor.h"
 #include "kxfiles/Source/XStream/Utility/CAChannelLayout.h"
 #include "platform/audio/codecs/AudioConverter.h"
 #include "platform/audio/codecs/AudioFormats.h"
@@ -29,6 +30,23 @@ constexpr struct {
     {3, 2, 1, 0, 141 << 16 | 6}, {3, 2, 1, 1, 142 << 16 | 7}, {3, 2, 2, 0, 143 << 16 | 7}, {3, 2, 2, 1, 127 << 16 | 8},
     {3, 2, 3, 0, 144 << 16 | 8}};
 
+// Encoders make only the simplest kind of AAC.
+void setObjectType(std::vector<uint8_t>& cookie, uint8_t objectType)
+{
+    constexpr int kTypeShift = 3;
+    MP4InputStream stream(cookie);
+    std::unique_ptr<MP4Descriptor> parsed;
+    MP4ParseDescriptor(stream, parsed);
+    const auto* descriptor = dynamic_cast<const MP4ES_Descriptor*>(parsed.get());
+    auto* const info = descriptor && descriptor->decoderConfig
+        ? dynamic_cast<MP4DefaultDescriptor*>(descriptor->decoderConfig->decoderSpecificInfo.get())
+        : nullptr;
+    if (!info || info->data.empty())
+        return;
+    info->data[0] = uint8_t(objectType << kTypeShift | (info->data[0] & ((1 << kTypeShift) - 1)));
+    parsed->serialise(cookie);
+}
+
 }  // namespace
 
 // ---- Opening
@@ -51,7 +69,8 @@ OSStatus ADTSAudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
         return window.status() != 0 ? window.status() : OSStatus(kXStreamInvalidFile);
 
     CABitReader reader(frame);
-    reader.SkipBits(18);
+    reader.SkipBits(16);
+    m_objectType = uint8_t(reader.ReadBits(2) + 1);
     const uint32_t rate = reader.ReadBits(4);
     reader.SkipBits(1);
     const uint32_t configuration = reader.ReadBits(3);
@@ -189,6 +208,7 @@ OSStatus ADTSAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie)
         encoder->setInputSpeakers(speakers);
         encoder->setOutputSpeakers(speakers);
         m_magicCookie = encoder->compressionCookie();
+        setObjectType(m_magicCookie, m_objectType);
     }
     cookie = m_magicCookie;
     return 0;

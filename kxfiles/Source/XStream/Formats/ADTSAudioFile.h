@@ -38,6 +38,7 @@ private:
     // Channels that have none of the usual configurations are described in the packet. Returns their number.
     uint32_t readProgramConfig(CABitReader& reader);
 
+    uint8_t m_objectType = 2;  // the kind of AAC, as decoders number them
     uint32_t m_channelLayoutTag = 0;
     bool m_describesChannels = false;  // of a new file: in its packets
     std::vector<uint8_t> m_magicCookie;
