@@ -103,7 +103,7 @@ int32_t ControlledPlugIn::GetControlFlags(int32_t control) const
 {
     const auto& about = described(control);
     return about.flags | (about.scale == Scale::Switch ? kStepped : 0)
-        | (about.minimum == -about.maximum ? kCentred : 0);
+        | (about.minimum == -about.maximum ? kCentred : 0) | (about.isStored ? 0 : KxDSPControlFlag::NothingToSave);
 }
 
 std::string ControlledPlugIn::GetControlValueText(int32_t control, int32_t value) const

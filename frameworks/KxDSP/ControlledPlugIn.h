@@ -12,7 +12,7 @@
 
 // What GetControlFlags returns, beside what follows from the control's scale.
 namespace KxDSPControlFlag {
-enum : int32_t { ReadOnly = 0x10, FollowsQuickly = 0x80, Momentary = 0x100 };
+enum : int32_t { ReadOnly = 0x10, FollowsQuickly = 0x80, Momentary = 0x100, NothingToSave = 0x40000 };
 }
 
 struct KxDSPControl {

@@ -67,6 +67,8 @@ public:
 
     virtual bool isEmpty() const = 0;
     virtual bool isRecording() const = 0;
+    // Whether the position moves. It may rest for moments all the same: sound comes in blocks.
+    virtual bool isPlaying() const = 0;
     virtual float currentPlaybackPosition() const = 0;
     // Fills each of the points from an equal part of the interval.
     virtual void overviewDataForIntervalStartingAt(

@@ -108,6 +108,7 @@ struct TestWaveform : KxDSPWaveformDataSource {
     int measureNumberForBeat(float) const override { return 0; }
     bool isEmpty() const override { return false; }
     bool isRecording() const override { return false; }
+    bool isPlaying() const override { return false; }
     float currentPlaybackPosition() const override { return 0; }
     void overviewDataForIntervalStartingAt(float, float, std::span<KxDSPWaveViewData>) const override {}
 };

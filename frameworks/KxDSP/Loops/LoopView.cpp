@@ -78,6 +78,7 @@ public:
     int measureNumberForBeat(float beat) const override { return int(std::floor(beat / float(view().beatsPerBar))); }
     bool isEmpty() const override { return view().length == 0; }
     bool isRecording() const override { return view().isRecording; }
+    bool isPlaying() const override { return view().isPlaying; }
     float currentPlaybackPosition() const override { return float(double(view().position) * view().unitsPerFrame()); }
 
     void overviewDataForIntervalStartingAt(

@@ -19,12 +19,20 @@ public:
     std::atomic<int64_t> position = 0;
     std::atomic<int64_t> length = 0;
     std::atomic<bool> isRecording = false;
+    std::atomic<bool> isPlaying = false;    // setPlaying()
     std::atomic<bool> isFirstTake = false;  // the length still grows
     std::atomic<double> beatsPerFrame = 0;  // 0: times are in seconds
     std::atomic<int32_t> beatsPerBar = 4;
     // Raised when the plug-in starts, stops, jumps, or begins or ends recording.
     std::atomic<uint32_t> transportChanges = 0;
     std::atomic<uint32_t> bufferChanges = 0;
+
+    // Whoever hears of the change finds it made.
+    void setPlaying(bool plays)
+    {
+        if (isPlaying.exchange(plays) != plays)
+            ++transportChanges;
+    }
 
     static constexpr int64_t kNowhere = -1;
     // Where a data source wants the sound to go on. The playing thread takes it.

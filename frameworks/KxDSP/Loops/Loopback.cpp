@@ -565,6 +565,7 @@ void Loopback::show()
     if (current)
         shown.length = isFirst ? head.frame : current->length.load();
     shown.position = head.tape ? head.frame : m_rest;
+    shown.setPlaying(head.tape);
     const auto now = song(0);
     shown.beatsPerBar = now.beatsPerBar;
     shown.beatsPerFrame = isOn(Sync) ? quantity(Tempo) * now.beatUnit / 240 / sampleRate() : 0;

@@ -364,4 +364,5 @@ void Playback::showPosition()
     if (voice.stream && voice.stream->follow(voice.frame, isOn(Cycle)))
         m_hasWork.post();
     view()->position = voice.stream ? voice.frame : m_rest;
+    view()->setPlaying(voice.stream);
 }

@@ -90,6 +90,23 @@ TEST(SoundStream, keepsWhatFadesOutWhileTheRestIsReadElsewhere)
     }
 }
 
+// Whoever shows it looks again and again while it plays, also when the position rests between two blocks.
+TEST_F(PlaybackPlugIn, saysThatItPlaysUntilItStops)
+{
+    host.files["song"] = {sine(2, 100)};
+    load("song");
+    const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
+    const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
+    EXPECT_FALSE(waveform.isPlaying());
+    EXPECT_EQ(plugIn.GetControlFlags(Playback::Play) & KxDSPControlFlag::NothingToSave, KxDSPControlFlag::NothingToSave);
+    EXPECT_EQ(plugIn.GetControlFlags(Playback::Cycle) & KxDSPControlFlag::NothingToSave, 0);
+    set(Playback::Play);
+    play(1);
+    EXPECT_TRUE(waveform.isPlaying());
+    play(1.1);
+    EXPECT_FALSE(waveform.isPlaying());
+}
+
 TEST_F(PlaybackPlugIn, aSlowDiskGivesSilenceAndTheSongKeepsItsPlace)
 {
     host.files["song"] = {sine(30, 100.3), {}, int64_t(2 * kRate)};

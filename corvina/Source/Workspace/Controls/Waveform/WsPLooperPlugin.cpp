@@ -213,7 +213,7 @@ bool WsPLooperPlugin::updatePages(bool isNew)
             showPage(page->slot, textureImageStartingAtDuration(page->start, m_pages.duration()));
     }
     const bool hasMoved = position != std::exchange(m_lastPosition, position);
-    if (hasMoved || isRecording)
+    if (hasMoved || isRecording || m_dataSource->isPlaying())
         setNeedsCalculate();
     return hasMoved || pages[0].has_value();
 }
