@@ -105,6 +105,12 @@ void Playback::Idle()
 {
     LoopPlugIn::Idle();
     m_stream.collect();
+    if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
+        return;
+    if (auto stream = open(m_path)) {
+        play(std::move(stream));
+        moveControl(Play, 1);
+    }
 }
 
 bool Playback::isReadAhead() const
@@ -224,12 +230,14 @@ void Playback::obeyControls(int32_t position)
     }
     const bool shouldPlay = isOn(Play);
     if (shouldPlay && !plays && !isCountingIn()) {
-        if (!m_stream.current())
+        if (!m_stream.current()) {
             moveControl(Play, 0);
-        else if (isOn(CountIn))
+            m_isMissed = true;
+        } else if (isOn(CountIn)) {
             beginCountIn(position);
-        else
+        } else {
             start(position);
+        }
     } else if (!shouldPlay) {
         endCountIn();
         if (plays) {

@@ -69,6 +69,7 @@ private:
 
     std::string m_path;  // also of a file that has not been found
     Replaceable<SoundStream> m_stream;
+    std::atomic<bool> m_isMissed = false;  // Play was pressed without it; it may be there again
 
     std::mutex m_mutex;
     std::shared_ptr<SoundStream> m_streamToRead;  // with the mutex

@@ -200,6 +200,10 @@ TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
     without.set(Playback::Play);
     EXPECT_EQ(peak(without.play(0.1)), 0);
     EXPECT_EQ(without.plugIn.GetControlValue(Playback::Play), 0);
+    without.host.files = host.files;
+    without.set(Playback::Play);
+    without.play(0.1);
+    EXPECT_GT(peak(without.play(0.5)), 0.4) << "it is back already";
     for (size_t size = 0; size < settings.size(); ++size)
         EXPECT_FALSE(other.plugIn.SetSettings(std::span(settings).first(size), 0)) << size;
 }
