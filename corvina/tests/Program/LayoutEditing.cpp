@@ -201,6 +201,18 @@ TEST_F(KnobArranging, controlsComeFromThePaletteAndFromTheClipboard)
     EXPECT_EQ(countIn(savedLayout()), before + 3);
     program.press("ctrl+z ctrl+z ctrl+z ctrl+z ctrl+z");
     EXPECT_EQ(countIn(savedLayout()), before);
+
+    const auto spot = [&] {
+        return program.pictureOf(stage::theStage()).copy(QRect(pixelOf(100, 60), QSize(20, 20)));
+    };
+    const auto empty = spot();
+    const auto item = program.find({"Palette", "Round Knob"}).frame.center();
+    program.mouseDown({"Palette", "Round Knob"});
+    program.moveMouseBy(program.find(stage::theStage()).frame.topLeft() + pixelOf(100, 60) - item);
+    EXPECT_TRUE(eventually([&] { return spot() != empty; }));
+    program.press("Escape");
+    program.mouseUp();
+    EXPECT_TRUE(eventually([&] { return spot() == empty; })) << "the picture under the pointer goes, too";
 }
 
 TEST_F(KnobArranging, knobsAreAlignedDistributedAndGroupedAndMoveWithTheirPlate)
