@@ -1,3 +1,5 @@
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
@@ -27,6 +29,19 @@ TEST_F(PlatesAndGroups, aPlateCollectsWhatLiesWhollyOnIt)
     EXPECT_EQ(
         stage().backgroundObjects()[0]->holdingPlugins(), Controls {stage().pluginForIdentity(identities.second)});
     EXPECT_TRUE(stage().pluginForIdentity(identities.first)->isInWorkspace());
+}
+
+TEST_F(PlatesAndGroups, theInspectorOfAPlateOffersGroupingOnceThereIsAControl)
+{
+    const auto plate = place<WsPBackgroundPlugin>({10, 10, 20, 20});
+    const auto control = place({40, 12, 5, 5});
+    bool isOffered = false;
+    const auto observation = plate->controller()->observe("constrainInnerObjectsEnabled",
+        [&](const auto&) { isOffered = plate->controller()->valueForKey("constrainInnerObjectsEnabled").toBool(); });
+    selectOnly({control});
+    stage().moveSelectedObject({-20, 0});
+    settle();
+    EXPECT_TRUE(isOffered);
 }
 
 TEST_F(PlatesAndGroups, whatIsDeletedTogetherComesBackTogether)

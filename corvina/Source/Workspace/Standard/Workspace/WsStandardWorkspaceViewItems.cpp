@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
@@ -186,6 +187,7 @@ void WsStandardWorkspace::lockedRegroupBackgroundObjects()
 {
     const std::unique_lock lock(m_viewItemsRWLock);
     const auto plates = m_pluginGroups->backgroundObjectsSet();
+    bool hasChanged = false;
     for (const auto& control : m_viewItems) {
         const auto carries = [&](const Control& plate) {
             return plate->shelf() == control->shelf() && encloses(plate->unitRect(), control->unitRect());
@@ -197,7 +199,16 @@ void WsStandardWorkspace::lockedRegroupBackgroundObjects()
             m_pluginGroups->addPluginToBackground(control, **plate);
         else if (own)
             m_pluginGroups->removePluginFromBackground(*control);
+        else
+            continue;
+        hasChanged = true;
     }
+    if (hasChanged)
+        postToMainThread([](const WsStandardWorkspace& workspace) {
+            for (const auto& plate : workspace.backgroundObjects())
+                if (const auto inspector = plate->controller())
+                    inspector->reloadValues();  // it offers grouping while there is something to group
+        });
 }
 
 WsStandardWorkspace::Control WsStandardWorkspace::backgroundObjectForPlugin(const WsPluginFactory& control) const
