@@ -65,12 +65,15 @@ void WsPaletteCollectionView::keyPressEvent(QKeyEvent* event)
 
 // ---- Its look ----
 
-// Narrower than usual if all entries then fit into one row.
+// Narrower than usual if all entries then fit into one row. Several rows fill the width.
 int WsPaletteCollectionView::cellWidth() const
 {
     const int usual = WsPluginPrototype::size.width();
     const int fitting = width() / std::max(int(cells().size()), 1);
-    return fitting >= WsPluginPrototype::minWidth ? std::min(fitting, usual) : usual;
+    if (fitting >= WsPluginPrototype::minWidth)
+        return std::min(fitting, usual);
+    const int perRow = std::max((width() + usual / 2) / usual, 1);
+    return std::max(width() / perRow, WsPluginPrototype::minWidth);
 }
 
 void WsPaletteCollectionView::updateHeight()
