@@ -1,11 +1,12 @@
 #include "pelionpro/core/PnDocument.h"
 
+#include <algorithm>
 #include <set>
 #include <string>
 
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/PnAlert.h"
-#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
@@ -62,14 +63,21 @@ void findPlugInsOf(const ProjectData& project)
     }
 }
 
-void tellOfMissingPlugIns(PNDOCUMENT document)
+void tellOfMissingPlugInsOf(const ProjectData& project)
 {
+    const auto installed = PnAudioUnitRecords();
+    const auto canBeUsed = [&](const std::string& uri) {
+        return std::ranges::any_of(
+            installed, [&](const auto& plugIn) { return plugIn.uri == uri && plugIn.failure.empty(); });
+    };
     std::set<std::string> missing;
-    for (const auto& strip : document->data().strips) {
-        for (int32_t slot = 0; slot < kPnNumSlots; ++slot) {
-            const auto insert = PnInsertGet(document, strip.instance, slot);
-            if (insert && !insert->isLoaded)
-                missing.insert(insert->name);
+    for (const auto& strip : project.strips) {
+        for (const auto& plugIn : strip.slots) {
+            if (!plugIn || plugIn->makerCode != audiounit::kMaker)
+                continue;
+            const auto settings = audiounit::readSettings(plugIn->settings);
+            if (settings && !canBeUsed(settings->uri))
+                missing.insert(plugIn->name);
         }
     }
     std::string names;
@@ -90,9 +98,9 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     if (!project)
         return damaged;
     findPlugInsOf(*project);
+    tellOfMissingPlugInsOf(*project);
     document->path = path;
     document->setData(std::move(*project));
-    tellOfMissingPlugIns(document);
     return 0;
 }
 
