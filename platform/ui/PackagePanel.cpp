@@ -3,7 +3,9 @@
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QFileInfo>
+#include <QGridLayout>
 #include <QLineEdit>
+#include <algorithm>
 
 #include "platform/ui/Alert.h"
 #include "platform/ui/Picture.h"
@@ -15,7 +17,11 @@ class PackageIcons : public QFileIconProvider {
 public:
     explicit PackageIcons(const PackageType& type) : m_type(type), m_icon(Picture::named(type.picture).icon()) {}
 
-    bool isPackage(const QString& path) const { return path.endsWith('.' + m_type.extension, Qt::CaseInsensitive); }
+    bool isPackage(const QString& path) const
+    {
+        const auto ends = [&](const QString& extension) { return path.endsWith('.' + extension, Qt::CaseInsensitive); };
+        return ends(m_type.extension) || std::ranges::any_of(m_type.otherExtensions, ends);
+    }
 
     using QFileIconProvider::icon;
     QIcon icon(const QFileInfo& file) const override
@@ -35,14 +41,21 @@ private:
 // The icons are a base, as they have to outlive the dialog, whose own thread asks them.
 class PackagePanel : private PackageIcons, public QFileDialog {
 public:
-    PackagePanel(const QString& title, const QString& folder, const PackageType& type, AcceptMode mode)
-        : PackageIcons(type), QFileDialog(nullptr, title, folder), m_extension('.' + type.extension)
+    PackagePanel(const QString& title, const QString& folder, const PackageType& type, AcceptMode mode,
+        SavePanelOptions options = {})
+        : PackageIcons(type),
+          QFileDialog(nullptr, title, folder),
+          m_extension('.' + type.extension),
+          m_options(std::move(options))
     {
         // The desktop's own panels would let the user walk into the folder.
         setOption(DontUseNativeDialog);
         setAcceptMode(mode);
         setFileMode(mode == AcceptSave ? AnyFile : ExistingFile);
-        setNameFilter(QStringLiteral("%1 (*%2)").arg(type.pluralName, m_extension));
+        QString patterns = '*' + m_extension;
+        for (const auto& other : type.otherExtensions)
+            patterns += " *." + other;
+        setNameFilter(QStringLiteral("%1 (%2)").arg(type.pluralName, patterns));
         setIconProvider(this);
         // The dialog only takes the names of files into its field.
         connect(this, &QFileDialog::currentChanged, this, [this](const QString& current) {
@@ -57,6 +70,13 @@ public:
             selectFile(package.fileName());
             accept();
         });
+        if (auto* grid = qobject_cast<QGridLayout*>(layout()); grid && m_options.view)
+            grid->addWidget(m_options.view, grid->rowCount(), 0, 1, -1);
+    }
+    ~PackagePanel() override
+    {
+        if (m_options.view)
+            m_options.view->setParent(nullptr);
     }
 
     QString path() const { return m_path; }
@@ -73,7 +93,12 @@ protected:
             return;
         }
         m_path = saves && !isPackage(chosen) ? chosen + m_extension : chosen;
-        if (saves ? mayReplace() : QFileInfo::exists(m_path))
+        const auto settled = m_options.accept ? m_options.accept(m_path) : std::optional(m_path);
+        if (!settled)
+            return;
+        const bool isSettled = *settled != m_path;
+        m_path = *settled;
+        if (isSettled || (saves ? mayReplace() : QFileInfo::exists(m_path)))
             done(Accepted);
     }
 
@@ -90,6 +115,7 @@ private:
     }
 
     const QString m_extension;
+    const SavePanelOptions m_options;
     QString m_path;
 };
 
@@ -101,10 +127,11 @@ QString askForPackage(const QString& title, const QString& folder, const Package
     return panel.exec() == QDialog::Accepted ? panel.path() : QString();
 }
 
-QString askWhereToSavePackage(const QString& title, const QString& path, const PackageType& type)
+QString askWhereToSavePackage(
+    const QString& title, const QString& path, const PackageType& type, const SavePanelOptions& options)
 {
     const QFileInfo suggested(path);
-    PackagePanel panel(title, suggested.path(), type, QFileDialog::AcceptSave);
+    PackagePanel panel(title, suggested.path(), type, QFileDialog::AcceptSave, options);
     panel.selectFile(suggested.fileName());
     return panel.exec() == QDialog::Accepted ? panel.path() : QString();
 }

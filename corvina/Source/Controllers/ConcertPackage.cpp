@@ -126,6 +126,14 @@ QString concertPackage::missingMember(const FileWrapper& package)
     return has("pelionData") || has("documentData") ? QString() : "pelionData";
 }
 
+QString concertPackage::findProjectConcertInFolder(const QString& folder)
+{
+    const auto names = QDir(folder).entryList({"*.concert"}, QDir::Dirs, QDir::Name);
+    const auto isProject = [&](const QString& name) { return QFileInfo::exists(folder + '/' + name + "/isProject"); };
+    const auto found = std::ranges::find_if(names, isProject);
+    return found == names.end() ? QString() : *found;
+}
+
 PackageType concertPackage::panelType() { return {"concert", tr("Concert"), tr("Concerts"), "ConcertDocument"}; }
 
 QString concertPackage::panelFolder()

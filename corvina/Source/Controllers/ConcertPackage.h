@@ -49,6 +49,9 @@ DocumentError isCorrupted();
 // The same, with the names of the concert and of what it lacks below the text.
 DocumentError lacksMember(const QString& concertPath, const QString& member);
 
+// The name of the first concert in the folder that is a project; empty when there is none.
+QString findProjectConcertInFolder(const QString& folder);
+
 // How file panels show concerts, and the folder in which they begin: the last one used, or that of the user's music.
 PackageType panelType();
 QString panelFolder();

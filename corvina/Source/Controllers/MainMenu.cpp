@@ -5,6 +5,7 @@
 #include <QMainWindow>
 #include <QMenuBar>
 
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
@@ -33,6 +34,9 @@ std::vector<Menu> menus()
                 {tr("Save"), "saveDocument", QKeySequence::Save},
                 {tr("Save As…"), "saveDocumentAs", QKeySequence("Ctrl+Shift+S")},
                 {tr("Revert to Saved"), "revertDocumentToSaved"},
+                {},
+                {.title = tr("Import and Export"), .items = ExchangeCommands::menuItems()},
+                {.title = tr("Project"), .items = ExchangeCommands::projectItems()},
                 {},
                 {tr("Preferences…"), "showPreferences", QKeySequence("Ctrl+,")},
                 {tr("Plug-in Manager…"), "openAUManager"},

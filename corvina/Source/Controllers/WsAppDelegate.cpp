@@ -8,6 +8,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -236,6 +237,11 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
 void WsAppDelegate::openFile(const QString& path, FileKind kind)
 {
     DocumentError error {tr("The document \"%1\" could not be opened.").arg(QFileInfo(path).fileName()), {}};
+    auto* exchange = ExchangeCommands::current();
+    if (kind == FileKind::Patch && exchange)
+        return exchange->addPatchSetWithURL(path);
+    if (kind == FileKind::Layout && exchange)
+        return exchange->openLayoutWithURL(path);
     if (kind == FileKind::Unknown)
         error.suggestion = QFileInfo::exists(path) ? tr("Corvina cannot open files of this type.") : tr("It does not exist.");
     if (kind != FileKind::Document || !m_documents.openDocumentWithContentsOfURLDisplay(path, true, &error))

@@ -7,6 +7,7 @@
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -249,12 +250,16 @@ void WsDocument::saveDocumentAs(QObject*) { saveAs(); }
 bool WsDocument::saveAs()
 {
     const auto name = filePath().isEmpty() ? displayName() + ".concert" : QFileInfo(filePath()).fileName();
-    const auto path = askWhereToSavePackage(
-        tr("Save"), QDir(concertPackage::panelFolder()).filePath(name), concertPackage::panelType());
-    if (path.isEmpty() || !saveAndTell(path, SaveOperation::SaveAs))
+    WsSaveAsOptionsController options(*this);
+    const auto path = askWhereToSavePackage(tr("Save"), QDir(concertPackage::panelFolder()).filePath(name),
+        concertPackage::panelType(), options.panelOptions());
+    if (path.isEmpty())
         return false;
-    WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
-    return true;
+    options.apply();
+    if (saveAndTell(path, SaveOperation::SaveAs))
+        return true;
+    options.takeBack();
+    return false;
 }
 
 void WsDocument::revertDocumentToSaved(QObject*)

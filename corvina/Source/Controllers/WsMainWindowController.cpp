@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <utility>
 
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
@@ -96,6 +97,7 @@ void WsMainWindowController::windowDidLoad()
     // Its commands work in the whole window.
     Commands::setOwner(m_browserController.get(), document);
     Commands::setOwner(this, m_browserController.get());
+    new ExchangeCommands(*this, *m_browserController);
     setWindowMode(Edit);
     QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
 }

@@ -141,6 +141,7 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
     WsNodes nodes;
     QString problem;
     PnAlertCollector::sharedInstance().startCollecting();
+    auto endCollecting = qScopeGuard([] { PnAlertCollector::sharedInstance().finishCollecting(); });
     allOrNothing([&] {
         try {
             nodes = decode();
@@ -150,6 +151,7 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
         return !nodes.isEmpty();
     });
     m_document->compile();
+    endCollecting.dismiss();
     PnAlertCollector::sharedInstance().finishCollecting();
     if (!problem.isEmpty())
         Alert(Alert::Warning, tr("Can't open Patches / Sets"), failure + "\n\n" + problem).runModal();
@@ -164,15 +166,16 @@ WsNodes WsPatchListController::decodePatchSetWithDecoder(
     if ((warnsIfMultiple && !ReadNodes::confirmMultiple(nodes)) || !ReadNodes::dropAliasesWithoutChannel(nodes))
         return {};
     ReadNodes::preventFeedback(nodes, *m_document->mixerModel());
-    if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)
-        for (const auto& top : nodes)
-            for (const auto& node : top->allNodes())
-                node->optimizeNode();
     place = placeThatTakes(nodes, place);
     Places places;
     while (places.size() < nodes.size())
         places.append({place.folder, place.index++});
     addNodes(nodes, places, undoName);
+    // Only nodes in a concert know its layout.
+    if (coder.version() != 0 && coder.version() <= patchFile::lastVersionOfFormerProgram)
+        for (const auto& top : nodes)
+            for (const auto& node : top->allNodes())
+                node->optimizeNode();
     return nodes;
 }
 

@@ -1,0 +1,278 @@
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+
+#include <QAction>
+#include <QDir>
+
+#include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "platform/model/Coder.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/ui/Alert.h"
+#include "platform/ui/PackagePanel.h"
+
+namespace {
+
+PackageType patchType()
+{
+    return {"patch", ExchangeCommands::tr("Patch"), ExchangeCommands::tr("Patches and Sets"), "Patch", {"perfset"}};
+}
+PackageType layoutType()
+{
+    return {"layout", ExchangeCommands::tr("Layout"), ExchangeCommands::tr("Layouts"), "ConcertDocument"};
+}
+
+QString folderFor(const QString& type) { return WsPreferences::currentOpenPanelDirectoryForType(type); }
+void rememberFolderOf(const QString& path, const QString& type)
+{
+    WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), type);
+}
+
+DocumentError notSaved(const QString& path, const QString& problem)
+{
+    return {ExchangeCommands::tr("\"%1\" could not be saved.").arg(QFileInfo(path).fileName()), problem};
+}
+
+// The concert itself cannot go into another one, but all that it holds can.
+WsNodes nodesToExport(const WsPatchListController& list, const WsConcert& concert)
+{
+    return list.isTheConcertSelected() ? concert.children() : list.minimumSelectedNodeCover();
+}
+
+}  // namespace
+
+ExchangeCommands::ExchangeCommands(WsMainWindowController& controller, QObject& previous)
+    : QObject(&controller), m_controller(controller)
+{
+    Commands::setOwner(&previous, this);
+    Commands::setOwner(this, controller.document());
+}
+
+ExchangeCommands* ExchangeCommands::current()
+{
+    const auto* controller = WsApplication::mainWindowController();
+    return controller ? controller->findChild<ExchangeCommands*>() : nullptr;
+}
+
+WsDocument& ExchangeCommands::document() const { return static_cast<WsDocument&>(*m_controller.document()); }
+
+std::vector<MenuItem> ExchangeCommands::menuItems()
+{
+    return {
+        {tr("Import Patches and Sets…"), "addPatchSet"},
+        {tr("Save as Patch…"), "savePatchSet"},
+        {tr("Import Layout…"), "openLayout"},
+        {tr("Export Layout…"), "saveAsLayout"},
+        {tr("Save as Template…"), "saveAsTemplate"},
+    };
+}
+
+std::vector<MenuItem> ExchangeCommands::projectItems()
+{
+    return {
+        {tr("Project Settings…"), "showProjectSettings"},
+        {tr("Consolidate…"), "consolidateProject"},
+        {tr("Rename…"), "renameProject"},
+        {tr("Clean Up"), "cleanUpProject"},
+    };
+}
+
+bool ExchangeCommands::validate(const QString& command, QAction& item)
+{
+    const bool hasFile = !document().filePath().isEmpty();
+    const bool isLayoutMode = m_controller.windowMode() == WsWindowMode::Layout;
+    if (command == "savePatchSet") {
+        item.setText(exportPatchSetString());
+        return document().concert()->patchCount() > 0;
+    }
+    if (command == "openLayout")
+        return isLayoutMode;
+    if (command == "saveAsLayout")
+        return isLayoutMode && !m_controller.standardWorkspaceController()->objectsTypesAndPositions().isEmpty();
+    if (command == "showProjectSettings")
+        return document().isProject() && !isProjectWindowOpen();
+    if (command == "consolidateProject")
+        return hasFile && !isProjectWindowOpen();
+    if (command == "renameProject" || command == "cleanUpProject")
+        return document().isProject() && hasFile && !isProjectWindowOpen();
+    return true;
+}
+
+// ---- Patches and sets ----------------------------------------------------------------------------------------------
+
+QString ExchangeCommands::exportPatchSetString() const
+{
+    const auto selected = m_controller.outlineController()->selectedNodes();
+    const bool isPatch = selected.size() == 1 && selected.last()->isPatch();
+    return isPatch ? tr("Save as Patch...") : tr("Save as Set...");
+}
+
+bool ExchangeCommands::saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error)
+{
+    QString problem;
+    try {
+        const auto cause = patchFile::packageOf(nodes, document())->write(path);
+        if (!cause)
+            return true;
+        problem = QString::fromStdString(cause.message());
+    } catch (const ArchiveError& damage) {
+        problem = damage.text();
+    }
+    if (error)
+        *error = notSaved(path, problem);
+    return false;
+}
+
+void ExchangeCommands::savePatchSet(QObject*)
+{
+    const auto nodes = nodesToExport(*m_controller.outlineController(), *document().concert());
+    if (nodes.isEmpty())
+        return;
+    const auto name = FileWrapper::fileName(nodes.first()->exportNameWithNumDigits(0));
+    const auto path =
+        askWhereToSavePackage(tr("Export"), QDir(folderFor("patch")).filePath(name + ".patch"), patchType());
+    if (path.isEmpty())
+        return;
+    rememberFolderOf(path, "patch");
+    DocumentError error;
+    if (!saveNodesToURL(nodes, path, &error))
+        error.present();
+}
+
+void ExchangeCommands::addPatchSet(QObject*)
+{
+    const auto path = askForPackage(tr("Import Patches and Sets"), folderFor("patch"), patchType());
+    if (path.isEmpty())
+        return;
+    rememberFolderOf(path, "patch");
+    addPatchSetWithURL(path);
+}
+
+void ExchangeCommands::addPatchSetWithURL(const QString& path)
+{
+    const auto node = document().currentNode();
+    const auto& concert = document().concert();
+    WsPatchListController::Place place {concert, concert->numberOfChildren()};
+    if (const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node))
+        place = {folder, folder->numberOfChildren()};
+    else if (const auto parent = node ? node->parent() : nullptr)
+        place = {parent, parent->indexOfChild(*node) + 1};
+    m_controller.outlineController()->addPatchSetWithURL(path, place, false);
+}
+
+// ---- Layouts and templates -----------------------------------------------------------------------------------------
+
+void ExchangeCommands::openLayout(QObject*)
+{
+    const auto path = askForPackage(tr("Import Layout"), folderFor("layout"), layoutType());
+    if (path.isEmpty())
+        return;
+    rememberFolderOf(path, "layout");
+    openLayoutWithURL(path);
+}
+
+void ExchangeCommands::openLayoutWithURL(const QString& path)
+{
+    Alert warning(Alert::Warning, tr("Importing layout is not undoable"),
+        tr("Importing a layout is not undoable. If you continue, you will not be able to undo past this point."));
+    warning.setButtons(tr("Continue Import"), tr("Cancel Import"));
+    const QPointer<ExchangeCommands> self = this;
+    if (warning.runModal() != Alert::Default || !self)
+        return;
+    DocumentError error;
+    if (!document().openLayoutWithURL(path, &error))
+        error.present();
+}
+
+void ExchangeCommands::saveAsLayout(QObject*)
+{
+    if (m_controller.windowMode() != WsWindowMode::Layout)
+        return;
+    document().workspaceManager()->cacheWorkspaceSnapshot();
+    const auto path =
+        askWhereToSavePackage(tr("Export"), QDir(folderFor("layout")).filePath("Layout.layout"), layoutType());
+    DocumentError error;
+    if (!path.isEmpty() && !saveLayoutToURL(path, &error))
+        error.present();
+}
+
+bool ExchangeCommands::saveLayoutToURL(const QString& path, DocumentError* error)
+{
+    if (const auto cause = document().workspaceManager()->wrapperForLayout(false)->write(path)) {
+        if (error)
+            *error = notSaved(path, QString::fromStdString(cause.message()));
+        return false;
+    }
+    rememberFolderOf(path, "layout");
+    return true;
+}
+
+void ExchangeCommands::saveAsTemplate(QObject*)
+{
+    const auto name = QFileInfo(document().displayName()).completeBaseName() + ".concert";
+    const auto path = askWhereToSavePackage(
+        tr("Save as Template"), QDir(folderFor("concertTemplate")).filePath(name), concertPackage::panelType());
+    DocumentError error;
+    if (!path.isEmpty() && !saveTemplateToURL(path, &error))
+        error.present();
+}
+
+bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* error)
+{
+    if (!document().saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, error))
+        return false;
+    rememberFolderOf(path, "concertTemplate");
+    return true;
+}
+
+// ---- The project ---------------------------------------------------------------------------------------------------
+
+bool ExchangeCommands::isProjectWindowOpen() const
+{
+    const auto isOpen = [](const QPointer<ProjectWindow>& window) { return window && window->window()->isVisible(); };
+    return isOpen(m_projectSettingsController) || isOpen(m_renameProjectController)
+        || isOpen(m_consolidateProjectController);
+}
+
+template <typename Window>
+void ExchangeCommands::showProjectWindow(QPointer<ProjectWindow>& window)
+{
+    if (!window || !window->window()->isVisible()) {
+        window = new Window(document());
+        window->setParent(this);
+        Commands::setOwner(window, &m_controller);
+    }
+    window->centreAndShow(m_controller.window());
+}
+
+void ExchangeCommands::showProjectSettings(QObject*)
+{
+    showProjectWindow<WsProjectSettingsWindowController>(m_projectSettingsController);
+}
+
+void ExchangeCommands::renameProject(QObject*)
+{
+    showProjectWindow<WsRenameProjectWindowController>(m_renameProjectController);
+}
+
+void ExchangeCommands::consolidateProject(QObject*)
+{
+    showProjectWindow<WsConsolidateProjectWindowController>(m_consolidateProjectController);
+}
+
+void ExchangeCommands::cleanUpProject(QObject*)
+{
+    DocumentError error;
+    if (!document().cleanUpProject(&error))
+        error.present();
+}

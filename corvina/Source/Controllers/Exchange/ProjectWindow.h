@@ -1,0 +1,28 @@
+// A small window that acts on the current concert as a project: a form, and buttons below it. Closing it ends it. Main
+// thread only.
+#pragma once
+
+#include "platform/ui/WindowController.h"
+
+class Form;
+class QDialogButtonBox;
+class WsDocument;
+
+class ProjectWindow : public WindowController {
+    Q_OBJECT
+public:
+    explicit ProjectWindow(WsDocument& document);
+
+    WsDocument& concert() const { return m_concert; }
+    void centreAndShow(const QWidget* mainWindow);
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+    Form& form() const { return *m_form; }
+    QDialogButtonBox& buttons() const { return *m_buttons; }
+
+private:
+    WsDocument& m_concert;
+    Form* m_form;
+    QDialogButtonBox* m_buttons;
+};

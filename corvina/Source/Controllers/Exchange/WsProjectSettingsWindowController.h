@@ -1,0 +1,16 @@
+// Which files the project takes along whenever it is saved.
+#pragma once
+
+#include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
+#include "platform/model/Observation.h"
+
+class WsProjectSettingsWindowController : public ProjectWindow {
+    Q_OBJECT
+public:
+    explicit WsProjectSettingsWindowController(WsDocument& document);
+
+    static QString windowTitleForDocumentDisplayName(const QString& displayName);
+
+private:
+    Observation m_observation;
+};

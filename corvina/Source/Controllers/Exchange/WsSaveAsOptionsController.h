@@ -1,0 +1,63 @@
+// The part of the Save As panel in which the user makes the concert a project, and chooses which files come along. It
+// settles the project's folder with the user before the panel accepts a name. Main thread only.
+#pragma once
+
+#include <QString>
+#include <memory>
+#include <optional>
+
+#include "platform/model/Observable.h"
+#include "platform/ui/PackagePanel.h"
+
+class Form;
+class WsDocument;
+
+class WsSaveAsOptionsController : public Observable {
+    Q_GADGET
+    Q_PROPERTY(bool project READ isProject WRITE setProject)
+    Q_PROPERTY(bool shouldShowAdvancedOptions READ shouldShowAdvancedOptions WRITE setShouldShowAdvancedOptions)
+    Q_PROPERTY(bool shouldCopyOVTFiles MEMBER m_shouldCopyOVTFiles)
+    Q_PROPERTY(bool shouldCopyOVTSamples MEMBER m_shouldCopyOVTSamples)
+    Q_PROPERTY(bool shouldCopyHalvernFiles MEMBER m_shouldCopyHalvernFiles)
+    Q_PROPERTY(bool shouldCopyDrumwellFiles MEMBER m_shouldCopyDrumwellFiles)
+    Q_PROPERTY(bool shouldCopyLoopPlaybackFiles MEMBER m_shouldCopyLoopPlaybackFiles)
+    Q_DECLARE_TR_FUNCTIONS(WsSaveAsOptionsController)
+
+public:
+    // Begins with the document's choices.
+    explicit WsSaveAsOptionsController(WsDocument& document);
+    ~WsSaveAsOptionsController() override;
+    const QMetaObject& keys() const override { return staticMetaObject; }
+
+    bool isProject() const { return m_isProject; }
+    void setProject(bool isProject);
+    // The choice of files; hidden while the concert is no project.
+    bool shouldShowAdvancedOptions() const;
+    void setShouldShowAdvancedOptions(bool shows);
+
+    SavePanelOptions panelOptions();
+    // Where the concert goes for the path that the user has confirmed; nothing when he thinks better of it. Makes the
+    // project's folder.
+    std::optional<QString> panelUserEnteredFilename(const QString& path);
+
+    // Hands the choices to the document, for a save that follows, or takes them back when that has failed.
+    void apply();
+    void takeBack();
+
+private:
+    struct Choices;
+    std::optional<QString> folderFor(const QString& path);
+    void write(const Choices& choices) const;
+    Choices documentChoices() const;
+
+    WsDocument& m_document;
+    std::unique_ptr<Form> m_form;
+    std::unique_ptr<Choices> m_before;
+    QString m_madeFolder;
+    bool m_isProject = false;
+    bool m_shouldCopyOVTFiles = false;
+    bool m_shouldCopyOVTSamples = false;
+    bool m_shouldCopyHalvernFiles = false;
+    bool m_shouldCopyDrumwellFiles = false;
+    bool m_shouldCopyLoopPlaybackFiles = false;
+};

@@ -1,0 +1,216 @@
+// Patches, sets, layouts, templates and projects on their way out of a concert and into it.
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct Exchange : testing::Test {
+    Exchange()
+    {
+        registerClasses();
+        documents.setTemplatePath(keyboardTemplate());
+        qputenv("XDG_DATA_HOME", (folder.path() / "data").c_str());
+        concert = documents.openUntitledDocumentAndDisplay(true);
+    }
+    ~Exchange() override
+    {
+        for (auto* document : documents.documents())
+            document->close();
+        for (const char* key : {"RecentConcerts", "project_isProject", "consolidateProject_OVTMode"})
+            UserSettings::standard().remove(key);
+    }
+
+    ExchangeCommands& commands() const
+    {
+        return *concert->mainWindowController()->findChild<ExchangeCommands*>();
+    }
+    QString pathOf(const QString& name) const { return QString::fromStdString(folder.path()) + '/' + name; }
+    QStringList names() const
+    {
+        QStringList names;
+        for (const auto& node : concert->concert()->allNodes())
+            names.append(node->name());
+        return names;
+    }
+
+    TemporaryFolder folder;
+    WsDocumentController documents;
+    WsDocument* concert = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Exchange, takesASetFromOneConcertToTheNext)
+{
+    auto& list = *concert->mainWindowController()->outlineController();
+    list.selectItemsByExtendingSelection({concert->concert()->getPatchAtIndex(0)}, false);
+    EXPECT_EQ(commands().exportPatchSetString(), "Save as Patch...");
+    list.addSetFromSelection(nullptr);
+    const auto set = concert->concert()->children().first();
+    ASSERT_TRUE(set->isSet());
+    set->setName("Ballads");
+    list.selectItemsByExtendingSelection({set}, false);
+    EXPECT_EQ(commands().exportPatchSetString(), "Save as Set...");
+    ASSERT_TRUE(commands().saveNodesToURL({set}, pathOf("Ballads.patch")));
+
+    concert->close();
+    concert = documents.openUntitledDocumentAndDisplay(true);
+    const auto before = names();
+    commands().addPatchSetWithURL(pathOf("Ballads.patch"));
+    const auto added = std::ranges::find_if(concert->concert()->children(), [](const auto& node) { return node->isSet(); });
+    ASSERT_NE(added, concert->concert()->children().end());
+    EXPECT_EQ((*added)->name(), "Ballads");
+    EXPECT_FALSE((*added)->patches().first()->channels().isEmpty());
+
+    // Next to the patch that is played, a set cannot stand in another one.
+    concert->setCurrentNode((*added)->patches().first());
+    const auto place = concert->concert()->indexOfChild(**added);
+    commands().addPatchSetWithURL(pathOf("Ballads.patch"));
+    EXPECT_TRUE(concert->concert()->children()[place + 1]->isSet());
+    concert->undoManager()->undo();
+    concert->undoManager()->undo();
+    EXPECT_EQ(names(), before);
+}
+
+TEST_F(Exchange, refusesDamagedAndForeignFilesByName)
+{
+    ASSERT_TRUE(commands().saveNodesToURL({concert->concert()->getPatchAtIndex(0)}, pathOf("Damaged.patch")));
+    for (const auto& name : QDir(pathOf("Damaged.patch")).entryList(QDir::Files))
+        folder.write("Damaged.patch/" + name.toStdString(), "x");
+    folder.write("Foreign.patch", "a drawing");
+    folder.write("Empty.layout/readme.txt", "nothing");
+    folder.write("Damaged.layout/setup.layout", "x");
+    const auto before = names();
+    const bool couldUndo = concert->undoManager()->canUndo();
+    for (const auto* name : {"Damaged.patch", "Foreign.patch", "Missing.patch"}) {
+        const AlertAnswer answer("OK");
+        commands().addPatchSetWithURL(pathOf(name));
+        EXPECT_TRUE(answer.messages().join(' ').contains("Can't open")) << name;
+    }
+    for (const auto* name : {"Empty.layout", "Damaged.layout", "Missing.layout"}) {
+        DocumentError error;
+        EXPECT_FALSE(concert->openLayoutWithURL(pathOf(name), &error));
+        EXPECT_TRUE(error.message.contains(name)) << qPrintable(error.message);
+    }
+    EXPECT_EQ(names(), before);
+    EXPECT_EQ(concert->undoManager()->canUndo(), couldUndo);
+    DocumentError error;
+    EXPECT_FALSE(commands().saveNodesToURL({concert->concert()->getPatchAtIndex(0)}, pathOf("Foreign.patch/x.patch"), &error));
+    EXPECT_TRUE(error.message.contains("x.patch"));
+}
+
+TEST_F(Exchange, takesALayoutAlong)
+{
+    auto& controller = *concert->mainWindowController();
+    controller.setWindowMode(WsWindowMode::Layout);
+    const auto count = controller.standardWorkspaceController()->objectsTypesAndPositions().size();
+    ASSERT_TRUE(commands().saveLayoutToURL(pathOf("Mine.layout")));
+    concert->close();
+    documents.setTemplatePath(keyboardTemplate());
+    concert = documents.openUntitledDocumentAndDisplay(true);
+    concert->concert()->getPatchAtIndex(0)->setName("Lead");
+    const auto node = concert->currentNode();
+    {
+        const AlertAnswer answer("Cancel Import");
+        commands().openLayoutWithURL(pathOf("Mine.layout"));
+        EXPECT_TRUE(concert->undoManager()->canUndo());
+    }
+    const AlertAnswer answer("Continue Import");
+    commands().openLayoutWithURL(pathOf("Mine.layout"));
+    EXPECT_FALSE(concert->undoManager()->canUndo());
+    EXPECT_TRUE(concert->isDirty());
+    EXPECT_EQ(concert->currentNode(), node);
+    EXPECT_EQ(concert->mainWindowController()->standardWorkspaceController()->objectsTypesAndPositions().size(), count);
+}
+
+TEST_F(Exchange, savesATemplateWithoutMovingTheConcert)
+{
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Show.concert"), WsDocument::SaveOperation::SaveAs));
+    ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Mine.concert")));
+    EXPECT_EQ(concert->filePath(), pathOf("Show.concert"));
+    EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(pathOf("Mine.concert"), false));
+}
+
+TEST_F(Exchange, makesTheFolderOfAProjectThatIsSavedAs)
+{
+    QDir().mkpath(pathOf("Gigs"));
+    const auto chosen = pathOf("Gigs/Show.concert");
+    {
+        WsSaveAsOptionsController options(*concert);
+        EXPECT_EQ(options.panelUserEnteredFilename(chosen), chosen) << "no project";
+        options.setProject(true);
+        const auto path = options.panelUserEnteredFilename(chosen);
+        ASSERT_EQ(path, pathOf("Gigs/Show/Show.concert"));
+        EXPECT_FALSE(concert->isProject()) << "not before it is saved";
+        options.apply();
+        ASSERT_TRUE(concert->saveToURLForSaveOperation(*path, WsDocument::SaveOperation::SaveAs));
+    }
+    WsSaveAsOptionsController again(*concert);
+    EXPECT_TRUE(again.isProject());
+    const auto inside = pathOf("Gigs/Show/Other.concert");
+    EXPECT_EQ(again.panelUserEnteredFilename(inside), inside) << "it is its own folder";
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_FALSE(again.panelUserEnteredFilename(chosen)) << "there is one already";
+        EXPECT_TRUE(QFileInfo::exists(pathOf("Gigs/Show/Show.concert"))) << "replacing is left to the save";
+    }
+    concert->resetFileReference();
+    for (const auto& [button, expected] : {std::pair {"Use", inside}, std::pair {"Create", pathOf("Gigs/Show/Other/Other.concert")}}) {
+        const AlertAnswer answer(button);
+        EXPECT_EQ(again.panelUserEnteredFilename(inside), expected);
+        EXPECT_TRUE(answer.messages().first().contains("Existing project folder found."));
+    }
+}
+
+TEST_F(Exchange, renamesAndConsolidatesFromWindows)
+{
+    concert->setProject(true);
+    QDir().mkpath(pathOf("Gigs/Show"));
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Gigs/Show/Show.concert"), WsDocument::SaveOperation::SaveAs));
+    auto* rename = new WsRenameProjectWindowController(*concert);
+    EXPECT_EQ(rename->newName(), "Show");
+    rename->setNewName("");
+    {
+        const AlertAnswer answer("OK");
+        rename->rename();
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    rename->setNewName("Tour");
+    rename->rename();
+    EXPECT_EQ(concert->filePath(), pathOf("Gigs/Show/Tour.concert"));
+
+    WsConsolidateProjectWindowController consolidate(*concert);
+    using Window = WsConsolidateProjectWindowController;
+    EXPECT_EQ(consolidate.projectPath(), pathOf("Gigs/Show"));
+    for (const auto& [button, mode] : {std::pair {"No, copy instead", Window::Copy}, std::pair {"No, leave", Window::Leave},
+             std::pair {"Yes, move", Window::Move}}) {
+        const AlertAnswer answer(button);
+        consolidate.setOVTMode(Window::Move);
+        EXPECT_EQ(consolidate.OVTMode(), mode);
+    }
+    consolidate.copyAll();
+    EXPECT_EQ(consolidate.OVTMode(), Window::Copy);
+    consolidate.consolidate();
+    EXPECT_FALSE(QDir(pathOf("Gigs/Show/Sampler Instruments")).isEmpty());
+}
