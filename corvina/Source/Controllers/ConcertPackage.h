@@ -34,7 +34,7 @@ constexpr int lastVersionWithFormerMappings = 20019;
 
 // What becomes of a concert by the version of the program that wrote it.
 enum class Fate { Opens, MayOpen, IsTooNew, IsUnfinished };
-Fate fateOfVersion(int version);
+Fate fateOfVersion(int version);  // TODO(openFileVersion): one such gate for concerts, layouts and patch files
 
 // The engine framework's project; none when the package lacks it.
 std::optional<QByteArray> pelionData(const FileWrapper& package);
