@@ -203,6 +203,7 @@ DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)
 
         column.widget->setFixedWidth(columnWidth(next));
         static_cast<QHBoxLayout*>(widget()->layout())->insertWidget(next, column.widget.get());
+        column.widget->show();  // the layout would do that later, and leave no room until then
     }
     return *m_columns[size_t(number)];
 }
@@ -232,8 +233,29 @@ void DfBrowserControl::reloadColumn(int number)
     auto& column = shownColumn(number);
     column.model.setRows(createRows ? createRows(number) : Rows());
     m_loadedColumns = number + 1;
+    showLastColumn();
+}
+
+void DfBrowserControl::showLastColumn()
+{
+    if (m_loadedColumns == 0)
+        return;
     widget()->layout()->activate();
-    ensureWidgetVisible(column.widget.get(), 0, 0);
+    QEvent hasOtherWidth(QEvent::LayoutRequest);  // the one that is on its way comes too late
+    QCoreApplication::sendEvent(this, &hasOtherWidth);
+    ensureWidgetVisible(m_columns[size_t(m_loadedColumns) - 1]->widget.get(), 0, 0);
+}
+
+void DfBrowserControl::resizeEvent(QResizeEvent* event)
+{
+    QScrollArea::resizeEvent(event);
+    showLastColumn();
+}
+
+void DfBrowserControl::showEvent(QShowEvent* event)
+{
+    QScrollArea::showEvent(event);
+    showLastColumn();
 }
 
 void DfBrowserControl::selectionChanged(int column)

@@ -87,6 +87,10 @@ protected:
     virtual int titleHeight() const { return 17; }
 
     bool eventFilter(QObject* receiver, QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
+    void showEvent(QShowEvent* event) override;
+    // Scrolls to the last column that is loaded.
+    void showLastColumn();
 
 private:
     struct Column;

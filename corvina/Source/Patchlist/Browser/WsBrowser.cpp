@@ -3,11 +3,9 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QKeyEvent>
-#include <QLayout>
 #include <QMimeDatabase>
 #include <QMouseEvent>
 #include <QPainter>
-#include <QScrollBar>
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
@@ -179,14 +177,6 @@ void WsBrowser::setBackgroundType(BackgroundType type)
         for (auto* square : scrollBarWidgets(side))
             square->setVisible(isInspector);
     }
-}
-
-void WsBrowser::scrollLastColumnMaxXEdgeToVisible()
-{
-    widget()->layout()->activate();
-    // The empty columns after it are only there to fill the browser.
-    const auto* column = matrixInColumn(columnCount() - 1)->parentWidget();
-    horizontalScrollBar()->setValue(column->geometry().right() + 1 - viewport()->width());
 }
 
 void WsBrowser::setHiddenReason(const QString& reason)

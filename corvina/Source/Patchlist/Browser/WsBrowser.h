@@ -39,7 +39,7 @@ public:
     // Whether the user can drag the edges of columns; on by default.
     bool allowsColumnResizing() const { return m_allowsColumnResizing; }
     void setAllowsColumnResizing(bool allows);
-    void scrollLastColumnMaxXEdgeToVisible();
+    void scrollLastColumnMaxXEdgeToVisible() { showLastColumn(); }
 
     // Hides the columns; the place where they were says why. Without a text they show again.
     void setHiddenReason(const QString& reason);

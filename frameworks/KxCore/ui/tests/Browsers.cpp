@@ -68,6 +68,29 @@ TEST_F(Browsers, OpenAColumnForWhatIsChosen)
     EXPECT_EQ(browser.selectedColumn(), -1);
 }
 
+TEST_F(Browsers, ScrollToTheColumnThatWasOpenedLast)
+{
+    const auto isWhollySeen = [&](int column) {
+        const auto* view = browser.matrixInColumn(column);
+        const QRect frame(view->mapTo(browser.viewport(), QPoint()), view->size());
+        return browser.viewport()->rect().contains(frame);
+    };
+    browser.resize(250, 120);
+    settle();
+    EXPECT_TRUE(isWhollySeen(0)) << "though there are empty columns behind it";
+    browser.selectRow(1, 0);
+    browser.selectRow(2, 1);
+    settle();
+    EXPECT_TRUE(isWhollySeen(2));
+    browser.resize(200, 120);
+    settle();
+    EXPECT_TRUE(isWhollySeen(2));
+    browser.selectRow(3, 0);  // a leaf
+    browser.loadColumnZero();
+    settle();
+    EXPECT_TRUE(isWhollySeen(0));
+}
+
 TEST_F(Browsers, AreUsedByKey)
 {
     const auto press = [&](Qt::Key key) {
