@@ -141,8 +141,16 @@ TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
              "Debug_EnablePresetNumberMapping"})
         settings.setValue(true, setting);
     EXPECT_TRUE(piano->setSendOutputIndexForSlot(0, 1));
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(loopback, 3));
+    const auto selector = addControl<WsPSSPlugin>({70, 40, 24, 12});
+    const auto waveform = addControl<WsPLooperPlugin>({96, 40, 24, 12});
     const AlertAnswer answer("Override");
-    for (const auto& [control, atLeast] : {std::pair {knob, 28 + 130 + 130}, std::pair {pad, 28 + 128 + 128}}) {
+    const std::pair<const WsPluginFactory*, int> controls[] = {
+        {&*knob, 28 + 130 + 130}, {&*pad, 28 + 128 + 128}, {selector.get(), 1}, {waveform.get(), 1}};
+    for (const auto& [control, atLeast] : controls) {
         inspect(*control);
         ASSERT_TRUE(browser().delegate());
         EXPECT_GT(walk(*targets().rootItem(), 0, *control), atLeast);
