@@ -7,6 +7,7 @@
 #include "corvina/Source/Workspace/Controls/Mixer/MappingTable.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
+#include "frameworks/Tessel/Scrubber.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -112,6 +113,35 @@ TEST_F(MappingInspector, oneSelectedRowIsTheCurrentMapping)
     settle();
     EXPECT_EQ(table.selectionModel()->selectedRows().size(), 1);
     EXPECT_TRUE(table.selectionModel()->isRowSelected(0));
+}
+
+TEST_F(MappingInspector, aRangeIsDraggedInTheTableHoweverFarTheMouseGoes)
+{
+    using enum MappingTableModel::Column;
+    auto& table = dynamic_cast<QTableView&>(*views.mappingTable);
+    table.resize(600, 200);
+    showOnScreen(table);
+    const auto placeOf = [&](int column) { return table.visualRect(rows().index(1, column)).center(); };
+    const int highest = pan->rangeHigh();
+    Mouse mouse {*table.viewport()};
+    mouse.press(placeOf(RangeHigh));
+    for (int y = 8; y <= 80; y += 8) {
+        mouse.move(placeOf(RangeHigh) + QPoint(0, y));
+        settle();  // the table shows each value
+    }
+    mouse.release(placeOf(RangeHigh) + QPoint(0, 80));
+    EXPECT_EQ(pan->rangeHigh(), highest - 80 / Scrubber::pixelsPerStep);
+    EXPECT_EQ(inspector().currentMappingIndex(), 1);
+    EXPECT_TRUE(inspector().mappingIsSelected());
+    endAction();
+    undo.undo();
+    EXPECT_EQ(pan->rangeHigh(), highest) << "in one step";
+
+    inspector().setRangeIsFlippedForMappingIndex(true, 1);
+    inspector().setCurrentMappingIndex(0);
+    settle();
+    mouse.click(placeOf(Transform));
+    EXPECT_EQ(inspector().currentMappingIndex(), 1) << "also by a cell that is disabled";
 }
 
 TEST_F(MappingInspector, theGraphPanelEditsTheCurrentMappingWithTheOthersBehindIt)

@@ -41,6 +41,16 @@ void WsMappingTableView::setLearnModeEnabled(bool isEnabled)
     setPalette(colors);
 }
 
+void WsMappingTableView::mousePressEvent(QMouseEvent* event)
+{
+    const auto index = indexAt(event->pos());
+    if (index.isValid() && !(index.flags() & Qt::ItemIsEnabled))
+        selectionModel()->setCurrentIndex(
+            index.siblingAtColumn(0), QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    else
+        QTableView::mousePressEvent(event);
+}
+
 WsMappingTableRangeColumn::WsMappingTableRangeColumn(MappingOfRow mappingOfRow, QObject* parent)
     : QStyledItemDelegate(parent), m_mappingOfRow(std::move(mappingOfRow))
 {
@@ -81,21 +91,36 @@ void WsMappingTableRangeColumn::initStyleOption(QStyleOptionViewItem* option, co
 bool WsMappingTableRangeColumn::editorEvent(
     QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option, const QModelIndex& index)
 {
-    const auto* mouse = dynamic_cast<const QMouseEvent*>(event);
-    if (mouse && event->type() == QEvent::MouseButtonPress) {
-        m_pressedIndex = index.flags() & Qt::ItemIsEditable ? index : QModelIndex();
-        m_yOfLastStep = mouse->pos().y();
+    auto* view = const_cast<QAbstractItemView*>(qobject_cast<const QAbstractItemView*>(option.widget));
+    if (event->type() == QEvent::MouseButtonPress && view && (index.flags() & Qt::ItemIsEditable)) {
+        m_pressedIndex = index;
+        m_pressedView = view;
+        m_yOfLastStep = static_cast<QMouseEvent*>(event)->pos().y();
+        view->viewport()->installEventFilter(this);
     }
-    const bool isDrag = mouse && event->type() == QEvent::MouseMove && (mouse->buttons() & Qt::LeftButton);
-    if (!isDrag || !m_pressedIndex.isValid())
-        return QStyledItemDelegate::editorEvent(event, model, option, index);
-    drag(*mouse, *model);
-    return true;
+    return QStyledItemDelegate::editorEvent(event, model, option, index);
 }
 
-void WsMappingTableRangeColumn::drag(const QMouseEvent& event, QAbstractItemModel& model)
+// The view tells only of moves within the row, and would select others.
+bool WsMappingTableRangeColumn::eventFilter(QObject* receiver, QEvent* event)
 {
-    const auto mapping = mappingAt(m_pressedIndex);
+    if (!m_pressedView || receiver != m_pressedView->viewport())
+        return QStyledItemDelegate::eventFilter(receiver, event);
+    const bool isMove = event->type() == QEvent::MouseMove;
+    if (isMove && (static_cast<const QMouseEvent*>(event)->buttons() & Qt::LeftButton)) {
+        drag(static_cast<const QMouseEvent&>(*event));
+        return true;
+    }
+    if (isMove || event->type() == QEvent::MouseButtonRelease) {
+        receiver->removeEventFilter(this);
+        m_pressedView = nullptr;
+    }
+    return false;
+}
+
+void WsMappingTableRangeColumn::drag(const QMouseEvent& event)
+{
+    const auto mapping = m_pressedIndex.isValid() ? mappingAt(m_pressedIndex) : nullptr;
     const int steps = (m_yOfLastStep - event.pos().y()) / Scrubber::pixelsPerStep;
     if (!mapping || steps == 0)
         return;
@@ -105,6 +130,6 @@ void WsMappingTableRangeColumn::drag(const QMouseEvent& event, QAbstractItemMode
         : event.modifiers() & Qt::ControlModifier                  ? increments.fine
                                                                    : increments.normal;
     const double value = m_pressedIndex.data(Qt::EditRole).toDouble() + steps * std::max(increment, 1.0);
-    model.setData(
+    m_pressedView->model()->setData(
         m_pressedIndex, int(std::clamp<double>(value, mapping->minLongValue(), mapping->maxLongValue())), Qt::EditRole);
 }

@@ -4,6 +4,7 @@
 //     }, table));
 #pragma once
 
+#include <QPointer>
 #include <QStyledItemDelegate>
 #include <QTableView>
 #include <functional>
@@ -18,6 +19,10 @@ public:
 
     // While the window learns, the selected row has the colour of learning.
     void setLearnModeEnabled(bool isEnabled);
+
+protected:
+    // Also a cell that cannot be edited selects its row.
+    void mousePressEvent(QMouseEvent* event) override;
 };
 
 // A column whose cells hold a value of the row's parameter: shown as the parameter shows it, and within its range. A
@@ -37,13 +42,15 @@ protected:
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override;
     bool editorEvent(QEvent* event, QAbstractItemModel* model, const QStyleOptionViewItem& option,
         const QModelIndex& index) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
-    void drag(const QMouseEvent& event, QAbstractItemModel& model);
+    void drag(const QMouseEvent& event);
     std::shared_ptr<WsParameterMapping> mappingAt(const QModelIndex& index) const;
 
     MappingOfRow m_mappingOfRow;
-    // The cell whose value is being dragged, wherever the mouse is.
+    // The cell whose value is being dragged, wherever the mouse is, and its table.
     QPersistentModelIndex m_pressedIndex;
+    QPointer<QAbstractItemView> m_pressedView;
     int m_yOfLastStep = 0;
 };

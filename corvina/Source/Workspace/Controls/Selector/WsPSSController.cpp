@@ -39,7 +39,7 @@ std::unique_ptr<QWidget> WsPSSController::newLayoutView()
     form->title(tr("Patch Selector"));
     form->popUp(tr("Show:"), "displayPatchesAndSets",
         QList<Form::Choice> {{tr("Patches and Sets"), 0}, {tr("Patches Only"), 1}});
-    form->checkBox(tr("Sets in a column of their own"), "dualColumnDisplay").enabled("canHaveTwoColumns");
+    form->checkBox(tr("Separate Set Column"), "dualColumnDisplay").enabled("canHaveTwoColumns");
     form->number(tr("Rows:"), "itemsToDisplay", {.minimum = 1, .maximum = WsPSSModel::mostItems});
     form->popUp(tr("Align Patches:"), "textAlignmentPatch", alignments);
     form->popUp(tr("Align Sets:"), "textAlignmentSet", alignments).enabled("canHaveTwoColumns");
