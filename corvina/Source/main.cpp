@@ -6,6 +6,7 @@
 #include <span>
 #include <string_view>
 
+#include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -78,7 +79,7 @@ int main(int argc, char** argv)
         return 0;
 
     theme::apply();
-    quitOnSignals();
+    quitOnSignals(endSession);
     registerClasses();
     installEngineServices();
     UserSettings::standard().open(settingsFile);

@@ -23,14 +23,14 @@ void wakeEventLoop(int)
 
 }  // namespace
 
-void quitOnSignals()
+void quitOnSignals(const std::function<void()>& quit)
 {
     g_signalled = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);
     auto* notifier = new QSocketNotifier(g_signalled, QSocketNotifier::Read, QCoreApplication::instance());
-    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [] {
+    QObject::connect(notifier, &QSocketNotifier::activated, notifier, [quit] {
         uint64_t count = 0;
         [[maybe_unused]] const auto taken = read(g_signalled, &count, sizeof count);
-        QCoreApplication::quit();
+        quit();
     });
     struct sigaction action = {};
     action.sa_handler = wakeEventLoop;

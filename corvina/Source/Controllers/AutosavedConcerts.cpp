@@ -2,10 +2,12 @@
 
 #include <QDir>
 #include <QFile>
+#include <atomic>
 #include <mutex>
 #include <utility>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/EndOfSession.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "platform/base/Log.h"
@@ -18,6 +20,10 @@ constexpr const char* pathKey = "path";
 
 // Whoever writes clears away what looks left over in the folder, which must not be another's work that just begins.
 std::mutex g_writing;
+
+std::atomic<int> g_pendingCopies = 0;
+std::atomic<bool> g_lastCopyFailed = false;
+bool g_copiesAreLeft = false;
 
 QString folder() { return WsPreferences::userApplicationSupportFolder() + "/Autosaved Concerts"; }
 
@@ -52,12 +58,17 @@ void AutosavedConcert::write(
         QDir().mkpath(m_path);  // no other concert may take the name meanwhile
     }
     package->add(concertPackage::autosaveMember, std::make_shared<FileWrapper>(placeOf(concertPath)));
+    ++g_pendingCopies;
     perform([package = std::move(package), path = m_path, end = std::move(end)] {
         const std::scoped_lock lock(g_writing);
         const auto error = package->write(path);
-        if (error)
+        if (error) {
             logMessage("%s cannot be written: %s", qUtf8Printable(path), error.message().c_str());
+            g_lastCopyFailed = true;
+        }
         end(!error);
+        --g_pendingCopies;
+        g_pendingCopies.notify_all();
     });
 }
 
@@ -73,7 +84,7 @@ void AutosavedConcert::concertDidMove(const QString& concertPath)
 
 void AutosavedConcert::remove()
 {
-    if (m_path.isEmpty())
+    if (m_path.isEmpty() || g_copiesAreLeft)
         return;
     perform([path = std::exchange(m_path, {})] { removeAutosavedConcert(path); });
 }
@@ -82,6 +93,22 @@ void AutosavedConcert::wait() const
 {
     if (m_work.valid())
         m_work.wait();
+}
+
+bool leaveCopiesOfChanges(const std::vector<WsDocument*>& documents)
+{
+    g_lastCopyFailed = false;
+    bool areBegun = true;
+    for (auto* document : documents) {
+        if (!document->isDirty())
+            continue;
+        document->performAutosave();
+        areBegun = areBegun && !document->hasUnautosavedChanges();
+    }
+    while (const int pending = g_pendingCopies)
+        g_pendingCopies.wait(pending);
+    g_copiesAreLeft = areBegun && !g_lastCopyFailed;
+    return g_copiesAreLeft;
 }
 
 void removeAutosavedConcert(const QString& copy)

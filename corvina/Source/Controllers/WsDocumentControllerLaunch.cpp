@@ -78,7 +78,7 @@ void WsDocumentController::offerAutosavedConcerts()
         const auto fileName = QFileInfo(found.concertPath).fileName();
         const auto name = fileName.isEmpty() ? tr("Untitled Concert") : fileName;
         Alert question(Alert::Warning,
-            tr("Corvina ended unexpectedly while the concert \"%1\" had changes that were not saved.").arg(name),
+            tr("Corvina ended while the concert \"%1\" had changes that were not saved.").arg(name),
             tr("Do you want to reopen it with these changes? If you delete them, they are lost."));
         question.setButtons(tr("Reopen"), tr("Not Now"), tr("Delete"));
         switch (question.runModal()) {

@@ -1,5 +1,6 @@
 // The program as a part of the desktop: its command line, its file panels, its window.
 #include <gmock/gmock.h>
+#include <signal.h>
 
 #include <filesystem>
 
@@ -76,6 +77,38 @@ TEST(Desktop, theWindowHasAnIconAndItsToolBarCannotBeHidden)
     EXPECT_TRUE(staysTrue([&] { return program.title() == windows.front().title; }, std::chrono::milliseconds(500)))
         << "no menu opens";
     EXPECT_TRUE(program.shows("Panic"));
+}
+
+// Nobody answers a question while the session ends.
+TEST(Desktop, theEndOfTheSessionKeepsWhatIsNotSaved)
+{
+    RunningProgram program;
+    program.openConcert();
+    program.saveAs("Songs.concert");
+    program.drag({"mixer", "Volume"}, {0, 40});
+    const auto volume = program.find({"mixer", "Volume"}).value;
+    program.press("ctrl+q");
+    ASSERT_TRUE(program.shows("Do you want to save the changes you made in \"Songs.concert\"?"));
+    ::kill(pid_t(program.processId()), SIGTERM);
+    ASSERT_EQ(program.waitForExit(), 0);
+
+    program.start();
+    program.click("Reopen");
+    program.waitForConcert();
+    EXPECT_TRUE(program.showsTitle("Songs.concert*"));
+    EXPECT_TRUE(program.showsValue({"mixer", "Volume"}, volume));
+}
+
+TEST(Desktop, theEndOfTheSessionWaitsForAnAnswerWhenNothingCanBeKept)
+{
+    RunningProgram program;
+    program.home().write("Pelion/Autosaved Concerts");  // in place of the folder
+    program.openConcert();
+    program.click({"mixer", "Mute"});
+    ::kill(pid_t(program.processId()), SIGTERM);
+    EXPECT_TRUE(program.shows("Do you want to save the changes you made in \"Untitled Concert\"?"));
+    program.click("Don't Save");
+    EXPECT_EQ(program.waitForExit(), 0);
 }
 
 }  // namespace

@@ -1,0 +1,38 @@
+#include "corvina/Source/Controllers/EndOfSession.h"
+
+#include <QApplication>
+#include <QThread>
+#include <QTimer>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+
+namespace {
+
+// A question that is open refers to the concerts, and waits in an event loop of its own. It is cancelled first.
+void endSessionWithoutQuestions(int triesLeft)
+{
+    auto* documents = WsDocumentController::sharedDocumentController();
+    const bool isBusy = QThread::currentThread()->loopLevel() > 1 || (documents && documents->isLoading());
+    if (isBusy && triesLeft > 0) {
+        if (auto* menu = QApplication::activePopupWidget())
+            menu->close();
+        else if (auto* question = QApplication::activeModalWidget())
+            question->close();
+        constexpr std::chrono::milliseconds pause(50);
+        return QTimer::singleShot(pause, qApp, [triesLeft] { endSessionWithoutQuestions(triesLeft - 1); });
+    }
+    if (documents && leaveCopiesOfChanges(documents->documents())) {
+        for (auto* document : documents->documents())
+            document->close();
+    }
+    QCoreApplication::quit();
+}
+
+}  // namespace
+
+void endSession()
+{
+    constexpr int tries = 100;
+    endSessionWithoutQuestions(tries);
+}
