@@ -36,6 +36,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImageModel.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPImagePlugin.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPMeterPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextModel.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
@@ -147,6 +148,7 @@ void registerClasses()
     registerClass<WsPImagePlugin, WsPSDPlugin>("WsPImagePlugin");
     registerClass<WsPTextModel, WsPSDPluginModel>("WsPTextModel");
     registerClass<WsPTextPlugin, WsPSDPlugin>("WsPTextPlugin");
+    registerClass<WsPMeterPlugin, WsPluginOpenGL>("WsPMeterPlugin");
 
     // Classes that older archives name. Their successors are known when they are registered.
     ClassRegistry::addFormerName("WsChannel", "WsConcreteChannel");

@@ -48,6 +48,19 @@ public:
     }
 };
 
+// A box in the colour of the rows would hardly be seen.
+class InvertRangeCell : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override
+    {
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->palette.setBrush(QPalette::Base, option->palette.button());
+    }
+};
+
 // Only the parameters of channels come back with the patch.
 bool followsPatches(const WsParameterMapping& mapping)
 {
@@ -201,6 +214,7 @@ MappingTable::MappingTable(std::shared_ptr<WsPMixerController> inspector, QWidge
     graphs->setImageAlignment(Qt::AlignCenter);
     setItemDelegateForColumn(MappingTableModel::Transform, graphs);
     setItemDelegateForColumn(MappingTableModel::OnPatchChange, new PatchChangeCell(this));
+    setItemDelegateForColumn(MappingTableModel::InvertRange, new InvertRangeCell(this));
 
     constexpr int valueWidth = 56, graphWidth = 44, patchChangeWidth = 104;
     auto& header = *horizontalHeader();
