@@ -5,6 +5,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
+#include <algorithm>
 #include <utility>
 
 #include "platform/model/UserSettings.h"
@@ -18,6 +19,15 @@ constexpr std::pair<Alert::Answer, QMessageBox::ButtonRole> buttons[] {
 };
 
 constexpr const char* answerProperty = "answer";
+
+// What an alert must stay above. While no window of the program has the keyboard, that is one that fills the screen.
+QWidget* windowInFront()
+{
+    const auto windows = QApplication::topLevelWidgets();
+    const auto fillsScreen = [](const QWidget* window) { return window->isVisible() && window->isFullScreen(); };
+    const auto found = std::ranges::find_if(windows, fillsScreen);
+    return QApplication::activeWindow() ? QApplication::activeWindow() : found != windows.end() ? *found : nullptr;
+}
 
 }  // namespace
 
@@ -87,7 +97,7 @@ Alert::Answer Alert::runModal()
 {
     if (isSilenced())
         return m_silentAnswer;
-    const auto box = makeBox(QApplication::activeWindow());
+    const auto box = makeBox(windowInFront());
     m_box = box.get();
     box->exec();
     return answerOf(*box);

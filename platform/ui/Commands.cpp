@@ -114,7 +114,7 @@ private:
         m_isValidating = false;
         m_toolBars.removeAll(nullptr);
         for (const auto& toolBar : m_toolBars)
-            for (auto* item : toolBar->isVisible() ? toolBar->actions() : QList<QAction*>())
+            for (auto* item : toolBar->isVisible() ? toolBar->findChildren<QAction*>() : QList<QAction*>())
                 Commands::validate(*item);
     }
 

@@ -1,15 +1,27 @@
 #include "platform/ui/ToolBar.h"
 
 #include <QAction>
+#include <QBoxLayout>
 #include <QCoreApplication>
+#include <QEvent>
 #include <QFile>
+#include <QLabel>
+#include <QToolButton>
 
 #include "platform/base/Folders.h"
 #include "platform/model/PropertyList.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/Picture.h"
 
 namespace {
+
+constexpr QLatin1StringView separator("NSToolbarSeparatorItemIdentifier");
+constexpr QLatin1StringView space("NSToolbarSpaceItemIdentifier");
+constexpr QLatin1StringView flexibleSpace("NSToolbarFlexibleSpaceItemIdentifier");
+constexpr QLatin1StringView centeringSpacer("CenteringSpacer");
+constexpr int narrowestSpacer = 5;
+constexpr int gap = 2;  // beside each item
 
 QVariantMap descriptionOf(const QString& name)
 {
@@ -27,56 +39,205 @@ QIcon iconOf(const QVariantMap& item)
     return icon;
 }
 
+Qt::ToolButtonStyle styleOf(ToolBar::DisplayMode mode)
+{
+    return mode == ToolBar::Pictures ? Qt::ToolButtonIconOnly
+        : mode == ToolBar::Labels    ? Qt::ToolButtonTextOnly
+                                     : Qt::ToolButtonTextUnderIcon;
+}
+
+bool isFlexible(const QWidget& view) { return view.sizePolicy().horizontalPolicy() == QSizePolicy::Expanding; }
+
 }  // namespace
 
-ToolBar::ToolBar(const QString& name, QWidget* parent) : ToolBar(name, descriptionOf(name), parent) {}
-
-ToolBar::ToolBar(const QString& name, const QVariantMap& description, QWidget* parent)
-    : QToolBar(parent), m_name(name.toUtf8())
+ToolBar::ToolBar(const QString& name, QWidget* parent, ViewMaker makeView)
+    : ToolBar(name, descriptionOf(name), parent, std::move(makeView))
 {
-    setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
-    QHash<QString, QVariantMap> items;
+}
+
+ToolBar::ToolBar(const QString& name, const QVariantMap& description, QWidget* parent, ViewMaker makeView)
+    : QToolBar(parent), m_name(name), m_description(description), m_makeView(std::move(makeView))
+{
     for (const auto& item : description["toolbar array"].toList())
-        items.insert(item.toMap()["identifier"].toString(), item.toMap());
-    for (const auto& identifier : description["default set"].toStringList())
-        addItem(identifier, items.value(identifier));
+        m_items.insert(item.toMap()["identifier"].toString(), item.toMap());
+    m_configuration = defaultConfiguration();
+    const auto chosen = UserSettings::standard().value("Toolbar Configuration " + name).toMap();
+    if (!chosen.isEmpty())
+        m_configuration = {chosen["items"].toStringList(), DisplayMode(chosen["displayMode"].toInt())};
+    showItems();
     Commands::keepValidated(this);
 }
 
-void ToolBar::addItem(const QString& identifier, const QVariantMap& item)
+// ---- The items -----------------------------------------------------------------------------------------------------
+
+ToolBar::Configuration ToolBar::defaultConfiguration() const
 {
-    if (identifier == "NSToolbarSeparatorItemIdentifier") {
-        addSeparator();
-        return;
-    }
-    const bool isFlexible = identifier == "NSToolbarFlexibleSpaceItemIdentifier";
-    if (isFlexible || identifier == "NSToolbarSpaceItemIdentifier") {
-        auto* space = new QWidget;
-        space->setMinimumWidth(isFlexible ? 0 : 16);
-        space->setSizePolicy(isFlexible ? QSizePolicy::Expanding : QSizePolicy::Fixed, QSizePolicy::Preferred);
-        addWidget(space);
-        return;
-    }
-    const auto command = item.value("action", identifier).toString();
-    const auto segments = item["segments"].toList();
-    for (int i = 0; i < segments.size(); ++i) {
-        const auto segment = segments[i].toMap();
-        addButton(segment, command, segment.value("tag", i));
-    }
-    if (segments.isEmpty())
-        addButton(item, command);
+    const auto mode = DisplayMode(m_description.value("DisplayMode", PicturesAndLabels).toInt());
+    return {m_description["default set"].toStringList(), mode};
 }
 
-void ToolBar::addButton(const QVariantMap& item, const QString& command, const QVariant& tag)
+void ToolBar::setConfiguration(const Configuration& configuration)
 {
-    auto* action = addAction(iconOf(item), translated(item["label"]));
+    m_configuration = configuration;
+    UserSettings::standard().setValue(
+        QVariantMap {{"items", configuration.identifiers}, {"displayMode", int(configuration.displayMode)}},
+        "Toolbar Configuration " + m_name);
+    showItems();
+    Commands::validateToolBars();
+}
+
+QStringList ToolBar::allowedIdentifiers() const
+{
+    QStringList identifiers;
+    for (const auto& item : m_description["toolbar array"].toList())
+        identifiers.append(item.toMap()["identifier"].toString());
+    return identifiers << separator << space << flexibleSpace;
+}
+
+QString ToolBar::paletteLabel(const QString& identifier) const
+{
+    if (identifier == separator)
+        return tr("Separator");
+    if (identifier == space)
+        return tr("Space");
+    if (identifier == flexibleSpace)
+        return tr("Flexible Space");
+    const auto& item = m_items[identifier];
+    return translated(item.value("paletteLabel", item["label"]));
+}
+
+QIcon ToolBar::paletteIcon(const QString& identifier) const
+{
+    const auto& item = m_items[identifier];
+    const auto segments = item["segments"].toList();
+    return iconOf(segments.isEmpty() ? item : segments.first().toMap());
+}
+
+void ToolBar::showItems()
+{
+    clear();
+    delete m_contents;
+    m_contents = new QObject(this);
+    std::ranges::fill(m_spacers, nullptr);
+    setToolButtonStyle(styleOf(m_configuration.displayMode));
+    for (const auto& identifier : m_configuration.identifiers)
+        addItem(identifier);
+}
+
+void ToolBar::addView(QWidget* view)
+{
+    auto* action = addWidget(view);
+    action->setParent(m_contents);  // and the view is the action's
+}
+
+void ToolBar::addItem(const QString& identifier)
+{
+    if (identifier == separator) {
+        addSeparator()->setParent(m_contents);
+        return;
+    }
+    if (identifier == flexibleSpace || identifier == space || identifier == centeringSpacer) {
+        auto* view = new QWidget;
+        view->setSizePolicy(
+            identifier == flexibleSpace ? QSizePolicy::Expanding : QSizePolicy::Fixed, QSizePolicy::Preferred);
+        if (identifier == space)
+            view->setFixedWidth(16);
+        if (identifier == centeringSpacer)
+            m_spacers[m_spacers[0] ? 1 : 0] = view;
+        return addView(view);
+    }
+    const auto found = m_items.constFind(identifier);
+    if (found == m_items.constEnd())
+        return;
+    const auto command = found->value("action", identifier).toString();
+    const auto segments = found->value("segments").toList();
+    if (const auto className = found->value("class").toString(); !className.isEmpty()) {
+        if (auto* view = m_makeView ? m_makeView(className) : nullptr)
+            addView(view);
+    } else if (segments.isEmpty()) {
+        addAction(makeAction(*found, command, {}));
+    } else if (found->contains("label")) {
+        addSegments(*found, command);
+    } else {
+        for (int i = 0; i < segments.size(); ++i)
+            addAction(makeAction(segments[i].toMap(), command, segments[i].toMap().value("tag", i)));
+    }
+}
+
+QAction* ToolBar::makeAction(const QVariantMap& item, const QString& command, const QVariant& tag)
+{
+    auto* action = new QAction(iconOf(item), translated(item["label"]), m_contents);
     action->setToolTip(translated(item["help"]));
     action->setCheckable(item.contains("imageAlt"));
     action->setData(tag);
     Commands::connect(action, command);
+    return action;
+}
+
+void ToolBar::addSegments(const QVariantMap& item, const QString& command)
+{
+    auto* group = new QWidget;
+    auto* column = new QVBoxLayout(group);
+    column->setContentsMargins(2, 0, 2, 0);
+    column->setSpacing(0);
+    if (m_configuration.displayMode != Labels) {
+        auto* row = new QHBoxLayout;
+        row->setSpacing(0);
+        column->addLayout(row);
+        int place = 0;
+        for (const auto& segment : item["segments"].toList()) {
+            auto* button = new QToolButton;
+            button->setAutoRaise(true);
+            button->setIconSize(iconSize());
+            button->setFocusPolicy(Qt::NoFocus);
+            button->setDefaultAction(makeAction(segment.toMap(), command, segment.toMap().value("tag", place++)));
+            row->addWidget(button);
+        }
+    }
+    if (m_configuration.displayMode != Pictures) {
+        auto* label = new QLabel(translated(item["label"]));
+        label->setAlignment(Qt::AlignHCenter | Qt::AlignBottom);
+        column->addWidget(label);
+    }
+    addView(group);
+}
+
+// ---- The middle ----------------------------------------------------------------------------------------------------
+
+std::pair<int, int> ToolBar::centeringWidths(int left, int right)
+{
+    return {narrowestSpacer + std::max(right - left, 0), narrowestSpacer + std::max(left - right, 0)};
+}
+
+bool ToolBar::event(QEvent* event)
+{
+    if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Resize || event->type() == QEvent::Show)
+        centerItems();
+    return QToolBar::event(event);
+}
+
+void ToolBar::centerItems()
+{
+    if (!m_spacers[1])
+        return;
+    int widths[3] {};  // before, between and after the spacers
+    int part = 0;
+    for (auto* action : actions()) {
+        const auto* view = widgetForAction(action);
+        if (view == m_spacers[0] || view == m_spacers[1])
+            ++part;
+        else if (view && action->isVisible() && !isFlexible(*view))
+            widths[part] += view->sizeHint().width() + gap;
+    }
+    auto [left, right] = centeringWidths(widths[0], widths[2]);
+    // Where there is no room for that, the items come before the middle.
+    const int room = std::max(width() - widths[0] - widths[1] - widths[2] - 8 * narrowestSpacer, narrowestSpacer);
+    m_spacers[0]->setFixedWidth(std::min(left, room));
+    m_spacers[1]->setFixedWidth(std::min(right, room));
 }
 
 QString ToolBar::translated(const QVariant& text) const
 {
-    return QCoreApplication::translate(m_name, text.toString().toUtf8());
+    return text.toString().isEmpty() ? QString()
+                                     : QCoreApplication::translate(m_name.toUtf8(), text.toString().toUtf8());
 }

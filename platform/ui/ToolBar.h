@@ -4,25 +4,70 @@
 //     "toolbar array"  a description of each item: its "identifier", its "label" and "help" in English, the picture
 //                      "image", another one, "imageAlt", for while the item is checked, and the command "action";
 //                      without it the identifier is the command. "segments" describe several buttons of one command;
-//                      each one's action has as its data() its "tag" or, without it, its place, from 0
+//                      each one's action has as its data() its "tag" or, without it, its place, from 0. When the item
+//                      has a "label" itself, they are small and stand above it. An item with a "class" shows a view
+//                      that the owner of the tool bar makes
+//     "DisplayMode"    1 for pictures with labels, 2 for pictures alone, 3 for labels alone
 //
-// Three identifiers need no description: NSToolbarSeparatorItemIdentifier, NSToolbarSpaceItemIdentifier and
-// NSToolbarFlexibleSpaceItemIdentifier. Texts are translated in the context NAME.
+// Some identifiers need no description: NSToolbarSeparatorItemIdentifier, NSToolbarSpaceItemIdentifier,
+// NSToolbarFlexibleSpaceItemIdentifier, and CenteringSpacer. Two of the last keep what is between them in the middle.
+// Texts are translated in the context NAME.
+//
+// The user can choose the items, which is kept as the preference "Toolbar Configuration NAME".
 #pragma once
 
 #include <QToolBar>
 #include <QVariantMap>
+#include <functional>
+#include <utility>
 
 class ToolBar : public QToolBar {
     Q_OBJECT
 public:
-    explicit ToolBar(const QString& name, QWidget* parent = nullptr);
-    ToolBar(const QString& name, const QVariantMap& description, QWidget* parent = nullptr);
+    // Makes the view of an item by its "class"; null for none.
+    using ViewMaker = std::function<QWidget*(const QString& className)>;
+
+    explicit ToolBar(const QString& name, QWidget* parent = nullptr, ViewMaker makeView = {});
+    ToolBar(const QString& name, const QVariantMap& description, QWidget* parent = nullptr, ViewMaker makeView = {});
+
+    enum DisplayMode { Default = 0, PicturesAndLabels = 1, Pictures = 2, Labels = 3 };
+    struct Configuration {
+        QStringList identifiers;
+        DisplayMode displayMode = PicturesAndLabels;
+    };
+    Configuration configuration() const { return m_configuration; }
+    Configuration defaultConfiguration() const;
+    // Shows these items, and keeps them as the user's choice. Unknown ones are left out.
+    void setConfiguration(const Configuration& configuration);
+
+    // Lets the user choose, in a dialog above the tool bar's window. Returns at once.
+    void runCustomizationPalette();
+    // What that offers for the item.
+    QString paletteLabel(const QString& identifier) const;
+    QIcon paletteIcon(const QString& identifier) const;
+    QStringList allowedIdentifiers() const;
+
+    // How wide the spacers must be for what is between them to be in the middle, with so much to the left and to the
+    // right of them.
+    static std::pair<int, int> centeringWidths(int left, int right);
+
+protected:
+    bool event(QEvent* event) override;
 
 private:
-    void addItem(const QString& identifier, const QVariantMap& item);
-    void addButton(const QVariantMap& item, const QString& command, const QVariant& tag = {});
+    void showItems();
+    void addItem(const QString& identifier);
+    void addView(QWidget* view);
+    void addSegments(const QVariantMap& item, const QString& command);
+    QAction* makeAction(const QVariantMap& item, const QString& command, const QVariant& tag);
+    void centerItems();
     QString translated(const QVariant& text) const;
 
-    const QByteArray m_name;
+    const QString m_name;
+    const QVariantMap m_description;
+    const ViewMaker m_makeView;
+    QHash<QString, QVariantMap> m_items;
+    Configuration m_configuration;
+    QObject* m_contents = nullptr;  // owns what belongs to the present items
+    QWidget* m_spacers[2] {};
 };
