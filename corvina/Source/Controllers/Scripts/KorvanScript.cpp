@@ -1,0 +1,139 @@
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+
+#include <QCryptographicHash>
+#include <QFile>
+#include <QFileInfo>
+#include <QSet>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Log.h"
+#include "platform/model/UserSettings.h"
+#include "platform/model/scripting/ScriptInterpreter.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+constexpr const char* callbackFolder = "Corvina Callbacks";
+constexpr const char* allowedScriptsKey = "allowedScripts";
+constexpr qsizetype mostAllowedScripts = 500;
+
+QString tr(const char* text) { return QCoreApplication::translate("KorvanScript", text); }
+
+QString errorOf(const ScriptInterpreter& interpreter)
+{
+    return interpreter.error().isEmpty() ? tr("The script has failed.") : interpreter.error();
+}
+
+// What the user, the machine's owner or the program has put there; nobody's concert can.
+bool isUsersOwn(const QString& path)
+{
+    const auto place = QFileInfo(path).canonicalFilePath();
+    const QStringList folders {WsPreferences::userApplicationSupportFolder(),
+        WsPreferences::localApplicationSupportFolder(), QString::fromStdString(resourceFolder().string()),
+        ScriptsMenu::userFolder(), ScriptsMenu::localFolder()};
+    return !place.isEmpty() && std::ranges::any_of(folders, [&](const QString& folder) {
+        const auto whole = QFileInfo(folder).canonicalFilePath();
+        return !whole.isEmpty() && place.startsWith(whole + '/');
+    }) && !place.contains(".concert/");
+}
+
+// Of the concert and the script's content; empty when that cannot be read.
+QString fingerprint(const QString& path, const WsDocument* document)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return {};
+    QCryptographicHash hash(QCryptographicHash::Sha256);
+    hash.addData((document ? document->filePath() : QString()).toUtf8() + '\0');
+    hash.addData(&file);
+    return QString::fromLatin1(hash.result().toHex());
+}
+
+}  // namespace
+
+korvanScript::Result korvanScript::executeHandlerWithName(
+    const QString& name, const QString& path, const QVariant& argument)
+{
+    ScriptInterpreter interpreter;
+    if (!interpreter.runFile(path))
+        return {{}, errorOf(interpreter)};
+    const auto function = interpreter.hasFunction(name.toUtf8()) ? name : name.toLower();
+    const auto value =
+        interpreter.call(function.toUtf8(), argument.isValid() ? QVariantList {argument} : QVariantList());
+    return value ? Result {*value, {}} : Result {{}, errorOf(interpreter)};
+}
+
+korvanScript::Result korvanScript::run(const QString& path)
+{
+    ScriptInterpreter interpreter;
+    return {{}, interpreter.runFile(path) ? QString() : errorOf(interpreter)};
+}
+
+bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
+{
+    static QSet<QString> refused;
+    if (isUsersOwn(path))
+        return true;
+    const auto print = fingerprint(path, document);
+    auto& settings = UserSettings::standard();
+    auto allowed = settings.value(allowedScriptsKey).toStringList();
+    if (print.isEmpty() || allowed.contains(print))
+        return true;  // a script that cannot be read tells so itself
+    if (refused.contains(print))
+        return false;
+    refused.insert(print);  // also while the question is on the screen
+    const auto concert = document ? document->displayName() : QString();
+    Alert question(Alert::Warning,
+        tr("The concert \"%1\" wants to run the script \"%2\".").arg(concert, QFileInfo(path).fileName()),
+        tr("It is not one of your own scripts. Run it only if you trust whoever made the concert."));
+    question.setButtons(tr("Don't Run"), {}, tr("Run"));  // Escape says no, too
+    if (question.runModal() != Alert::Other)
+        return false;
+    refused.remove(print);
+    allowed.append(print);
+    settings.setValue(allowed.last(std::min(allowed.size(), mostAllowedScripts)), allowedScriptsKey);
+    return true;
+}
+
+void korvanScript::showError(const QString& error)
+{
+    Alert alert(Alert::Critical, tr("KorvanScript error"), error);
+    alert.setButtons(tr("Stop"));
+    alert.runModal();
+}
+
+void runCallbackScript(const QString& fileName)
+{
+    const auto path = WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
+    if (path.isEmpty())
+        return;
+    if (const auto result = korvanScript::executeHandlerWithName("action", path); !result.error.isEmpty())
+        korvanScript::showError(result.error);
+}
+
+void runEventScript(const QString& fileName, const WsDocument& document)
+{
+    const auto path = WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, true);
+    if (path.isEmpty() || !korvanScript::isAllowed(path, &document))
+        return;
+    const auto node = document.currentNode();
+    const auto patch = std::dynamic_pointer_cast<WsPatch>(node);
+    const QVariantMap event {{"patchname", node ? node->name() : QString()}, {"setname", document.currentSetName()},
+        {"concertname", document.concert() ? document.concert()->name() : QString()},
+        {"programchangenumber", patch && patch->hasProgramChange() ? patch->patchChangeNumber() : -1}};
+    const auto result = korvanScript::executeHandlerWithName("action", path, event);
+    if (result.error.isEmpty())
+        return;
+    const auto* window = document.mainWindowController();
+    if (window && window->windowMode() == WsWindowMode::FullScreen)
+        logMessage("%s: %s", qUtf8Printable(path), qUtf8Printable(result.error));
+    else
+        korvanScript::showError(result.error);
+}

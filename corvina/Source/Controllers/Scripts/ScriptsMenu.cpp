@@ -1,0 +1,87 @@
+#include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
+
+#include <QCollator>
+#include <QDesktopServices>
+#include <QDir>
+#include <QDirIterator>
+#include <QProcess>
+#include <QUrl>
+#include <algorithm>
+
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/UI/Menus/MenuItems.h"
+#include "platform/ui/Alert.h"
+
+namespace {
+
+// Beside the folder of support files.
+QString scriptsFolderBeside(const QString& supportFolder)
+{
+    return QFileInfo(supportFolder).path() + "/Scripts/" + WsPreferences::appDisplayName();
+}
+
+}  // namespace
+
+ScriptsMenu::ScriptsMenu(QWidget* parent) : QMenu(tr("Scripts"), parent)
+{
+    connect(this, &QMenu::aboutToShow, this, &ScriptsMenu::fill);
+    fill();
+}
+
+QString ScriptsMenu::localFolder() { return scriptsFolderBeside(WsPreferences::localApplicationSupportFolder()); }
+QString ScriptsMenu::userFolder() { return scriptsFolderBeside(WsPreferences::userApplicationSupportFolder()); }
+
+QStringList ScriptsMenu::scripts()
+{
+    QStringList paths;
+    for (const auto& folder : {localFolder(), userFolder()}) {
+        QDirIterator files(folder, QDir::Files, QDirIterator::Subdirectories);
+        while (files.hasNext())
+            paths.append(files.next());
+    }
+    QCollator order;
+    order.setNumericMode(true);
+    order.setCaseSensitivity(Qt::CaseInsensitive);
+    std::ranges::stable_sort(paths, [&](const QString& a, const QString& b) {
+        return order.compare(QFileInfo(a).fileName(), QFileInfo(b).fileName()) < 0;
+    });
+    return paths;
+}
+
+void ScriptsMenu::fill()
+{
+    QDir().mkpath(userFolder());
+    clear();
+    addAction(tr("Open Script Editor"), this, &ScriptsMenu::openKorvanScriptEditor);
+    addAction(tr("Open Scripts Folder"), this, &ScriptsMenu::openKorvanScriptFolder);
+    addSeparator();
+    for (const auto& path : scripts())
+        addMenuItem(*this, QFileInfo(path).completeBaseName(), 0, [this, path](QAction*) { launchKorvanScript(path); });
+}
+
+void ScriptsMenu::launchKorvanScript(const QString& path)
+{
+    if (const auto result = korvanScript::run(path); !result.error.isEmpty())
+        korvanScript::showError(result.error);
+}
+
+// Scripts are plain text.
+void ScriptsMenu::openKorvanScriptEditor()
+{
+    QProcess question;
+    question.start("xdg-mime", {"query", "default", "text/plain"});
+    question.waitForFinished(3000);
+    const auto editor = QString::fromUtf8(question.readAllStandardOutput()).trimmed();
+    if (!editor.isEmpty() && QProcess::startDetached("gtk-launch", {editor}))
+        return;
+    Alert(Alert::Warning, tr("No text editor was found."),
+        tr("Choose one for text files in the settings of your desktop."))
+        .runModal();
+}
+
+void ScriptsMenu::openKorvanScriptFolder()
+{
+    QDir().mkpath(userFolder());
+    QDesktopServices::openUrl(QUrl::fromLocalFile(userFolder()));
+}
