@@ -269,8 +269,7 @@ void AudioHost::watchOverload()
         m_firstOverload = now;
         m_numOverloads = 1;
     } else if (m_numOverloads >= kManyOverloads && !std::exchange(m_hasAdvised, true)) {
-        showAlert("The processor does not keep up with the sound. A larger I/O buffer in the audio preferences gives "
-                  "it more time.");
+        notices::post(audioEngineResetNotification);
     }
 }
 

@@ -7,9 +7,11 @@
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
+#include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
+#include "platform/model/UserSettings.h"
 #include "platform/ui/Commands.h"
 
 namespace {
@@ -67,7 +69,14 @@ std::vector<Menu> menus()
                 {tr("Previous Set"), "switchSet", QKeySequence("Ctrl+Shift+Up"), 0},
                 {tr("Next Set"), "switchSet", QKeySequence("Ctrl+Shift+Down"), 1},
                 {},
+                {tr("Find Patch"), "performBeginFindPatch", QKeySequence::Find},
+                {},
+                {tr("Play"), "togglePlayStop"},
+                {tr("Metronome"), "toggleMetronome", QKeySequence("Ctrl+Shift+C")},
+                {tr("Tap Tempo"), "tapTempo", QKeySequence("Ctrl+Shift+T")},
                 {tr("Tuner"), "toggleTunerMode", QKeySequence("Ctrl+T")},
+                {tr("Compare"), "resetPatch"},
+                {tr("Master Mute"), "toggleMasterMute", QKeySequence("Ctrl+Shift+U")},
                 {tr("Panic"), "resetMIDI", QKeySequence("Ctrl+.")},
             }},
         {tr("&Layout"), LayoutCommands::menuItems()},
@@ -81,12 +90,18 @@ std::vector<Menu> menus()
                 {tr("Learn"), "toggleLearnMode", QKeySequence("Ctrl+L")},
                 {tr("New Mapping"), "createTab"},
                 {tr("Remove Mapping"), "removeTab"},
+                // For the second mapping of a screen control and those after it.
+                {.title = tr("Relation to First Mapping"),
+                    .items = {{tr("Same Distance"), "setDefaultMappingRelationType", {}, 0},
+                        {tr("Same Ratio"), "setDefaultMappingRelationType", {}, 1},
+                        {tr("Same Ends"), "setDefaultMappingRelationType", {}, 2}}},
                 {tr("Next Tab"), "selectNextTab", QKeySequence("Ctrl+PgDown")},
                 {tr("Previous Tab"), "selectPreviousTab", QKeySequence("Ctrl+PgUp")},
                 {},
                 {tr("Inspector"), "toggleInspector"},
                 {tr("Channel Strips"), "toggleChannelStrips"},
                 {tr("Hide Plug-ins"), "togglePlugins"},
+                {tr("Customize Toolbar…"), "customizeToolbar"},
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
                 {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},
@@ -111,6 +126,8 @@ void addMainMenu(QMainWindow& window)
 {
     for (const auto& menu : menus())
         window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
+    if (UserSettings::standard().boolForKey("scriptMenu"))
+        window.menuBar()->addMenu(new ScriptsMenu(&window));
     auto* file = window.menuBar()->actions().first()->menu();
     auto* recent = new QMenu(tr("Open Recent"), file);
     QObject::connect(recent, &QMenu::aboutToShow, recent, [recent] { fillWithRecentConcerts(*recent); });

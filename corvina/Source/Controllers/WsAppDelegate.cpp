@@ -5,10 +5,12 @@
 #include <QMimeDatabase>
 #include <QPointer>
 #include <QScopedValueRollback>
+#include <algorithm>
 #include <cstdlib>
 #include <utility>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -35,10 +37,13 @@
 
 namespace {
 
+// A shell ends a folder's name with a slash.
+QString typeOf(const QString& path) { return QFileInfo(QDir::cleanPath(path)).suffix().toLower(); }
+
 // By its name, as desktops do.
 bool isOfKnownType(const QString& path)
 {
-    const auto extension = QFileInfo(path).suffix().toLower();
+    const auto extension = typeOf(path);
     return extension == "concert"
         || (!extension.isEmpty() && !QMimeDatabase().mimeTypesForFileName("file." + extension).isEmpty());
 }
@@ -56,6 +61,12 @@ std::string driverName(const QString& preference)
 {
     const auto name = settings().stringForKey(preference);
     return name.isEmpty() ? "System Default" : name.toStdString();
+}
+
+void makeRoomForAlert()
+{
+    if (auto* controller = WsApplication::mainWindowController())
+        controller->leaveFullScreenForAlert();
 }
 
 // A menu is open, or something is held with the mouse.
@@ -92,7 +103,10 @@ bool WsAppDelegate::applicationWillFinishLaunching()
 {
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
-        [](const std::string& key) { return QCoreApplication::translate("PelionPro", key.c_str()).toStdString(); });
+        [](const std::string& key) {
+            makeRoomForAlert();
+            return QCoreApplication::translate("PelionPro", key.c_str()).toStdString();
+        });
     PnAlertCollector::sharedInstance();
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
@@ -167,6 +181,7 @@ void WsAppDelegate::forgetVelvoManager()
 
 void WsAppDelegate::applicationDidFinishLaunching()
 {
+    runCallbackScript("launch.scpt");
     WsWorkspaceManager::preloadGLData();
     openDeferredFiles(true);
     m_documents.applicationDidFinishLaunching();
@@ -192,6 +207,8 @@ void WsAppDelegate::applicationWillTerminate()
 {
     for (auto* document : m_documents.documents())
         document->close();
+    if (m_isLoaded)
+        runCallbackScript("quit.scpt");
     stopIdleTimer();
     m_observations.clear();
     m_delayed.cancelAll();
@@ -211,6 +228,15 @@ void WsAppDelegate::applicationWillTerminate()
 
 void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
 {
+    // More can be handed over while the user is asked about the first, or waits for it.
+    if (m_isLoaded && (m_documents.isLoading() || m_documents.isAskingToClose()))
+        return m_delayed.perform("retryOpenFiles", 0.5, [this, paths] { applicationOpenFiles(paths); });
+    const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
+    if (m_isLoaded && std::ranges::any_of(paths, isConcert)) {
+        m_documents.hideTemplates();
+        if (!m_documents.checkToCloseCurrentDocument())
+            return;
+    }
     m_deferredFiles += paths;
     if (m_isLoaded && !m_isOpeningFiles)
         openDeferredFiles(false);
@@ -223,7 +249,7 @@ void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
     // More can arrive while one is opened.
     while (!m_deferredFiles.isEmpty()) {
         const auto path = QDir::cleanPath(m_deferredFiles.takeFirst());  // a shell ends a folder's name with a slash
-        const auto type = QFileInfo(path).suffix().toLower();
+        const auto type = typeOf(path);
         const auto kind = type == "layout" ? FileKind::Layout : type == "patch" ? FileKind::Patch : FileKind::Document;
         if (defersLayoutsAndPatches && kind != FileKind::Document)
             kept.append(path);
@@ -301,6 +327,7 @@ void WsAppDelegate::midiObjectRemovedWarning()
     if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)
         return;
     const QScopedValueRollback isWarning(m_isWarningOfMIDIInput, true);
+    makeRoomForAlert();
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
@@ -312,6 +339,7 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
 {
     if (!WsApplication::mainWindowController())
         return;
+    makeRoomForAlert();
     Alert alert(Alert::Critical, tr("MIDI Loop detected"),
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));

@@ -1,13 +1,21 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 
 #include <QKeyEvent>
+#include <algorithm>
 
+#include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
+#include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModel.h"
+#include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/ui/ToolBar.h"
 
 namespace {
 
@@ -26,11 +34,17 @@ bool opensConcert(const QString& command)
 
 WsApplication::WsApplication(int& argc, char** argv) : QApplication(argc, argv)
 {
-    Commands::setGate([](const QString& command, QObject*) {
-        return hasCommandInMode(command, currentWindowMode())
-            && (!opensConcert(command)
-                || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument());
+    Commands::setGate([](const QString& command, QObject* sender) {
+        if (hasCommandInMode(command, currentWindowMode()))
+            return !opensConcert(command)
+                || WsDocumentController::sharedDocumentController()->checkToCloseCurrentDocument();
+        if (const auto other = fullScreenCommand(command); hasCommandInMode(other, currentWindowMode()))
+            Commands::sendUnasked(other, sender);
+        return false;
     });
+    m_modeObservation = NotificationCenter::defaultCenter().addObserver(
+        WsMainWindowController::windowModeChangedNotification,
+        [this](const auto&) { setFullScreen(currentWindowMode() == WsWindowMode::FullScreen); });
 }
 
 WsApplication::~WsApplication() = default;
@@ -56,7 +70,17 @@ bool WsApplication::hasCommandInMode(const QString& command, WsWindowMode window
         return isFullScreen || (windowMode == WsWindowMode::Perform && !activeModalWidget());
     if (command.startsWith("fullScreen"))
         return isFullScreen;
+    if (command.isEmpty())
+        return false;
     return !isFullScreen || command.startsWith("all") || command == "setWindowViewMode";
+}
+
+QString WsApplication::fullScreenCommand(const QString& command)
+{
+    for (const char* wanted : {"toggleMasterMute", "resetMIDI", "toggleTunerMode"})
+        if (command == QLatin1StringView(wanted))
+            return "fullScreen" + command.left(1).toUpper() + command.mid(1);
+    return {};
 }
 
 bool WsApplication::validate(const QString& command, QAction&)
@@ -66,6 +90,29 @@ bool WsApplication::validate(const QString& command, QAction&)
         return false;
     return hasCommandInMode(command, currentWindowMode())
         && !WsDocumentController::sharedDocumentController()->isLoading();
+}
+
+void WsApplication::fullScreenToggleMasterMute(QObject* sender) { mainWindowController()->toggleMasterMute(sender); }
+void WsApplication::fullScreenLeaveFullScreenMode(QObject*) { mainWindowController()->leaveFullScreenMode(); }
+void WsApplication::fullScreenResetMIDI(QObject* sender) { mainWindowController()->resetMIDI(sender); }
+void WsApplication::fullScreenToggleTunerMode(QObject* sender) { mainWindowController()->toggleTunerMode(sender); }
+
+void WsApplication::allToggleTunerMode(QObject* sender)
+{
+    if (auto* controller = mainWindowController())
+        controller->toggleTunerMode(sender);
+}
+
+void WsApplication::allTogglePlayStop(QObject* sender)
+{
+    if (auto* controller = mainWindowController())
+        controller->togglePlayStop(sender);
+}
+
+void WsApplication::customizeToolbar(QObject*)
+{
+    if (auto* controller = mainWindowController())
+        controller->toolBar().runCustomizationPalette();
 }
 
 void WsApplication::performPreviousPatch(QObject*) { currentDocument()->previousPatch(this); }
@@ -89,6 +136,90 @@ bool WsApplication::event(QEvent* event)
         PnApplicationSavePreferences();
     }
     return QApplication::event(event);
+}
+
+// ---- The remote control --------------------------------------------------------------------------------------------
+
+void WsApplication::setFullScreen(bool isFullScreen)
+{
+    auto& remote = KorvanRemote::sharedInstance();
+    remote.setDelegate([this](int button, bool isPressed) { korvanRemoteButtonPressedDown(button, isPressed); });
+    isFullScreen ? remote.startListening() : remote.stopListening();
+}
+
+void WsApplication::korvanRemoteButtonPressedDown(int button, bool isPressed)
+{
+    constexpr int32_t volumeStep = 0x10000000;
+    constexpr int32_t loudest = 0x7F000000;
+    auto* document = currentDocument();
+    auto* controller = mainWindowController();
+    const auto master = document && document->mixerModel() ? document->mixerModel()->masterChannel() : nullptr;
+    // The others come once for press and release together.
+    const bool comesTwice = button <= 1 || button >= 6;
+    if (!controller || !master || (comesTwice && !isPressed))
+        return;
+    const int32_t volume = master->longVolume();
+    switch (button) {
+    case 0: return master->setLongVolume(std::min(volume, loudest - volumeStep) + volumeStep);
+    case 1: return master->setLongVolume(std::max(volume - volumeStep, 0));
+    case 2: return controller->setWindowMode(WsWindowMode::Edit);
+    case 3: return controller->toggleTunerMode(this);
+    case 4: return document->nextPatch(this);
+    case 5: return document->previousPatch(this);
+    case 6: return document->nextSet(this);
+    case 7: return document->previousSet(this);
+    default: return;
+    }
+}
+
+// ---- Finding a patch -----------------------------------------------------------------------------------------------
+
+void WsApplication::performBeginFindPatch(QObject*)
+{
+    m_findText.emplace();
+    m_delayed.cancel("performEndFindPatch");
+    m_delayed.perform("performEndFindPatch", 2, [this] { performEndFindPatch(nullptr); });
+}
+
+void WsApplication::performEndFindPatch(QObject*)
+{
+    m_delayed.cancel("performEndFindPatch");
+    m_findText.reset();
+}
+
+bool WsApplication::findPatch(const QKeyEvent& event)
+{
+    const auto* controller = mainWindowController();
+    const bool isElsewhere = !controller || activeModalWidget();
+    if (isElsewhere || event.key() == Qt::Key_Escape || event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter) {
+        performEndFindPatch(nullptr);
+        return !isElsewhere;
+    }
+    if (event.text().isEmpty() || !event.text().front().isPrint())
+        return false;
+    const auto text = *m_findText + event.text();
+    performBeginFindPatch(nullptr);
+    m_findText = text;
+    controller->outlineController()->processQuickSearchWithStringRestrictToPatches(text, true);
+    return true;
+}
+
+// Shortcuts are asked before the window that has the keyboard, and a key event is told to that before its widgets.
+bool WsApplication::notify(QObject* receiver, QEvent* event)
+{
+    const auto type = event->type();
+    if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
+        return QApplication::notify(receiver, event);
+    const auto& key = *static_cast<QKeyEvent*>(event);
+    const auto* controller = mainWindowController();
+    const bool endsLearning = key.key() == Qt::Key_Escape && controller && controller->learnController().learnModeEnabled();
+    if (key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier))
+        return QApplication::notify(receiver, event);
+    if (type == QEvent::ShortcutOverride) {
+        event->accept();  // a KeyPress follows
+        return true;
+    }
+    return (findPatch(key) && !endsLearning) || QApplication::notify(receiver, event);
 }
 
 // ---- The keyboard window -------------------------------------------------------------------------------------------

@@ -4,10 +4,14 @@
 
 #include <QApplication>
 #include <memory>
+#include <optional>
 
 #include "corvina/Source/Controllers/WsWindowMode.h"
+#include "platform/model/DelayedCalls.h"
+#include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
+class QKeyEvent;
 class WsDocument;
 class WsMainWindowController;
 class WsNewKeyboardWindowController;
@@ -26,6 +30,9 @@ public:
     // Commands whose names begin with "perform" exist only while a concert is played, in window modes 3 and 4; those
     // that begin with "fullScreen" in full screen, where all others but "all..." are gone.
     static bool hasCommandInMode(const QString& command, WsWindowMode windowMode);
+    // What a command of the edited concert is called in full screen, for those that are wanted there, too: the key for
+    // Panic is the same in all modes. Empty for others.
+    static QString fullScreenCommand(const QString& command);
     bool validate(const QString& command, QAction& item) override;
 
     // The keyboard window lasts from its opening to its closing.
@@ -35,7 +42,23 @@ public:
     // None while it is not open.
     WsKeyboardViewMode currentViewMode() const;
 
+    // Typed characters search the patch list, and go nowhere else, until two seconds after the last of them.
+    bool isFindingPatch() const { return m_findText.has_value(); }
+
+    // The remote control listens while the main window fills the screen.
+    void setFullScreen(bool isFullScreen);
+    void korvanRemoteButtonPressedDown(int button, bool isPressed);
+
 public slots:
+    void fullScreenToggleMasterMute(QObject* sender);
+    void fullScreenLeaveFullScreenMode(QObject* sender);
+    void fullScreenResetMIDI(QObject* sender);
+    void fullScreenToggleTunerMode(QObject* sender);
+    void allToggleTunerMode(QObject* sender);
+    void allTogglePlayStop(QObject* sender);
+
+    void performBeginFindPatch(QObject* sender);
+    void performEndFindPatch(QObject* sender);
     // Steps of the one who plays.
     void performPreviousPatch(QObject* sender);
     void performNextPatch(QObject* sender);
@@ -46,12 +69,18 @@ public slots:
     void openKeyboardPanel(QObject* sender);
     void openCapsLockKeyboardPanel(QObject* sender);
 
+    // Lets the user choose the items of the main window's tool bar.
+    void customizeToolbar(QObject* sender);
+
     // Shows the plug-ins of other makers.
     void openAUManager(QObject* sender);
 
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
     void terminate(QObject* sender);
+
+    // What is typed to find a patch reaches nobody else.
+    bool notify(QObject* receiver, QEvent* event) override;
 
 protected:
     bool event(QEvent* event) override;
@@ -60,7 +89,11 @@ protected:
 private:
     WsNewKeyboardWindowController& sharedKeyboardWindowController();
     void toggleKeyboardWindow(WsKeyboardViewMode mode);
+    bool findPatch(const QKeyEvent& event);
 
+    Observation m_modeObservation;
+    std::optional<QString> m_findText;  // while a patch is looked for
+    DelayedCalls m_delayed;
     std::unique_ptr<WsNewKeyboardWindowController> m_combinedKeyboardController;  // made when it is first wanted
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -65,6 +66,8 @@ void WsDocument::makeWindowControllers()
     auto controller = std::make_unique<WsMainWindowController>();
     m_mainWindowController = controller.get();
     addWindowController(std::move(controller));
+    if (currentNode())
+        currentNodeDidChange();
 }
 
 void WsDocument::documentDidBecomeMain()
@@ -87,6 +90,8 @@ void WsDocument::documentDidBecomeMain()
         int8_t(std::clamp(UserSettings::standard().intForKey("globalTuning"), -100, 100)), true);
     observePlugIns();
     m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+    if (m_mainWindowController)
+        m_mainWindowController->replaceImageWithContext();
     NotificationCenter::defaultCenter().post(didBecomeMainNotification, this);
 }
 
@@ -95,6 +100,8 @@ void WsDocument::documentDidResignMain()
     if (!std::exchange(m_isActive, false))
         return;
     m_observationsWhileActive.clear();
+    if (m_mainWindowController && !m_mainWindowController->focusController().isClosing())
+        m_mainWindowController->replaceContextWithImage();
     m_pluginManager->closeAllPlugins();
     m_corvinaController->setActiveEngine(nullptr);
     WsMIDILock();
@@ -111,6 +118,10 @@ void WsDocument::close()
         m_mainWindowController->focusController().setIsClosing(true);
     if (m_isLive)
         setLiveMode(false);
+    if (m_isActive) {
+        m_pluginManager->closeAllPlugins();
+        runEventScript("close.scpt", *this);
+    }
     Document::close();
     m_autosavedConcert.remove();
     m_autosavedConcert.wait();

@@ -1,14 +1,17 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 
 #include <QApplication>
+#include <QDir>
 #include <QFileInfo>
 #include <QPointer>
+#include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
@@ -18,6 +21,20 @@
 namespace {
 
 WsDocumentController* g_shared = nullptr;
+
+// The patches that were made for the controls of a template, which lies in a folder of its kind: those for "Keyboards"
+// in "Keyboards.patches", say. Empty when there are none.
+QString patchesForTemplate(const QString& templatePath)
+{
+    const QDir patches(WsPreferences::localApplicationSupportFolder() + "/Corvina Patches/01 Pre-Mapped");
+    const auto kind = QFileInfo(templatePath).dir().dirName().section('.', 0, 0);
+    if (!patches.exists() || kind.isEmpty())
+        return {};
+    for (const auto& folder : patches.entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot, QDir::Name))
+        if (folder.fileName().contains(kind))
+            return folder.filePath();
+    return {};
+}
 
 void show(WsDocument& document, QWidget* templatePicker)
 {
@@ -81,10 +98,24 @@ void WsDocumentController::setCurrentDocument(WsDocument* document)
 {
     if (document == m_currentDocument)
         return;
-    if (auto* old = std::exchange(m_currentDocument, document))
-        old->documentDidResignMain();
-    if (document)
-        document->documentDidBecomeMain();
+    m_recursionOccurred = m_insideSetCurrentDocument;
+    if (m_insideSetCurrentDocument)
+        return;
+    {
+        const QScopedValueRollback inside(m_insideSetCurrentDocument, true);
+        if (auto* old = std::exchange(m_currentDocument, document))
+            old->documentDidResignMain();
+        if (document)
+            document->documentDidBecomeMain();
+    }
+    if (!std::exchange(m_recursionOccurred, false))
+        return;
+    const auto isInFront = [](const WsDocument* open) {
+        return open->mainWindowController() && open->mainWindowController()->window()->isActiveWindow();
+    };
+    const auto all = documents();
+    if (const auto front = std::ranges::find_if(all, isInFront); front != all.end())
+        setCurrentDocument(*front);
 }
 
 WsDocument* WsDocumentController::openDocumentWithContentsOfURLDisplay(
@@ -134,6 +165,8 @@ WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, boo
     auto document = makeDocument([&](WsDocument& made) { return made.readFromURL(path, error); });
     if (!document)
         return nullptr;
+    if (document->templatePatchesPath().isEmpty())
+        document->setTemplatePatchesPath(patchesForTemplate(path));
     if (purpose == Purpose::Open) {
         WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
     } else {

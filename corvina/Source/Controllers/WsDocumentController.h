@@ -31,7 +31,8 @@ public:
     std::vector<WsDocument*> documents() const;
 
     // The concert that is played and that commands are for, or null. At most one is. The main window says when it comes
-    // to the front; a concert that is read becomes the current one by itself.
+    // to the front; a concert that is read becomes the current one by itself. When the change brings another window to
+    // the front, that one's concert becomes the current one in the end.
     WsDocument* currentDocument() const { return m_currentDocument; }
     void setCurrentDocument(WsDocument* document);
 
@@ -65,8 +66,12 @@ public:
     void applicationDidFinishLaunching();
 
     // Before another concert opens, asks whether to close those that are open, and closes them. False when the user
-    // wants no other one.
+    // wants no other one. While templates are offered that was asked already.
     bool checkToCloseCurrentDocument();
+    // The user is being asked just now.
+    bool isAskingToClose() const { return m_isAskingToClose; }
+    // Takes the template chooser off the screen.
+    void hideTemplates();
 
 public slots:
     // Lets the user choose a template, or a concert that was opened lately.
@@ -98,5 +103,8 @@ private:
     std::unique_ptr<WsFanshowWindowController> m_templatePicker;
     double m_autosavingDelay = 0;
     bool m_isLoading = false;
+    bool m_isAskingToClose = false;
+    bool m_insideSetCurrentDocument = false;
+    bool m_recursionOccurred = false;
     DelayedCalls m_delayed;
 };

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QEventLoopLocker>
 #include <QFileInfo>
+#include <QScopedValueRollback>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
@@ -121,6 +122,12 @@ void WsDocumentController::lastDocumentDidClose()
     });
 }
 
+void WsDocumentController::hideTemplates()
+{
+    if (m_templatePicker)
+        m_templatePicker->close();
+}
+
 // ---- New concerts --------------------------------------------------------------------------------------------------
 
 void WsDocumentController::newDocument(QObject*) { showTemplates(); }
@@ -168,8 +175,10 @@ void WsDocumentController::clearRecentDocuments(QObject*)
 
 bool WsDocumentController::checkToCloseCurrentDocument()
 {
-    if (m_documents.empty())
+    const bool isOffering = m_templatePicker && m_templatePicker->isShown();
+    if (m_documents.empty() || isOffering || m_isAskingToClose)
         return true;
+    const QScopedValueRollback isAsking(m_isAskingToClose, true);
     const bool isOne = m_documents.size() == 1;
     Alert alert(Alert::Warning,
         isOne ? tr("Do you want to close the current concert before opening a new concert?")

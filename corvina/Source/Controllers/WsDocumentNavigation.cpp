@@ -2,6 +2,7 @@
 // chosen already.
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -158,7 +159,8 @@ void WsDocument::currentNodeDidChange()
         window && !isPerforming(window->windowMode()) ? window->standardWorkspaceController() : nullptr;
     if (auto* inspector = workspace ? workspace->pluginController() : nullptr)
         inspector->reloadValues();
-    // TODO(triggerScript): run "changePatch.scpt" for a patch.
+    if (const auto node = currentNode(); node && node->isPatch())
+        runEventScript("changePatch.scpt", *this);
     auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
     NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {.sender = patchList});
 }

@@ -4,6 +4,7 @@
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -204,6 +205,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     if (m_workspaceManager->hasUnreadLayout())
         warnOfUnreadLayout();
     warnOfSilence();
+    runEventScript("open.scpt", *this);
     return true;
 }
 

@@ -13,12 +13,16 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
+#include "corvina/Source/Controllers/Window/WsMeterView.h"
+#include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
+#include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -29,10 +33,12 @@
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
-#include "pelionpro/core/PnApplication.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/IdleInhibition.h"
 #include "platform/ui/ToolBar.h"
 
 using enum WsWindowMode;
@@ -43,12 +49,18 @@ WsMainWindowController::WsMainWindowController()
       m_browserController(std::make_unique<WsBrowserController>()),
       m_learnController(std::make_unique<WsLearnController>(*this))
 {
-    m_toolBar = new ToolBar("Main", mainWindow());
+    m_toolBar = new ToolBar("Main", mainWindow(), [this](const QString& className) -> QWidget* {
+        if (className == "WsMeterView")
+            return new WsMeterView(*this);
+        return className == "SoundOutputLabel" ? new SoundOutputLabel : nullptr;
+    });
     m_toolBar->setMovable(false);
     m_toolBar->setContextMenuPolicy(Qt::PreventContextMenu);
-    m_toolBar->addWidget(new SoundOutputLabel);
     mainWindow()->addToolBar(m_toolBar);
     addMainMenu(*mainWindow());
+    m_screenSaverPreventionTimer.setInterval(std::chrono::seconds(25));
+    m_screenSaverPreventionTimer.callOnTimeout(this, &WsMainWindowController::deactivateScreenSaver);
+    m_screenSaverPreventionTimer.start();
 }
 
 WsMainWindowController::~WsMainWindowController()
@@ -85,11 +97,7 @@ void WsMainWindowController::windowDidLoad()
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);
     mainWindow()->correctWindowFrame(*document);
-    m_nodeObservation = NotificationCenter::defaultCenter().addObserver(WsCorvinaEngine::currentNodeChangedNotification,
-        document->corvinaEngine(), [this](const auto&) {
-            m_mixerViewController->setTunerEnabled(false);
-            Commands::validateToolBars();
-        });
+    observeDocument();
     connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this,
         [this] { m_mixerViewController->openNewChannelPanel(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
@@ -98,8 +106,31 @@ void WsMainWindowController::windowDidLoad()
     Commands::setOwner(m_browserController.get(), document);
     Commands::setOwner(this, m_browserController.get());
     new ExchangeCommands(*this, *m_browserController);
-    setWindowMode(Edit);
+    // There is nothing to play on yet.
+    const bool isEmpty = m_standardWorkspaceController->objectsTypesAndPositions().isEmpty();
+    setWindowMode(isEmpty && UserSettings::standard().boolForKey("openEmptyConcertsInLayout") ? Layout : Edit);
     QTimer::singleShot(0, document, &WsDocument::autoDeviceAssignment);
+}
+
+void WsMainWindowController::observeDocument()
+{
+    auto* document = concertDocument();
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.clear();
+    m_observations.push_back(center.addObserver(
+        WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this](const auto&) {
+            m_mixerViewController->setTunerEnabled(false);
+            Commands::validateToolBars();
+        }));
+    const auto validateFor = [&](auto name, const NotificationSender& sender) {
+        m_observations.push_back(center.addObserver(name, sender, [](const auto&) { Commands::validateToolBars(); }));
+    };
+    validateFor(WsCorvinaEngine::masterMuteNotification, document->corvinaEngine());
+    validateFor(WsAbstractChannel::resetCompareToggledNotification, nullptr);
+    validateFor(WsDocument::transportStateDidChangeNotification, document);
+    m_observations.push_back(center.addObserver(audioEngineResetNotification, [this](const auto&) { audioEngineReset(); }));
+    connect(document, &Document::displayNameChanged, this,
+        [document] { NotificationCenter::defaultCenter().post(documentNameChangedNotification, document); });
 }
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
@@ -108,6 +139,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
 {
     if (mode == m_windowMode || mode < Layout || mode > FullScreen)
         return;
+    m_learnController->setLearnModeEnabled(false);
     if (mode == FullScreen && !m_standardWorkspaceController->canMakeFullScreen())
         return Commands::validateToolBars();
     m_oldWindowMode = std::exchange(m_windowMode, mode);
@@ -115,40 +147,72 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
         m_windowMode = m_oldWindowMode;
         return Commands::validateToolBars();
     }
-    auto* document = concertDocument();
-    m_learnController->setLearnModeEnabled(false);
     if (m_oldWindowMode == Layout)
-        document->restoreNode();
-    m_standardWorkspaceController->resetKeyPluginElement();
-    document->corvinaEngine()->setWindowMode(mode);
-    if (mode == Layout) {
+        concertDocument()->restoreNode();
+    if (mode == FullScreen)
+        fillScreen(true);
+    else
+        m_standardWorkspaceController->resetKeyPluginElement();
+    m_layoutController->setWindowMode(mode);
+    concertDocument()->corvinaEngine()->setWindowMode(mode);
+    enterWindowMode();
+    if (m_oldWindowMode == FullScreen)
+        fillScreen(false);
+    m_standardWorkspaceController->postUpdateViewState();
+    NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
+    Commands::validateToolBars();
+    deactivateScreenSaver();
+}
+
+void WsMainWindowController::enterWindowMode()
+{
+    auto* document = concertDocument();
+    if (m_windowMode == Layout) {
         m_mixerViewController->setTunerEnabled(false);
         document->switchToLayoutProxyNode();
         document->controllerEventManager()->resetControllers();
     }
-    const bool isPlaying = isPerforming(mode);
+    const bool isPlaying = isPerforming(m_windowMode);
     const auto node = document->currentNode();
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    showPlugins(mode != Layout);
-    m_layoutController->setWindowMode(mode);
-    if (mode == FullScreen || m_oldWindowMode == FullScreen) {
-        const bool isAlone = mode == FullScreen;
-        // Its items keep their shortcuts only while the menu bar is there.
-        mainWindow()->menuBar()->setMaximumHeight(isAlone ? 0 : QWIDGETSIZE_MAX);
-        m_toolBar->setHidden(isAlone);
-        isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
+    // In full screen they stay as they are.
+    if (m_windowMode != FullScreen) {
+        showPlugins(m_windowMode != Layout);
+        showKeyboardWindow(m_windowMode != Layout);
     }
-    m_standardWorkspaceController->postUpdateViewState();
-    NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
-    Commands::validateToolBars();
+}
+
+void WsMainWindowController::fillScreen(bool isAlone)
+{
+    // Its items keep their shortcuts only while the menu bar is there.
+    mainWindow()->menuBar()->setMaximumHeight(isAlone ? 0 : QWIDGETSIZE_MAX);
+    m_toolBar->setHidden(isAlone);
+    isAlone ? m_standardWorkspaceController->makeFullScreen() : m_standardWorkspaceController->makeNormalScreen();
+}
+
+// Asked for anew now and then, as the user can change that preference. A negative one leaves the screen to the desktop.
+void WsMainWindowController::deactivateScreenSaver()
+{
+    const bool isWanted = isPerforming(m_windowMode) && UserSettings::standard().intForKey("systemActivity") >= 0;
+    if (!isWanted)
+        return m_idleInhibition.reset();
+    if (!m_idleInhibition)
+        m_idleInhibition = std::make_unique<IdleInhibition>(tr("A concert is being performed"));
+    m_idleInhibition->reportActivity();
 }
 
 void WsMainWindowController::leaveFullScreenMode()
 {
     if (m_windowMode == FullScreen)
         setWindowMode(m_oldWindowMode);
+}
+
+void WsMainWindowController::leaveFullScreenForAlert()
+{
+    if (m_windowMode == FullScreen)
+        setWindowMode(Perform);
 }
 
 void WsMainWindowController::setWindowViewMode(QObject* sender)
@@ -172,24 +236,42 @@ void WsMainWindowController::toggleChannelStrips(QObject*)
 void WsMainWindowController::toggleLearnMode(QObject*) { m_learnController->toggleGlobalLearnMode(); }
 void WsMainWindowController::toggleInspector(QObject*) { showInspector(isInspectorHidden()); }
 
+// ---- Tabs ----
+
+// TODO(WsPaletteController): in layout mode the tabs are those of the palette.
+WsPaneTabView* WsMainWindowController::currentTabView() const
+{
+    return isPerforming(m_windowMode) ? nullptr : m_focusController.inspectorView();
+}
+
 void WsMainWindowController::createTab(QObject*) { m_focusController.inspectorView()->createTab(); }
 void WsMainWindowController::selectNextTab(QObject*) { selectTabBeside(1); }
 void WsMainWindowController::selectPreviousTab(QObject*) { selectTabBeside(-1); }
 
 void WsMainWindowController::removeTab(QObject*)
 {
-    auto& tabs = *m_focusController.inspectorView();
-    if (const auto tab = tabs.selectedTab(); tab && tab->closable())
-        tabs.performCloseTabAtIndex(tabs.selectedTabIndex());
+    auto* tabs = currentTabView();
+    if (const auto tab = tabs ? tabs->selectedTab() : nullptr; tab && tab->closable())
+        tabs->performCloseTabAtIndex(tabs->selectedTabIndex());
+}
+
+void WsMainWindowController::selectSpecificTab(QObject* sender)
+{
+    const auto* item = qobject_cast<const QAction*>(sender);
+    auto* tabs = currentTabView();
+    if (const int index = item ? item->data().toInt() : -1; tabs && index >= 0 && index < tabs->numberOfTabs())
+        tabs->selectTabAtIndexPerformAction(index, true);
 }
 
 // After the last one comes the first.
 void WsMainWindowController::selectTabBeside(int distance)
 {
-    auto& tabs = *m_focusController.inspectorView();
-    if (const int count = tabs.numberOfTabs())
-        tabs.selectTabAtIndexPerformAction((tabs.selectedTabIndex() + distance + count) % count, true);
+    auto* tabs = currentTabView();
+    if (const int count = tabs ? tabs->numberOfTabs() : 0)
+        tabs->selectTabAtIndexPerformAction((tabs->selectedTabIndex() + distance + count) % count, true);
 }
+
+// ---- Panes and other windows ----
 
 const char* WsMainWindowController::inspectorSetting() const
 {
@@ -231,6 +313,43 @@ void WsMainWindowController::showPlugins(bool shows)
     }
 }
 
+void WsMainWindowController::showKeyboardWindow(bool shows)
+{
+    auto* application = qobject_cast<WsApplication*>(qApp);
+    if (!application)
+        return;
+    if (!shows) {
+        m_keyboardWindowMode = m_keyboardWindowMode.value_or(application->currentViewMode());
+        application->closeKeyboardWindow();
+    } else if (const auto mode = std::exchange(m_keyboardWindowMode, std::nullopt)) {
+        application->openKeyboardWindowForModeAndCenter(*mode, false);
+    }
+}
+
+void WsMainWindowController::replaceContextWithImage()
+{
+    auto* view = m_standardWorkspaceController ? m_standardWorkspaceController->insertView() : nullptr;
+    auto* stage = m_standardWorkspaceController ? m_standardWorkspaceController->standardWorkspace() : nullptr;
+    if (!view || !stage)
+        return;
+    if (view->cacheContextShot())
+        view->replaceContextWithShot();
+    stage->pauseCalculate();
+    stage->pauseDrawing();
+}
+
+void WsMainWindowController::replaceImageWithContext()
+{
+    auto* view = m_standardWorkspaceController ? m_standardWorkspaceController->insertView() : nullptr;
+    auto* stage = m_standardWorkspaceController ? m_standardWorkspaceController->standardWorkspace() : nullptr;
+    if (!view || !stage)
+        return;
+    view->replaceShotWithContext();
+    m_standardWorkspaceController->forceDraw();
+    stage->unpauseDrawing();
+    stage->unpauseCalculate();
+}
+
 void WsMainWindowController::togglePlugins(QObject*)
 {
     auto& manager = *concertDocument()->pluginManager();
@@ -264,61 +383,10 @@ void WsMainWindowController::addPatch(QObject* sender) { m_patchListPane->contro
 void WsMainWindowController::addSet(QObject* sender) { m_patchListPane->controller().addSet(sender); }
 void WsMainWindowController::moveAgain(QObject* sender) { m_patchListPane->controller().moveAgain(sender); }
 
-bool WsMainWindowController::validate(const QString& command, QAction& item)
+void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
 {
-    const auto& undoManager = *document()->undoManager();
-    const int tag = item.data().toInt();
-    if (command == "undo") {
-        item.setText(tr("Undo %1").arg(undoManager.undoActionName()).trimmed());
-        return !isPerforming(m_windowMode) && undoManager.canUndo();
-    }
-    if (command == "redo") {
-        item.setText(tr("Redo %1").arg(undoManager.redoActionName()).trimmed());
-        return !isPerforming(m_windowMode) && undoManager.canRedo();
-    }
-    if (command == "setWindowViewMode" || command == "layoutPatchToggle") {
-        item.setCheckable(true);
-        item.setChecked(tag == (command == "setWindowViewMode" ? int(m_windowMode) : int(m_windowMode) - 1));
-    }
-    if (command == "moveAgain")
-        return m_windowMode == Edit && outlineController()->validate(command, item);
-    if (command == "toggleChannelStrips") {
-        item.setCheckable(true);
-        item.setChecked(!m_layoutController->layoutView()->rightView()->isHidden());
-        return m_windowMode == Edit;
-    }
-    if (command == "toggleInspector") {
-        item.setCheckable(true);
-        item.setChecked(!isInspectorHidden());
-        return !isPerforming(m_windowMode);
-    }
-    if (command.endsWith("Tab")) {
-        const auto* owner = m_focusController.currentController();
-        const auto& tabs = *m_focusController.inspectorView();
-        const bool isPossible = command == "createTab" ? owner && owner->canAddTabs()
-            : command == "removeTab"                   ? tabs.selectedTab() && tabs.selectedTab()->closable()
-                                                       : tabs.numberOfTabs() > 1;
-        return isPossible && !isPerforming(m_windowMode);
-    }
-    if (command == "toggleLearnMode") {
-        item.setCheckable(true);
-        item.setChecked(m_learnController->learnModeEnabled());
-        return !isPerforming(m_windowMode);
-    }
-    if (command == "togglePlugins") {
-        const auto* manager = concertDocument()->pluginManager();
-        const bool hasWindows = manager && !manager->pluginControllers().isEmpty();
-        item.setText(hasWindows && manager->pluginsAreHidden() ? tr("Show Plug-ins") : tr("Hide Plug-ins"));
-        return hasWindows && m_windowMode > Layout;
-    }
-    if (command == "toggleTunerMode") {
-        item.setCheckable(true);
-        item.setChecked(m_mixerViewController->isTunerEnabled());
-        return m_windowMode != Layout && m_mixerViewController->channelForTuning();
-    }
-    if (command == "switchPatch" || command == "switchSet")
-        return m_windowMode != Layout;  // where the layout's own node stays the current one
-    return true;
+    if (const auto* item = qobject_cast<const QAction*>(sender))
+        UserSettings::standard().setValue(item->data().toInt(), "DefaultMappingRelationType");
 }
 
 // ---- The window ----------------------------------------------------------------------------------------------------
@@ -339,6 +407,16 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
             WsGraphPanelController::graph().setDocument(document);
             WsGraphPanelController::sharedInstance().setMainWindowController(this);
             break;
+        case QEvent::Close: {
+            // They would hide the question whether to save.
+            const bool hasPlugins = m_windowMode != Layout;
+            if (hasPlugins)
+                showPlugins(false);
+            const bool goesOn = WindowController::eventFilter(receiver, event);
+            if (hasPlugins && goesOn)
+                showPlugins(true);
+            return goesOn;
+        }
         default:
             break;
         }

@@ -2,7 +2,9 @@
 // concern the whole concert. The document makes it. Main thread only.
 #pragma once
 
+#include <QTimer>
 #include <memory>
+#include <optional>
 
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
@@ -11,6 +13,7 @@
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
 
+class IdleInhibition;
 class PatchListPane;
 class ToolBar;
 struct MappingCommand;
@@ -22,15 +25,19 @@ class WsBrowserController;
 class WsLayoutSubview;
 class WsMixerViewController;
 class WsPaletteController;
+class WsPaneTabView;
 class WsPatchListController;
 class WsStandardWorkspaceController;
 class WsWindow;
+enum class WsKeyboardViewMode;
 
 class WsMainWindowController : public WindowController, public CommandValidator {
     Q_OBJECT
 public:
     static constexpr NotificationName<> windowModeChangedNotification {"Window Mode Changed"};
     static constexpr NotificationName<> userTriggeredPanicNotification {"User-triggered Panic Notification"};
+    // With the document as sender.
+    static constexpr NotificationName<> documentNameChangedNotification {"Document Name Changed Notification"};
 
     WsMainWindowController();
     ~WsMainWindowController() override;
@@ -39,14 +46,23 @@ public:
     void setDocument(Document* document) override;
     bool shouldCloseDocument() const override { return true; }
 
-    // None before the window has its content. Posts windowModeChangedNotification.
+    // None before the window has its content. Posts windowModeChangedNotification. What is played goes on, but for the
+    // layout, which is edited in silence.
     WsWindowMode windowMode() const { return m_windowMode; }
     WsWindowMode oldWindowMode() const { return m_oldWindowMode; }
     void setWindowMode(WsWindowMode mode);
     // Back to the mode before, if the stage is alone on the screen.
     void leaveFullScreenMode();
+    // Makes room for what the user has to see: an alert above the stage would be all that is left of the window.
+    void leaveFullScreenForAlert();
     // Hides the plug-in windows, and brings them back unless the user had hidden them before.
     void showPlugins(bool shows);
+    // The same for the keyboard window.
+    void showKeyboardWindow(bool shows);
+
+    // While another concert is played, the stage rests behind a picture of itself.
+    void replaceContextWithImage();
+    void replaceImageWithContext();
 
     WsStandardWorkspaceController* standardWorkspaceController() const { return m_standardWorkspaceController.get(); }
     WsLayoutController* layoutController() const { return m_layoutController.get(); }
@@ -59,7 +75,11 @@ public:
     // Null before the window has its content.
     WsPatchListController* outlineController() const;
     WsMixerViewController* mixerViewController() const { return m_mixerViewController; }
+    // Those that the commands for tabs are for; null while performing.
+    WsPaneTabView* currentTabView() const;
+    ToolBar& toolBar() const { return *m_toolBar; }
 
+    // Asked for the items of menus and tool bars: WsMainWindowValidation.cpp.
     bool validate(const QString& command, QAction& item) override;
 
     // From the mixer: the user has added channel strips, or has thought better of it.
@@ -86,7 +106,11 @@ public slots:
     void removeTab(QObject* sender);
     void selectNextTab(QObject* sender);
     void selectPreviousTab(QObject* sender);
+    // The sender's data() is the tab's index.
+    void selectSpecificTab(QObject* sender);
     void togglePlugins(QObject* sender);
+    // How a second mapping of a screen control follows the first. The sender's data() is the preference's value.
+    void setDefaultMappingRelationType(QObject* sender);
 
     // Change the patch list, wherever the keyboard is.
     void addPatch(QObject* sender);
@@ -101,7 +125,14 @@ public slots:
     // Ends all notes that hang; while Alt is held, also on external instruments.
     void resetMIDI(QObject* sender = nullptr);
     // The click. It needs a transport that plays, and starts one.
+    void toggleMetronome(QObject* sender = nullptr);
     void setMetronome(bool isOn);
+    void togglePlayStop(QObject* sender = nullptr);
+    // Each tap sets the tempo anew, and lights the button.
+    void tapTempo(QObject* sender = nullptr);
+    void toggleMasterMute(QObject* sender = nullptr);
+    // Compares the current patch with how it was saved.
+    void resetPatch(QObject* sender = nullptr);
     // The tuner takes the place of the layout, until another patch is chosen.
     void toggleTunerMode(QObject* sender = nullptr);
     void setTunerMode(QObject* sender = nullptr);
@@ -117,6 +148,9 @@ public slots:
     void resetPatchMapping(const MappingCommand& command);
     void setGlobalTuningMapping(const MappingCommand& command);
     void loadPresetThruMapping(const MappingCommand& command);
+    // The first runs the mapping's script, the second asks it for its range.
+    void executeKorvanScriptMapping(const MappingCommand& command);
+    void computeKorvanScriptMinMax(const MappingCommand& command);
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
@@ -124,7 +158,16 @@ protected:
 private:
     WsDocument* concertDocument() const;
     WsWindow* mainWindow() const;
+    // Commands for playing are for the concert that is played.
+    bool isCurrentDocument() const;
     void windowDidLoad();
+    void observeDocument();
+    void enterWindowMode();
+    void fillScreen(bool isAlone);
+    void deactivateScreenSaver();
+    bool validateForToolBar(const QString& command) const;
+    bool validateTabCommand(const QString& command) const;
+    void audioEngineReset();
     void learnActionMappingWithIndex(WsAction action);
     void showChannelStrips(bool isShown);
     // Layout mode and edit mode each have a setting of their own.
@@ -147,5 +190,9 @@ private:
     std::optional<bool> m_pluginsWereHidden;
     int m_metronomeRetainCount = 0;
     WsWindowMode m_oldWindowMode = WsWindowMode::None;
-    Observation m_nodeObservation;
+    std::optional<WsKeyboardViewMode> m_keyboardWindowMode;  // while the layout has hidden that window
+    QTimer m_screenSaverPreventionTimer;
+    std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing
+    bool m_isTempoLit = false;
+    std::vector<Observation> m_observations;
 };

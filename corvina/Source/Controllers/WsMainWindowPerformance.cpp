@@ -1,22 +1,28 @@
 // The commands of the main window for whoever plays.
 #include <QAction>
+#include <QDeadlineTimer>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsLoadInfo.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -40,6 +46,12 @@ void WsMainWindowController::learnActionMappingWithIndex(WsAction action)
         WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, document);
     m_learnController->learn([&] { node->setMappingAtIndexForPluginIdentity(mapping, 0, identity); });
     m_standardWorkspaceController->standardWorkspace()->activePluginPostPluginParameterLearnedNotification({mapping});
+}
+
+bool WsMainWindowController::isCurrentDocument() const
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    return !documents || documents->currentDocument() == concertDocument();
 }
 
 void WsMainWindowController::switchPatch(QObject* sender)
@@ -66,15 +78,65 @@ void WsMainWindowController::resetMIDI(QObject*)
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
 }
 
+void WsMainWindowController::toggleMetronome(QObject*)
+{
+    if (!isCurrentDocument() || m_windowMode == WsWindowMode::Layout)
+        return;
+    setMetronome(!UserSettings::standard().boolForKey("metronomeEnabled"));
+    concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome);
+}
+
 void WsMainWindowController::setMetronome(bool isOn)
 {
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    if (documents && documents->currentDocument() != concertDocument())
+    if (!isCurrentDocument())
         return;
     UserSettings::standard().setValue(isOn, "metronomeEnabled");
     if (isOn && !concertDocument()->sequencerIsPlaying())
         concertDocument()->sequencerStartWithRewind(false);
     learnActionMappingWithIndex(WsAction::Metronome);
+    Commands::validateToolBars();
+}
+
+void WsMainWindowController::togglePlayStop(QObject*)
+{
+    if (!isCurrentDocument() || m_windowMode == WsWindowMode::Layout)
+        return;
+    learnActionMappingWithIndex(WsAction::PlayStop);
+    concertDocument()->sequencerToggleStartStop();
+}
+
+void WsMainWindowController::tapTempo(QObject*)
+{
+    constexpr std::chrono::milliseconds flash(120);
+    concertDocument()->corvinaEngine()->corvinaConfiguration().tapTempo();
+    learnActionMappingWithIndex(WsAction::TapTempo);
+    m_isTempoLit = true;
+    Commands::validateToolBars();
+    QTimer::singleShot(flash, this, [this] {
+        m_isTempoLit = false;
+        Commands::validateToolBars();
+    });
+}
+
+void WsMainWindowController::toggleMasterMute(QObject*)
+{
+    learnActionMappingWithIndex(WsAction::MasterMute);
+    auto& configuration = concertDocument()->corvinaEngine()->corvinaConfiguration();
+    configuration.setIsMasterMutedFromMapping(!configuration.isMasterMuted(), nullptr);
+}
+
+void WsMainWindowController::resetPatch(QObject*)
+{
+    const auto node = concertDocument()->currentNode();
+    if (!isCurrentDocument() || !node)
+        return;
+    learnActionMappingWithIndex(WsAction::ResetCompare);
+    const bool isActive = !node->compareActive();
+    auto& configuration = concertDocument()->corvinaEngine()->corvinaConfiguration();
+    configuration.setResetCompareInProgress(true);
+    node->setCompareActive(isActive);
+    configuration.setResetCompareInProgress(false);
+    configuration.setResetCompareActiveFromMapping(isActive, nullptr);
 }
 
 void WsMainWindowController::retainMetronome()
@@ -92,8 +154,7 @@ void WsMainWindowController::releaseMetronome()
 
 void WsMainWindowController::toggleTunerMode(QObject*)
 {
-    const auto* documents = WsDocumentController::sharedDocumentController();
-    if (documents && documents->currentDocument() != concertDocument())
+    if (!isCurrentDocument())
         return;
     m_mixerViewController->isTunerEnabled() ? clearTunerMode() : setTunerMode();
 }
@@ -108,6 +169,28 @@ void WsMainWindowController::clearTunerMode(QObject*)
 {
     learnActionMappingWithIndex(WsAction::Tuner);
     m_mixerViewController->setTunerEnabled(false);
+}
+
+// ---- The engine ----
+
+// It has lost its place, or the machine does not keep up.
+void WsMainWindowController::audioEngineReset()
+{
+    if (!isCurrentDocument())
+        return;
+    if (concertDocument()->corvinaEngine()->corvinaConfiguration().isPlaying())
+        concertDocument()->sequencerStartWithRewind(false);
+    if (WsLoadInfo::sharedInstance().documentIsLoading())
+        return;
+    constexpr std::chrono::seconds quietTime(5);
+    static QDeadlineTimer quiet;  // runs out that long after the last reset
+    if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired()) {
+        quiet = QDeadlineTimer(QDeadlineTimer::Forever);
+        Alert(Alert::Warning, tr("System Overload."),
+            tr("The audio engine was not able to process all required data in time."))
+            .runModal();
+    }
+    quiet.setRemainingTime(quietTime);
 }
 
 // ---- Mappings ----
@@ -153,4 +236,40 @@ void WsMainWindowController::loadPresetThruMapping(const MappingCommand& command
 {
     if (auto* mapping = dynamic_cast<WsPlugInPresetNumberMapping*>(command.mapping.get()))
         mapping->loadPreset();
+}
+
+void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& command)
+{
+    auto* mapping = dynamic_cast<WsActionParameterMapping*>(command.mapping.get());
+    auto* document = concertDocument();
+    if (!mapping || !korvanScript::isAllowed(mapping->stringReference(), document))
+        return;
+    const auto node = document->currentNode();
+    const auto result = korvanScript::executeHandlerWithName("action", mapping->stringReference(),
+        QVariantMap {{"patchname", node ? node->name() : QString()}, {"setname", document->currentSetName()},
+            {"concertname", document->concert()->name()}, {"value", command.outgoingLongValue}});
+    mapping->setKorvanScriptName(result.value.toString());
+    if (!result.error.isEmpty()) {
+        logMessage("KorvanScript error: %s", qUtf8Printable(result.error));
+        korvanScript::showError(result.error);
+    }
+    if (const auto controller = document->corvinaController())  // the concert can have been closed meanwhile
+        controller->parameterValueDidChange(command.mapping);
+}
+
+void WsMainWindowController::computeKorvanScriptMinMax(const MappingCommand& command)
+{
+    auto* mapping = dynamic_cast<WsActionParameterMapping*>(command.mapping.get());
+    if (!mapping || !korvanScript::isAllowed(mapping->stringReference(), concertDocument()))
+        return;
+    const auto ask = [&](const char* handler) {
+        return korvanScript::executeHandlerWithName(handler, mapping->stringReference(), mapping->korvanScriptArgs());
+    };
+    const auto min = ask("minValue");
+    const auto max = min.error.isEmpty() ? ask("maxValue") : min;
+    if (!max.error.isEmpty() || min.value.toInt() == max.value.toInt())
+        return;
+    mapping->setMinLongValueMaxLongValue(min.value.toInt(), max.value.toInt());
+    mapping->setContinuousKnobs(true);
+    mapping->setMomentaryFeedback(false);
 }

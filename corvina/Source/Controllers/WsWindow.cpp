@@ -18,11 +18,19 @@ QString textOf(QRect frame)
     return QString("%1 %2 %3 %4").arg(frame.x()).arg(frame.y()).arg(frame.width()).arg(frame.height());
 }
 
-// Empty when the text tells no frame.
+// Empty when the text tells no frame that a window can have.
 QRect frameOf(const QString& text)
 {
+    constexpr int farthest = 1 << 20;
+    int numbers[4] {};
     const auto parts = text.split(' ', Qt::SkipEmptyParts);
-    return parts.size() < 4 ? QRect() : QRect(parts[0].toInt(), parts[1].toInt(), parts[2].toInt(), parts[3].toInt());
+    for (int i = 0; i < 4; ++i) {
+        bool isNumber = false;
+        numbers[i] = parts.value(i).toInt(&isNumber);
+        if (!isNumber || std::abs(numbers[i]) > farthest)
+            return {};
+    }
+    return {numbers[0], numbers[1], numbers[2], numbers[3]};
 }
 
 QRect visibleAreaAround(QPoint origin, bool isOnMainScreen)
@@ -69,6 +77,13 @@ void WsWindow::keyPressEvent(QKeyEvent* event)
     case Qt::Key_Down:
     case Qt::Key_PageDown:
         Commands::send("performNextPatch", this);
+        break;
+    case Qt::Key_Space:
+        if (!event->isAutoRepeat())
+            Commands::send("allTogglePlayStop", this);
+        break;
+    case Qt::Key_Escape:
+        Commands::send("fullScreenLeaveFullScreenMode", this);
         break;
     default:
         QMainWindow::keyPressEvent(event);

@@ -23,6 +23,6 @@ public:
 
 protected:
     // What no pane has taken. While a concert is performed, the keys that pedals and page turners send step through the
-    // patches.
+    // patches. Space starts and stops the transport, and Escape brings the window back from full screen.
     void keyPressEvent(QKeyEvent* event) override;
 };

@@ -7,10 +7,15 @@
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/model/FileWrapper.h"
+#include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
@@ -125,6 +130,27 @@ TEST_F(Launch, forgetsConcertsThatHaveGone)
     noteRecentConcert(kept);
     noteRecentConcert("/nowhere/Gone.concert");
     EXPECT_EQ(recentConcerts(), QStringList(kept));
+}
+
+TEST_F(Launch, aConcertBehindThatWhichIsPlayedRestsAsAPicture)
+{
+    const auto stageOf = [](const WsDocument& document) {
+        return document.mainWindowController()->standardWorkspaceController()->insertView()->performanceView();
+    };
+    auto* first = documents.openUntitledDocumentAndDisplay(true);
+    EXPECT_FALSE(stageOf(*first)->isHidden());
+    auto* second = documents.openUntitledDocumentAndDisplay(true);
+    ASSERT_TRUE(becomesActive(*second->mainWindowController()->window()));
+    EXPECT_TRUE(stageOf(*first)->isHidden());
+    EXPECT_FALSE(stageOf(*second)->isHidden());
+
+    // A change that is asked for during another one waits, and the window in front has the last word.
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsDocument::didBecomeMainNotification, first, [&](const auto&) { documents.setCurrentDocument(second); });
+    documents.setCurrentDocument(first);
+    EXPECT_EQ(documents.currentDocument(), second);
+    EXPECT_TRUE(second->isActive());
+    EXPECT_FALSE(first->isActive());
 }
 
 TEST_F(Launch, asksBeforeAnotherConcertOpens)

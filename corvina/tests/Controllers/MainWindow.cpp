@@ -101,6 +101,38 @@ TEST_F(MainWindow, undoesOnlyWhileEditing)
     EXPECT_EQ(playing(), "Piano");
 }
 
+TEST_F(MainWindow, hasNewPatchesOnlyWhileEditing)
+{
+    QAction item;
+    EXPECT_TRUE(controller->validate("addPatch", item));
+    controller->setWindowMode(WsWindowMode::Perform);
+    EXPECT_FALSE(controller->validate("addPatch", item)) << "the silent one would be played";
+}
+
+TEST(CommandGate, decidesByTheModeOfTheWindow)
+{
+    using enum WsWindowMode;
+    const struct {
+        const char* command;
+        QList<WsWindowMode> modes;
+    } cases[] {
+        {"performNextPatch", {Perform, FullScreen}},
+        {"performClose", {Layout, Edit, Perform}},
+        {"fullScreenResetMIDI", {FullScreen}},
+        {"allTogglePlayStop", {None, Layout, Edit, Perform, FullScreen}},
+        {"setWindowViewMode", {None, Layout, Edit, Perform, FullScreen}},
+        {"newDocument", {None, Layout, Edit, Perform}},
+        {"terminate", {None, Layout, Edit, Perform}},
+        {"saveDocument", {None, Layout, Edit, Perform}},
+    };
+    for (const auto& test : cases)
+        for (const auto mode : {Layout, Edit, Perform, FullScreen})
+            EXPECT_EQ(WsApplication::hasCommandInMode(test.command, mode), test.modes.contains(mode))
+                << test.command << " in mode " << int(mode);
+    EXPECT_EQ(WsApplication::fullScreenCommand("resetMIDI"), "fullScreenResetMIDI");
+    EXPECT_EQ(WsApplication::fullScreenCommand("terminate"), "");
+}
+
 TEST(WindowFrames, stayOnTheScreen)
 {
     const QRect screen(0, 20, 1024, 748);

@@ -52,6 +52,7 @@ public:
     void resetTabSelection();
     // The document is closing: nothing is reloaded any more.
     void setIsClosing(bool isClosing) { m_isClosing = isClosing; }
+    bool isClosing() const { return m_isClosing; }
 
 signals:
     // Another pane has the focus.

@@ -1,0 +1,194 @@
+#include "corvina/Source/Controllers/Window/WsMeterView.h"
+
+#include <QMouseEvent>
+#include <QPainter>
+#include <cmath>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsLoadInfo.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "frameworks/Tessel/theme.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/ui/Commands.h"
+
+namespace {
+
+constexpr int ticksAtFullLoad = 22;
+constexpr int firstRedTick = 18;
+constexpr double overload = 0.8;
+constexpr int sideWidth = 50;  // of each bar's part; what lies between them can be clicked
+constexpr QSize glyphSize(8, 8);
+constexpr int topOfParts = 13;
+constexpr QColor lightTick(170, 170, 170);
+constexpr QColor darkTick(85, 85, 85);
+
+void drawTick(QPainter& painter, double x, const QColor& color)
+{
+    painter.fillRect(QRectF(x, topOfParts, 1, 8), color);
+}
+
+void drawShadowedText(QPainter& painter, const QPointF& baseline, const QString& text, const QColor& color)
+{
+    painter.setPen(QColor(13, 12, 12));
+    painter.drawText(baseline - QPointF(0, 1), text);
+    painter.setPen(color);
+    painter.drawText(baseline, text);
+}
+
+// In the picture of the signs; -1 for none.
+int glyphOf(uint8_t status)
+{
+    switch (status & 0xF0) {
+    case 0x80:
+    case 0x90:
+    case 0xA0: return 0;
+    case 0xC0: return 8;
+    case 0xB0: return 16;
+    case 0xD0: return 32;
+    case 0xE0: return 40;
+    case 0xF0: return 48;
+    default: return -1;
+    }
+}
+
+bool isHeldNote(const MIDIActivity& activity) { return (activity.mb0 & 0xF0) == 0x90 && activity.mb2 != 0; }
+
+}  // namespace
+
+WsMeterView::WsMeterView(const WsMainWindowController& controller, QWidget* parent)
+    : QWidget(parent), m_controller(controller)
+{
+    setFixedSize(sizeHint());
+    setAccessibleName(tr("Activity"));
+    m_midiTimer.setSingleShot(true);
+    m_midiTimer.setInterval(std::chrono::seconds(1));
+    m_midiTimer.callOnTimeout(this, [this] {
+        m_message = {};
+        update();
+    });
+    m_panicTimer.setSingleShot(true);
+    m_panicTimer.setInterval(std::chrono::seconds(2));
+    m_panicTimer.callOnTimeout(this, qOverload<>(&QWidget::update));
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(center.addObserver(
+        WsCorvinaEngine::MIDIActivityNotification, [this](const MIDIActivity& activity) { turnOn(activity); }));
+    m_observations.push_back(
+        center.addObserver(WsLoadInfo::measuredNotification, [this](const auto&) { updateLoads(); }));
+    m_observations.push_back(center.addObserver(
+        WsMainWindowController::userTriggeredPanicNotification, [this](const auto&) { didPanic(); }));
+}
+
+QSize WsMeterView::sizeHint() const { return m_background.size(); }
+
+// ---- What it shows -------------------------------------------------------------------------------------------------
+
+WsMeterView::MessageTexts WsMeterView::textsOf(const MIDIActivity& activity)
+{
+    const int glyph = glyphOf(activity.mb0);
+    if (glyph < 0)
+        return {};
+    const int status = activity.mb0 & 0xF0;
+    const bool isNote = status == 0x80 || status == 0x90;
+    return {glyph, QString::number((activity.mb0 & 0x0F) + 1),
+        isNote ? NoteFormatter::noteName(activity.mb1) : QString::number(activity.mb1),
+        status == 0x80 ? tr("OFF") : QString::number(activity.mb2)};
+}
+
+int WsMeterView::tickCount(double load) { return std::clamp(int(std::ceil(load * ticksAtFullLoad)), 0, ticksAtFullLoad); }
+
+// A held note is shown until the next message.
+void WsMeterView::turnOn(const MIDIActivity& activity)
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    if (documents && m_controller.document() != documents->currentDocument())
+        return;
+    m_message = textsOf(activity);
+    isHeldNote(activity) ? m_midiTimer.stop() : m_midiTimer.start();
+    update();
+}
+
+void WsMeterView::didPanic()
+{
+    if (m_panicTimer.isActive())
+        return;
+    m_panicTimer.start();
+    update();
+}
+
+void WsMeterView::updateLoads()
+{
+    const auto& loads = WsLoadInfo::sharedInstance();
+    const int machine = int(loads.memoryLoad() * 100), program = int(loads.memoryLoadCorvina() * 100);
+    const auto text = loads.memoryLoad() != loads.memoryLoadCorvina()
+        ? tr("CPU: %1%\nMemory used by all applications: %2%\nMemory used by Corvina: %3%")
+              .arg(loads.cpuLoad()).arg(machine).arg(program)
+        : tr("CPU: %1%\nMemory used: %2%").arg(loads.cpuLoad()).arg(program);
+    if (text != toolTip()) {
+        setToolTip(text);
+        setAccessibleDescription(tr("Activity: %1").arg(text));
+    }
+    update();
+}
+
+// ---- The click -----------------------------------------------------------------------------------------------------
+
+void WsMeterView::mousePressEvent(QMouseEvent* event)
+{
+    if (event->button() == Qt::LeftButton && rect().adjusted(sideWidth, 0, -sideWidth, 0).contains(event->pos()))
+        Commands::send("resetMIDI", this);
+}
+
+// ---- Drawing -------------------------------------------------------------------------------------------------------
+
+void WsMeterView::paintEvent(QPaintEvent*)
+{
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    m_background.draw(painter, rect());
+    drawProcessorLoad(painter);
+    drawMemoryLoad(painter);
+    if (!m_panicTimer.isActive())
+        return drawMessage(painter);
+    painter.setFont(theme::font(14));
+    const auto text = tr("Panic");
+    const auto metrics = painter.fontMetrics();
+    const QPointF baseline((width() - metrics.horizontalAdvance(text)) / 2, (height() + metrics.capHeight()) / 2);
+    drawShadowedText(painter, baseline, text, Qt::red);
+}
+
+void WsMeterView::drawProcessorLoad(QPainter& painter) const
+{
+    const double load = WsLoadInfo::sharedInstance().cpuLoad() * 0.01;
+    if (load > overload)
+        m_overload.draw(painter, rect());
+    for (int i = 0; i < tickCount(load); ++i)
+        drawTick(painter, 10 + 2 * i, i < firstRedTick ? lightTick : QColor(Qt::red));
+}
+
+// The program's own share is light.
+void WsMeterView::drawMemoryLoad(QPainter& painter) const
+{
+    const auto& loads = WsLoadInfo::sharedInstance();
+    const int own = std::max(tickCount(loads.memoryLoadCorvina()), 1);
+    for (int i = 0; i < tickCount(loads.memoryLoad()); ++i)
+        drawTick(painter, width() - 53 + 2 * i, i < own ? lightTick : darkTick);
+}
+
+void WsMeterView::drawMessage(QPainter& painter) const
+{
+    if (m_message.glyph < 0)
+        return;
+    painter.setFont(theme::font(10));
+    const struct {
+        int right;
+        const QString& text;
+    } parts[] {{98, m_message.channel}, {124, m_message.value}, {155, m_message.velocity}};
+    for (const auto& part : parts) {
+        const QPointF baseline(part.right - painter.fontMetrics().horizontalAdvance(part.text), 24);
+        drawShadowedText(painter, baseline, part.text, QColor(189, 207, 212));
+    }
+    m_glyphs.draw(painter, QRect({70, topOfParts}, glyphSize), QRect({0, m_message.glyph}, glyphSize));
+}
