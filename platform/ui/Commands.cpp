@@ -26,10 +26,13 @@ QObject* ownerOf(const QObject* object)
     return object->property(ownerProperty).value<QPointer<QObject>>();
 }
 
+// One with a document. Others can stand between it and its controller.
 bool isMainWindow(const QWidget* window)
 {
-    const auto* controller = qobject_cast<const WindowController*>(ownerOf(window));
-    return controller && controller->document();
+    const auto* owner = ownerOf(window);
+    while (owner && !qobject_cast<const WindowController*>(owner))
+        owner = ownerOf(owner);
+    return owner && static_cast<const WindowController*>(owner)->document();
 }
 
 // Remembers where the user works, and validates tool bars after what the user does.

@@ -178,7 +178,7 @@ void ToolBar::addSegments(const QVariantMap& item, const QString& command)
 {
     auto* group = new QWidget;
     auto* column = new QVBoxLayout(group);
-    column->setContentsMargins(2, 0, 2, 0);
+    column->setContentsMargins(2, 3, 2, 4);
     column->setSpacing(0);
     if (m_configuration.displayMode != Labels) {
         auto* row = new QHBoxLayout;
@@ -189,6 +189,7 @@ void ToolBar::addSegments(const QVariantMap& item, const QString& command)
             auto* button = new QToolButton;
             button->setAutoRaise(true);
             button->setIconSize(iconSize());
+            button->setFixedHeight(iconSize().height() + 2);  // in line with larger buttons
             button->setFocusPolicy(Qt::NoFocus);
             button->setDefaultAction(makeAction(segment.toMap(), command, segment.toMap().value("tag", place++)));
             row->addWidget(button);

@@ -72,6 +72,7 @@ std::vector<Menu> menus()
                 {tr("Find Patch"), "performBeginFindPatch", QKeySequence::Find},
                 {},
                 {tr("Play"), "togglePlayStop"},
+                {tr("Record"), "toggleRecording", QKeySequence("Ctrl+R")},
                 {tr("Metronome"), "toggleMetronome", QKeySequence("Ctrl+Shift+C")},
                 {tr("Tap Tempo"), "tapTempo", QKeySequence("Ctrl+Shift+T")},
                 {tr("Tuner"), "toggleTunerMode", QKeySequence("Ctrl+T")},

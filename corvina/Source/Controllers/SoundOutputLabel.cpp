@@ -40,12 +40,12 @@ void SoundOutputLabel::updateText()
     const auto device = audibleDevice();
     setForegroundRole(device && !device->isOutputUnconnected() ? QPalette::WindowText : QPalette::BrightText);
     if (!device) {
-        setText(tr("No sound:\nno sound server was found"));
+        setText(tr("No sound: no sound\nserver was found"));
         setToolTip(tr("Start JACK or PipeWire. Corvina finds it by itself; PipeWire needs its JACK library."));
         return;
     }
     if (device->isOutputUnconnected()) {
-        setText(tr("No sound:\nthe outputs are not connected"));
+        setText(tr("No sound: the outputs\nare not connected"));
         setToolTip(tr("Connect Corvina's outputs in the sound server's patch bay."));
         return;
     }

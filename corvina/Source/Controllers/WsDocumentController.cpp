@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QEventLoopLocker>
 #include <QFileInfo>
 #include <QPointer>
 #include <QScopedValueRollback>
@@ -180,6 +181,7 @@ WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, boo
 void WsDocumentController::revertDocument(WsDocument* document)
 {
     const auto path = document->filePath();
+    const QEventLoopLocker keepsRunning;  // without a window the program would end
     document->close();
     // When the old one has gone.
     m_delayed.perform("revertDocument", 0.1, [this, path] {

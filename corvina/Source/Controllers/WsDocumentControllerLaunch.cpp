@@ -115,8 +115,8 @@ void WsDocumentController::lastDocumentDidClose()
     // The program goes on while it has no window: a concert can be about to open again.
     const auto keepsRunning = std::make_shared<QEventLoopLocker>();
     m_delayed.perform("lastDocumentDidClose", 0.5, [this, keepsRunning] {
-        if (QApplication::activeModalWidget())
-            lastDocumentDidClose();  // the user is choosing a concert
+        if (QApplication::activeModalWidget() || m_isLoading)
+            lastDocumentDidClose();  // the user is choosing a concert, or one is about to open
         else if (m_documents.empty() && startupAction() >= ShowTemplates)
             showTemplates();
     });
@@ -191,6 +191,7 @@ bool WsDocumentController::checkToCloseCurrentDocument()
     if (answer != Alert::Other)
         settings().setValue(int(answer), closeBehaviorKey);
     if (answer == Alert::Default) {
+        const QEventLoopLocker keepsRunning;  // without a window the program would end
         for (auto* document : documents()) {
             if (document->canClose())
                 document->close();

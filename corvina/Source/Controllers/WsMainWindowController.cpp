@@ -23,6 +23,7 @@
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Keyboard/WsNewKeyboardWindowController.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
@@ -128,6 +129,8 @@ void WsMainWindowController::observeDocument()
     validateFor(WsCorvinaEngine::masterMuteNotification, document->corvinaEngine());
     validateFor(WsAbstractChannel::resetCompareToggledNotification, nullptr);
     validateFor(WsDocument::transportStateDidChangeNotification, document);
+    m_observations.push_back(
+        document->mixerModelController()->observe("recording", [](const auto&) { Commands::validateToolBars(); }));
     m_observations.push_back(center.addObserver(audioEngineResetNotification, [this](const auto&) { audioEngineReset(); }));
     connect(document, &Document::displayNameChanged, this,
         [document] { NotificationCenter::defaultCenter().post(documentNameChangedNotification, document); });
@@ -389,6 +392,14 @@ void WsMainWindowController::setDefaultMappingRelationType(QObject* sender)
         UserSettings::standard().setValue(item->data().toInt(), "DefaultMappingRelationType");
 }
 
+// An alert that has come while the menu bar had the keyboard leaves it to nobody.
+void WsMainWindowController::returnFocus()
+{
+    auto* box = m_focusController.currentBox();
+    if (box && window()->isActiveWindow() && !QApplication::focusWidget())
+        box->takeFocus();
+}
+
 // ---- The window ----------------------------------------------------------------------------------------------------
 
 bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
@@ -406,6 +417,7 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
                 documents->setCurrentDocument(document);
             WsGraphPanelController::graph().setDocument(document);
             WsGraphPanelController::sharedInstance().setMainWindowController(this);
+            QMetaObject::invokeMethod(this, &WsMainWindowController::returnFocus, Qt::QueuedConnection);
             break;
         case QEvent::Close: {
             // They would hide the question whether to save.

@@ -26,6 +26,7 @@ class WsLayoutSubview;
 class WsMixerViewController;
 class WsPaletteController;
 class WsPaneTabView;
+class WsParameterMapping;
 class WsPatchListController;
 class WsStandardWorkspaceController;
 class WsWindow;
@@ -122,12 +123,14 @@ public slots:
     // The sender's data() is 0 for the previous and 1 for the next one.
     void switchPatch(QObject* sender);
     void switchSet(QObject* sender);
-    // Ends all notes that hang; while Alt is held, also on external instruments.
+    // Ends all notes that hang; while Alt or Shift is held, also on external instruments.
     void resetMIDI(QObject* sender = nullptr);
     // The click. It needs a transport that plays, and starts one.
     void toggleMetronome(QObject* sender = nullptr);
     void setMetronome(bool isOn);
     void togglePlayStop(QObject* sender = nullptr);
+    // Records what is heard: see WsMixerModelController.
+    void toggleRecording(QObject* sender = nullptr);
     // Each tap sets the tempo anew, and lights the button.
     void tapTempo(QObject* sender = nullptr);
     void toggleMasterMute(QObject* sender = nullptr);
@@ -143,6 +146,7 @@ public slots:
     void actionStop();
     void actionContinue();
     void setMetronomeMapping(const MappingCommand& command);
+    void setRecordingMapping(const MappingCommand& command);
     void setTunerMapping(const MappingCommand& command);
     void setMasterMuteMapping(const MappingCommand& command);
     void resetPatchMapping(const MappingCommand& command);
@@ -164,10 +168,12 @@ private:
     void observeDocument();
     void enterWindowMode();
     void fillScreen(bool isAlone);
+    void returnFocus();
     void deactivateScreenSaver();
     bool validateForToolBar(const QString& command) const;
     bool validateTabCommand(const QString& command) const;
     void audioEngineReset();
+    void setRecordingToStateFromMapping(bool isOn, const std::shared_ptr<WsParameterMapping>& mapping);
     void learnActionMappingWithIndex(WsAction action);
     void showChannelStrips(bool isShown);
     // Layout mode and edit mode each have a setting of their own.

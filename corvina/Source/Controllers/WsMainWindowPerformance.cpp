@@ -72,7 +72,8 @@ void WsMainWindowController::switchSet(QObject* sender)
 
 void WsMainWindowController::resetMIDI(QObject*)
 {
-    const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
+    // Many window managers keep Alt-clicks.
+    const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier) || WsModifierKeysAreDown(Qt::ShiftModifier);
     learnActionMappingWithIndex(WsAction::Panic);
     concertDocument()->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
     NotificationCenter::defaultCenter().post(userTriggeredPanicNotification, this);
@@ -103,6 +104,24 @@ void WsMainWindowController::togglePlayStop(QObject*)
         return;
     learnActionMappingWithIndex(WsAction::PlayStop);
     concertDocument()->sequencerToggleStartStop();
+}
+
+void WsMainWindowController::toggleRecording(QObject*)
+{
+    if (isCurrentDocument() && m_windowMode != WsWindowMode::Layout)
+        setRecordingToStateFromMapping(!concertDocument()->mixerModelController()->isRecording(), nullptr);
+}
+
+void WsMainWindowController::setRecordingToStateFromMapping(
+    bool isOn, const std::shared_ptr<WsParameterMapping>& mapping)
+{
+    learnActionMappingWithIndex(WsAction::Record);
+    auto& mixer = *concertDocument()->mixerModelController();
+    DocumentError error;
+    const bool isDone = isOn ? mixer.startRecordingOutErrorFromMapping(&error, mapping)
+                             : mixer.stopRecordingOutErrorFromMapping(&error, mapping);
+    if (!isDone)
+        error.present();
 }
 
 void WsMainWindowController::tapTempo(QObject*)
@@ -203,6 +222,13 @@ void WsMainWindowController::setMetronomeMapping(const MappingCommand& command)
 {
     setMetronome(command.outgoingLongValue != 0);
     concertDocument()->corvinaEngine()->mappingEventWithInfo(MappingEvent::metronome, {command.mapping});
+}
+
+void WsMainWindowController::setRecordingMapping(const MappingCommand& command)
+{
+    const bool isOn = command.outgoingLongValue != 0;
+    if (isOn != concertDocument()->mixerModelController()->isRecording())
+        setRecordingToStateFromMapping(isOn, command.mapping);
 }
 
 void WsMainWindowController::setTunerMapping(const MappingCommand& command)

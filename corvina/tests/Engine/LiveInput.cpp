@@ -131,7 +131,7 @@ TEST_F(LiveInput, theLabelSaysWhenTheOutputsLeadNowhere)
     const SoundOutputLabel label;
     EXPECT_TRUE(label.text().startsWith("Sound goes to"));
     server.run("for side in 1 2; do jack_disconnect \"Corvina:out $side\" system:playback_$side; done");
-    EXPECT_TRUE(eventually([&] { return label.text() == "No sound:\nthe outputs are not connected"; }));
+    EXPECT_TRUE(eventually([&] { return label.text() == "No sound: the outputs\nare not connected"; }));
     server.run("jack_connect 'Corvina:out 1' system:playback_2");
     EXPECT_TRUE(eventually([&] { return label.text().startsWith("Sound goes to"); }));
 }

@@ -61,11 +61,18 @@ TEST_F(WindowModes, inFullScreenKeysStepThroughPatchesAndNoneEndsTheConcert)
     program.quit();
 }
 
-TEST_F(WindowModes, theLastConcertIsReopenedToPerform)
+TEST_F(WindowModes, aConcertIsRevertedAndReopenedToPerform)
 {
     program.openConcert();
     program.saveAs("Songs.concert");
-    program.quit();
+    program.press("ctrl+n");
+    EXPECT_TRUE(program.shows("Untitled Patch"));
+    program.choose({"File", "Revert to Saved"});
+    program.click("Revert");
+    EXPECT_TRUE(program.showsNo("Untitled Patch"));
+    program.waitForConcert();
+    EXPECT_TRUE(program.showsTitle("Songs.concert"));
+    EXPECT_EQ(program.quit(), 0);
     program.setPreferences({{"StartupAction", 3}, {"RecentConcerts", QStringList(program.pathOf("Songs.concert"))}});
     program.start();
     EXPECT_TRUE(program.showsTitle("Songs.concert"));

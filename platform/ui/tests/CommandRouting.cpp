@@ -72,6 +72,9 @@ struct CommandRouting : testing::Test {
         Commands::setOwner(list, &patches);
         Commands::setOwner(qApp, &application);
         concert.addWindowController(std::make_unique<WindowController>(std::move(widget)));
+        // Others can have a say before the controller.
+        Commands::setOwner(window, &arranger);
+        Commands::setOwner(&arranger, concert.windowControllers().front().get());
         menu = Commands::menu("Edit", {
             {"New Patch", "addPatch", QKeySequence("Ctrl+N")},
             {},
@@ -95,6 +98,7 @@ struct CommandRouting : testing::Test {
     Concert concert;
     PatchList patches;
     Application application;
+    QObject arranger;
     QWidget* window;
     QWidget* list = new QWidget;
     Mixer* mixer = new Mixer;

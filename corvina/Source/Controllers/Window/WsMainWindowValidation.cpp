@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
+#include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
@@ -97,6 +98,10 @@ bool WsMainWindowController::validate(const QString& command, QAction& item)
     if (command == "togglePlayStop") {
         showState(item, concertDocument()->sequencerIsPlaying());
         item.setText(item.isChecked() ? tr("Stop") : tr("Play"));
+        return m_windowMode != Layout;
+    }
+    if (command == "toggleRecording") {
+        showState(item, concertDocument()->mixerModelController()->isRecording());
         return m_windowMode != Layout;
     }
     if (command == "resetPatch") {

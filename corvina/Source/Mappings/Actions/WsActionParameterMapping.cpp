@@ -295,7 +295,7 @@ void WsActionParameterMapping::executeActionFromControllerWithValue(
     case Stop: return perform("actionStop", from);
     case Continue: return perform("actionContinue", from);
     case Metronome: return perform("setMetronomeMapping", from, value7);
-    case Record: return perform("setRecordingMapping", from, value7);  // TODO(setRecordingMapping): the window takes it
+    case Record: return perform("setRecordingMapping", from, value7);
     default: return;
     }
 }

@@ -1,0 +1,95 @@
+// What the main window shows and does for whoever performs: its meter, its alerts, the remote control.
+#include <gtest/gtest.h>
+
+#include "corvina/Source/Controllers/Remote/KorvanRemote.h"
+#include "corvina/Source/Controllers/Window/WsMeterView.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "pelionpro/core/PnAudio.h"
+#include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+
+namespace {
+
+TEST(Meter, showsAMessageByItsKind)
+{
+    const struct {
+        uint8_t status, first, second;
+        QString texts;
+    } cases[] {
+        {0xB0, 7, 100, "16: 1 7 100"},
+        {0x93, 60, 100, "0: 4 C3 100"},
+        {0x83, 60, 64, "0: 4 C3 OFF"},
+        {0xEF, 0, 64, "40: 16 0 64"},
+        {0x40, 1, 1, "-1:   "},
+    };
+    for (const auto& test : cases) {
+        const auto shown =
+            WsMeterView::textsOf({.mb0 = test.status, .mb1 = test.first, .mb2 = test.second});
+        const auto texts = QString("%1: %2 %3 %4").arg(shown.glyph).arg(shown.channel, shown.value, shown.velocity);
+        EXPECT_EQ(texts.toStdString(), test.texts.toStdString());
+    }
+}
+
+TEST(Meter, hasATickForEachPartOfALoad)
+{
+    const std::pair<double, int> cases[] {{0, 0}, {0.1, 3}, {0.5, 11}, {0.85, 19}, {1, 22}, {1.7, 22}};
+    for (const auto& [load, ticks] : cases)
+        EXPECT_EQ(WsMeterView::tickCount(load), ticks) << load;
+}
+
+TEST(Overload, isToldOnceInFiveSeconds)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    const auto reset = [] {
+        const AlertAnswer answer("OK");
+        NotificationCenter::defaultCenter().post(audioEngineResetNotification);
+        return answer.messages();
+    };
+    UserSettings::standard().setValue(true, "AudioShowOverloadMessage");
+    EXPECT_EQ(reset(), QStringList("System Overload."));
+    EXPECT_EQ(reset(), QStringList()) << "a moment after the last one";
+    UserSettings::standard().remove("AudioShowOverloadMessage");
+}
+
+// Tells what a test makes up.
+struct Receiver : RemoteSource {
+    explicit Receiver(std::function<void(const Burst&)>& hear) : hear(hear) {}
+    bool open(bool, std::function<void(const Burst&)> listener) override
+    {
+        hear = std::move(listener);
+        return true;
+    }
+    void close() override { hear = nullptr; }
+
+    std::function<void(const Burst&)>& hear;
+};
+
+TEST(RemoteControl, tellsButtonsByTheirBursts)
+{
+    std::function<void(const RemoteSource::Burst&)> hear;
+    KorvanRemote remote(std::make_unique<Receiver>(hear));
+    QStringList reports;
+    remote.setDelegate([&](int button, bool isPressed) {
+        reports.append(QString("%1 %2").arg(button).arg(isPressed ? "pressed" : "released"));
+    });
+    remote.startListening();
+    ASSERT_TRUE(hear);
+    hear({{31, 1}, {29, 0}, {28, 0}, {18, 0}});
+    hear({{31, 0}, {29, 0}, {28, 0}, {18, 0}});
+    EXPECT_EQ(std::exchange(reports, {}), (QStringList {"0 pressed", "0 released"}));
+
+    LogCapture log;
+    hear({{19, 150}});
+    EXPECT_EQ(reports, QStringList("10 released"));
+    EXPECT_EQ(remote.remoteId(), 150);
+    EXPECT_NE(log.take().find("Unknown button for cookiestring "), std::string::npos);
+    remote.stopListening();
+    EXPECT_FALSE(hear);
+    EXPECT_FALSE(KorvanRemote().isRemoteAvailable());
+}
+
+}  // namespace

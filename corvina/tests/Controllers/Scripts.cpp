@@ -1,0 +1,136 @@
+// The user's scripts, and those that come with somebody's concert.
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+
+#include <gtest/gtest.h>
+
+#include <QDir>
+#include <QFile>
+
+#include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "platform/model/UserSettings.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/TemporaryFolder.h"
+
+namespace {
+
+struct Scripts : testing::Test {
+    Scripts() { qputenv("XDG_DATA_HOME", folder.path().c_str()); }
+    ~Scripts() override
+    {
+        UserSettings::standard().remove("allowedScripts");
+        qunsetenv("XDG_DATA_HOME");
+    }
+
+    static QString write(const QString& path, const QByteArray& text)
+    {
+        QDir().mkpath(QFileInfo(path).path());
+        QFile file(path);
+        EXPECT_TRUE(file.open(QIODevice::WriteOnly) && file.write(text) == text.size());
+        return path;
+    }
+    // Outside the user's folders for scripts.
+    QString writeForeign(const QByteArray& text) const
+    {
+        return write(QString::fromStdString((folder.path() / "Show.concert/script.lua").string()), text);
+    }
+    static QString writeCallback(const QString& name, const QByteArray& text)
+    {
+        return write(WsPreferences::userApplicationSupportFolder() + "/Corvina Callbacks/" + name, text);
+    }
+
+    const TemporaryFolder folder;
+};
+
+TEST_F(Scripts, returnWhatTheirHandlersDoOrWhyTheyFail)
+{
+    const auto path = writeForeign("function action(event) return event.value * 2 end\n"
+                                   "function minValue() return 3 end\n"
+                                   "function silent() end\n"
+                                   "function wrong() error('no good') end\n");
+    const auto call = [&](const char* name, const QVariant& argument = {}) {
+        return korvanScript::executeHandlerWithName(name, path, argument);
+    };
+    EXPECT_EQ(call("action", QVariantMap {{"value", 21}}).value.toInt(), 42);
+    EXPECT_EQ(call("Action", QVariantMap {{"value", 1}}).value.toInt(), 2) << "small letters do, too";
+    EXPECT_EQ(call("minValue").value.toInt(), 3);
+    EXPECT_EQ(call("silent").error, "");
+    EXPECT_TRUE(call("wrong").error.contains("no good")) << call("wrong").error.toStdString();
+    EXPECT_FALSE(call("missing").error.isEmpty());
+    EXPECT_FALSE(korvanScript::executeHandlerWithName("action", writeForeign("function (")).error.isEmpty());
+}
+
+TEST_F(Scripts, ofSomebodysConcertAskOnceForEachContent)
+{
+    OpenConcert concert;
+    const auto isAllowed = [&](const QString& path, const char* button, int questions) {
+        const AlertAnswer answer(button);
+        const bool isAllowed = korvanScript::isAllowed(path, &concert.document);
+        EXPECT_EQ(answer.messages().size(), questions);
+        return isAllowed;
+    };
+    EXPECT_TRUE(isAllowed(writeCallback("open.scpt", "function action() end"), "Run", 0)) << "the user's own";
+    const auto path = writeForeign("function action() end");
+    EXPECT_FALSE(isAllowed(path, "Don't Run", 1));
+    EXPECT_FALSE(isAllowed(path, "Run", 0));
+    writeForeign("function action() return 1 end");
+    EXPECT_TRUE(isAllowed(path, "Run", 1));
+    EXPECT_TRUE(isAllowed(path, "Don't Run", 0));
+}
+
+TEST_F(Scripts, areToldOfEachNewPatch)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    const auto organ = std::static_pointer_cast<WsPatch>(concert.addPatch("Organ"));
+    organ->setHasProgramChange(true);
+    organ->setPatchChangeNumber(5);
+    writeCallback("changePatch.scpt",
+        "function action(event) error(event.patchname .. event.setname .. event.programchangenumber) end");
+    const auto choose = [&](const std::shared_ptr<WsAbstractNode>& node) {
+        const AlertAnswer answer("Stop");
+        concert.select(node);
+        concert.document.corvinaEngine()->mainThreadDeliverInDocument(&concert.document);
+        return answer.messages().size();
+    };
+    EXPECT_EQ(choose(organ), 1) << "the failure is shown";
+    EXPECT_EQ(choose(concert.document.concert()), 0) << "it is no patch";
+    concert.document.mainWindowController()->setWindowMode(WsWindowMode::FullScreen);
+    EXPECT_EQ(choose(organ), 0) << "but not on the stage";
+}
+
+TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    const auto path = write(ScriptsMenu::userFolder() + "/Steps.lua",
+        "function minValue() return 2 end\nfunction maxValue() return 9 end\n"
+        "function action(event) return event.patchname .. ' ' .. event.value end");
+    const auto mapping = WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
+        int32_t(WsAction::Script), path, &concert.document);
+    auto& window = *concert.document.mainWindowController();
+    window.computeKorvanScriptMinMax({mapping, {}, 0});
+    EXPECT_EQ(mapping->minLongValue(), 2);
+    EXPECT_EQ(mapping->maxLongValue(), 9);
+    EXPECT_TRUE(mapping->continuousKnobs());
+    window.executeKorvanScriptMapping({mapping, {}, 7});
+    EXPECT_EQ(mapping->korvanScriptName(), "Piano 7");
+}
+
+TEST_F(Scripts, ofBothFoldersStandInOneMenuByName)
+{
+    write(ScriptsMenu::userFolder() + "/Live/play.lua", "");
+    write(ScriptsMenu::userFolder() + "/Stop.lua", "");
+    write(ScriptsMenu::userFolder() + "/After 10.lua", "");
+    write(ScriptsMenu::userFolder() + "/.hidden.lua", "");
+    QStringList titles;
+    const ScriptsMenu menu;
+    for (const auto* item : menu.actions())
+        titles.append(item->text());
+    EXPECT_EQ(titles, (QStringList {"Open Script Editor", "Open Scripts Folder", "", "After 10", "play", "Stop"}));
+}
+
+}  // namespace
