@@ -208,6 +208,8 @@ bool WsApplication::findPatch(const QKeyEvent& event)
 bool WsApplication::notify(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
+    if (type == QEvent::NativeGesture && receiver->isWindowType())
+        handleGesture(*static_cast<QNativeGestureEvent*>(event));
     if (!m_findText || (type != QEvent::KeyPress && type != QEvent::ShortcutOverride) || !receiver->isWindowType())
         return QApplication::notify(receiver, event);
     const auto& key = *static_cast<QKeyEvent*>(event);
@@ -220,6 +222,28 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
         return true;
     }
     return (findPatch(key) && !endsLearning) || QApplication::notify(receiver, event);
+}
+
+void WsApplication::handleGesture(const QNativeGestureEvent& event)
+{
+    constexpr double swipeLength = 60;
+    switch (event.gestureType()) {
+    case Qt::BeginNativeGesture:
+        m_swipe = {};
+        break;
+    case Qt::PanNativeGesture:
+        m_swipe += event.delta();
+        break;
+    case Qt::EndNativeGesture: {
+        const auto way = std::exchange(m_swipe, {});
+        const double distance = std::abs(way.x()) > std::abs(way.y()) ? way.x() : way.y();
+        if (std::abs(distance) >= swipeLength)
+            Commands::send(distance < 0 ? "performNextPatch" : "performPreviousPatch", this);
+        break;
+    }
+    default:
+        break;
+    }
 }
 
 // ---- The keyboard window -------------------------------------------------------------------------------------------

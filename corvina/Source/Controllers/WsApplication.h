@@ -3,6 +3,7 @@
 #pragma once
 
 #include <QApplication>
+#include <QPointF>
 #include <memory>
 #include <optional>
 
@@ -12,6 +13,7 @@
 #include "platform/ui/Commands.h"
 
 class QKeyEvent;
+class QNativeGestureEvent;
 class WsDocument;
 class WsMainWindowController;
 class WsNewKeyboardWindowController;
@@ -79,7 +81,8 @@ public slots:
     // runs through this one.
     void terminate(QObject* sender);
 
-    // What is typed to find a patch reaches nobody else.
+    // What is typed to find a patch reaches nobody else. A swipe on the touchpad to the left or up is a step to the next
+    // patch, and the opposite one back.
     bool notify(QObject* receiver, QEvent* event) override;
 
 protected:
@@ -90,6 +93,9 @@ private:
     WsNewKeyboardWindowController& sharedKeyboardWindowController();
     void toggleKeyboardWindow(WsKeyboardViewMode mode);
     bool findPatch(const QKeyEvent& event);
+    void handleGesture(const QNativeGestureEvent& event);
+
+    QPointF m_swipe;  // how far the fingers have come on the touchpad
 
     Observation m_modeObservation;
     std::optional<QString> m_findText;  // while a patch is looked for

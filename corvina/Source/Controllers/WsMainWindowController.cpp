@@ -174,6 +174,8 @@ void WsMainWindowController::enterWindowMode()
         m_mixerViewController->setTunerEnabled(false);
         document->switchToLayoutProxyNode();
         document->controllerEventManager()->resetControllers();
+        if (UserSettings::standard().boolForKey("FullPaletteRefreshWhenEnteringLayout"))
+            m_paletteController->update();
     }
     const bool isPlaying = isPerforming(m_windowMode);
     const auto node = document->currentNode();
@@ -241,10 +243,11 @@ void WsMainWindowController::toggleInspector(QObject*) { showInspector(isInspect
 
 // ---- Tabs ----
 
-// TODO(WsPaletteController): in layout mode the tabs are those of the palette.
 WsPaneTabView* WsMainWindowController::currentTabView() const
 {
-    return isPerforming(m_windowMode) ? nullptr : m_focusController.inspectorView();
+    return m_windowMode == Layout ? m_paletteController->tabView()
+        : m_windowMode == Edit    ? m_focusController.inspectorView()
+                                  : nullptr;
 }
 
 void WsMainWindowController::createTab(QObject*) { m_focusController.inspectorView()->createTab(); }

@@ -220,6 +220,8 @@ const QList<QImage>& WsPaletteController::paletteIcons()
 
 // ---- Grouped controls ----------------------------------------------------------------------------------------------
 
+WsPaneTabView* WsPaletteController::tabView() const { return m_tabView; }
+
 void WsPaletteController::update()
 {
     const bool hadOwn = !m_sortedUserDynamicObjects.isEmpty();

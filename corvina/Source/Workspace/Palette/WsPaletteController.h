@@ -34,6 +34,8 @@ public:
 
     // For the window to place.
     QWidget* paletteView() const { return m_paletteView; }
+    // Its tabs, for the window's commands.
+    WsPaneTabView* tabView() const;
 
     // Reads the folders of grouped controls anew.
     void update();
