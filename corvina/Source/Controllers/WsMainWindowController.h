@@ -56,9 +56,6 @@ public:
     void leaveFullScreenMode();
     // Makes room for what the user has to see: an alert above the stage would be all that is left of the window.
     void leaveFullScreenForAlert();
-    // While anybody holds it, the click is on, whatever the user's setting says.
-    void retainMetronome();
-    void releaseMetronome();
     // Hides the plug-in windows, and brings them back unless the user had hidden them before.
     void showPlugins(bool shows);
     // The same for the keyboard window.
@@ -203,6 +200,5 @@ private:
     QTimer m_screenSaverPreventionTimer;
     std::unique_ptr<IdleInhibition> m_idleInhibition;  // while performing
     bool m_isTempoLit = false;
-    int m_metronomeRetainCount = 0;
     std::vector<Observation> m_observations;
 };

@@ -98,19 +98,6 @@ void WsMainWindowController::setMetronome(bool isOn)
     Commands::validateToolBars();
 }
 
-void WsMainWindowController::retainMetronome()
-{
-    ++m_metronomeRetainCount;
-    concertDocument()->mixerModelController()->enableMetronome(true);
-}
-
-void WsMainWindowController::releaseMetronome()
-{
-    m_metronomeRetainCount = std::max(m_metronomeRetainCount - 1, 0);
-    if (m_metronomeRetainCount == 0)
-        concertDocument()->mixerModelController()->updateMetronomeToPrefSetting();
-}
-
 void WsMainWindowController::togglePlayStop(QObject*)
 {
     if (!isCurrentDocument() || m_windowMode == WsWindowMode::Layout)
