@@ -4,6 +4,7 @@
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Screen.h"
 
@@ -15,6 +16,7 @@ TEST(WindowModeSpeed, aChangeIsShownAtOnce)
     WsDocumentController documents;
     const auto large = resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert";
     documents.setTemplatePath(QString::fromStdString(large.string()));
+    const AlertAnswer missingEffects("OK");  // tests know no plug-ins
     auto* document = documents.openUntitledDocumentAndDisplay(true);
     ASSERT_TRUE(document);
     auto& controller = *document->mainWindowController();
