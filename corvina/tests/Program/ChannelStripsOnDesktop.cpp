@@ -135,7 +135,7 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     program.choose({"Channel strip actions", "Import Audio Files…"});
     program.click("Backing");
     program.click("Import");
-    EXPECT_TRUE(program.shows("Broken.wav"));
+    EXPECT_TRUE(program.shows("Broken.wav: It is damaged, or of a kind that cannot be played."));
     program.click("OK");
     EXPECT_TRUE(program.shows({"mixer", "Rain"}));
     EXPECT_TRUE(program.showsNo({"mixer", "Broken"}));
