@@ -77,7 +77,7 @@ QString freePath(const QString& folder, const QString& name, const QString& own 
         stem.replace(0, 1, '_');
     auto path = folder + '/' + stem + extension;
     for (int number = 2; path != own && QFileInfo::exists(path); ++number)
-        path = QStringLiteral("%1/%2 %3%4").arg(folder, stem).arg(number).arg(extension);
+        path = folder + '/' + stem + ' ' + QString::number(number) + extension;
     return path;
 }
 

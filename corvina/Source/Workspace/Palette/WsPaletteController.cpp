@@ -80,13 +80,14 @@ WsPaletteController::Items itemsFor(const QList<GroupedControl>& controls, const
 WsPaletteController::WsPaletteController(WsMainWindowController& mainWindowController)
     : m_mainWindowController(mainWindowController)
 {
+    const int selectedTab = UserSettings::standard().intForKey(tabSetting);
     readPalette();
     makePaletteView();
-    loadTabs(UserSettings::standard().intForKey(tabSetting));
     m_fsEventController = WsFSEventController::eventStreamControllerWithPathsLatencyDelegate(
         WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(GroupedControl::folderName, false, true),
         0.5F, this);
     update();
+    loadTabs(selectedTab);  // how many there are depends on the user's grouped controls
 }
 
 WsPaletteController::~WsPaletteController()
