@@ -203,8 +203,9 @@ void Loopback::obeyControls(int32_t position)
         m_tape.takeNews();
         if (!plays)
             m_tape.letGoOfPrevious();
-        m_take = Take::None;
-        m_rest = 0;
+        forgetTake();
+        if (std::exchange(m_recordWasOn, false) && isOn(Record))
+            moveControl(Record, 0);
         if (plays && !isEmpty())
             playFrom(0);
         else if (plays)
@@ -267,14 +268,19 @@ int64_t Loopback::placeInSong(int32_t position) const
     return ((m_rest + frames) % length + length) % length;
 }
 
-void Loopback::clear()
+void Loopback::forgetTake()
 {
     endCountIn();
-    stop();
     m_take = Take::None;
     m_wait.reset();
     m_endOfFirst.reset();
     m_rest = 0;
+}
+
+void Loopback::clear()
+{
+    stop();
+    forgetTake();
     if (tape() && tape()->length.exchange(0) > 0)
         tapeChanged();
     m_recordWasOn = false;

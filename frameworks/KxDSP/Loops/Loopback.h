@@ -70,6 +70,7 @@ private:
     void obeyControls(int32_t position);
     void stop();
     int64_t placeInSong(int32_t position) const;
+    void forgetTake();
     void clear();
     void playFrom(int64_t frame);
     void wantTake(int32_t position);

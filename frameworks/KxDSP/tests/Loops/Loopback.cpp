@@ -92,6 +92,26 @@ TEST_F(LoopbackPlugIn, takesBeginAndEndOnTheSongsBars)
     }
 }
 
+TEST_F(LoopbackPlugIn, anotherTapeEndsTheTake)
+{
+    host.isPlaying = true;
+    host.songStart = position;
+    set(Loopback::Sync);
+    record(sine(1.8, 100));
+    play(0.1);  // it goes on to the bar, at 2 seconds
+    plugIn.SetUsedFiles({});
+    play(0.1);
+
+    host.isPlaying = false;
+    set(Loopback::Sync, 0);
+    set(Loopback::Record);
+    play(sine(3, 100));
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 1) << "the next take ended where the last one was to end";
+    plugIn.SetUsedFiles({});
+    play(0.1);
+    EXPECT_EQ(plugIn.GetControlValue(Loopback::Record), 0) << "nothing is recorded any more";
+}
+
 TEST_F(LoopbackPlugIn, aFullTapeClosesTheLoop)
 {
     block = 4096;
