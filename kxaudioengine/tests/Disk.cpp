@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <algorithm>
 #include <csignal>
 #include <ctime>
+#include <filesystem>
+#include <fstream>
 #include <map>
 
 #include "kxaudioengine/Engine/Disk/FileAudioData.h"
@@ -296,6 +299,23 @@ protected:
         return error;
     }
 };
+
+// Else a playing thread would make them, and they would have its priority.
+TEST_F(LiveRecording, theDiskThreadsAreThereBeforeAnythingPlays)
+{
+    const auto isThere = [](std::string_view name) {
+        return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/task"), [&](const auto& thread) {
+            std::string found;
+            std::getline(std::ifstream(thread.path() / "comm"), found);
+            return found == name;
+        });
+    };
+    EXPECT_TRUE(isThere("play from disk"));
+    begin(create("live.wav"));
+    EXPECT_TRUE(isThere("record to disk"));
+    ReadAheadPool::fill();
+    EXPECT_TRUE(isThere("read samples"));
+}
 
 TEST_F(LiveRecording, isWhatTheDeviceGetsAndGoesOnAtOnce)
 {

@@ -4,7 +4,8 @@
 
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 
-// They live as long as the program: work may come until the end.
+// They live as long as the program: work may come until the end. The first call makes the threads, with the caller's
+// priority, so whoever will post from a playing thread calls once before, on the host's.
 DiskThread& DiskThread::forRecording()
 {
     static auto& instance = *new DiskThread("record to disk", 1);
@@ -72,7 +73,7 @@ void DiskThread::run()
         auto state = DiskWork::Working;
         if (work->m_state.compare_exchange_strong(state, DiskWork::Resting))
             continue;
-        work->m_state = DiskWork::Posted;
+        work->m_state.exchange(DiskWork::Posted);  // and sees what the last post has left
         m_work.add(std::move(work));
         m_wake.post();
     }

@@ -39,7 +39,11 @@ std::unique_ptr<FileAudioData> FileAudioData::make(const CFileRef& place)
     return data;
 }
 
-FileAudioData::FileAudioData(std::shared_ptr<MDFile> file) : m_file(std::move(file)) { m_reader->begin(m_file); }
+FileAudioData::FileAudioData(std::shared_ptr<MDFile> file) : m_file(std::move(file))
+{
+    DiskThread::forSamples();
+    m_reader->begin(m_file);
+}
 FileAudioData::~FileAudioData() { m_reader->end(); }
 
 int32_t FileAudioData::numFrames() const { return m_file->numFrames(); }

@@ -55,6 +55,7 @@ void FilePlayer::start(Long location)
 
 void FilePlayer::open()
 {
+    DiskThread::forPlaying();
     const std::lock_guard lock(m_reading);
     m_isOpen = true;
 }

@@ -182,6 +182,7 @@ void ReadAhead::forgetProblems()
 
 void ReadAheadPool::fill()
 {
+    DiskThread::forSamples();
     for (auto& reader : pool()) {
         if (!reader)
             reader = std::make_shared<ReadAhead>();

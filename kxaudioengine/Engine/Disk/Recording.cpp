@@ -29,6 +29,7 @@ Recording::Recording(Setup setup)
     : m_setup(std::move(setup)),
       m_ring(int(std::clamp<size_t>(m_setup.channels.size(), 1, kMostChannels)), kSecondsOfRing * m_setup.sampleRate)
 {
+    DiskThread::forRecording();
 }
 
 // ---- The playing thread --------------------------------------------------------------------------------------------
