@@ -19,7 +19,6 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
@@ -275,10 +274,8 @@ void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& co
         QVariantMap {{"patchname", node ? node->name() : QString()}, {"setname", document->currentSetName()},
             {"concertname", document->concert()->name()}, {"value", command.outgoingLongValue}});
     mapping->setKorvanScriptName(result.value.toString());
-    if (!result.error.isEmpty()) {
-        logMessage("KorvanScript error: %s", qUtf8Printable(result.error));
+    if (!result.error.isEmpty())
         korvanScript::showError(result.error);
-    }
     if (const auto controller = document->corvinaController())  // the concert can have been closed meanwhile
         controller->parameterValueDidChange(command.mapping);
 }

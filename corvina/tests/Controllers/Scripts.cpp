@@ -102,6 +102,14 @@ TEST_F(Scripts, areToldOfEachNewPatch)
     EXPECT_EQ(choose(organ), 0) << "but not on the stage";
 }
 
+TEST_F(Scripts, thatFailAgainUnderTheMessageShowNoOther)
+{
+    const AlertAnswer answer("Stop");
+    QTimer::singleShot(0, qApp, [] { korvanScript::showError("and again"); });
+    korvanScript::showError("no good");
+    EXPECT_EQ(answer.messages().size(), 1);
+}
+
 TEST_F(Scripts, giveKnobsTheirRangeAndShowWhatTheyReturn)
 {
     OpenConcert concert;

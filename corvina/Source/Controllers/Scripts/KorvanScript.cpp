@@ -3,6 +3,7 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
+#include <QScopedValueRollback>
 #include <QSet>
 #include <algorithm>
 
@@ -104,6 +105,11 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
 
 void korvanScript::showError(const QString& error)
 {
+    static bool isShowing = false;
+    logMessage("KorvanScript error: %s", qUtf8Printable(error));
+    if (isShowing)
+        return;
+    const QScopedValueRollback shows(isShowing, true);
     Alert alert(Alert::Critical, tr("KorvanScript error"), error);
     alert.setButtons(tr("Stop"));
     alert.runModal();

@@ -30,6 +30,7 @@ Result run(const QString& path);
 // once for each concert and content. A yes is kept for good, a no until the program ends.
 bool isAllowed(const QString& path, const WsDocument* document);
 
+// Also logs it, and does no more while another one is on the screen: a knob that is turned runs its script many times.
 void showError(const QString& error);
 
 }  // namespace korvanScript
