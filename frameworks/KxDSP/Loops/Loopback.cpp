@@ -189,6 +189,8 @@ KxDSPDataSource* Loopback::MakeViewDataSource(int kind)
 
 void Loopback::Prime()
 {
+    if (m_heads[Ending].hasRecorded)
+        tapeChanged();
     m_heads[Ending] = {};
     m_heads[Main].playing = 0;
     m_heads[Main].recording = 0;

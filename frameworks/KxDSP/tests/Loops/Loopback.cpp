@@ -149,6 +149,20 @@ TEST_F(LoopbackPlugIn, theTapeIsStoredWithTheSettings)
     EXPECT_TRUE(other.host.requests.empty());
 }
 
+TEST_F(LoopbackPlugIn, aTakeIsStoredThoughItsEndIsNotHeard)
+{
+    record(sine(1, 100));
+    play(0.1);
+    plugIn.GetSettings();
+    set(Loopback::Record);
+    play(sine(0.5, 100));
+    set(Loopback::Play, 0);
+    play(0.001);
+    plugIn.Prime();
+    plugIn.GetSettings();
+    EXPECT_EQ(host.files.size(), 2U);
+}
+
 TEST_F(LoopbackPlugIn, aTapeThatCannotBeWrittenPlaysOnAtAnotherSampleRate)
 {
     constexpr double rate = 44100;
