@@ -191,6 +191,11 @@ void Loopback::Prime()
 {
     if (m_heads[Ending].hasRecorded)
         tapeChanged();
+    // No time passes for a plug-in that is bypassed. Record is still on, so that the wait begins anew.
+    if (m_take == Take::Waiting) {
+        forgetTake();
+        m_recordWasOn = false;
+    }
     m_heads[Ending] = {};
     m_heads[Main].playing = 0;
     m_heads[Main].recording = 0;
@@ -206,6 +211,7 @@ void Loopback::obeyControls(int32_t position)
         if (!plays)
             m_tape.letGoOfPrevious();
         forgetTake();
+        m_rest = 0;
         if (std::exchange(m_recordWasOn, false) && isOn(Record))
             moveControl(Record, 0);
         if (plays && !isEmpty())
@@ -276,13 +282,13 @@ void Loopback::forgetTake()
     m_take = Take::None;
     m_wait.reset();
     m_endOfFirst.reset();
-    m_rest = 0;
 }
 
 void Loopback::clear()
 {
     stop();
     forgetTake();
+    m_rest = 0;
     if (tape() && tape()->length.exchange(0) > 0)
         tapeChanged();
     m_recordWasOn = false;

@@ -148,6 +148,7 @@ KxDSPDataSource* Playback::MakeViewDataSource(int kind)
 // What has been played is forgotten, so there is nothing left to fade out.
 void Playback::Prime()
 {
+    endCountIn();  // no time passes for a plug-in that is bypassed; Play is still on, and begins another one
     m_voices[Ending] = {};
     m_voices[Playing].gain = 0;
 }

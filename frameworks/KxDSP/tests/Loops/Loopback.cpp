@@ -92,6 +92,21 @@ TEST_F(LoopbackPlugIn, takesBeginAndEndOnTheSongsBars)
     }
 }
 
+TEST_F(LoopbackPlugIn, aCountInThatIsBypassedBeginsAnew)
+{
+    set(Loopback::CountIn);
+    set(Loopback::Record);
+    play(1.5);
+    plugIn.Prime();
+    const std::vector<int32_t> once {HostRequest::HoldMetronome, HostRequest::StartSong, HostRequest::ReleaseMetronome};
+    EXPECT_EQ(host.requests, once) << "the metronome does not go on";
+    play(1.5);
+    EXPECT_EQ(host.requests.size(), 5U);
+    EXPECT_TRUE(waveform()->isEmpty());
+    play(1);
+    EXPECT_TRUE(waveform()->isRecording());
+}
+
 TEST_F(LoopbackPlugIn, anotherTapeEndsTheTake)
 {
     host.isPlaying = true;

@@ -173,6 +173,13 @@ TEST_F(PlaybackPlugIn, countsOneBarInAndStartsTheSong)
     play(0.1);
     EXPECT_EQ(std::ranges::count(host.requests, HostRequest::HoldMetronome), 1);
     EXPECT_EQ(std::ranges::count(host.requests, HostRequest::ReleaseMetronome), 1) << "of a count-in that was stopped";
+
+    set(Playback::Play);
+    play(0.1);
+    plugIn.Prime();
+    EXPECT_EQ(host.requests.back(), HostRequest::ReleaseMetronome) << "of one that is bypassed";
+    play(0.1);
+    EXPECT_EQ(std::ranges::count(host.requests, HostRequest::HoldMetronome), 3) << "it begins anew";
 }
 
 TEST_F(PlaybackPlugIn, settingsKeepTheFileAndStartNothing)
