@@ -2,8 +2,10 @@
 #include <limits>
 #include <memory>
 
+#include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/XStream/XStream.h"
+#include "kxfiles/Source/XStream/XStreamRefusal.h"
 
 using bytes::fourCC;
 
@@ -47,7 +49,8 @@ double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerP
 bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info)
 {
     XStreamRef opened = nullptr;
-    if (XStreamOpenWithFileRef(file, openFlags >> 1 & 1, kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
+    const uint32_t flags = openFlags & kAcceptsEstimatedLength ? kXStreamAcceptsEstimates : 0;
+    if (XStreamOpenWithFileRef(file, flags, kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
         return false;
     const OpenStream stream(opened);
 
