@@ -89,7 +89,7 @@ MP4Err MP4SampleToChunkAtom::findChunk(uint32_t sample, Place& place) const
         return MP4ErrBadArgument;
     if (m_entries.empty())
         return MP4ErrNone;
-    if (sample <= m_cache.firstSample)
+    if (sample < m_cache.firstSample)
         m_cache = {};
     for (; m_cache.entry + 1 < m_entries.size(); ++m_cache.entry) {
         const auto& entry = m_entries[m_cache.entry];

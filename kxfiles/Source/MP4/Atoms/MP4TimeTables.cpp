@@ -22,7 +22,7 @@ void MP4TimeToSampleAtom::codeFields(MP4Coder& coder)
 
 void MP4TimeToSampleAtom::getDecodeTime(uint32_t sample, uint64_t& time, uint32_t& duration) const
 {
-    if (sample <= m_cache.firstSample)
+    if (sample < m_cache.firstSample)
         m_cache = {};
     for (; m_cache.run < m_runs.size(); ++m_cache.run) {
         const auto& run = m_runs[m_cache.run];
