@@ -1,7 +1,6 @@
 #include "platform/audio/codecs/AudioFormats.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/audio/codecs/AudioSpecificConfig.h"
 #include "platform/audio/codecs/stages/Codecs.h"
