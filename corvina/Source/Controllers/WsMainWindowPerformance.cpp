@@ -15,7 +15,7 @@
 #include "corvina/Source/Mappings/Channel/WsPlugInPresetNumberMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -269,10 +269,9 @@ void WsMainWindowController::executeKorvanScriptMapping(const MappingCommand& co
     auto* document = concertDocument();
     if (!mapping || !korvanScript::isAllowed(mapping->stringReference(), document))
         return;
-    const auto node = document->currentNode();
-    const auto result = korvanScript::executeHandlerWithName("action", mapping->stringReference(),
-        QVariantMap {{"patchname", node ? node->name() : QString()}, {"setname", document->currentSetName()},
-            {"concertname", document->concert()->name()}, {"value", command.outgoingLongValue}});
+    auto event = korvanScript::whatIsPlayed(*document);
+    event["value"] = command.outgoingLongValue;
+    const auto result = korvanScript::executeHandlerWithName("action", mapping->stringReference(), event);
     mapping->setKorvanScriptName(result.value.toString());
     if (!result.error.isEmpty())
         korvanScript::showError(result.error);

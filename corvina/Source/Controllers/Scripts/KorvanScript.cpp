@@ -103,6 +103,13 @@ bool korvanScript::isAllowed(const QString& path, const WsDocument* document)
     return true;
 }
 
+QVariantMap korvanScript::whatIsPlayed(const WsDocument& document)
+{
+    const auto node = document.currentNode();
+    return {{"patchname", node ? node->name() : QString()}, {"setname", document.currentSetName()},
+        {"concertname", document.concert() ? document.concert()->name() : QString()}};
+}
+
 void korvanScript::showError(const QString& error)
 {
     static bool isShowing = false;
@@ -129,11 +136,9 @@ void runEventScript(const QString& fileName, const WsDocument& document)
     const auto path = WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, true);
     if (path.isEmpty() || !korvanScript::isAllowed(path, &document))
         return;
-    const auto node = document.currentNode();
-    const auto patch = std::dynamic_pointer_cast<WsPatch>(node);
-    const QVariantMap event {{"patchname", node ? node->name() : QString()}, {"setname", document.currentSetName()},
-        {"concertname", document.concert() ? document.concert()->name() : QString()},
-        {"programchangenumber", patch && patch->hasProgramChange() ? patch->patchChangeNumber() : -1}};
+    const auto patch = std::dynamic_pointer_cast<WsPatch>(document.currentNode());
+    auto event = korvanScript::whatIsPlayed(document);
+    event["programchangenumber"] = patch && patch->hasProgramChange() ? patch->patchChangeNumber() : -1;
     const auto result = korvanScript::executeHandlerWithName("action", path, event);
     if (result.error.isEmpty())
         return;

@@ -30,6 +30,9 @@ Result run(const QString& path);
 // once for each concert and content. A yes is kept for good, a no until the program ends.
 bool isAllowed(const QString& path, const WsDocument* document);
 
+// What every script of a concert is told: the names of patch, set and concert.
+QVariantMap whatIsPlayed(const WsDocument& document);
+
 // Also logs it, and does no more while another one is on the screen: a knob that is turned runs its script many times.
 void showError(const QString& error);
 
