@@ -44,7 +44,8 @@ PnRecordError Recorder::start(
     if (outputPair < 0 || 2 * int64_t(outputPair) >= engine->DrvGetInfo(kDrvNumOutputs))
         return PnRecordError::NoOutput;
     const CFileRef place(path.c_str());
-    if (std::filesystem::exists(path))
+    std::error_code ignored;
+    if (std::filesystem::exists(path, ignored))
         return PnRecordError::NotWritten;
     {
         CAudioFileIO file;
@@ -68,7 +69,6 @@ PnRecordError Recorder::start(
     if (error != kFileOk) {
         if (MDFile* file = std::exchange(m_file, nullptr))
             engine->DisposeFile(file, 0);
-        std::error_code ignored;
         std::filesystem::remove(path, ignored);
         return errorOf(error);
     }

@@ -43,6 +43,7 @@ TEST(Recording, refusesWhatIsNotThere)
     Stage stage;
     EXPECT_EQ(PnRecordStart(stage.folder.path() / "a.aif", 7, unexpected), PnRecordError::NoOutput);
     EXPECT_EQ(PnRecordStart("/nowhere/a.aif", 0, unexpected), PnRecordError::NoFolder);
+    EXPECT_NE(PnRecordStart(stage.folder.path() / std::string(300, 'a'), 0, unexpected), PnRecordError::None);
     const auto taken = stage.folder.write("taken.aif", "precious");
     EXPECT_EQ(PnRecordStart(taken, 0, unexpected), PnRecordError::NotWritten);
     EXPECT_EQ(std::filesystem::file_size(taken), 8U);
