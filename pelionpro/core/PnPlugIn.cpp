@@ -280,15 +280,17 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     if (!found || !found->plugIn())
         return kNoPlugIn;
     document->knownFiles.others.insert(path);
+    std::error_code error;
     if (!path.ends_with(".pst") && found->takesInstruments()) {
-        if (std::error_code error; !std::filesystem::is_regular_file(path, error))
+        if (!std::filesystem::is_regular_file(path, error))
             return kNoFile;
+        document->knownFiles.instruments.insert(path);
         found->playInstrument(path);
         return 0;
     }
     if (!path.ends_with(".pst") && found->takesAudioFiles()) {
         if (found->plugIn()->SetUsedFiles({CFileRef(path.c_str())}) != 0)
-            return std::filesystem::exists(path) ? kDamagedFile : kNoFile;
+            return std::filesystem::exists(path, error) ? kDamagedFile : kNoFile;
         tellOfSetting(document, instance, slot);
         return 0;
     }
@@ -298,6 +300,7 @@ int32_t PnPlugInLoadFile(PNDOCUMENT document, int32_t instance, int32_t slot, co
     const auto setting = readPlugInSetting(*contents);
     if (!setting || !found->takeSetting(*setting, path))
         return kDamagedFile;
+    addFilesOf(*setting, document->knownFiles);
     tellOfSetting(document, instance, slot);
     return 0;
 }

@@ -142,7 +142,10 @@ bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_
     if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles())
         return index == 0 && PnPlugInLoadFile(document, instance, slot, path) == 0;
     auto* node = audioUnitAt(document, instance, slot);
-    return node && index >= 0 && node->playFile(size_t(index), path);
+    if (!node || index < 0 || !node->playFile(size_t(index), path))
+        return false;
+    document->knownFiles.others.insert(path);
+    return true;
 }
 
 std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance)

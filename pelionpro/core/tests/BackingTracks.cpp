@@ -170,7 +170,8 @@ TEST_F(BackingTracks, whatIsNoSoundChangesNothing)
     const auto song = makeSound(stage.folder, "song.wav", "synth 1 sine 440 sine 440");
     load(song);
     std::filesystem::copy_file("/bin/sh", stage.folder.path() / "foreign.wav");
-    for (const auto* name : {"foreign.wav", "missing.wav"})
+    const std::string tooLong(300, 'a');
+    for (const auto& name : {std::string("foreign.wav"), std::string("missing.wav"), tooLong})
         EXPECT_NE(PnPlugInLoadFile(stage.document, strip, 0, stage.folder.path() / name), 0) << name;
     EXPECT_EQ(PnPlugInUsedFiles(stage.document, strip, 0), std::vector<std::string>({song.string()}));
 }

@@ -1,4 +1,5 @@
 // What a project takes along into its folder, and what becomes of that when the project is renamed or cleaned up.
+#include <algorithm>
 #include <fstream>
 
 #include "frameworks/KxDSP/Loops/Playback.h"
@@ -227,6 +228,29 @@ TEST_F(ProjectFolders, takeTheOriginalsOnlyWhenTheConcertNamesTheCopies)
     ASSERT_TRUE(save(concert));
     open(concert);
     EXPECT_GT(listen(piano).frequency, 1000);
+}
+
+TEST_F(ProjectFolders, keepTheSamplesOfAnInstrumentThatWasTriedWhenTheyAreCleaned)
+{
+    const int32_t piano = stage.addSampler(0);
+    const int32_t organ = stage.addSampler(1);
+    load(piano, writeSquareInstrument(library / "A"));
+    const auto other = writeSquareInstrument(library / "B", 1);
+    std::fstream(library / "B/Samples/Square.wav", std::ios::in | std::ios::out).seekp(1000) << "another sample";
+    load(organ, other);
+    ASSERT_TRUE(save(concert));
+    PnStripDelete(stage.document, organ);
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    const auto numSamples = [&] {
+        return std::ranges::count_if(fs::recursive_directory_iterator(show / "Samples"),
+            [](const auto& entry) { return entry.is_regular_file(); });
+    };
+    const auto before = numSamples();
+    load(piano, show / "Sampler Instruments/Square 2.ovt");
+    load(piano, show / "Sampler Instruments/Square.ovt");
+    EXPECT_EQ(PnDocumentCleanUpProject(stage.document, {}), 1);
+    EXPECT_EQ(numSamples(), before) << "undo can bring it back";
 }
 
 TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
