@@ -196,20 +196,18 @@ void PnProject::remove(int32_t instance)
 
 void PnProject::fill(Strip& strip, StripData data)
 {
-    for (const auto& plugIn : data.slots) {
-        if (plugIn)
-            addFilesOf(*plugIn, knownFiles);
-    }
     strip.unknown = std::move(data.unknown);
     strip.live.takeValues(data.values);
     setNumChannels(strip, data.settings.numChannels);
     strip.settings = data.settings;
     for (size_t slot = 0; slot < strip.slots.size(); ++slot) {
         auto& plugIn = data.slots[slot];
-        if (plugIn && strip.plugIn(slot) && strip.slots[slot]->takeOver(*plugIn))
+        if (plugIn && strip.plugIn(slot) && strip.slots[slot]->takeOver(*plugIn)) {
+            addFilesOf(*plugIn, knownFiles);
             strip.plugIn(slot)->SetControlValue(0, strip.isBypassed(slot));
-        else if (plugIn || strip.slots[slot])
+        } else if (plugIn || strip.slots[slot]) {
             setPlugIn(strip, slot, std::move(plugIn));
+        }
     }
     for (size_t send = 0; send < strip.settings.sends.size(); ++send)
         setSend(strip, send, strip.settings.sends[send]);

@@ -125,12 +125,14 @@ bool isFileName(const std::string& name)
         && name.find('\0') == std::string::npos;
 }
 
-// Nobody means these, even if a concert lies in them.
-bool isHomeOrAboveIt(const fs::path& folder)
+bool isWithin(const fs::path& file, const fs::path& folder)
 {
-    const auto way = homeFolder().lexically_relative(folder);
-    return !way.empty() && *way.begin() != "..";
+    const auto way = file.lexically_relative(folder);
+    return !folder.empty() && !way.empty() && *way.begin() != "..";
 }
+
+// Nobody means these, even if a concert lies in them.
+bool isHomeOrAboveIt(const fs::path& folder) { return isWithin(homeFolder(), folder); }
 
 // What is open finds its files again.
 void takeOverMove(const fs::path& from, const fs::path& to)
@@ -199,12 +201,6 @@ int32_t PnDocumentMoveConcert(PNDOCUMENT document, const std::string& path)
 // ---- Consolidating -------------------------------------------------------------------------------------------------
 
 namespace {
-
-bool isWithin(const fs::path& file, const fs::path& folder)
-{
-    const auto way = file.lexically_relative(folder);
-    return !folder.empty() && !way.empty() && *way.begin() != "..";
-}
 
 // The samples that an instrument file names.
 std::vector<std::string> samplesOf(const std::string& path, bool* isRead = nullptr)
