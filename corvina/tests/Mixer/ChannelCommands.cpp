@@ -312,6 +312,20 @@ TEST_F(ChannelCommands, yesToAllAnswersOneKindOfQuestion)
     EXPECT_EQ(patch->countOfChannels() + organ->countOfChannels(), 0);
 }
 
+TEST_F(ChannelCommands, deleteWhatWasSelectedWhenAPedalChangesThePatchMeanwhile)
+{
+    const auto piano = addNamed("Piano", patch);
+    addPatch("Organ")->addChannelInteractively(WsChannelAlias::aliasOfChannel(piano), false);
+    const auto strings = addPatch("Strings");
+    addNamed("Strings", strings);
+    const AlertAnswer answer("Yes");
+    QTimer::singleShot(0, &pane, [&] { show(strings); });
+    EXPECT_TRUE(pane.deleteChannels({piano}));
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_EQ(patch->countOfChannels(), 0);
+    EXPECT_EQ(strings->countOfChannels(), 1);
+}
+
 // ---- Plug-ins that are dragged ----
 
 class DraggedPlugIns : public ChannelCommands {

@@ -268,6 +268,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
     }
     if (!m_document || !hasOneNode())  // the user may have gone elsewhere meanwhile
         return false;
+    const auto node = m_selectedNode;  // also while he is asked about feedback
     const auto playback = QString::fromStdString((resourceFolder() / "Playback.cst").string());
     NewChannelConfiguration configuration;
     QStringList failed;
@@ -275,8 +276,7 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
         QString error;
         const bool isPlaying = allOrNothing(*m_document->undoManager(), [&] {
             const auto channel = WsNewChannelController::createChannelWithCSTPathAtIndexInNode(
-                playback, std::min(index, m_selectedNode->countOfNormalChannels()), *m_selectedNode, true, configuration,
-                error);
+                playback, std::min(index, node->countOfNormalChannels()), *node, true, configuration, error);
             if (!channel)
                 return false;
             if (!channel->loadAudioFileAtPath(path)) {
@@ -307,9 +307,10 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
 {
     Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
     Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
+    const auto node = m_selectedNode;  // a pedal can select another one while the user is asked
     WsChannels deleted;
     for (const auto& channel : channels) {
-        if (!m_selectedNode || channel->parent() != m_selectedNode)
+        if (!node || channel->parent() != node)
             continue;
         const bool isShared = !channel->isAlias() && (channel->isBus() || channel->isOutput());
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
@@ -319,7 +320,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
                 .runModal();
             continue;
         }
-        const auto mappings = m_selectedNode->activeParameterMappingsForChannel(*channel).size();
+        const auto mappings = node->activeParameterMappingsForChannel(*channel).size();
         const auto aliases = channel->isAlias() ? 0 : channel->countOfAliases();
         const auto isConfirmed = [&](Confirmation& all, qsizetype count, const QString& one, const QString& many) {
             return count == 0 || all.ask((count == 1 ? one : many).arg(channel->name(), QString::number(count)));
@@ -333,7 +334,7 @@ bool WsMixerViewController::deleteChannels(const WsChannels& channels)
             deleted.append(channel);
     }
     if (!deleted.isEmpty())
-        m_selectedNode->deleteChannelsInteractively(deleted, true);
+        node->deleteChannelsInteractively(deleted, true);
     return !deleted.isEmpty();
 }
 
@@ -382,15 +383,16 @@ bool WsMixerViewController::pasteChannelsAsAliases(bool asAliases)
 bool WsMixerViewController::pasteChannels(const QMimeData* data, bool asAliases, const QString& actionName)
 {
     const auto copied = m_document && hasOneNode() ? CopiedChannels::in(data) : std::nullopt;
-    if (!copied || !copied->canPaste(*m_selectedNode, asAliases) || !confirmCreateChannels())
+    const auto node = m_selectedNode;
+    if (!copied || !copied->canPaste(*node, asAliases) || !confirmCreateChannels() || node != m_selectedNode)
         return false;
     QString problem;
     const bool isPasted = allOrNothing(*m_document->undoManager(), [&] {
         try {
-            const auto channels = copied->read(*m_selectedNode, asAliases);
+            const auto channels = copied->read(*node, asAliases);
             WsChannelList::Indexes indexes(channels.size());
             std::iota(indexes.begin(), indexes.end(), insertionIndex());
-            m_selectedNode->insertChannelsAtIndexesInteractively(channels, indexes, true);
+            node->insertChannelsAtIndexesInteractively(channels, indexes, true);
             m_document->undoManager()->setActionName(actionName);
             return true;
         } catch (const ArchiveError& error) {
