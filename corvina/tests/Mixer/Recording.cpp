@@ -62,4 +62,18 @@ TEST_F(Recording, saysWhatIsMissing)
     EXPECT_FALSE(controller.isRecording());
 }
 
+TEST_F(Recording, leavesThatOfAnotherConcertAlone)
+{
+    DocumentError error;
+    ASSERT_TRUE(controller.startRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+    {
+        WsMixerModelController other(document);
+        EXPECT_FALSE(other.startRecordingOutErrorFromMapping(&error, nullptr));
+        EXPECT_EQ(error.message, "Another concert is being recorded.");
+    }
+    play(0.2);
+    EXPECT_EQ(files().size(), 1);
+    EXPECT_TRUE(controller.stopRecordingOutErrorFromMapping(&error, nullptr)) << error.message.toStdString();
+}
+
 } // namespace

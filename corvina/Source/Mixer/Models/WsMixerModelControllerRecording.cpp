@@ -104,6 +104,8 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
 {
     if (!satisfied(!isRecording(), "!self.isRecording") || !m_document)
         return false;
+    if (PnRecordIsOn())
+        return fail(error, {tr("Another concert is being recorded."), tr("End that recording first.")});
     const QString folder = folderForRecordings();
     if (!QFileInfo(folder).isDir())
         return fail(error, describeStart(PnRecordError::NoFolder, folder));
