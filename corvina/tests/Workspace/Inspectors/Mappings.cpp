@@ -181,6 +181,25 @@ TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
         *relationGraph(Proportional, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
 }
 
+TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)
+{
+    const auto button = add("Button", {40, 40, 12, 17});
+    const auto mute = mapToStrip(button, BaseplateParameter::Mute);
+    patch->insertParameterMappingAtVirtualIndexForPluginIdentity(
+        WsBaseplateParameterMapping::mappingWithChannelParameterIndex(piano, BaseplateParameter::Solo), 1,
+        button->identity());
+    auto& ofButton = dynamic_cast<WsPMixerController&>(*button->controller());
+    const auto solo = ofButton.parameterMappingAtIndex(1);
+    piano->setSoloed(true);
+    ASSERT_NE(mute->floatValue(), solo->floatValue());
+    endAction();
+    ofButton.makeGraphForMapping(*solo);
+    EXPECT_TRUE(solo->rangeIsFlipped());
+    endAction();
+    undo.undo();
+    EXPECT_FALSE(solo->rangeIsFlipped());
+}
+
 TEST_F(MappingInspector, theLabelsTextsAreChosenFromOneMenu)
 {
     for (const int tag : {-1, 2, 3, 4, 5, 6, 7, 8, 9}) {

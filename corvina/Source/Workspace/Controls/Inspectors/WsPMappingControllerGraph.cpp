@@ -57,8 +57,10 @@ void WsPMappingController::updateGraph()
 
 void WsPMappingController::showInputInGraph(const std::shared_ptr<WsMapping>& moved) const
 {
+    if (!hasGraphPanel() || !moved)
+        return;
     const auto mapping = currentParameterMapping();
-    if (!hasGraphPanel() || !moved || !mapping || !moved->isEqual(*mapping))
+    if (!mapping || !moved->isEqual(*mapping))
         return;
     if (const auto input = mapping->inputController())
         WsGraphPanelController::graph().setStatusInput(int(std::lround(input->objectValue() * highestInput)));
@@ -173,8 +175,8 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     other->setRelationType(int(relation));
     const float firstValue = first->floatValue(), otherValue = other->floatValue();
     if (first->isBinary() || other->isBinary()) {
-        if (first->isBinary() && other->isBinary() && firstValue != otherValue)
-            other->setRangeIsFlipped(true);
+        if (first->isBinary() && other->isBinary() && firstValue != otherValue && !other->rangeIsFlipped())
+            model->setRangeIsFlippedForMappingIndex(true, index);
         return;
     }
     if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first)))
