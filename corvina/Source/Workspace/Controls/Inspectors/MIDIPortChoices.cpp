@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 
 namespace {
 
@@ -65,4 +66,14 @@ int indexOfPort(const MIDIPortChoices& choices, WsMIDIPortReference port)
 {
     const auto found = std::ranges::find(choices, std::optional(port), &MIDIPortChoice::port);
     return found == choices.end() ? -1 : int(found - choices.begin());
+}
+
+QStringList channelTitles(int first, WsMIDIPortReference port)
+{
+    constexpr int last = 16;
+    QStringList titles;
+    for (int channel = first; channel <= last; ++channel)
+        titles.append(channel < 0 ? tr("Unassigned")
+                                  : WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, port));
+    return titles;
 }

@@ -1,4 +1,4 @@
-// The MIDI ports among which an inspector lets the user choose, in the order of their menu. Main thread.
+// The MIDI ports and channels among which an inspector lets the user choose, in the order of their menus. Main thread.
 //
 //     form.popUp(tr("MIDI Port:"), "deviceIndex", "deviceList");     // titlesOf(inputPortChoices())
 #pragma once
@@ -23,3 +23,6 @@ MIDIPortChoices feedbackPortChoices(WsMIDIPortReference input);
 QStringList titlesOf(const MIDIPortChoices& choices);
 // -1 when the port is not among them.
 int indexOfPort(const MIDIPortChoices& choices, WsMIDIPortReference port);
+
+// From `first` to 16, where -1 is "Unassigned" and 0 stands for all.
+QStringList channelTitles(int first, WsMIDIPortReference port);

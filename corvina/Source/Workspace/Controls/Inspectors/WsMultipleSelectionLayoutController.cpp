@@ -11,6 +11,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundController.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
+#include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "pelionpro/ui/NoteFormatter.h"
@@ -208,7 +209,7 @@ QVariant WsMultipleSelectionLayoutController::valueForKey(const QString& key) co
     if (key == "isOutputAvailable")
         return !isMultiple(valueForKey("outputDeviceList"));
     if (key == "channelList")
-        return WsPAssignmentController::channelTitles(WsPAssignmentController::unassignedChannel, midiPort());
+        return channelTitles(WsPAssignmentController::unassignedChannel, midiPort());
     if (key == "channelIndex") {
         const auto channel = valueForKey("midiChannel");
         return isMultiple(channel) ? channel : channel.toInt() - WsPAssignmentController::unassignedChannel;

@@ -8,7 +8,6 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
@@ -93,17 +92,6 @@ void WsPAssignmentController::setDeviceIndex(int index)
 void WsPAssignmentController::setMidiPort(WsMIDIPortReference port)
 {
     editController([port](WsController& edited) { edited.setPort(port); });
-}
-
-QStringList WsPAssignmentController::channelTitles(int first, WsMIDIPortReference port)
-{
-    constexpr int last = 16;
-    QStringList titles;
-    for (int channel = first; channel <= last; ++channel)
-        titles.append(channel == unassignedChannel
-                ? tr("Unassigned")
-                : WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, port));
-    return titles;
 }
 
 QStringList WsPAssignmentController::channelList() const { return channelTitles(firstChannel(), midiPort()); }

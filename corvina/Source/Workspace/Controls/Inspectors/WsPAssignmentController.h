@@ -55,7 +55,6 @@ public:
     virtual void setMidiPort(WsMIDIPortReference port);
     // From unassignedChannel, or 0 for all, to 16.
     static constexpr int unassignedChannel = -1;
-    static QStringList channelTitles(int first, WsMIDIPortReference port);
     QStringList channelList() const;
     int channelIndex() const;
     void setChannelIndex(int index) { setMidiChannel(firstChannel() + index); }

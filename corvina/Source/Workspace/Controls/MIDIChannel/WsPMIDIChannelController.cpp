@@ -4,7 +4,6 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
-#include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/LearnRow.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/MIDIPortChoices.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
@@ -46,13 +45,7 @@ void WsPMIDIChannelController::setDeviceIndex(int index)
         setMidiPort(*port);
 }
 
-QStringList WsPMIDIChannelController::channelList() const
-{
-    QStringList titles;
-    for (int channel = 0; channel <= 16; ++channel)
-        titles.append(WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, midiPort()));
-    return titles;
-}
+QStringList WsPMIDIChannelController::channelList() const { return channelTitles(0, midiPort()); }
 
 void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)
 {
@@ -128,8 +121,8 @@ void WsPMIDIChannelController::awakeLayoutInspector()
     auto& center = NotificationCenter::defaultCenter();
     observeWhileAwake(center.addObserver(WsHardwareSetup::assignmentChangedNotification, [this] { reloadValues(); }));
     observeWhileAwake(center.addObserver(MIDIConfChangedNotification, [this] { reloadValues(); }));
-    observeWhileAwake(center.addObserver(
-        WsDocument::learnEnabledNotification, document(), [this] { setLearnKeyboard(true); }));
+    observeWhileAwake(
+        center.addObserver(WsDocument::learnEnabledNotification, document(), [this] { setLearnKeyboard(true); }));
     observeWhileAwake(center.addObserver(WsDocument::learnDisabledNotification, document(), [this] {
         if (learnKeyboard())
             setLearnKeyboard(false);
