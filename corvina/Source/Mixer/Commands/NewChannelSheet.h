@@ -12,12 +12,9 @@
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 #include "platform/model/Observation.h"
 
-class QAbstractButton;
 class QButtonGroup;
 class QFormLayout;
-class QLabel;
 class QLineEdit;
-class QRadioButton;
 class WsDocument;
 class WsMixerViewController;
 class WsPopUpButton;
