@@ -134,16 +134,22 @@ bool isWithin(const fs::path& file, const fs::path& folder)
 // Nobody means these, even if a concert lies in them.
 bool isHomeOrAboveIt(const fs::path& folder) { return isWithin(homeFolder(), folder); }
 
-// What is open finds its files again.
+// What is open finds its files again. Something else may have had the old place before, so only this move counts here.
 void takeOverMove(const fs::path& from, const fs::path& to)
 {
     if (from == to)
         return;
     noteMovedFile(from, to);
+    const auto follow = [&](std::string& path) {
+        if (path == from)
+            path = to;
+        else if (isWithin(path, from))
+            path = to / fs::path(path).lexically_relative(from);
+    };
     for (PnProject* project : PnRuntime::shared().projects) {
-        project->path = presentPath(project->path);
+        follow(project->path);
         for (auto& [original, copy] : project->copies)
-            copy.path = presentPath(copy.path);
+            follow(copy.path);
     }
 }
 

@@ -291,3 +291,28 @@ TEST_F(ProjectFolders, areCleanedOfWhatNothingUses)
     open(concert);
     EXPECT_GT(listen(piano).frequency, 1000);
 }
+
+TEST_F(ProjectFolders, keepTheirOwnFilesWhenAnotherHadTheNameBefore)
+{
+    const int32_t piano = stage.addSampler(0);
+    load(piano, writeSquareInstrument(library));
+    const auto renameFolder = [&](const char* name) {
+        std::ofstream(concert) << "concert";
+        return PnDocumentRenameProject(stage.document, name, kPnRenameFolder);
+    };
+    ASSERT_TRUE(save(concert));
+    open(concert);
+    ASSERT_EQ(renameFolder("First"), 1);
+    fs::create_directories(show);
+    ASSERT_TRUE(save(concert, kPnSaveAs));
+    ASSERT_EQ(renameFolder("Second"), 1);
+    const auto second = show.parent_path() / "Second";
+    ASSERT_TRUE(save(second / "Show.concert"));
+    EXPECT_EQ(filesIn(second).size(), 3U) << "what is there is not copied again";
+
+    PnDocumentClose(stage.document);
+    fs::remove_all(show.parent_path() / "First");
+    fs::remove_all(library);
+    open(second / "Show.concert");
+    EXPECT_GT(listen(piano).peak, 0.1);
+}
