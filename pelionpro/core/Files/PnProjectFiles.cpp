@@ -241,6 +241,20 @@ std::set<std::string> filesOfOtherProjects(const PnProject& project)
     return files;
 }
 
+// Whether a file is one that a project has taken along, so that its concert needs it. `extension` is that of concerts.
+bool isOfProject(const fs::path& file, const fs::path& extension)
+{
+    const auto isConcert = [&](const fs::directory_entry& entry) { return entry.path().extension() == extension; };
+    for (auto folder = file.parent_path(); folder.has_relative_path(); folder = folder.parent_path()) {
+        const auto copies = ProjectFolder(folder / file.filename()).ofCopies();
+        std::error_code error;
+        if (std::ranges::any_of(copies, [&](const auto& inside) { return isWithin(file, inside); })
+            && std::ranges::any_of(fs::directory_iterator(folder, error), isConcert))
+            return true;
+    }
+    return false;
+}
+
 // The copies must have reached the disk before their originals go.
 bool flush(const fs::path& folder)
 {
@@ -287,7 +301,7 @@ int32_t PnDocumentConsolidateProject(
         const bool hasCopy = copy != document->copies.end() && folder.contains(copy->second.path);
         std::error_code error;
         if (!hasCopy || !fs::exists(copy->second.path, error) || folder.contains(original) || others.contains(original)
-            || isWithin(original, resourceFolder()))
+            || isWithin(original, resourceFolder()) || isOfProject(original, fs::path(document->path).extension()))
             continue;
         if (const int32_t status = CFileUtilDelete(reference(original)); status != kFileOk) {
             logMessage("%s cannot be removed (%d).", original.c_str(), status);

@@ -27,8 +27,8 @@ struct PnConsolidation {
     bool deletesEmptyFolders = false;  // that files have been moved out of
 };
 // Takes these files into the project's folder. `save` saves the concert, which then names the copies, and returns whether
-// that went well; only then are the originals of moved files removed. What comes with the program, and what other open
-// concerts play, stays where it is.
+// that went well; only then are the originals of moved files removed. What comes with the program, what other open
+// concerts play, and what lies in another project's folder, stays where it is.
 int32_t PnDocumentConsolidateProject(
     PNDOCUMENT document, const PnConsolidation& consolidation, const std::function<bool()>& save);
 

@@ -316,3 +316,21 @@ TEST_F(ProjectFolders, keepTheirOwnFilesWhenAnotherHadTheNameBefore)
     open(second / "Show.concert");
     EXPECT_GT(listen(piano).peak, 0.1);
 }
+
+TEST_F(ProjectFolders, leaveOtherProjectsTheirCopies)
+{
+    load(stage.addSampler(0), writeSquareInstrument(library));
+    ASSERT_TRUE(save(concert));
+    std::ofstream(concert) << "concert";
+    open(concert);
+    const auto files = filesIn(show);
+    const auto tour = stage.folder.path() / "Tour";
+    fs::create_directories(tour);
+    const PnConsolidation move {.instruments = kPnMoveFiles, .deletesEmptyFolders = true};
+    for (const auto flag : {kPnCopiesInstruments, kPnCopiesSamples})
+        PnDocumentSetFlag(stage.document, flag, false);
+    ASSERT_TRUE(save(tour / "Tour.concert", kPnSaveAs));
+    EXPECT_EQ(PnDocumentConsolidateProject(stage.document, move, [&] { return save(tour / "Tour.concert"); }), 1);
+    EXPECT_EQ(filesIn(tour).size(), 2U);
+    EXPECT_EQ(filesIn(show), files);
+}
