@@ -77,7 +77,7 @@ bool WsApplication::hasCommandInMode(const QString& command, WsWindowMode window
 
 QString WsApplication::fullScreenCommand(const QString& command)
 {
-    for (const char* wanted : {"toggleMasterMute", "resetMIDI", "toggleTunerMode"})
+    for (const char* wanted : {"toggleMasterMute", "resetMIDI", "toggleTunerMode", "switchPatch", "switchSet"})
         if (command == QLatin1StringView(wanted))
             return "fullScreen" + command.left(1).toUpper() + command.mid(1);
     return {};
@@ -96,6 +96,8 @@ void WsApplication::fullScreenToggleMasterMute(QObject* sender) { mainWindowCont
 void WsApplication::fullScreenLeaveFullScreenMode(QObject*) { mainWindowController()->leaveFullScreenMode(); }
 void WsApplication::fullScreenResetMIDI(QObject* sender) { mainWindowController()->resetMIDI(sender); }
 void WsApplication::fullScreenToggleTunerMode(QObject* sender) { mainWindowController()->toggleTunerMode(sender); }
+void WsApplication::fullScreenSwitchPatch(QObject* sender) { mainWindowController()->switchPatch(sender); }
+void WsApplication::fullScreenSwitchSet(QObject* sender) { mainWindowController()->switchSet(sender); }
 
 void WsApplication::allToggleTunerMode(QObject* sender)
 {
@@ -226,24 +228,8 @@ bool WsApplication::notify(QObject* receiver, QEvent* event)
 
 void WsApplication::handleGesture(const QNativeGestureEvent& event)
 {
-    constexpr double swipeLength = 60;
-    switch (event.gestureType()) {
-    case Qt::BeginNativeGesture:
-        m_swipe = {};
-        break;
-    case Qt::PanNativeGesture:
-        m_swipe += event.delta();
-        break;
-    case Qt::EndNativeGesture: {
-        const auto way = std::exchange(m_swipe, {});
-        const double distance = std::abs(way.x()) > std::abs(way.y()) ? way.x() : way.y();
-        if (std::abs(distance) >= swipeLength)
-            Commands::send(distance < 0 ? "performNextPatch" : "performPreviousPatch", this);
-        break;
-    }
-    default:
-        break;
-    }
+    if (const int step = m_swipe.stepAfter(event))
+        Commands::send(step > 0 ? "performNextPatch" : "performPreviousPatch", this);
 }
 
 // ---- The keyboard window -------------------------------------------------------------------------------------------

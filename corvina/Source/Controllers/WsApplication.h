@@ -3,17 +3,16 @@
 #pragma once
 
 #include <QApplication>
-#include <QPointF>
 #include <memory>
 #include <optional>
 
+#include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "platform/model/DelayedCalls.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/Commands.h"
 
 class QKeyEvent;
-class QNativeGestureEvent;
 class WsDocument;
 class WsMainWindowController;
 class WsNewKeyboardWindowController;
@@ -56,6 +55,8 @@ public slots:
     void fullScreenLeaveFullScreenMode(QObject* sender);
     void fullScreenResetMIDI(QObject* sender);
     void fullScreenToggleTunerMode(QObject* sender);
+    void fullScreenSwitchPatch(QObject* sender);
+    void fullScreenSwitchSet(QObject* sender);
     void allToggleTunerMode(QObject* sender);
     void allTogglePlayStop(QObject* sender);
 
@@ -95,8 +96,7 @@ private:
     bool findPatch(const QKeyEvent& event);
     void handleGesture(const QNativeGestureEvent& event);
 
-    QPointF m_swipe;  // how far the fingers have come on the touchpad
-
+    Swipe m_swipe;
     Observation m_modeObservation;
     std::optional<QString> m_findText;  // while a patch is looked for
     DelayedCalls m_delayed;

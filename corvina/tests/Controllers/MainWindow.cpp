@@ -130,6 +130,7 @@ TEST(CommandGate, decidesByTheModeOfTheWindow)
             EXPECT_EQ(WsApplication::hasCommandInMode(test.command, mode), test.modes.contains(mode))
                 << test.command << " in mode " << int(mode);
     EXPECT_EQ(WsApplication::fullScreenCommand("resetMIDI"), "fullScreenResetMIDI");
+    EXPECT_EQ(WsApplication::fullScreenCommand("switchSet"), "fullScreenSwitchSet");
     EXPECT_EQ(WsApplication::fullScreenCommand("terminate"), "");
 }
 

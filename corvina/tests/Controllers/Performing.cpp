@@ -1,7 +1,10 @@
 // What the main window shows and does for whoever performs: its meter, its alerts, the remote control.
 #include <gtest/gtest.h>
 
+#include <QPointingDevice>
+
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
+#include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
@@ -53,6 +56,27 @@ TEST(Overload, isToldOnceInFiveSeconds)
     EXPECT_EQ(reset(), QStringList("System Overload."));
     EXPECT_EQ(reset(), QStringList()) << "a moment after the last one";
     UserSettings::standard().remove("AudioShowOverloadMessage");
+}
+
+TEST(Touchpad, stepsWithSwipesButNotWithPinches)
+{
+    auto step = [swipe = Swipe()](QPointF way, bool isPinch) mutable {
+        const auto send = [&](Qt::NativeGestureType type, double value = 0, QPointF delta = {}) {
+            return swipe.stepAfter(QNativeGestureEvent(
+                type, QPointingDevice::primaryPointingDevice(), 3, {}, {}, {}, value, delta));
+        };
+        send(Qt::BeginNativeGesture);
+        send(Qt::PanNativeGesture, 0, way / 2);
+        if (isPinch)
+            send(Qt::ZoomNativeGesture, 0.1);
+        send(Qt::PanNativeGesture, 0, way / 2);
+        return send(Qt::EndNativeGesture);
+    };
+    EXPECT_EQ(step({-100, 20}, false), 1);
+    EXPECT_EQ(step({100, 20}, false), -1);
+    EXPECT_EQ(step({10, -100}, false), 1);
+    EXPECT_EQ(step({40, 40}, false), 0);
+    EXPECT_EQ(step({-200, 0}, true), 0);
 }
 
 // Tells what a test makes up.

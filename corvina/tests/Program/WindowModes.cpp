@@ -53,6 +53,9 @@ TEST_F(WindowModes, inFullScreenKeysStepThroughPatchesAndNoneEndsTheConcert)
     program.press("Next");
     program.keyboard.play({0x90, 48, 127});
     EXPECT_TRUE(program.isSilent());
+    program.press("ctrl+Up");
+    program.keyboard.play({0x90, 48, 127});
+    EXPECT_TRUE(program.sounds()) << "the menu's key is the same as before";
 
     program.press("Escape");
     isFullScreen(false);
