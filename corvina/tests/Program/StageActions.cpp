@@ -20,7 +20,8 @@ constexpr QRectF nextPlace(70, 70, 30, 16), playPlace(104, 70, 30, 16);
 constexpr QRectF patchPlace(70, 54, 60, 12), tempoPlace(70, 40, 60, 12), clockPlace(70, 26, 60, 12),
     messagePlace(4, 40, 60, 12), freePlace(4, 10, 30, 16), tunerPlace(38, 10, 28, 16);
 
-constexpr uint8_t nextController = 20, playController = 21, tapController = 22, tunerController = 23;
+constexpr uint8_t nextController = 20, playController = 21, tapController = 22, tunerController = 23,
+                  metronomeController = 24, muteController = 25, recordController = 26, panicController = 27;
 
 // Writes a concert with actions on its controls.
 struct ActionsAuthor : ConcertWithLayout {
@@ -47,6 +48,10 @@ struct ActionsAuthor : ConcertWithLayout {
         act(WsAction::MIDIBeatClock, "Parameter Text", clockPlace);
         act(WsAction::MIDIDisplay, "Parameter Text", messagePlace);
         act(WsAction::Tuner, "Button", tunerPlace, tunerController);
+        act(WsAction::Metronome, "Button", {70, 4, 14, 10}, metronomeController);
+        act(WsAction::MasterMute, "Button", {86, 4, 14, 10}, muteController);
+        act(WsAction::Record, "Button", {102, 4, 14, 10}, recordController);
+        act(WsAction::Panic, "Button", {118, 4, 14, 10}, panicController);
         addMixerControl(stage(), "Button", freePlace);
         DocumentError error;
         EXPECT_TRUE(document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error));
@@ -136,6 +141,37 @@ TEST_F(StageActions, tapTheTempoAndStartTheTransport)
     press(playController);
     EXPECT_TRUE(shows(playPlace, "Playing"));
     EXPECT_TRUE(shows(messagePlace, "1CC210"));
+}
+
+TEST_F(StageActions, workTheClickTheMuteARecordingAndAPanic)
+{
+    const auto isRecording = [&](bool isSo) {
+        return program.showsThat([=](const auto& windows) {
+            const auto button = windows.find("Record");
+            return button && button->isChecked == isSo;
+        });
+    };
+    press(metronomeController);
+    EXPECT_TRUE(program.sounds());
+    EXPECT_TRUE(shows(playPlace, "Playing"));
+    press(muteController);
+    EXPECT_TRUE(program.isSilent());
+    press(muteController);
+    EXPECT_TRUE(program.sounds());
+    press(recordController);
+    EXPECT_TRUE(isRecording(true));
+    press(recordController);
+    EXPECT_TRUE(isRecording(false));
+    press(metronomeController);
+    EXPECT_TRUE(program.isSilent());
+    EXPECT_TRUE(shows(playPlace, "Playing")) << "the transport goes on";
+
+    const auto redPixels = [&] {
+        return controls::countPixels(program.pictureOf("Activity"), controls::IsAbout({1, 0, 0}, 60));
+    };
+    constexpr int ofAFullMeter = 32;
+    press(panicController);
+    EXPECT_TRUE(eventually([&] { return redPixels() > ofAFullMeter; }));
 }
 
 TEST_F(StageActions, followTheClockOfAnotherProgram)
