@@ -194,7 +194,8 @@ void WsMainWindowController::clearTunerMode(QObject*)
 // It has lost its place, or the machine does not keep up.
 void WsMainWindowController::audioEngineReset()
 {
-    if (!isCurrentDocument())
+    // The window outlives its concert for a moment.
+    if (!concertDocument() || !isCurrentDocument())
         return;
     if (concertDocument()->corvinaEngine()->corvinaConfiguration().isPlaying())
         concertDocument()->sequencerStartWithRewind(false);

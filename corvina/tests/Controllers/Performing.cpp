@@ -43,6 +43,23 @@ TEST(Meter, hasATickForEachPartOfALoad)
         EXPECT_EQ(WsMeterView::tickCount(load), ticks) << load;
 }
 
+TEST(Meter, showsAHeldNoteWhileAClockTicks)
+{
+    OpenConcert concert;
+    concert.document.showWindows();
+    WsMeterView meter(*concert.document.mainWindowController());
+    const auto pictureAfter = [&](const MIDIActivity& message) {
+        NotificationCenter::defaultCenter().post(
+            WsCorvinaEngine::MIDIActivityNotification, concert.document.corvinaEngine(), message);
+        return meter.grab().toImage();
+    };
+    const auto before = meter.grab().toImage();
+    const auto note = pictureAfter({.mb0 = 0x90, .mb1 = 60, .mb2 = 100});
+    EXPECT_NE(note, before);
+    EXPECT_EQ(pictureAfter({.mb0 = 0xF8}), note);
+    EXPECT_EQ(pictureAfter({.mb0 = 0xFE}), note);
+}
+
 TEST(Overload, isToldOnceInFiveSeconds)
 {
     OpenConcert concert;

@@ -11,6 +11,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/NoteFormatter.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/Commands.h"
 
@@ -104,6 +105,9 @@ void WsMeterView::turnOn(const MIDIActivity& activity)
 {
     const auto* documents = WsDocumentController::sharedDocumentController();
     if (documents && m_controller.document() != documents->currentDocument())
+        return;
+    // They come all the time, and would hide all others.
+    if (activity.mb0 == midi::Clock || activity.mb0 == midi::ActiveSensing)
         return;
     m_message = textsOf(activity);
     isHeldNote(activity) ? m_midiTimer.stop() : m_midiTimer.start();
