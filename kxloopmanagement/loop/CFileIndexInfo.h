@@ -1,0 +1,106 @@
+// What the index knows of one loop file.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <compare>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <string_view>
+
+namespace loop {
+
+// A text of fixed size, as index files store it: ended by a zero, and cut where it does not fit.
+template <size_t Size>
+class FixedText {
+public:
+    static constexpr size_t kMaxLength = Size - 1;
+
+    FixedText() = default;
+    FixedText(std::string_view text) { assign(text); }
+
+    // Takes as many bytes as fit, up to a zero.
+    void assign(std::string_view text)
+    {
+        const auto length = std::min(text.substr(0, text.find('\0')).size(), kMaxLength);
+        m_bytes.fill(0);
+        std::copy_n(text.data(), length, m_bytes.data());
+    }
+
+    const char* c_str() const { return m_bytes.data(); }
+    std::string_view view() const { return {m_bytes.data(), ::strnlen(m_bytes.data(), kMaxLength)}; }
+    bool isEmpty() const { return m_bytes[0] == 0; }
+
+    // Texts are ordered by their bytes.
+    friend bool operator==(const FixedText& a, const FixedText& b) { return a.view() == b.view(); }
+    friend std::strong_ordering operator<=>(const FixedText& a, const FixedText& b) { return a.view() <=> b.view(); }
+
+private:
+    std::array<char, Size> m_bytes {};
+};
+
+// A keyword as loop files and the keyword dictionary have it, never its translation.
+class SearchKey : public FixedText<30> {
+public:
+    using FixedText::FixedText;
+    // A key that begins with a byte above 0x7F counts as not set.
+    bool isSet() const { return static_cast<signed char>(*c_str()) > 0; }
+};
+
+struct TimeSignature {
+    int16_t topNumber = 4;     // beats per bar
+    int16_t bottomNumber = 4;  // the note that is one beat
+
+    bool isNone() const { return topNumber == 0 && bottomNumber == 0; }
+    friend bool operator==(const TimeSignature&, const TimeSignature&) = default;
+};
+
+// Whether a loop is in a minor or a major key.
+enum class KeyType : int16_t { None = 0, Minor = 1, Major = 2, Neither = 3, Both = 4 };
+
+enum class ContentFileType : int16_t { Audio = 0, Midi = 1 };  // Midi: the loop has notes too
+
+// The numbers that the file's parser finds out.
+struct AdditionalFileInfo {
+    static constexpr float kNoLoop = -1;  // the tempo of a one-shot
+
+    float tempo = 0;                    // beats per minute
+    int32_t rootNote = 0;               // a MIDI note; 0: no key
+    int32_t numberOfBeats = 0;          // in notes of the signature's bottom number
+    uint32_t numberOfBeatsDerived = 0;  // 1: estimated, as the file does not tell
+    uint32_t transientsDerived = 0;     // 1: the file has no valid transients
+    uint32_t searchTagsDerived = 0;     // 1: keywords come from the file's name and folders
+
+    friend bool operator==(const AdditionalFileInfo&, const AdditionalFileInfo&) = default;
+};
+
+struct CFileIndexInfo {
+    static constexpr size_t kMaxDescriptors = 10;
+
+    int32_t fileID = 0;     // the record's number in its index file, from 1; negative: the loop is gone
+    int32_t timeAdded = 0;  // when the record was made, in seconds since 1970
+    TimeSignature timeSignature;
+    KeyType keyType = KeyType::Neither;
+    AdditionalFileInfo additionalFileInfo;
+    SearchKey instrumentKeyword;
+    SearchKey instrumentSubTypeKeyword;  // belongs to the instrument
+    SearchKey genreKeyword;
+    int32_t descriptorCount = 0;
+    std::array<SearchKey, kMaxDescriptors> descriptorKeywords;
+    FixedText<1025> fileName;  // the absolute path, in the bytes that the disk has
+    ContentFileType contentFileType = ContentFileType::Audio;
+
+    bool isDeleted() const { return fileID < 0; }
+    std::span<const SearchKey> descriptors() const
+    {
+        return std::span(descriptorKeywords).first(size_t(std::clamp<int32_t>(descriptorCount, 0, kMaxDescriptors)));
+    }
+};
+
+// The record of a search's result.
+struct CFileIndexInfo2 : CFileIndexInfo {
+    bool isWebLoop = false;
+};
+
+}  // namespace loop

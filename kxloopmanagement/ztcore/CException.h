@@ -1,0 +1,68 @@
+// How the loop library reports a failure. What is thrown is always a CException, whatever class was built at the throw
+// site: catch that, and tell failures apart by their type.
+//
+//     CParamException("fileID must be greater than 0 (received %d)", fileID).raise();
+//     CException(ErrorType::IO, SystemError {errno}).appendMessage("failed to open file '%s'", path.c_str()).raise();
+#pragma once
+
+#include <cstdarg>
+#include <cstdint>
+#include <exception>
+#include <string>
+
+namespace ztcore {
+
+enum class ErrorType : uint8_t {
+    None = 0,
+    Param = 1,        // a bad argument, misuse, a failed conversion or lookup
+    NullPointer = 2,  // something needed is missing
+    File = 3,         // the file utilities
+    IO = 4,           // the system refused to open, read or write a file
+    Thread = 6,       // threads and mutexes
+    Utility = 10,
+};
+
+// An errno value. The message then begins with "System Error = ", the number and the system's text for it.
+struct SystemError {
+    int number = 0;
+};
+
+class CException : public std::exception {
+public:
+    static constexpr size_t kMaxMessage = 1023;  // bytes; longer messages are cut
+
+    CException() = default;
+    [[gnu::format(printf, 3, 4)]] CException(ErrorType type, const char* format, ...);
+    CException(ErrorType type, SystemError error);
+
+    [[gnu::format(printf, 2, 3)]] CException& appendMessage(const char* format, ...);
+
+    // Throws a copy of this as a CException.
+    [[noreturn]] void raise() const;
+
+    ErrorType type() const { return m_type; }
+    bool hasType() const { return m_type != ErrorType::None; }
+    int error() const { return m_error; }  // an errno value; 0 when the system has nothing to do with it
+    const std::string& message() const { return m_message; }
+    const char* what() const noexcept override { return m_message.c_str(); }
+
+protected:
+    void append(const char* format, va_list arguments);
+
+    ErrorType m_type = ErrorType::None;
+    int m_error = 0;
+    std::string m_message;
+};
+
+class CParamException : public CException {
+public:
+    [[gnu::format(printf, 2, 3)]] explicit CParamException(const char* format, ...);
+};
+
+// "Error: NAME is null!"
+class CNullPointerException : public CException {
+public:
+    explicit CNullPointerException(const char* name) : CException(ErrorType::NullPointer, "Error: %s is null!", name) {}
+};
+
+}  // namespace ztcore

@@ -1,0 +1,70 @@
+#include "kxloopmanagement/ztcore/Text.h"
+
+#include <climits>
+#include <clocale>
+#include <cwchar>
+#include <cwctype>
+
+namespace ztcore {
+namespace {
+
+bool isAscii(char c) { return static_cast<signed char>(c) >= 0; }
+char upperAscii(char c) { return c >= 'a' && c <= 'z' ? char(c - 'a' + 'A') : c; }
+
+// What the system knows of capitals beyond ASCII, whatever the user's language.
+class Utf8Locale {
+public:
+    Utf8Locale() : m_before(uselocale(locale())) {}
+    ~Utf8Locale() { uselocale(m_before); }
+    Utf8Locale(const Utf8Locale&) = delete;
+    Utf8Locale& operator=(const Utf8Locale&) = delete;
+
+private:
+    static locale_t locale()
+    {
+        static const locale_t utf8 = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+        return utf8;  // null where it is missing, which changes nothing
+    }
+    locale_t m_before;
+};
+
+void appendUpperCase(std::string& upper, std::string_view text)
+{
+    const Utf8Locale utf8;
+    while (!text.empty()) {
+        wchar_t character = 0;
+        std::mbstate_t state {};
+        const auto length = std::mbrtowc(&character, text.data(), text.size(), &state);
+        if (length == 0 || length > text.size()) {  // a zero, or no character
+            upper += text.front();
+            text.remove_prefix(1);
+            continue;
+        }
+        char bytes[MB_LEN_MAX];
+        state = {};
+        const auto written = std::wcrtomb(bytes, wchar_t(std::towupper(wint_t(character))), &state);
+        if (written <= sizeof bytes)
+            upper.append(bytes, written);
+        else
+            upper.append(text.substr(0, length));
+        text.remove_prefix(length);
+    }
+}
+
+}  // namespace
+
+std::string upperCase(std::string_view text)
+{
+    std::string upper;
+    upper.reserve(text.size());
+    size_t plain = 0;
+    while (plain < text.size() && isAscii(text[plain]))
+        upper += upperAscii(text[plain++]);
+    if (plain < text.size())
+        appendUpperCase(upper, text.substr(plain));
+    return upper;
+}
+
+bool lessIgnoringCase(std::string_view a, std::string_view b) { return upperCase(a) < upperCase(b); }
+
+}  // namespace ztcore
