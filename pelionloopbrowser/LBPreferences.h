@@ -1,0 +1,68 @@
+// Where loops, their index files and instrument libraries lie, and what the user has chosen in the loop browser.
+//
+//     const auto loops = LBPreferences::sharedPreferences().userLoopLibraryFolder();
+//
+// Each call reads the user's settings anew, so a folder that was changed there counts at once. No folder is made here,
+// and none need exist. Main thread only.
+#pragma once
+
+#include <QString>
+#include <QStringList>
+
+class LBPreferences {
+public:
+    static LBPreferences& sharedPreferences();
+
+    // The keywords on the buttons of the two layouts that come with the program, row by row.
+    static QStringList defaultButtons();
+    static QStringList defaultButtons2();
+
+    QStringList customKeywords() const;
+    void setCustomKeywords(const QStringList& keywords);
+    QStringList customKeywords2() const;
+    void setCustomKeywords2(const QStringList& keywords);
+    QStringList favoritePaths() const;
+    void setFavoritePaths(const QStringList& paths);
+
+    // The tag of the button for the selected view: 0 for columns, 1 and 2 for the two layouts of buttons.
+    int loopBrowserSelectedView() const;
+    void setLoopBrowserSelectedView(int tag);
+    bool isLoopSearchKeyLimited() const { return false; }
+    // Whether new loops go to this user's library, and not to that of all users.
+    bool indexToUserDirectoryEnabled() const;
+    void setIndexToUserDirectoryEnabled(bool enabled);
+
+    // Loops. Factory folders are those of the whole machine; "old" ones are where the consumer product kept its own.
+    QString factoryLoopLibraryFolder() const;
+    void setFactoryLoopLibraryFolder(const QString& path);
+    QString korvanFactoryLoopLibraryFolder() const;  // the loops that came with a product
+    QString sharedUserLoopLibraryFolder() const;     // those that were added for all users
+    QString factoryLoopLibrarySingleFileFolder() const;
+    QString userLoopLibraryFolder() const;  // those that this user has added
+    QString userLoopLibrarySingleFileFolder() const;
+    QString oldFactoryLoopLibraryFolder() const;
+    QString oldFactoryLoopLibrarySingleFileFolder() const;
+
+    // The files by which loops are searched.
+    QString factoryLoopIndexFolder() const;
+    void setFactoryLoopIndexFolder(const QString& path);
+    QString oldFactoryLoopIndexFolder() const;
+    QString userLoopIndexFolder() const;
+    void setUserLoopIndexFolder(const QString& path);
+
+    // Settings of plug-ins and channel strips, and the sampler's instruments.
+    QString factoryInstrLibFolder() const;
+    QString userInstrLibFolder() const;
+    QString factoryPlugInFolder() const;
+    QString userPlugInFolder() const;
+    QString factoryTrackSettingsFolder() const;
+    QString userTrackSettingsFolder() const;
+    QString factorySamplerFolder() const;
+    QString factorySamplerInstrumentsFolder() const;
+
+    // The folder of that path with ".localized" added when there is one, else the path itself.
+    static QString checkLocalizedFolder(const QString& path);
+
+private:
+    LBPreferences();
+};

@@ -1,0 +1,91 @@
+// What the loop browser draws and says: pictures and colours by number and state, texts, and the keywords to search by.
+//
+//     LBResourceProvider::initialize();                                        // before the first window
+//     auto& resources = JxResourceProvider::defaultResourceProvider();
+//     resources.imageForID(LBImage::KeywordReset).draw(painter, frame);
+//     label->setText(LBResourceProvider::localizedString("Favorites"));
+//
+// Main thread only.
+#pragma once
+
+#include <QPoint>
+#include <QStringList>
+#include <QVariantMap>
+
+#include "frameworks/KxCore/ui/JxResourceProvider.h"
+
+// Pictures by number. Those from 0 on are icons of instruments, in the states Off, OffPressed and OnPressed.
+namespace LBImage {
+enum : int {
+    AnyInstrument = 14,  // for keywords without an icon of their own
+    SoftwareLoop = 1000,
+    RealLoop,
+    PlayingRealLoop,
+    PlayingSoftwareLoop,
+    WebLoop,
+    KeywordButton,
+    KeywordMenuButton,
+    SortDirection,  // Off is downwards, On upwards
+    RealDragPiece,  // Off is the left end, OffPressed the middle, OffDisabled the right end
+    SoftwareDragPiece,
+    KeywordReset,
+    KeywordFavorites,
+    TableHandle,
+    SplitHandle = 10000,
+    CheckBox,
+    VolumeButton,
+    ButtonViewGlyph,  // the three ways to search
+    SecondButtonViewGlyph,
+    ColumnViewGlyph,
+    MoreGlyph,
+};
+}  // namespace LBImage
+
+namespace LBColor {
+enum : int {
+    AudioRow,  // behind the rows of results; in other states there is none
+    SoftwareRow,
+    WebRow,
+    Edge,
+    LightEdge,
+    Text,  // red in some states
+};
+}  // namespace LBColor
+
+class LBResourceProvider : public JxResourceProvider {
+public:
+    // Makes one the default provider, unless it is already.
+    static void initialize();
+    // The default provider; the first call makes it.
+    static LBResourceProvider& shared();
+
+    Picture imageForIDAndState(int id, JxState state) override;
+    QColor colorForIDAndState(int id, JxState state) override;
+
+    // The icon for a loop: that of its instrument, or AnyInstrument.
+    int imageIDForPath(const QString& path) const;
+    // The name by which the search engine calls that icon, such as "Drums-Kick"; empty for a file that is no known
+    // loop.
+    QString iconNameForPath(const QString& path) const;
+    static int imageIDForIconName(const QString& iconName);
+
+    // The text in the user's language, or the English text itself.
+    static QString localizedString(const QString& text);
+
+    // The keywords to choose from. An instrument's value is the keyword of its one kind, or a list of them.
+    const QVariantMap& instrumentKeywords();
+    const QStringList& genreKeywords();
+    const QStringList& moodKeywords();
+
+    // What the pointer takes along when a loop is dragged: its name on a plate that fits. `offset`, when given, gets
+    // the place in the picture at which it is held.
+    Picture dragImageForString(const QString& title, bool isMidi, QPoint* offset = nullptr);
+
+private:
+    void loadKeywordsFromFile();
+
+    bool m_hasKeywords = false;
+    QVariantMap m_instrumentKeywords;
+    QStringList m_genreKeywords;
+    QStringList m_moodKeywords;
+};
