@@ -9,7 +9,7 @@
 #include "kxaudioengine/Sampler/SamplerText.h"
 #include "kxaudioengine/Sampler/UniqueNames.h"
 #include "kxaudioengine/Sampler/VSL.h"
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

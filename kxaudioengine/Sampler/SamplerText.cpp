@@ -6,7 +6,7 @@
 #include <cstdarg>
 #include <cstdio>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 std::string storedText(std::span<const char> field)
 {

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

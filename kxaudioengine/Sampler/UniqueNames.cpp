@@ -5,7 +5,7 @@
 #include <set>
 #include <string_view>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

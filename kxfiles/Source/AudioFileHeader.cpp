@@ -1,8 +1,8 @@
 #include "kxfiles/Source/AudioFileHeader.h"
 
 #include "frameworks/KxCore/core/ChannelLayout.h"
-#include "kxfiles/Source/ExtendedRate.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/ExtendedRate.h"
 
 #include <algorithm>
 #include <cstring>

@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "kxfiles/Source/FileAlias.h"
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/FileStatus.h"
-#include "kxfiles/Source/TextEncoding.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

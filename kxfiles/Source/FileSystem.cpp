@@ -16,7 +16,7 @@
 #include <sstream>
 #include <unordered_map>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace filesystem {
 

@@ -6,8 +6,8 @@
 
 #include "kxfiles/Source/AudioFileInfo.h"
 #include "kxfiles/Source/CFileRef.h"
-#include "kxfiles/Source/ExtendedRate.h"
 #include "platform/base/Bytes.h"
+#include "platform/base/ExtendedRate.h"
 #include "platform/testing/TemporaryFolder.h"
 
 inline namespace files_tests {

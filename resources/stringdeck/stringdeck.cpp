@@ -4,8 +4,8 @@
 #include <fstream>
 #include <limits>
 
-#include "kxfiles/Source/TextEncoding.h"
 #include "platform/base/Folders.h"
+#include "platform/base/TextEncoding.h"
 
 using std::filesystem::path;
 

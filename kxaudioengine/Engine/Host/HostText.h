@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "kxaudioengine/Engine/EngineTypes.h"
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 // Writes what fits into `size` bytes, the terminator included; no character is cut in two. Answers the length of what
 // it has written, or that of the whole text when there is no room at all.

@@ -2,10 +2,10 @@
 #include <optional>
 #include <vector>
 
-#include "kxfiles/Source/ExtendedRate.h"
-#include "kxfiles/Source/LoopMetadata.h"
+#include "frameworks/KxCore/core/LoopMetadata.h"
 #include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/Readers/ChunkWalker.h"
+#include "platform/base/ExtendedRate.h"
 #include "platform/base/Log.h"
 
 using bytes::fourCC;

@@ -5,8 +5,8 @@
 #include <set>
 
 #include "kxfiles/Source/Search/FolderWalk.h"
-#include "kxfiles/Source/TextEncoding.h"
 #include "platform/base/Folders.h"
+#include "platform/base/TextEncoding.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
-#include "kxfiles/Source/TextEncoding.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Folders.h"
+#include "platform/base/TextEncoding.h"
 
 using bytes::fourCC;
 

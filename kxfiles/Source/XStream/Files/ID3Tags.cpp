@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 using bytes::fourCC;
 using namespace xstream::info;

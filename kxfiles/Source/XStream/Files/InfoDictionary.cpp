@@ -4,7 +4,7 @@
 #include <locale>
 #include <sstream>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace xstream::info {
 

@@ -1,8 +1,8 @@
 #include "kxfiles/Source/XStream/Formats/AIFFAudioFile.h"
 
-#include "kxfiles/Source/ExtendedRate.h"
-#include "kxfiles/Source/TextEncoding.h"
 #include "platform/audio/codecs/AudioFormats.h"
+#include "platform/base/ExtendedRate.h"
+#include "platform/base/TextEncoding.h"
 
 using bytes::fourCC;
 

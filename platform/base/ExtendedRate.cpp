@@ -1,4 +1,4 @@
-#include "kxfiles/Source/ExtendedRate.h"
+#include "platform/base/ExtendedRate.h"
 
 #include <cmath>
 #include <limits>

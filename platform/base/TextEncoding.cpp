@@ -1,4 +1,4 @@
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 #include <iconv.h>
 

@@ -1,4 +1,4 @@
-#include "kxfiles/Source/LoopMetadata.h"
+#include "frameworks/KxCore/core/LoopMetadata.h"
 
 #include <algorithm>
 
