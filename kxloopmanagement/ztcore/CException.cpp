@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <system_error>
 
-#include "kxfiles/Source/TextEncoding.h"
+#include "platform/base/TextEncoding.h"
 
 namespace ztcore {
 
