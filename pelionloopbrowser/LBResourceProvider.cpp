@@ -9,8 +9,8 @@
 #include <iterator>
 
 #include "frameworks/Tessel/theme.h"
-#include "platform/base/Folders.h"
-#include "platform/model/PropertyList.h"
+#include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
+#include "kxloopmanagement/loop/KeywordDictionary.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -154,6 +154,14 @@ Picture frame(const QString& name)
     return parts.size() == 2 ? PelionImageFromNameIndexed(parts[0], parts[1].toInt()) : PelionImageFromName(name);
 }
 
+QStringList textsOf(const std::vector<std::string>& keywords)
+{
+    QStringList texts;
+    for (const auto& keyword : keywords)
+        texts.append(QString::fromStdString(keyword));
+    return texts;
+}
+
 }  // namespace
 
 void LBResourceProvider::initialize()
@@ -205,9 +213,10 @@ QColor LBResourceProvider::colorForIDAndState(int id, JxState state)
 
 int LBResourceProvider::imageIDForPath(const QString& path) const { return imageIDForIconName(iconNameForPath(path)); }
 
-QString LBResourceProvider::iconNameForPath(const QString& /*path*/) const
+QString LBResourceProvider::iconNameForPath(const QString& path) const
 {
-    return {};  // TODO(DfSearchEngineWrapper): return its iconNameForFile(path)
+    return QString::fromStdString(
+        DfSearchEngineWrapper::iconNameForFile(QFile::encodeName(path).toStdString()).value_or(""));
 }
 
 int LBResourceProvider::imageIDForIconName(const QString& iconName)
@@ -229,36 +238,17 @@ QString LBResourceProvider::localizedString(const QString& text)
     return QCoreApplication::translate("LoopBrowser", text.toUtf8().constData());
 }
 
-const QVariantMap& LBResourceProvider::instrumentKeywords()
+QMap<QString, QStringList> LBResourceProvider::instrumentKeywords()
 {
-    loadKeywordsFromFile();
-    return m_instrumentKeywords;
+    QMap<QString, QStringList> keywords;
+    for (const auto& instrument : loop::KeywordDictionary::shared().instruments())
+        keywords[QString::fromStdString(instrument.name)] = textsOf(instrument.subTypes);
+    return keywords;
 }
 
-const QStringList& LBResourceProvider::genreKeywords()
-{
-    loadKeywordsFromFile();
-    return m_genreKeywords;
-}
+QStringList LBResourceProvider::genreKeywords() { return textsOf(loop::KeywordDictionary::shared().genres()); }
 
-const QStringList& LBResourceProvider::moodKeywords()
-{
-    loadKeywordsFromFile();
-    return m_moodKeywords;
-}
-
-void LBResourceProvider::loadKeywordsFromFile()
-{
-    QFile file(QString::fromStdString((resourceFolder() / "Keyword Dictionary.plist").string()));
-    if (m_hasKeywords || !file.open(QFile::ReadOnly))
-        return;
-    m_hasKeywords = true;
-    const auto keywords = readPropertyList(file.readAll()).toMap();
-    m_instrumentKeywords = keywords["Instrument Types"].toMap();
-    m_genreKeywords = keywords["Genres"].toStringList();
-    for (const auto& pair : keywords["Descriptors"].toStringList())  // of opposites
-        m_moodKeywords += pair.split('/');
-}
+QStringList LBResourceProvider::moodKeywords() { return textsOf(loop::KeywordDictionary::shared().descriptors()); }
 
 Picture LBResourceProvider::dragImageForString(const QString& title, bool isMidi, QPoint* offset)
 {

@@ -8,9 +8,9 @@
 // Main thread only.
 #pragma once
 
+#include <QMap>
 #include <QPoint>
 #include <QStringList>
-#include <QVariantMap>
 
 #include "frameworks/KxCore/ui/JxResourceProvider.h"
 
@@ -72,20 +72,12 @@ public:
     // The text in the user's language, or the English text itself.
     static QString localizedString(const QString& text);
 
-    // The keywords to choose from. An instrument's value is the keyword of its one kind, or a list of them.
-    const QVariantMap& instrumentKeywords();
-    const QStringList& genreKeywords();
-    const QStringList& moodKeywords();
+    // The keywords to choose from; loops are searched by them, and the user sees their translation.
+    static QMap<QString, QStringList> instrumentKeywords();  // each instrument with its kinds
+    static QStringList genreKeywords();
+    static QStringList moodKeywords();
 
     // What the pointer takes along when a loop is dragged: its name on a plate that fits. `offset`, when given, gets
     // the place in the picture at which it is held.
     Picture dragImageForString(const QString& title, bool isMidi, QPoint* offset = nullptr);
-
-private:
-    void loadKeywordsFromFile();
-
-    bool m_hasKeywords = false;
-    QVariantMap m_instrumentKeywords;
-    QStringList m_genreKeywords;
-    QStringList m_moodKeywords;
 };
