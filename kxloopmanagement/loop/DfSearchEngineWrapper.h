@@ -29,6 +29,10 @@ struct DfFinishedIndexing {
     std::string directory;
 };
 
+namespace loop {
+class DfFileIndexInfo;
+}
+
 class DfSearchEngineWrapper {
 public:
     using Paths = std::vector<std::string>;
@@ -147,6 +151,10 @@ public:
     bool indexToOldIndexDirectoryEnabled() const;
 
 private:
+    DfSearchEngineResultItem resultItemFrom(const loop::DfFileIndexInfo& info) const;
+    Results resultItemsFrom(const std::vector<loop::DfFileIndexInfo>& infos) const;
+    void sortResultKeywords();
+
     std::map<std::string, Results> m_keywordResultsDictionary;
     std::vector<std::string> m_sortedResultKeywords;
     std::unordered_map<std::string, float> m_durationCacheDictionary;

@@ -5,6 +5,7 @@
 #include "kxloopmanagement/ztcore/CException.h"
 #include "kxloopmanagement/ztcore/Text.h"
 #include "platform/base/Folders.h"
+#include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
 #include "platform/base/plist/PropertyList.h"
 
@@ -37,7 +38,14 @@ void appendParts(std::vector<std::string>& parts, const std::string& pair)
 
 const KeywordDictionary& KeywordDictionary::shared()
 {
-    static const KeywordDictionary dictionary(resourceFolder() / "Keyword Dictionary.plist");
+    static const auto dictionary = [] {
+        try {
+            return KeywordDictionary(resourceFolder() / "Keyword Dictionary.plist");
+        } catch (const ztcore::CException& problem) {
+            logMessage("There are no keywords: %s", problem.what());
+            return KeywordDictionary({});
+        }
+    }();
     return dictionary;
 }
 

@@ -65,6 +65,14 @@ std::string upperCase(std::string_view text)
     return upper;
 }
 
+size_t utf16Length(std::string_view text)
+{
+    size_t length = 0;
+    for (const char c : text)
+        length += (c & 0xC0) != 0x80 ? (c & 0xF8) == 0xF0 ? 2 : 1 : 0;
+    return length;
+}
+
 bool lessIgnoringCase(std::string_view a, std::string_view b) { return upperCase(a) < upperCase(b); }
 
 }  // namespace ztcore

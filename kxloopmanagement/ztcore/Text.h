@@ -10,6 +10,9 @@ namespace ztcore {
 // The text in capitals, to compare or to sort by.
 std::string upperCase(std::string_view text);
 
+// How long the text is for rules that count characters: in units of UTF-16.
+size_t utf16Length(std::string_view text);
+
 // For sorting: "bass" stands before "Drums".
 bool lessIgnoringCase(std::string_view a, std::string_view b);
 

@@ -1,0 +1,140 @@
+#include "kxloopmanagement/loop/CSearchEngine.h"
+
+#include <filesystem>
+#include <system_error>
+
+#include "kxloopmanagement/loop/IndexFolders.h"
+#include "kxloopmanagement/ztcore/CException.h"
+#include "kxloopmanagement/ztcore/CFileUtilities.h"
+#include "platform/base/Log.h"
+
+namespace loop {
+namespace {
+
+constexpr const char* kPrefix = "Search Index ";
+constexpr const char* kWebPrefix = "Update Index ";
+constexpr const char* kSuffix = ".txt";
+
+// Makes the folder, also where a file has its name.
+void makeFolder(const std::string& path)
+{
+    std::error_code error;
+    if (std::filesystem::is_directory(path, error))
+        return;
+    if (std::filesystem::exists(path, error) && !std::filesystem::remove(path, error))
+        ztcore::CParamException(
+            "found an item at path '%s'. It's not a directory, and we failed to remove it!", path.c_str())
+            .raise();
+    std::filesystem::create_directories(path, error);  // a failure shows when the file is made
+}
+
+}  // namespace
+
+CSearchEngine::CSearchEngine(CFileIndexer::Read read) : m_indexer(std::move(read))
+{
+    const auto& folders = IndexFolders::current();
+    loadIndexFiles(folders.userIndex, kPrefix);
+    loadIndexFiles(folders.index, kPrefix);
+    loadIndexFiles(folders.oldIndex, kPrefix);
+    if (folders.webContentEnabled)
+        loadIndexFiles(folders.index, kWebPrefix);
+}
+
+CSearchEngine::~CSearchEngine() = default;
+
+void CSearchEngine::loadIndexFiles(const std::string& folder, const std::string& prefix)
+{
+    std::error_code error;
+    std::vector<std::string> paths;
+    for (std::filesystem::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        if (name.find(prefix) != name.npos && name.find(kSuffix) != name.npos)
+            paths.push_back(entry->path());
+    }
+    std::ranges::sort(paths);
+    for (const auto& path : paths)
+        try {
+            loadIndexFile(path, prefix == kWebPrefix);
+        } catch (const ztcore::CException& problem) {
+            logMessage("The index \"%s\" is left out: %s", path.c_str(), problem.what());
+        }
+}
+
+void CSearchEngine::loadIndexFile(const std::string& path, bool isWebContent)
+{
+    const auto file = CIndexFile::open(path);
+    if (file->header().version != CIndexFileHeader::kVersion) {
+        file->removeFromDisk();
+        return;
+    }
+    file->setWebContent(isWebContent);
+    const auto root = file->rootDirectory();
+    if (!root.empty() && !isFactoryLoopFolder(root))
+        m_indexFiles.emplace(root, file);
+}
+
+CIndexFileRef CSearchEngine::findIndexFile(const std::string& rootDirectory) const
+{
+    const auto found = m_indexFiles.find(rootDirectory);
+    return found == m_indexFiles.end() ? nullptr : found->second;
+}
+
+CIndexFileRef CSearchEngine::findOrCreateIndexFile(const std::string& rootDirectory)
+{
+    if (auto existing = findIndexFile(rootDirectory))
+        return existing;
+    const auto folder = folderForNewIndexFiles();
+    makeFolder(folder);
+    const auto path = ztcore::uniquePathInDirectory(folder, std::string(kPrefix) + "%s" + kSuffix);
+    const auto file = CIndexFile::create(path, rootDirectory);
+    m_indexFiles.emplace(rootDirectory, file);
+    return file;
+}
+
+std::string CSearchEngine::folderForNewIndexFiles() const
+{
+    const auto& folders = IndexFolders::current();
+    return m_indexToUserDirectory ? folders.userIndex : m_indexToOldDirectory ? folders.oldIndex : folders.index;
+}
+
+void CSearchEngine::removeIndexFile(const CIndexFileRef& index)
+{
+    if (m_thread && m_thread->index() == index)
+        cancelIndexing();
+    m_indexFiles.erase(index->rootDirectory());
+    index->removeFromDisk();
+}
+
+void CSearchEngine::startIndexing(const CIndexFileRef& index, std::function<void()> finished)
+{
+    cancelIndexing();
+    m_counts.indexed = m_counts.notIndexed = 0;
+    m_thread = std::make_unique<CIndexingThread>(index, m_indexer, m_counts, std::move(finished));
+}
+
+bool CSearchEngine::indexNow(const CIndexFileRef& index)
+{
+    cancelIndexing();
+    m_counts.indexed = m_counts.notIndexed = 0;
+    return updateIndex(*index, m_indexer, m_counts);
+}
+
+void CSearchEngine::cancelIndexing() { m_thread.reset(); }
+
+std::vector<SearchKeyInfo> CSearchEngine::knownKeywords() const
+{
+    KeywordSet known;
+    const auto& dictionary = KeywordDictionary::shared();
+    for (const auto& [root, file] : m_indexFiles) {
+        if (!file->isEnabled())
+            continue;
+        const CIndexFile::Reading index(*file);
+        for (const auto& [keyword, files] : index.keywords())
+            if (const auto* entry = dictionary.find(keyword.view()))
+                known.insert(*entry);
+    }
+    return {known.begin(), known.end()};
+}
+
+}  // namespace loop

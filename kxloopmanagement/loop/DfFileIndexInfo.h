@@ -1,0 +1,35 @@
+// A loop that the index knows. A value, cheap to copy; it stays valid when the index changes.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "kxloopmanagement/loop/CIndexFile.h"
+
+namespace loop {
+
+class DfFileIndexInfo {
+public:
+    DfFileIndexInfo(CIndexFile::Record record, bool isWebLoop) : m_record(std::move(record)), m_isWebLoop(isWebLoop) {}
+
+    const CFileIndexInfo& record() const { return *m_record; }
+    std::string_view fileName() const { return m_record->fileName.view(); }  // the absolute path
+    bool isWebLoop() const { return m_isWebLoop; }
+
+    // Instrument, subtype, genre and moods, as far as the loop has them. Valid as long as this.
+    std::vector<std::string_view> allKeywords() const;
+
+    // "Drums-Kick"; "" for a loop without instrument. A "/" in a keyword is a "|" here.
+    std::string iconName() const;
+
+private:
+    CIndexFile::Record m_record;
+    bool m_isWebLoop;
+};
+
+// The last component of a path, and that without its extension.
+std::string_view nameOfPath(std::string_view path);
+std::string_view nameWithoutExtension(std::string_view path);
+
+}  // namespace loop

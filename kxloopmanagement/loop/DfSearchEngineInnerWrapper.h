@@ -1,0 +1,81 @@
+// What all DfSearchEngineWrapper objects share: the index, what is searched for, and the answers, in the terms of the
+// index. Main thread only.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "kxloopmanagement/loop/CSearchEngine.h"
+#include "kxloopmanagement/loop/DfFileIndexInfo.h"
+#include "kxloopmanagement/loop/DfLocalizedKeyword.h"
+#include "kxloopmanagement/loop/LoopFilter.h"
+
+class DfSearchEngineInnerWrapper {
+public:
+    using Infos = std::vector<loop::DfFileIndexInfo>;
+    using Paths = std::vector<std::string>;
+    using Keywords = std::vector<DfLocalizedKeyword>;
+
+    // Made with the first call.
+    static DfSearchEngineInnerWrapper& sharedInnerWrapper();
+    static void deleteSharedInnerWrapper();
+
+    explicit DfSearchEngineInnerWrapper(loop::CFileIndexer::Read read = loop::readLoopFile);
+
+    loop::CSearchEngine& engine() { return m_engine; }
+
+    struct Parameters {
+        Keywords keywords;
+        std::string nameFilter;
+        loop::LoopFilter filter;
+        Paths favoritePaths;
+        bool searchForFavorites = false;
+        int filterRange = 2;
+    };
+    Parameters& parameters() { return m_parameters; }
+
+    // The loops found, and for each keyword that one of them has, the places of those that have it.
+    struct SearchResult {
+        Infos loops;
+        std::map<std::string, std::vector<size_t>> keywords;
+    };
+    SearchResult doSearch() const;
+
+    Infos infoForPaths(const Paths& paths) const;
+    Infos infoForFilters() const;
+    Infos infoForNoFilters() const;
+    Infos infoForSearchString(const std::string& text) const;
+    bool anyResultsForPaths(const Paths& paths) const;
+    bool isFileIndexed(const std::string& path) const;
+    std::optional<std::string> findPathForLoopname(const std::string& name, int& tempo, int& rootNote) const;
+    Paths findLoopFamilyForName(const std::string& stem) const;
+
+    // How many files the last run could not index, once; how many it has added is remembered.
+    long takeCounts();
+    long indexedFilesInLastIndexing() const { return m_indexedFilesInLastIndexing; }
+
+    void reloadKeywords();
+    Keywords localizedKeywordsForCategory(loop::KeywordCategory category);
+    std::vector<std::string> realKeywordsForCategory(loop::KeywordCategory category);
+    Keywords localizedKeywordsForRealKeywords(const std::vector<std::string>& keywords) const;
+    Keywords localizedKeywordsForInfos(const Infos& infos) const;
+
+private:
+    // Calls visit(reading, isWebContent) for each index file that takes part in searches.
+    void forEachIndex(auto visit) const;
+    // Calls visit(info) for each loop in these.
+    void forEachLoop(auto visit) const;
+    std::optional<loop::DfFileIndexInfo> infoForPath(const std::string& path) const;
+    bool passesFilters(const loop::CFileIndexInfo& loop) const;
+    bool passesSearch(const loop::CFileIndexInfo& loop, const loop::NameFilter& name) const;
+    Infos loopsWithKeywords(const std::vector<loop::SearchKey>& all, const std::vector<loop::SearchKey>& any) const;
+    Infos favorites() const;
+    bool isKnown(std::string_view keyword) const;
+
+    loop::CSearchEngine m_engine;
+    Parameters m_parameters;
+    long m_indexedFilesInLastIndexing = 0;
+    std::vector<loop::SearchKeyInfo> m_knownKeywords;  // that loops have, sorted
+};

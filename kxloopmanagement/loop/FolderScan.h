@@ -1,0 +1,20 @@
+// Finds the loop files below a folder.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace loop {
+
+struct FolderScan {
+    std::map<std::string, int64_t> files;  // paths, with the time of the last change in seconds since 1970
+    int unreadable = 0;                    // folders and files that the system refused
+};
+
+// Follows links, and looks into each folder once. Passes over names that begin with a dot, and over paths that are too
+// long for the index. Ends early when `cancel` becomes true.
+FolderScan scanFolder(const std::string& folder, const std::atomic<bool>& cancel);
+
+}  // namespace loop

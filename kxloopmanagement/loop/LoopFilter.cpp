@@ -1,0 +1,57 @@
+#include "kxloopmanagement/loop/LoopFilter.h"
+
+#include <cstdlib>
+
+#include "kxloopmanagement/loop/DfFileIndexInfo.h"
+#include "kxloopmanagement/ztcore/Text.h"
+
+namespace loop {
+namespace {
+
+constexpr int kFirstRootNote = 48;  // the MIDI note of the project key C
+constexpr int kMaxDistance = 2;     // in semitones, also across the octave's end
+constexpr int kOctave = 12;
+
+}  // namespace
+
+bool LoopFilter::passesSignature(const CFileIndexInfo& loop) const
+{
+    return signature.isNone() || loop.timeSignature.isNone() || loop.timeSignature == signature;
+}
+
+bool LoopFilter::passesProjectKey(const CFileIndexInfo& loop) const
+{
+    const auto rootNote = loop.additionalFileInfo.rootNote;
+    if (projectKey == kNoProjectKey || loop.contentFileType == ContentFileType::Midi || rootNote == 0)
+        return true;
+    const auto distance = std::abs(int64_t(rootNote) - (projectKey + kFirstRootNote));
+    // Root notes are meant to lie in one octave, so that a whole octave apart is no match.
+    return distance <= kMaxDistance || (distance >= kOctave - kMaxDistance && distance < kOctave);
+}
+
+bool LoopFilter::passesKeyTypeIfTuned(const CFileIndexInfo& loop) const
+{
+    return loop.additionalFileInfo.rootNote == 0 || passesKeyType(loop);
+}
+
+bool LoopFilter::passesKeyType(const CFileIndexInfo& loop) const
+{
+    return keyType == KeyType::None || loop.keyType == keyType;
+}
+
+NameFilter::NameFilter(std::string_view text)
+    : m_text(ztcore::upperCase(text)), m_isOneLetter(ztcore::utf16Length(text) == 1)
+{
+}
+
+bool NameFilter::matchesPath(std::string_view path) const
+{
+    return m_isOneLetter ? ztcore::upperCase(nameOfPath(path)).starts_with(m_text)
+                         : ztcore::upperCase(path).find(m_text) != std::string::npos;
+}
+
+bool NameFilter::matchesName(std::string_view path) const { return matchesPath(nameOfPath(path)); }
+
+bool NameFilter::isText(std::string_view text) const { return !m_isOneLetter && ztcore::upperCase(text) == m_text; }
+
+}  // namespace loop

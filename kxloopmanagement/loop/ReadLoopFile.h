@@ -1,0 +1,24 @@
+// What a loop file says about itself, in the terms of the index.
+#pragma once
+
+#include <string>
+
+#include "kxloopmanagement/loop/NameKeywords.h"
+
+namespace loop {
+
+struct LoopFile {
+    AdditionalFileInfo additionalFileInfo;
+    TimeSignature timeSignature;
+    KeyType keyType = KeyType::Neither;
+    ContentFileType contentFileType = ContentFileType::Audio;
+    KeywordSet searchTags;
+    bool needsNameKeywords = true;  // AIFF and CAF files with search tags have all their keywords there
+    float duration = 0;             // in seconds
+};
+
+// Reads the file's headers, never its sound. Throws a CException when it cannot be opened or is no loop file. From any
+// thread.
+LoopFile readLoopFile(const std::string& path);
+
+}  // namespace loop

@@ -1,0 +1,270 @@
+#include <atomic>
+#include <csignal>
+#include <fstream>
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <thread>
+
+#include "kxloopmanagement/loop/CIndexFile.h"
+#include "kxloopmanagement/ztcore/CException.h"
+#include "platform/base/Bytes.h"
+#include "platform/base/ReadFile.h"
+#include "platform/testing/TemporaryFolder.h"
+
+using namespace loop;
+
+namespace {
+
+CFileIndexInfo recordOf(const std::string& fileName, std::string_view instrument = "Drums")
+{
+    CFileIndexInfo record;
+    record.timeAdded = 1700000000;
+    record.timeSignature = {6, 8};
+    record.keyType = KeyType::Minor;
+    record.additionalFileInfo = {-1.0f, 57, 12, 1, 0, 1};
+    record.instrumentKeyword = instrument;
+    record.descriptorCount = 2;
+    record.descriptorKeywords[0] = SearchKey("Dry");
+    record.descriptorKeywords[1] = SearchKey("Part");
+    record.fileName.assign(fileName);
+    record.contentFileType = ContentFileType::Midi;
+    return record;
+}
+
+// Makes the system refuse to write beyond so many bytes.
+class LargestFile {
+public:
+    explicit LargestFile(rlim_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN))
+    {
+        getrlimit(RLIMIT_FSIZE, &m_before);
+        const rlimit limit {size, m_before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~LargestFile()
+    {
+        setrlimit(RLIMIT_FSIZE, &m_before);
+        std::signal(SIGXFSZ, m_handler);
+    }
+
+private:
+    void (*m_handler)(int);
+    rlimit m_before {};
+};
+
+class IndexFiles : public testing::Test {
+protected:
+    std::string path() const { return folder.path() / "Search Index 1.txt"; }
+
+    // A file with the records 1 to 3, closed whole.
+    void makeFile() const
+    {
+        const auto file = CIndexFile::create(path(), "/loops");
+        for (const char* name : {"/loops/a.wav", "/loops/b.wav", "/loops/c.wav"})
+            file->addRecord(recordOf(name), std::vector<SearchKey> {{"Drums"}, {"Dry"}});
+        file->setState(IndexState::Complete);
+    }
+
+    void overwrite(size_t offset, const std::string& bytes) const
+    {
+        std::fstream file(path(), std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(std::streamoff(offset));
+        file << bytes;
+    }
+
+    TemporaryFolder folder;
+};
+
+}  // namespace
+
+TEST_F(IndexFiles, ReadBackWhatWasWritten)
+{
+    makeFile();
+    const auto file = CIndexFile::open(path());
+    EXPECT_EQ(file->state(), IndexState::Complete);
+    EXPECT_EQ(file->rootDirectory(), "/loops");
+    const CIndexFile::Reading index(*file);
+    ASSERT_EQ(index.records().size(), 3u);
+    const auto& record = *index.record(2);
+    EXPECT_EQ(record.fileID, 2);
+    EXPECT_EQ(record.fileName.view(), "/loops/b.wav");
+    EXPECT_EQ(record.timeSignature, (TimeSignature {6, 8}));
+    EXPECT_EQ(record.keyType, KeyType::Minor);
+    EXPECT_EQ(record.additionalFileInfo, (AdditionalFileInfo {-1.0f, 57, 12, 1, 0, 1}));
+    EXPECT_EQ(record.descriptors().size(), 2u);
+    EXPECT_EQ(record.contentFileType, ContentFileType::Midi);
+    EXPECT_EQ(index.filesWithKeyword(SearchKey("Drums")), (std::vector<uint32_t> {1, 2, 3}));
+}
+
+// The form that other programs read: every field at its place, big-endian.
+TEST_F(IndexFiles, HaveTheirFieldsWhereOthersLookForThem)
+{
+    makeFile();
+    const auto bytes = *readFile(path());
+    ASSERT_EQ(bytes.size(), 1064u + 3 * 1464 + 6 * 40);
+    const auto number = [&](size_t at) { return bytes::loadBig<uint32_t>(&bytes[at]); };
+    const auto text = [&](size_t at) { return std::string(reinterpret_cast<const char*>(&bytes[at])); };
+    EXPECT_EQ(number(0), 2u);
+    EXPECT_EQ(number(4), 0xABCDDCBAu);
+    EXPECT_EQ(number(8), 1u);
+    EXPECT_EQ(number(12), 1u);
+    EXPECT_EQ(number(16), 3u);
+    EXPECT_EQ(bytes::loadBig<uint64_t>(&bytes[24]), 1064u + 3 * 1464);
+    EXPECT_EQ(number(32), 6u);
+    EXPECT_EQ(text(36), "/loops");
+    const size_t second = 1064 + 1464;
+    EXPECT_EQ(number(second), 2u);
+    EXPECT_EQ(bytes::loadBig<uint16_t>(&bytes[second + 10]), 8);
+    EXPECT_EQ(bytes::loadBig<float>(&bytes[second + 16]), -1.0f);
+    EXPECT_EQ(number(second + 24), 12u);
+    EXPECT_EQ(text(second + 40), "Drums");
+    EXPECT_EQ(number(second + 132), 2u);
+    EXPECT_EQ(text(second + 136 + 30), "Part");
+    EXPECT_EQ(text(second + 436), "/loops/b.wav");
+    EXPECT_EQ(bytes::loadBig<uint16_t>(&bytes[second + 1462]), 1);
+    const size_t table = 1064 + 3 * 1464;
+    EXPECT_EQ(text(table + 4), "Drums");
+    EXPECT_EQ(number(table + 40 + 36), 2u);
+}
+
+TEST_F(IndexFiles, AnEmptyOneGetsItsTableWithTheFirstFlush)
+{
+    const auto file = CIndexFile::create(path(), "/loops");
+    EXPECT_EQ(readFile(path())->size(), 1064u);
+    file->flush();
+    EXPECT_EQ(file->header().keywordTableOffset, 1064u);
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::New);
+}
+
+TEST_F(IndexFiles, OneThatWasBeingChangedIsDamagedAndCanBeStartedOver)
+{
+    makeFile();
+    {
+        const auto file = CIndexFile::open(path());
+        file->addRecord(recordOf("/loops/d.wav"), {});
+        std::filesystem::copy_file(path(), path() + ".crash");  // what a crash would leave
+    }
+    const auto file = CIndexFile::open(path() + ".crash");
+    EXPECT_EQ(file->state(), IndexState::Damaged);
+    EXPECT_FALSE(file->isSearched());
+    EXPECT_TRUE(CIndexFile::Reading(*file).records().empty());
+    file->flush();
+    EXPECT_EQ(CIndexFile::open(path() + ".crash")->state(), IndexState::Damaged);
+
+    file->clear();
+    file->addRecord(recordOf("/loops/e.wav"), {});
+    file->setState(IndexState::Complete);
+    file->flush();
+    const auto again = CIndexFile::open(path() + ".crash");
+    EXPECT_TRUE(again->isSearched());
+    EXPECT_EQ(CIndexFile::Reading(*again).record(1)->fileName.view(), "/loops/e.wav");
+}
+
+TEST_F(IndexFiles, AreDamagedWhenTheyHaveLessThanTheySay)
+{
+    const struct {
+        const char* what;
+        size_t offset;
+        std::string bytes;
+        IndexState state;
+    } cases[] = {
+        {"too many records", 16, std::string("\x7f\xff\xff\xff", 4), IndexState::Damaged},
+        {"a table beyond the end", 24, std::string("\x7f\0\0\0\0\0\0\0", 8), IndexState::Damaged},
+        {"too many keywords", 32, std::string("\xff\xff\xff\xff", 4), IndexState::Damaged},
+        {"a state that does not exist", 12, std::string("\0\0\0\x9", 4), IndexState::Damaged},
+        {"a descriptor count that lies", 1064 + 132, std::string("\x7f\0\0\0", 4), IndexState::Complete},
+        {"a name without its end", 1064 + 436, std::string(1028, 'x'), IndexState::Complete},
+        {"a keyword of a record that does not exist", 1064 + 3 * 1464 + 36, std::string("\0\0\0\x7", 4),
+            IndexState::Complete},
+    };
+    for (const auto& damage : cases) {
+        SCOPED_TRACE(damage.what);
+        std::filesystem::remove(path());
+        makeFile();
+        overwrite(damage.offset, damage.bytes);
+        const auto file = CIndexFile::open(path());
+        EXPECT_EQ(file->state(), damage.state);
+        const CIndexFile::Reading index(*file);
+        for (const auto& record : index.records()) {
+            EXPECT_LE(record->descriptors().size(), 10u);
+            EXPECT_LE(record->fileName.view().size(), 1024u);
+        }
+        for (const auto& [keyword, files] : index.keywords())
+            for (const auto fileID : files)
+                EXPECT_TRUE(index.record(int32_t(fileID)));
+    }
+}
+
+TEST_F(IndexFiles, ChangeARecordTogetherWithItsKeywords)
+{
+    makeFile();
+    {
+        const auto file = CIndexFile::open(path());
+        file->replaceRecord(2, recordOf("/loops/b.wav", "Bass"), std::vector<SearchKey> {{"Bass"}});
+        file->setRecordDeleted(3, true);
+    }
+    const auto file = CIndexFile::open(path());
+    const CIndexFile::Reading index(*file);
+    EXPECT_EQ(index.filesWithKeyword(SearchKey("Drums")), (std::vector<uint32_t> {1, 3}));
+    EXPECT_EQ(index.filesWithKeyword(SearchKey("Bass")), (std::vector<uint32_t> {2}));
+    EXPECT_EQ(index.record(2)->instrumentKeyword.view(), "Bass");
+    EXPECT_EQ(index.record(3)->fileID, -3);
+    EXPECT_THROW(index.record(0), ztcore::CException);
+    EXPECT_THROW(index.record(4), ztcore::CException);
+}
+
+TEST_F(IndexFiles, ThatMayOnlyBeReadAreSearchedAndStayAsTheyAre)
+{
+    makeFile();
+    std::filesystem::permissions(path(), std::filesystem::perms::owner_read);
+    const auto before = readFile(path());
+    {
+        const auto file = CIndexFile::open(path());
+        if (!file->isReadOnly())
+            GTEST_SKIP() << "this user may write to every file";
+        EXPECT_TRUE(file->isSearched());
+        file->addRecord(recordOf("/loops/d.wav"), {});
+    }
+    EXPECT_EQ(readFile(path()), before);
+}
+
+TEST_F(IndexFiles, AreNotMarkedGoodWhenTheDiskIsFull)
+{
+    makeFile();
+    const auto file = CIndexFile::open(path());
+    file->replaceRecord(2, recordOf("/loops/b.wav", "Bass"), std::vector<SearchKey> {{"Bass"}});
+    {
+        const LargestFile limit(1064 + 3 * 1464 + 10);  // the records fit, their keywords do not
+        EXPECT_THROW(file->flush(), ztcore::CException);
+    }
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
+    file->flush();
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Complete);
+}
+
+// Run under ThreadSanitizer, too.
+TEST_F(IndexFiles, CanBeReadWhileTheyChange)
+{
+    const auto file = CIndexFile::create(path(), "/loops");
+    std::atomic<bool> done = false;
+    std::thread writer([&] {
+        for (int i = 1; i <= 500; ++i) {
+            file->addRecord(recordOf("/loops/" + std::to_string(i)), std::vector<SearchKey> {{"Drums"}});
+            if (i % 5 == 0)
+                file->replaceRecord(i - 1, recordOf("/loops/again"), std::vector<SearchKey> {{"Drums"}, {"Kick"}});
+            if (i % 7 == 0)
+                file->setRecordDeleted(i, true);
+            if (i % 100 == 0)
+                file->flush();
+        }
+        done = true;
+    });
+    while (!done) {
+        const CIndexFile::Reading index(*file);
+        const auto drums = index.filesWithKeyword(SearchKey("Drums"));
+        ASSERT_EQ(drums.size(), index.records().size());
+        for (const auto fileID : drums)
+            ASSERT_EQ(uint32_t(std::abs(index.record(int32_t(fileID))->fileID)), fileID);
+    }
+    writer.join();
+    EXPECT_EQ(CIndexFile::Reading(*file).filesWithKeyword(SearchKey("Kick")).size(), 100u);
+}

@@ -1,0 +1,31 @@
+#include "kxloopmanagement/ztcore/CFileUtilities.h"
+
+#include <cstdio>
+#include <filesystem>
+#include <random>
+
+namespace ztcore {
+
+std::string newUUID()
+{
+    std::random_device random;
+    const auto bits = [&random](unsigned count) { return random() & ((1ull << count) - 1); };
+    char text[37];
+    std::snprintf(text, sizeof text, "%08llX-%04llX-4%03llX-%04llX-%04llX%08llX", bits(32), bits(16), bits(12),
+        0x8000 | bits(14), bits(16), bits(32));
+    return text;
+}
+
+std::string uniquePathInDirectory(const std::string& directory, std::string_view namePattern)
+{
+    std::string path;
+    do {
+        std::string name(namePattern);
+        if (const auto place = name.find("%s"); place != name.npos)
+            name.replace(place, 2, newUUID());
+        path = std::filesystem::path(directory) / name;
+    } while (std::filesystem::exists(path) && namePattern.find("%s") != namePattern.npos);
+    return path;
+}
+
+}  // namespace ztcore
