@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 
 #include "kxloopmanagement/loop/CIndexFile.h"
 #include "kxloopmanagement/ztcore/CException.h"
@@ -49,6 +50,23 @@ public:
 private:
     void (*m_handler)(int);
     rlimit m_before {};
+};
+
+class AnotherUser {
+public:
+    AnotherUser()
+    {
+        if (m_root && ::seteuid(65534) != 0)
+            throw std::runtime_error("The test cannot change its user.");
+    }
+    ~AnotherUser()
+    {
+        if (m_root && ::seteuid(0) != 0)
+            std::abort();
+    }
+
+private:
+    bool m_root = ::geteuid() == 0;
 };
 
 class IndexFiles : public testing::Test {
@@ -215,12 +233,13 @@ TEST_F(IndexFiles, ChangeARecordTogetherWithItsKeywords)
 TEST_F(IndexFiles, ThatMayOnlyBeReadAreSearchedAndStayAsTheyAre)
 {
     makeFile();
-    std::filesystem::permissions(path(), std::filesystem::perms::owner_read);
+    std::filesystem::permissions(folder.path(), std::filesystem::perms(0755));
+    std::filesystem::permissions(path(), std::filesystem::perms(0444));
     const auto before = readFile(path());
     {
+        const AnotherUser user;  // root may write to every file
         const auto file = CIndexFile::open(path());
-        if (!file->isReadOnly())
-            GTEST_SKIP() << "this user may write to every file";
+        EXPECT_TRUE(file->isReadOnly());
         EXPECT_TRUE(file->isSearched());
         file->addRecord(recordOf("/loops/d.wav"), {});
     }
