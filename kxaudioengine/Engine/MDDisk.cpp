@@ -369,8 +369,8 @@ Long MD::RenderElasticRegionToFile(const CFileRef& ref, const AREGION* region, i
     if (const Long error = target.CreateAndOpen(ref, Long(length), file->info().busFormat, file->info().bitDepth,
             m_parts.state.sampleRate, bytes::fourCC("AIFF")))
         return error;
-    ElasticPlayer player;
-    player.mode = track->elastic->mode.load();
+    ElasticPlayer player(track->elastic->mode());
+    player.ownMode = track->elastic->ownMode.load();
     constexpr Long kBlock = 32768;
     std::vector<float> samples(size_t(kBlock * file->numChannels()));
     Long written = 0;

@@ -138,7 +138,8 @@ Long MD::instrumentId(const MDStream& stream) const
     if (stream.kind != kInstStream)
         return 0;
     const Long channel = stream.index - m_parts.sizes.numInstruments;
-    return channel < 0 ? 0x20000 | stream.index : 0x10000 | (GetReWireDeviceOfChannel(channel) << 12 & 0xF000) | channel;
+    return channel < 0 ? 0x20000 | stream.index
+                       : 0x10000 | (GetReWireDeviceOfChannel(channel) << 12 & 0xF000) | channel;
 }
 
 Long MD::nodePlugIndex(MDStream& stream) const
@@ -156,9 +157,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
     if (!stream)
         return -1;
     switch (selector) {
-    case kStreamHostValue:
-        stream->hostValue = value;
-        return 0;
+    case kStreamHostValue: stream->hostValue = value; return 0;
     case kStreamFreeze: return freeze(*stream, FreezeState(value));
     case kStreamMonitor:
         if (kind != kAudioStream)
@@ -184,9 +183,7 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
         if (isReduced())
             stream->silenceMode = value != 0;
         return 0;
-    case kStreamReset:
-        resetStream(*stream, true);
-        return 0;
+    case kStreamReset: resetStream(*stream, true); return 0;
     case kStreamSleep:
         if (!CMDConfiguration::IsFeatureEnabled(kFeatureStreamSleep))
             return 0;
@@ -197,15 +194,15 @@ Long MD::StreamSetInfo(short kind, short index, short selector, Long value)
         else
             putToSleep(*stream, value);
         return 0;
-    case kStreamTakesTuning:
-        stream->takesTuning = value;
-        return 0;
+    case kStreamTakesTuning: stream->takesTuning = value; return 0;
     case kStreamElasticMode:
         if (kind != kAudioStream)
             return -1;
-        // TODO(CElasticAudio): the library of plug-ins makes the engines for the other modes, which keep the pitch.
-        stream->elasticMode = value == kElasticOwn ? kElasticOwn : kElasticNone;
-        stream->elastic = value == kElasticOwn ? std::make_shared<ElasticPlayer>() : nullptr;
+        if (value != stream->elasticMode) {
+            stream->elastic = std::make_shared<ElasticPlayer>(ElasticMode(value));
+            stream->elasticMode = stream->elastic->mode();
+            CompileRouting(Compile::Later);
+        }
         return 0;
     default: return -1;
     }
@@ -267,7 +264,7 @@ void MD::putToSleep(MDStream& stream, Long milliseconds)
         return;
     const bool plays = m_parts.state.runState >= 0 || stream.isLive || stream.kept;
     if (!plays) {
-        stream.activity = Activity { kAsleep, -1 };
+        stream.activity = Activity {kAsleep, -1};
         if (isReduced() && stream.kind == kInstStream && !stream.chain.empty()) {
             for (const auto& output : stream.chain.front()->extraOutputs)
                 output->silence();
@@ -276,7 +273,7 @@ void MD::putToSleep(MDStream& stream, Long milliseconds)
     }
     const int64_t rate = m_parts.state.sampleRate;
     const int64_t tail = isReduced() ? std::max(milliseconds, 0) * rate / 1000 : 3 * rate;
-    stream.activity = Activity { kFallingAsleep, Long(std::min<int64_t>(tail, INT32_MAX)) };
+    stream.activity = Activity {kFallingAsleep, Long(std::min<int64_t>(tail, INT32_MAX))};
 }
 
 void MD::wake(MDStream& stream)
@@ -297,7 +294,7 @@ void MD::wake(MDStream& stream)
         if (isReduced())
             stream.kept = 0;
     }
-    stream.activity = Activity { kAwake, -1 };
+    stream.activity = Activity {kAwake, -1};
     CompileRouting(Compile::Later);
 }
 

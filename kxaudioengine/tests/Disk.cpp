@@ -203,13 +203,38 @@ TEST_F(Disk, aTimeMapWarpsAFile)
     EXPECT_NEAR(crossings(varied, 1000, 9000), 160, 1) << "an octave higher";
     EXPECT_NEAR(crossings(varied, 12'000, 36'000), 160, 1) << "a fifth lower";
 
-    engine->GetStream(kAudioStream, 0)->elastic->mode = ElasticPlayer::Slice;
+    engine->GetStream(kAudioStream, 0)->elastic->ownMode = ElasticPlayer::Slice;
     const Samples sliced = bounce(kFrames);
     for (const Long i : {0, 5000, 9999})
         EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i)]);
     for (const Long i : {10'000, 29'999})
         EXPECT_EQ(sliced[size_t(2 * i)], source[size_t(i + 10'000)]);
     EXPECT_EQ(sliced[2 * 35'000], 0) << "the slice waits for its end";
+}
+
+TEST_F(Disk, aTrackKeepsItsPitchWhenItIsPlayedFasterAndSlower)
+{
+    constexpr Long kFrames = 150'000;  // several blocks
+    outputOf("sox -r 44100 -n -r 44100 -b 32 -e float '" + (folder.path() / "tone.wav").string()
+        + "' synth 100000s sine 441 vol 0.5 pad 0 20000s");
+    const ElasticTimeMap end {nullptr, 120'000, 150'000};
+    const ElasticTimeMap middle {&end, 60'000, 30'000};  // twice as fast, and then half as fast
+    addTrack(0, {{.length = kFrames, .file = open("tone.wav"), .timeMap = &middle}});
+    const auto crossings = [](const Samples& played, size_t from) {
+        int count = 0;
+        for (size_t i = from; i < from + 10'000; ++i)
+            count += played[2 * i] < 0 && played[2 * i + 2] >= 0;
+        return count;
+    };
+    for (const ElasticMode mode : {kElasticChords, kElasticRhythm, kElasticVoice}) {
+        engine->StreamSetInfo(kAudioStream, 0, kStreamElasticMode, mode);
+        EXPECT_EQ(engine->StreamGetInfo(kAudioStream, 0, kStreamElasticMode), mode);
+        const Samples played = bounce(kFrames);
+        for (const size_t from : {10'000, 40'000, 60'000, 100'000})
+            EXPECT_NEAR(crossings(played, from), 100, 1) << mode << " from " << from;
+        const auto last = std::find_if(played.rbegin(), played.rend(), [](float value) { return value > 0.1F; });
+        EXPECT_NEAR(double(played.rend() - last) / 2, 110'000, 44'100 * 0.01) << "where the tone ends in the file";
+    }
 }
 
 TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)

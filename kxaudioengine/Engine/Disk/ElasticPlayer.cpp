@@ -6,6 +6,30 @@ namespace {
 
 constexpr Long kInputFrames = 4096;
 
+std::optional<eElasticAudioType> typeOf(ElasticMode mode)
+{
+    switch (mode) {
+    case kElasticSlices: return eElasticAudioType::Slices;
+    case kElasticChords: return eElasticAudioType::Chords;
+    case kElasticRhythm: return eElasticAudioType::Rhythm;
+    case kElasticTunedVoice: return eElasticAudioType::TunedVoice;
+    case kElasticVoice: return eElasticAudioType::Voice;
+    case kElasticDrums: return eElasticAudioType::Drums;
+    case kElasticSolo: return eElasticAudioType::Solo;
+    default: return std::nullopt;
+    }
+}
+
+// A file that knows its key is moved to the region's, by the shorter way.
+Long semitonesOf(const AREGION& region, const MDFile& file)
+{
+    const Long root = file.elastic().rootKey;
+    if (root <= 0)
+        return region.transpose;
+    const Long up = ((region.key - root) % 12 + 12) % 12;
+    return region.transpose + (up < 6 ? up : up - 12);
+}
+
 ElasticSegment inMap(int64_t position, const ElasticTimeMap* map, int64_t fileFrames)
 {
     static constexpr ElasticTimeMap start;
@@ -47,21 +71,106 @@ ElasticSegment ElasticSegment::at(int64_t position, const ElasticTimeMap* map, c
     return {first, std::max<int64_t>(last - first, 1), begin, std::max<int64_t>(playbackOf(last) - begin, 1)};
 }
 
+ElasticPlayer::ElasticPlayer(ElasticMode mode) : m_mode(typeOf(mode) || mode == kElasticOwn ? mode : kElasticSlices) {}
+
+bool ElasticPlayer::changes(const MDFile& file, const AREGION& region) const
+{
+    if (region.timeMap)
+        return true;
+    return m_mode == kElasticOwn ? !file.elastic().markers.empty() && !(region.flags & kRegionNotSliced)
+                                 : semitonesOf(region, file) != 0;
+}
+
 Long ElasticPlayer::read(MDFile& file, const AREGION& region, Long position, Long frames, float* samples)
 {
-    const Long channels = file.numChannels();
-    std::fill_n(samples, int64_t(frames) * channels, 0.0F);
+    std::fill_n(samples, int64_t(frames) * file.numChannels(), 0.0F);
     if (&file != m_file || position != m_next)
         m_next = -1;
     m_file = &file;
+    const Long result = m_mode == kElasticOwn ? readInOwnWay(file, region, position, frames, samples)
+                                              : readAtItsPitch(file, region, position, frames, samples);
+    m_next = int64_t(position) + frames;
+    return result;
+}
+
+// ---- At its own pitch ----------------------------------------------------------------------------------------------
+
+Long ElasticPlayer::readAtItsPitch(MDFile& file, const AREGION& region, int64_t position, Long frames, float* samples)
+{
+    constexpr Long kPiece = 256;
+    if (m_mode == kElasticSlices && (file.elastic().samples.empty() || file.elastic().markers.empty()))
+        return kNoErr;
+    const auto segmentAt = [&](int64_t time) {
+        return ElasticSegment::at(time, region.timeMap, file, !(region.flags & kRegionNotSliced));
+    };
+    const auto source = [&](float* const* channels, Long count) { takeInput(file, channels, count); };
+    const Long semitones = semitonesOf(region, file);
+    const double start = segmentAt(position).sourceAt(position);
+    m_result = kNoErr;
+    if (m_next < 0 || start != m_nextSource || semitones != m_semitones) {
+        if (const double rate = file.info().sampleRate; !m_elastic || rate != m_rate) {
+            m_elastic = CElasticAudio::CreateElasticAudioObject(*typeOf(m_mode), rate);
+            m_rate = rate;
+        }
+        if (!m_elastic)
+            return kParamErr;
+        m_source = int64_t(start);
+        m_firstFrame = start;
+        m_input.clear();
+        m_semitones = semitones;
+        m_elastic->SetPitch(semitones);
+        m_elastic->SetSpeed(segmentAt(position).speed());
+        m_elastic->Begin(source);
+    }
+    const Long channels = file.numChannels();
+    std::array<std::array<float, kPiece>, 2> output;
+    float* const outputs[] = {output[0].data(), output[1].data()};
+    for (Long done = 0; done < frames; done += kPiece) {
+        const int64_t soon = position + done + m_elastic->Latency();
+        const ElasticSegment segment = segmentAt(soon);
+        m_elastic->Follow(segment.sourceAt(soon) - m_firstFrame, segment.speed());
+        const Long count = std::min(kPiece, frames - done);
+        m_elastic->Render(outputs, count, source);
+        for (Long i = 0; i < count; ++i) {
+            for (Long channel = 0; channel < std::min(channels, 2); ++channel)
+                samples[int64_t(done + i) * channels + channel] = output[size_t(channel)][size_t(i)];
+        }
+    }
+    m_nextSource = segmentAt(position + frames).sourceAt(position + frames);
+    return m_result;
+}
+
+// The next frames of the file; one channel fills both.
+void ElasticPlayer::takeInput(MDFile& file, float* const* outputs, Long frames)
+{
+    const Long channels = file.numChannels();
+    for (Long done = 0; done < frames; ++done, ++m_inputUsed) {
+        if (m_input.empty() || m_inputUsed == kInputFrames) {
+            m_input.resize(size_t(kInputFrames * channels));
+            const Long error = file.read(m_input.data(), Long(m_source), kInputFrames);
+            m_result = m_result ? m_result : error;
+            m_source += kInputFrames;
+            m_inputUsed = 0;
+        }
+        const float* frame = m_input.data() + int64_t(m_inputUsed) * channels;
+        outputs[0][done] = frame[0];
+        outputs[1][done] = frame[channels > 1];
+    }
+}
+
+// ---- In the engine's own way ---------------------------------------------------------------------------------------
+
+Long ElasticPlayer::readInOwnWay(MDFile& file, const AREGION& region, int64_t position, Long frames, float* samples)
+{
+    const Long channels = file.numChannels();
     Long result = kNoErr;
     for (Long done = 0; done < frames;) {
-        const int64_t now = int64_t(position) + done;
+        const int64_t now = position + done;
         const auto segment = ElasticSegment::at(now, region.timeMap, file, !(region.flags & kRegionNotSliced));
         const int64_t offset = now - segment.playback;
         auto count = Long(std::clamp<int64_t>(segment.playbackLength - offset, 1, frames - done));
         float* const to = samples + int64_t(done) * channels;
-        if (mode == Vari) {
+        if (ownMode == Vari) {
             const Long error = readVaried(file, segment, now, count, to);
             result = result ? result : error;
         } else if (offset < segment.sourceLength) {
@@ -70,7 +179,7 @@ Long ElasticPlayer::read(MDFile& file, const AREGION& region, Long position, Lon
             result = result ? result : error;
         }
         done += count;
-        m_next = int64_t(position) + done;
+        m_next = position + done;
     }
     return result;
 }

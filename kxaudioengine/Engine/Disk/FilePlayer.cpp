@@ -161,19 +161,24 @@ void FilePlayer::playRegion(const AREGION& region, Long windowStart, const AREGI
         file = m_parts.files.find(file->linkedFrom);
     if (!file || !file->isOpen())
         return;
-    const float gain = region.gain > 0 ? region.gain : 1.0F;
+    // What comes before fades out into this one. It is read first: an elastic player goes on where it has read last.
+    const bool follows = before && int64_t(before->start) + before->length == region.start && region.start == first;
+    const auto outgoing = follows && (region.flags & kRegionCrossfade) ? m_parts.files.find(before->file) : nullptr;
+    const Long fade = outgoing && outgoing->isOpen() ? std::min(frames, kCrossfade) : 0;
+    std::vector<float> fading;
+    if (fade > 0) {
+        readSamples(*outgoing, *before, before->fileOffset + before->length, fade);
+        m_samples.swap(fading);
+    }
+
+    const auto gainOf = [](const AREGION& sounding) { return sounding.gain > 0 ? sounding.gain : 1.0F; };
     const auto fileFrame = Long(region.fileOffset + (first - region.start));
     if (!readSamples(*file, region, fileFrame, frames))
         ReadAhead::tellProblem(file->name());
-    deliver(*file, offset, frames, gain, 0);
-
-    // What comes before fades out into this one.
-    const bool follows = before && int64_t(before->start) + before->length == region.start && region.start == first;
-    const auto outgoing = follows && (region.flags & kRegionCrossfade) ? m_parts.files.find(before->file) : nullptr;
-    if (outgoing && outgoing->isOpen()) {
-        const Long fade = std::min(frames, kCrossfade);
-        readSamples(*outgoing, *before, before->fileOffset + before->length, fade);
-        deliver(*outgoing, offset, fade, before->gain > 0 ? before->gain : 1.0F, fade);
+    deliver(*file, offset, frames, gainOf(region), 0);
+    if (fade > 0) {
+        m_samples.swap(fading);
+        deliver(*outgoing, offset, fade, gainOf(*before), fade);
     }
 }
 
@@ -183,8 +188,7 @@ bool FilePlayer::readSamples(MDFile& file, const AREGION& region, Long first, Lo
     const auto pair = file.numChannels() == 1 ? m_parts.files.find(file.linked) : nullptr;
     const Long channels = pair ? 2 : file.numChannels();
     m_samples.resize(size_t(frames) * size_t(channels));
-    const bool isWarped = region.timeMap || (!file.elastic().markers.empty() && !(region.flags & kRegionNotSliced));
-    if (!pair && isWarped && m_track->elastic)
+    if (!pair && m_track->elastic && m_track->elastic->changes(file, region))
         return m_track->elastic->read(file, region, first, frames, m_samples.data()) == kNoErr;
     if (!pair)
         return file.read(m_samples.data(), first, frames) == kNoErr;

@@ -66,7 +66,15 @@ enum StreamSelector : short {
     kStreamRunningPosition = 277  // of an output that is bounced: the frames written so far
 };
 
+// The pitch stays in all of them but the last; they differ in what they keep clear, see eElasticAudioType.
 enum ElasticMode : Long {
-    kElasticNone = 0,  // as they lie in their files
-    kElasticOwn = 11   // in the engine's own way, see ElasticPlayer
+    kElasticSlices = 0,  // only files that know their beats
+    kElasticChords = 2,
+    kElasticRhythm = 4,
+    kElasticTunedVoice = 5,
+    kElasticVoice = 6,
+    kElasticDrums = 8,
+    kElasticSolo = 9,
+    kElasticOwn = 11,  // in the engine's own way, see ElasticPlayer
+    kElasticNone = 12  // as they lie in their files. Streams begin with it, and nobody can set it
 };

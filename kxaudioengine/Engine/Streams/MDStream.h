@@ -15,6 +15,7 @@
 #include "kxaudioengine/Engine/Handoff/MidiEventQueue.h"
 #include "kxaudioengine/Engine/Handoff/Relaxed.h"
 #include "kxaudioengine/Engine/Host/HostRecords.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
 #include "kxaudioengine/Engine/Streams/MDMem.h"
 #include "kxaudioengine/Engine/Streams/MDSend.h"
 
@@ -82,8 +83,8 @@ public:
     bool recordEnabled = false;
     MDStream* recordTarget = nullptr;  // inputs: the track that records
     std::shared_ptr<Recording> recording;  // outputs: their bounce; tracks: their input
-    Long elasticMode = 12;
-    std::shared_ptr<ElasticPlayer> elastic;  // tracks, in the mode kElasticOwn
+    Long elasticMode = kElasticNone;
+    std::shared_ptr<ElasticPlayer> elastic;  // tracks, in all other modes
     void* feederValue = nullptr;
     void* recordFeederValue = nullptr;
     Long nodeStreamNumber = 0;  // not 0: may be processed on another machine
