@@ -23,6 +23,25 @@ T toHost(T big)
 }
 
 template <typename Convert>
+void convertFields(CategoryChunk* chunk, Convert convert)
+{
+    chunk->version = convert(chunk->version);
+    chunk->numDescriptors = convert(chunk->numDescriptors);
+}
+
+template <typename Convert>
+void convertFields(BasicTaggingChunk* chunk, Convert convert)
+{
+    chunk->version = convert(chunk->version);
+    chunk->numberOfBeats = convert(chunk->numberOfBeats);
+    chunk->rootNote = convert(chunk->rootNote);
+    chunk->keyType = convert(chunk->keyType);
+    chunk->signatureNumerator = convert(chunk->signatureNumerator);
+    chunk->signatureDenominator = convert(chunk->signatureDenominator);
+    chunk->loopType = convert(chunk->loopType);
+}
+
+template <typename Convert>
 void convertFixedPart(TransientsChunk* chunk, Convert convert)
 {
     chunk->version = convert(chunk->version);
@@ -49,19 +68,22 @@ void convertEntries(TransientsChunk* chunk, int32_t count, size_t size, Convert 
 
 void SwapCategoryChunkToBig(CategoryChunk* chunk)
 {
-    chunk->version = toBig(chunk->version);
-    chunk->numDescriptors = toBig(chunk->numDescriptors);
+    convertFields(chunk, [](auto value) { return toBig(value); });
+}
+
+void SwapCategoryChunkToHost(CategoryChunk* chunk)
+{
+    convertFields(chunk, [](auto value) { return toHost(value); });
 }
 
 void SwapBasicTaggingChunkToBig(BasicTaggingChunk* chunk)
 {
-    chunk->version = toBig(chunk->version);
-    chunk->numberOfBeats = toBig(chunk->numberOfBeats);
-    chunk->rootNote = toBig(chunk->rootNote);
-    chunk->keyType = toBig(chunk->keyType);
-    chunk->signatureNumerator = toBig(chunk->signatureNumerator);
-    chunk->signatureDenominator = toBig(chunk->signatureDenominator);
-    chunk->loopType = toBig(chunk->loopType);
+    convertFields(chunk, [](auto value) { return toBig(value); });
+}
+
+void SwapBasicTaggingChunkToHost(BasicTaggingChunk* chunk)
+{
+    convertFields(chunk, [](auto value) { return toHost(value); });
 }
 
 void SwapBasicTransientsChunkToBig(TransientsChunk* chunk, size_t size)

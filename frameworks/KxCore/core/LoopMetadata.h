@@ -51,9 +51,11 @@ struct TransientsChunk {
 };
 static_assert(sizeof(TransientsChunk) == 76 && offsetof(TransientsChunk, numEntries) == 72);
 
-// From the machine's order to that of files.
+// From the machine's order to that of files, and back.
 void SwapCategoryChunkToBig(CategoryChunk* chunk);
+void SwapCategoryChunkToHost(CategoryChunk* chunk);
 void SwapBasicTaggingChunkToBig(BasicTaggingChunk* chunk);
+void SwapBasicTaggingChunkToHost(BasicTaggingChunk* chunk);
 
 // The record with the entries that follow it, as far as they lie within `size` bytes.
 void SwapBasicTransientsChunkToBig(TransientsChunk* chunk, size_t size);

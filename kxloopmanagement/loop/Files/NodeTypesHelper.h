@@ -12,6 +12,9 @@ class NodeTypesHelper {
 public:
     // None for a path that does not exist, and for what is neither a folder nor a file, such as a pipe.
     static NodeType nodeTypeFromPath(const std::string& path);
+
+    // The same for a file that need not exist.
+    static NodeType nodeTypeFromExtension(const std::string& path);
 };
 
 }  // namespace loop

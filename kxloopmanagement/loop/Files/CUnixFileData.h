@@ -1,0 +1,29 @@
+// The bytes of a file on the disk. The file stays open as long as the object lives.
+#pragma once
+
+#include <string>
+
+#include "kxloopmanagement/loop/Files/IFileData.h"
+
+namespace loop {
+
+class CUnixFileData : public IFileData {
+public:
+    // With `create` a file that does not exist is made, empty.
+    CUnixFileData(const std::string& path, bool create, ByteOrder order);
+    ~CUnixFileData() override;
+
+    // As they were when the file was opened.
+    int64_t size() const override { return m_size; }
+    ModificationTime modificationTime() const override { return m_modificationTime; }
+
+protected:
+    size_t readAt(int64_t position, std::span<uint8_t> to) override;
+
+private:
+    int m_descriptor = -1;
+    int64_t m_size = 0;
+    ModificationTime m_modificationTime;
+};
+
+}  // namespace loop

@@ -1,0 +1,172 @@
+#include "kxloopmanagement/loop/Files/CWAVFileParser.h"
+
+#include "kxloopmanagement/ztcore/CException.h"
+#include "platform/base/TextEncoding.h"
+
+using ztcore::CParamException;
+
+namespace loop {
+
+void CWAVFileParser::readContainerHeader()
+{
+    const auto containers = loop::listChunks(file());
+    const auto riff = std::ranges::find(containers, bytes::fourCC("RIFF"), &Chunk::type);
+    if (riff == containers.end())
+        CParamException("couldn't find RIFF tag").raise();
+    file().seek(riff->position);
+    if (file().readFourCC() != bytes::fourCC("WAVE"))
+        CParamException("WAVE is not in the RIFF tag!").raise();
+}
+
+void CWAVFileParser::readDataChunk()
+{
+    const auto* chunk = findChunk("data");
+    if (!chunk)
+        CParamException("couldn't find data tag").raise();
+    setData(*chunk, 0);
+}
+
+void CWAVFileParser::readFormat()
+{
+    constexpr size_t kSize = 16;
+    constexpr int16_t kIntegers = 1, kFloats = 3;
+    const auto* chunk = findChunk("fmt ");
+    if (!chunk)
+        CParamException("couldn't find format tag").raise();
+    const auto data = readChunk(file(), *chunk, kSize);
+    ByteReader reader(data, ByteOrder::Little);
+    const auto tag = reader.read<int16_t>();
+    AudioStreamBasicDescription format;
+    format.formatID = kLinearPCM;
+    format.channelsPerFrame = reader.read<uint16_t>();
+    format.sampleRate = double(float(reader.read<uint32_t>()));
+    reader.skip(6);  // bytes per second and per frame
+    format.bitsPerChannel = reader.read<uint16_t>();
+
+    if (tag != kIntegers && tag != kFloats)
+        CParamException("unsupported WAV format (the format tag is %x)", unsigned(tag)).raise();
+    if (tag == kIntegers && format.bitsPerChannel > 32)
+        CParamException("PCM sample size is greater than 32 bits (it is %u bits)", format.bitsPerChannel).raise();
+    if (format.bitsPerChannel < 8)
+        CParamException("sample size is less than 8 bits (it is %u bits)", format.bitsPerChannel).raise();
+    format.formatFlags = tag == kFloats ? kPCMIsFloat
+        : format.bitsPerChannel == 8    ? kPCMFlagsAreAllClear
+                                        : kPCMIsSigned;
+    format.framesPerPacket = 1;
+    format.bytesPerFrame = format.bytesPerPacket = format.channelsPerFrame * ((format.bitsPerChannel + 7) / 8);
+    setFormat(format);
+}
+
+void CWAVFileParser::readBasicInfo()
+{
+    constexpr size_t kSize = 24;
+    constexpr uint32_t kIsOneShot = 1, kHasRootNote = 2;
+    tagging::BasicTaggingChunk info;
+    if (const auto* chunk = findChunk("acid")) {
+        const auto data = readChunk(file(), *chunk, kSize);
+        ByteReader reader(data, ByteOrder::Little);
+        const auto flags = reader.read<uint32_t>();
+        const auto rootNote = reader.read<uint8_t>();
+        reader.seek(12);
+        info.numberOfBeats = reader.read<uint32_t>();
+        info.rootNote = (flags & kHasRootNote) != 0 ? rootNote : 0;
+        if ((flags & kIsOneShot) != 0)
+            info.loopType = kOneShot;
+    }
+    if (info.numberOfBeats != 0 || info.loopType == kOneShot) {
+        m_basicInfo = info;
+        m_beatsAsStored = info.numberOfBeats;
+    } else {
+        estimateBeats();
+        markOneShotByDuration();
+    }
+    m_basicInfo.signatureNumerator = m_basicInfo.signatureDenominator = 4;
+}
+
+void CWAVFileParser::readTransients()
+{
+    if (isOneShot())
+        return;
+    const auto* chunk = findChunk("strc");
+    if (!chunk || !takeTransients(readChunk(file(), *chunk)))
+        detectTransients();
+}
+
+bool CWAVFileParser::takeTransients(std::span<const uint8_t> data)
+{
+    constexpr size_t kHeaderSize = 28, kMarkerSize = 32;
+    constexpr uint32_t kHighestDivisionCode = 6;
+    if (data.size() < kHeaderSize + kMarkerSize)
+        return false;
+    ByteReader reader(data, ByteOrder::Little);
+    reader.skip(20);
+    setSensitivity(reader.read<int32_t>());
+    const auto divisionCode = reader.read<uint32_t>();
+    setDivision(divisionCode <= kHighestDivisionCode ? 1 << divisionCode : 8);
+
+    struct Marker {
+        uint16_t kind;
+        int32_t position;
+    };
+    std::vector<Marker> markers;
+    while (reader.left() >= kMarkerSize) {
+        const auto kind = reader.read<uint16_t>();
+        reader.skip(6);
+        markers.push_back({kind, reader.read<int32_t>()});
+        reader.skip(20);
+        if (markers.back().position > frameCount())
+            return false;
+    }
+
+    // The list begins at its last marker of position 0; one at the very end only fills the chunk.
+    size_t start = 0;
+    for (size_t i = 0; i + 1 < markers.size(); ++i) {
+        if (markers[i].position == 0)
+            start = i;
+    }
+    std::vector<TransientMarker> taken;
+    int32_t previous = -1;
+    for (const auto& marker : std::span(markers).subspan(start)) {
+        if (marker.position < previous)
+            break;
+        if ((marker.kind == 0 || marker.kind == 2) && marker.position > previous)
+            taken.push_back({.position = uint32_t(marker.position)});
+        previous = marker.position;
+    }
+    if (taken.size() < 2)
+        return false;
+    m_transients = std::move(taken);
+    m_areTransientsValid = true;
+    return true;
+}
+
+void CWAVFileParser::readTextChunks()
+{
+    for (const auto& chunk : chunks()) {
+        if (chunk.type != bytes::fourCC("LIST"))
+            continue;
+        const auto data = readChunk(file(), chunk);
+        ByteReader reader(data, ByteOrder::Little);
+        if (reader.read<uint32_t>() != bytes::loadLittle<uint32_t>("INFO"))
+            continue;
+        while (reader.left() > 8) {
+            if (data[reader.position()] == 0) {  // a pad byte
+                reader.skip(1);
+                continue;
+            }
+            const auto type = bytes::loadBig<uint32_t>(reader.readBytes(4).data());
+            const auto size = std::min<size_t>(reader.read<uint32_t>(), reader.left());
+            const auto stored = reader.readBytes(size);
+            const std::string_view text(reinterpret_cast<const char*>(stored.data()), stored.size());
+            auto* place = type == bytes::fourCC("INAM") ? &m_texts.name
+                : type == bytes::fourCC("IART")         ? &m_texts.author
+                : type == bytes::fourCC("ICOP")         ? &m_texts.copyright
+                : type == bytes::fourCC("ICMT")         ? &m_texts.annotation
+                                                        : nullptr;
+            if (place)
+                *place = decodeLegacyText(text.substr(0, text.find('\0'))).value_or("");
+        }
+    }
+}
+
+}  // namespace loop

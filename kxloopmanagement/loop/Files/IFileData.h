@@ -1,0 +1,85 @@
+// Where a loop file's parser reads: the file's bytes one after another, and its sound converted to another sample
+// format. One thread at a time uses a file. What the system refuses throws a CException.
+//
+//     file.setSampleConversion({format, frames, offset, audioformat::linearPCM(44100, 2, 32, kPCMIsFloat)});
+//     for (int64_t sample = 0; sample < count; sample += samples.size() / sizeof(float))
+//         use(samples = file.readSamples(sample));
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "kxloopmanagement/ztcore/CSharedObject.h"
+#include "platform/base/AudioStreamBasicDescription.h"
+#include "platform/base/Bytes.h"
+
+namespace loop {
+
+// Which frames of the file are wanted, and how.
+struct SampleConversion {
+    AudioStreamBasicDescription source;
+    int64_t frameCount = 0;  // of the source
+    int64_t dataOffset = 0;
+    AudioStreamBasicDescription destination;
+
+    friend bool operator==(const SampleConversion&, const SampleConversion&) = default;
+};
+
+// When a file was changed, as loop files store it.
+struct ModificationTime {
+    uint32_t seconds = 0;
+    uint32_t nanoseconds = 0;
+
+    friend bool operator==(const ModificationTime&, const ModificationTime&) = default;
+};
+
+class IFileData : public ztcore::CSharedObject {
+public:
+    // The byte order is that of the file's numbers.
+    explicit IFileData(ByteOrder order) : m_order(order) {}
+
+    virtual int64_t size() const = 0;
+    virtual ModificationTime modificationTime() const = 0;
+
+    int64_t position() const { return m_position; }
+    bool isAtEnd() const { return m_position >= size(); }
+    void seek(int64_t position) { m_position = position; }
+
+    // Past the file's end there are zeros.
+    void read(std::span<uint8_t> to);
+    uint32_t readFourCC() { return readNumber<uint32_t>(ByteOrder::Big); }
+    uint32_t readUInt32() { return readNumber<uint32_t>(m_order); }
+    uint64_t readUInt64() { return readNumber<uint64_t>(m_order); }
+
+    // Says what readSamples() returns. Linear PCM only; the destination has the source's channels, or two for one.
+    virtual void setSampleConversion(const SampleConversion& conversion) = 0;
+    virtual std::optional<SampleConversion> sampleConversion() const = 0;
+
+    // Samples are counted after the conversion, each channel's by itself. Returns those from `first` on, as many as lie
+    // together in memory; they stay there until the next call. Those up to `last` are loaded as well. Without `load`
+    // nothing is read, and samples that are not loaded are none.
+    static constexpr int64_t kLastSample = INT64_MAX;
+    virtual std::span<const uint8_t> readSamples(int64_t first, int64_t last = kLastSample, bool load = true) = 0;
+    virtual bool areSamplesLoaded(int64_t first, int64_t last) = 0;
+
+protected:
+    // Reads as many bytes as there are, and returns their number.
+    virtual size_t readAt(int64_t position, std::span<uint8_t> to) = 0;
+
+private:
+    template <Number T>
+    T readNumber(ByteOrder order)
+    {
+        uint8_t stored[sizeof(T)];
+        read(stored);
+        return bytes::load<T>(stored, order);
+    }
+
+    ByteOrder m_order;
+    int64_t m_position = 0;
+};
+
+using IFileDataRef = ztcore::Ref<IFileData>;
+
+}  // namespace loop

@@ -1,0 +1,145 @@
+// What a loop file tells of its music, its search tags and its sound. A parser for each format reads the steps that are
+// asked for, each once, from the file's headers:
+//
+//     const auto file = IFile::createFile(path);
+//     auto& parser = *file->parser();
+//     parser.parse(ParseFlag::BasicInfo | ParseFlag::Category);
+//     std::cout << parser.basicInfo().numberOfBeats << " beats in " << parser.duration() << " seconds\n";
+//
+// A file that is not of its parser's format throws a CException from the first parse(). Whatever else is missing or
+// damaged keeps its default.
+#pragma once
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "frameworks/KxCore/core/LoopMetadata.h"
+#include "kxloopmanagement/loop/Files/Chunks.h"
+#include "kxloopmanagement/loop/Files/TransientDetection.h"
+
+namespace loop {
+
+namespace ParseFlag {
+enum : uint16_t {
+    BasicInfo = 1,        // beats, key, signature, loop or one-shot
+    Transients = 2,       // reads the sound of a file that does not list them
+    TextChunks = 4,       // name, author and so on
+    Format = 8,           // known after any parse()
+    Data = 16,            // the same
+    Category = 32,        // search tags; in CAF files what BasicInfo brings in others, too
+    TransientCheck = 64,  // whether the file lists its transients
+};
+}
+
+struct SearchTags {
+    std::string category;  // the instrument
+    std::string subcategory;
+    std::string genre;
+    std::vector<std::string> descriptors;
+};
+
+struct FileTexts {
+    std::string name;
+    std::string author;
+    std::string copyright;
+    std::string annotation;
+};
+
+class IFileParser : public ztcore::CSharedObject {
+public:
+    explicit IFileParser(IFileDataRef fileData) : m_fileData(std::move(fileData)) {}
+
+    virtual void parse(uint16_t flags);
+
+    // Whether the file is built strictly by the rules of its format.
+    virtual bool validate() { return true; }
+
+    const tagging::BasicTaggingChunk& basicInfo() const { return m_basicInfo; }
+    bool isOneShot() const { return m_basicInfo.loopType == kOneShot; }
+    uint32_t beatsAsStored() const { return m_beatsAsStored; }  // 0 when they had to be estimated
+    int32_t quarterNoteCount() const;                           // 0 without a signature
+    const std::optional<SearchTags>& searchTags() const { return m_searchTags; }
+    const FileTexts& texts() const { return m_texts; }
+    bool isMidiFile() const { return m_isMidiFile; }  // the loop has notes too
+
+    // Throws when the file has none.
+    const AudioStreamBasicDescription& getFormat() const;
+    int64_t dataOffset() const { return m_dataOffset; }
+    int64_t dataLength() const { return m_dataLength; }
+    virtual float duration() const { return float(seconds()); }
+
+    // Transients are counted in frames of the file, or of the target sample rate when one is set.
+    std::vector<TransientMarker> getTransients() const;
+    bool areTransientsValid() const { return m_areTransientsValid; }  // the file's own, and not out of date
+    void setTargetSampleRate(double rate) { m_targetSampleRate = rate; }
+    int64_t targetDataLength() const;
+
+    // From 0 to 100: the higher, the weaker an onset may be.
+    void setSensitivity(int32_t sensitivity) { m_sensitivity = sensitivity; }
+    int32_t sensitivity() const { return m_sensitivity; }
+    void setDivision(int32_t division) { m_division = division; }  // of a bar of four quarters, for the grid
+    int32_t division() const { return m_division; }
+    // Finds the transients in the sound, in place of those known so far.
+    void detectTransients();
+
+    void setFileData(IFileDataRef fileData) { m_fileData = std::move(fileData); }
+
+protected:
+    static constexpr int16_t kOneShot = 2;
+
+    // The steps. Each reads from chunks(), which parse() has listed behind the container's header.
+    virtual void readContainerHeader() = 0;  // leaves the file's position at the first chunk
+    virtual std::vector<Chunk> listChunks() { return loop::listChunks(file()); }
+    virtual void readDataChunk() = 0;
+    virtual void readFormat() = 0;
+    virtual void readBasicInfo() {}
+    virtual void readTransients() {}
+    virtual void readTextChunks() {}
+    virtual void readCategory() {}
+    virtual void checkTransients() {}
+
+    IFileData& file() const { return *m_fileData; }
+    const std::vector<Chunk>& chunks() const { return m_chunks; }
+    const Chunk* findChunk(const char (&type)[5]) const;
+
+    void setFormat(const AudioStreamBasicDescription& format);
+    // The sound begins some bytes into its chunk, and ends with the chunk or the file.
+    void setData(const Chunk& chunk, int64_t headerSize);
+    int64_t frameCount() const;
+    double seconds() const;
+
+    // For a file that does not tell: the fewest beats, a power of two, that make a tempo of at least 75.
+    void estimateBeats();
+    void markOneShotByDuration();
+
+    // What validate() asks of AIFF and WAVE files: the container fills the file, and these chunks come first.
+    bool beginsWith(const char (&container)[5], const char (&first)[5], const char (&second)[5]);
+
+    tagging::BasicTaggingChunk m_basicInfo;
+    uint32_t m_beatsAsStored = 0;
+    std::optional<SearchTags> m_searchTags;
+    FileTexts m_texts;
+    bool m_isMidiFile = false;
+    std::vector<TransientMarker> m_transients;
+    bool m_areTransientsValid = false;
+
+private:
+    void parseHeader();
+
+    IFileDataRef m_fileData;
+    uint16_t m_doneFlags = 0;
+    std::vector<Chunk> m_chunks;
+    std::optional<AudioStreamBasicDescription> m_format;
+    int64_t m_dataOffset = 0;
+    int64_t m_dataLength = 0;
+    int32_t m_sensitivity = 0;
+    int32_t m_division = 16;
+    double m_targetSampleRate = 0;
+    std::optional<BlockEnergies> m_energies;
+};
+
+using IFileParserRef = ztcore::Ref<IFileParser>;
+
+}  // namespace loop

@@ -1,0 +1,42 @@
+// Finds where the beats of a loop begin: at onsets, where the sound above 1 kHz suddenly gets louder, and between them
+// on the loop's grid. From any thread.
+//
+//     const auto energies = measureEnergies(file, {format, frames, offset});
+//     const auto markers = findTransients(energies, {.sensitivity = 50, .division = 16, .quarterNoteCount = 8});
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "kxloopmanagement/loop/Files/IFileData.h"
+
+namespace loop {
+
+struct TransientMarker {
+    uint32_t position = 0;    // in frames
+    uint16_t kind = 1;        // as the file's chunk has it
+    bool isDetected = false;  // not from the file
+    bool isOnGrid = false;    // detected where there is no onset
+};
+
+// The energy of each millisecond.
+struct BlockEnergies {
+    std::vector<double> blocks;
+    double mean = 0;  // of a frame
+    double sampleRate = 0;
+    int64_t frameCount = 0;
+};
+
+// Reads the sound of a file once, in small pieces. The conversion's destination is not looked at.
+BlockEnergies measureEnergies(IFileData& file, SampleConversion sound);
+
+struct TransientSettings {
+    int32_t sensitivity = 0;  // from 0 to 100: the higher, the weaker an onset may be
+    int32_t division = 16;    // the grid's notes: 16 for sixteenths
+    int32_t quarterNoteCount = 0;
+};
+
+// The first marker is always at 0. A loop of no quarter notes has no others.
+std::vector<TransientMarker> findTransients(const BlockEnergies& energies, const TransientSettings& settings);
+
+}  // namespace loop
