@@ -28,6 +28,13 @@ public:
         std::copy_n(text.data(), length, m_bytes.data());
     }
 
+    // Takes the field's bytes as a file has them, which may lack the zero.
+    void assignField(const uint8_t* bytes)
+    {
+        std::memcpy(m_bytes.data(), bytes, Size);
+        m_bytes.back() = 0;
+    }
+
     const char* c_str() const { return m_bytes.data(); }
     std::string_view view() const { return {m_bytes.data(), ::strnlen(m_bytes.data(), kMaxLength)}; }
     bool isEmpty() const { return m_bytes[0] == 0; }

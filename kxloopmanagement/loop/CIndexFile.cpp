@@ -133,7 +133,8 @@ void CIndexFile::loadRecords(uint64_t fileSize)
                 .appendMessage("failed to read file index info of %d bytes", int(kRecordSize))
                 .raise();
         for (size_t i = 0; i < now; ++i) {
-            auto& record = all->emplace_back(decodeRecord(part.subspan(i * kRecordSize).first<kRecordSize>()));
+            auto& record = all->emplace_back();
+            decode(part.subspan(i * kRecordSize).first<kRecordSize>(), record);
             const auto number = int32_t(all->size());
             record.fileID = record.isDeleted() ? -number : number;
         }

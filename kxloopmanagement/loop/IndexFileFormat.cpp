@@ -51,12 +51,6 @@ void storeText(uint8_t* to, const FixedText<Size>& text)
     std::memcpy(to, text.c_str(), Size);
 }
 
-template <typename Text>
-void loadText(const uint8_t* from, Text& text)
-{
-    text.assign({reinterpret_cast<const char*>(from), Text::kMaxLength});
-}
-
 }  // namespace
 
 std::array<uint8_t, CIndexFileHeader::kSize> encode(const CIndexFileHeader& from)
@@ -84,7 +78,7 @@ CIndexFileHeader decodeHeader(std::span<const uint8_t, CIndexFileHeader::kSize> 
     to.recordCount = bytes::loadBig<uint32_t>(&from[header::RecordCount]);
     to.keywordTableOffset = bytes::loadBig<uint64_t>(&from[header::TableOffset]);
     to.keywordCount = bytes::loadBig<uint32_t>(&from[header::KeywordCount]);
-    loadText(&from[header::RootDirectory], to.rootDirectory);
+    to.rootDirectory.assignField(&from[header::RootDirectory]);
     return to;
 }
 
@@ -113,9 +107,8 @@ std::array<uint8_t, kRecordSize> encode(const CFileIndexInfo& from)
     return to;
 }
 
-CFileIndexInfo decodeRecord(std::span<const uint8_t, kRecordSize> from)
+void decode(std::span<const uint8_t, kRecordSize> from, CFileIndexInfo& to)
 {
-    CFileIndexInfo to;
     to.fileID = bytes::loadBig<int32_t>(&from[record::FileID]);
     to.timeAdded = bytes::loadBig<int32_t>(&from[record::TimeAdded]);
     to.timeSignature.topNumber = bytes::loadBig<int16_t>(&from[record::TopNumber]);
@@ -129,16 +122,15 @@ CFileIndexInfo decodeRecord(std::span<const uint8_t, kRecordSize> from)
         .transientsDerived = bytes::loadBig<uint32_t>(&from[record::TransientsDerived]),
         .searchTagsDerived = bytes::loadBig<uint32_t>(&from[record::TagsDerived]),
     };
-    loadText(&from[record::Instrument], to.instrumentKeyword);
-    loadText(&from[record::SubType], to.instrumentSubTypeKeyword);
-    loadText(&from[record::Genre], to.genreKeyword);
+    to.instrumentKeyword.assignField(&from[record::Instrument]);
+    to.instrumentSubTypeKeyword.assignField(&from[record::SubType]);
+    to.genreKeyword.assignField(&from[record::Genre]);
     to.descriptorCount = std::clamp<int32_t>(
         bytes::loadBig<int32_t>(&from[record::DescriptorCount]), 0, CFileIndexInfo::kMaxDescriptors);
     for (size_t i = 0; i < CFileIndexInfo::kMaxDescriptors; ++i)
-        loadText(&from[record::Descriptors + i * sizeof(SearchKey)], to.descriptorKeywords[i]);
-    loadText(&from[record::FileName], to.fileName);
+        to.descriptorKeywords[i].assignField(&from[record::Descriptors + i * sizeof(SearchKey)]);
+    to.fileName.assignField(&from[record::FileName]);
     to.contentFileType = ContentFileType(bytes::loadBig<int16_t>(&from[record::ContentFileType]));
-    return to;
 }
 
 std::array<uint8_t, KeywordTableEntry::kSize> encode(const KeywordTableEntry& from)
@@ -152,7 +144,7 @@ std::array<uint8_t, KeywordTableEntry::kSize> encode(const KeywordTableEntry& fr
 KeywordTableEntry decodeEntry(std::span<const uint8_t, KeywordTableEntry::kSize> from)
 {
     KeywordTableEntry to;
-    loadText(&from[entry::Keyword], to.keyword);
+    to.keyword.assignField(&from[entry::Keyword]);
     to.fileID = bytes::loadBig<uint32_t>(&from[entry::FileID]);
     return to;
 }

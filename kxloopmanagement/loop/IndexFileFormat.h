@@ -60,7 +60,7 @@ std::array<uint8_t, KeywordTableEntry::kSize> encode(const KeywordTableEntry& en
 
 // Whatever the bytes are, texts end within their field.
 CIndexFileHeader decodeHeader(std::span<const uint8_t, CIndexFileHeader::kSize> bytes);
-CFileIndexInfo decodeRecord(std::span<const uint8_t, kRecordSize> bytes);
+void decode(std::span<const uint8_t, kRecordSize> bytes, CFileIndexInfo& record);
 KeywordTableEntry decodeEntry(std::span<const uint8_t, KeywordTableEntry::kSize> bytes);
 
 }  // namespace loop
