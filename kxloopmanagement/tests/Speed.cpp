@@ -1,6 +1,7 @@
 #include "kxloopmanagement/loop/CSearchEngine.h"
 #include "kxloopmanagement/loop/DfFileIndexInfo.h"
 #include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
+#include "kxloopmanagement/tests/Files/LoopFiles.h"
 #include "kxloopmanagement/tests/PlainLoops.h"
 #include "platform/testing/Benchmark.h"
 
@@ -62,4 +63,20 @@ TEST(Speed, OfSearchesAmong20000Loops)
     reportTime("Listing all loops", timeOf([&] { engine->infoForNoFilters(); }), Milliseconds(20));
     reportTime("Listing the keywords", timeOf([&] { engine->localizedKeywordsForFilters(); }), Milliseconds(20));
     DfSearchEngineWrapper::deleteSharedObjects();
+}
+
+// Once the files are in the system's cache, as they are here.
+TEST(Speed, OfIndexing10000Loops)
+{
+    const PlainLoops loops;
+    const auto tags =
+        aiffChunk("cate", big(1, text50("Drums"), text50("Kick"), text50("Jazz"), zeros(66), uint16_t(0)));
+    for (int i = 0; i < 10000; ++i)
+        loops.add("Pack " + std::to_string(i % 50) + "/Loop " + std::to_string(i) + (i % 2 ? ".aif" : ".wav"),
+            i % 2 ? aiffLoop(1, basc(4, 48, 2, 4, 4, 1) + tags) : waveLoop(1, acid(0, 0, 4)));
+    CSearchEngine engine;
+    const auto index = engine.findOrCreateIndexFile(loops.root());
+    reportTime("Indexing 10000 files", timeOf([&] { engine.indexNow(index); }), std::chrono::seconds(5));
+    EXPECT_EQ(engine.counts().indexed, 5000);  // nothing tells what the others are
+    reportTime("Finding that nothing has changed", timeOf([&] { engine.indexNow(index); }), std::chrono::seconds(1));
 }
