@@ -9,6 +9,7 @@
 #include <unordered_map>
 
 #include "platform/base/Log.h"
+#include "platform/model/AllNotifications.h"
 
 NotificationSender NotificationSender::engineObject(const void* object)
 {
@@ -70,6 +71,11 @@ void NotificationCenter::tell(const Notification& notification)
 {
     const auto all = m_observers;
     std::unique_lock lock(all->mutex);
+    if (notification.name != allNotifications && !all->byName[allNotifications.text()].empty()) {
+        lock.unlock();
+        tell({allNotifications, notification.sender, notification});
+        lock.lock();
+    }
     const auto observers = all->byName[notification.name.text()];
     for (const auto& observer : observers) {
         if (observer->hasEnded || (observer->sender && !(observer->sender == notification.sender)))

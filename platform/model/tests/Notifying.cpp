@@ -6,6 +6,7 @@
 #include <atomic>
 #include <thread>
 
+#include "platform/model/AllNotifications.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {
@@ -57,6 +58,21 @@ TEST_F(Notifying, callsThoseWhoAskedForNameAndSenderInTheirOrder)
     EXPECT_EQ(take(), (QStringList {"any", "is not"}));
     center.post(closed);
     EXPECT_EQ(take(), QStringList {"closed"});
+}
+
+TEST_F(Notifying, tellsATracerOfAllBeforeTheirObservers)
+{
+    QObject document;
+    const Observation observations[] = {
+        center.addObserver(changed, hear("observer")),
+        center.addObserver(allNotifications, [&](const Notification& posted) {
+            EXPECT_EQ(posted.sender.as<QObject>(), &document);
+            heard.append(QString::fromUtf8(posted.name.text()));
+        }),
+    };
+    center.post(changed, &document, {1});
+    center.post(closed, &document);
+    EXPECT_EQ(take(), (QStringList {"Changed", "observer1", "Closed"}));
 }
 
 TEST_F(Notifying, refusesANameThatIsDeclaredAgainWithOtherDetails)
