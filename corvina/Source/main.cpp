@@ -69,6 +69,7 @@ int main(int argc, char** argv)
     KxBacktracingException::install();
     WsApplication application(argc, argv);
     application.setApplicationName("Corvina");
+    application.setApplicationVersion(CORVINA_VERSION);
     application.setDesktopFileName("corvina");
     application.setWindowIcon(Picture::named("Corvina").icon());
 

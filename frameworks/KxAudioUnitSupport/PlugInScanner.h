@@ -35,7 +35,6 @@ class PlugInScanner {
 public:
     // Where bundles are looked for: in LV2_PATH, or the usual folders.
     static std::vector<std::filesystem::path> folders();
-    // TODO(createSupportProfile): a report copies the cache, and lists what is in the folders.
     static std::filesystem::path cacheFile();
     // What a user begins with: those that the program's own concerts need, as they were when it was built.
     static std::filesystem::path firstCacheFile();

@@ -78,6 +78,9 @@ public slots:
     // Shows the plug-ins of other makers.
     void openAUManager(QObject* sender);
 
+    // Asks where to save what support staff need to know of program and machine: Support/SupportProfile.cpp.
+    void createSupportProfile(QObject* sender);
+
     // Quits, as QCoreApplication::quit() and the end of the session do. Nothing happens while another program's audio
     // runs through this one.
     void terminate(QObject* sender);

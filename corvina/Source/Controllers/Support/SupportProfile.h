@@ -1,0 +1,15 @@
+// What a report of a problem needs to tell of the program and the machine, in one archive. Main thread only.
+#pragma once
+
+#include <QString>
+#include <system_error>
+
+// Writes the archive, a folder in a compressed tar file. Waits for the tools that it asks; what one of them cannot tell
+// is left out. The files:
+//
+//     crashes.txt                  where the program crashed, if the system has noted it
+//     system_profile.spx           the machine, without names and serial numbers
+//     logs.txt                     what the program, the sound servers and the system's core have logged since the
+//     start df.txt, top.txt, ps.txt, lsof.txt folders.txt                  the sound devices, and the folders of
+//     plug-ins com.korvan.corvina.plist     the user's preferences com.korvan.audio.units.cache info.txt versions
+[[nodiscard]] std::error_code writeSupportProfile(const QString& path);
