@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
+#include "corvina/Source/Controllers/Support/DebugMenu.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
@@ -106,6 +107,7 @@ std::vector<Menu> menus()
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
                 {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},
+        {tr("&Help"), {{tr("Create Support Profile..."), "createSupportProfile"}}},
     };
 }
 
@@ -129,6 +131,8 @@ void addMainMenu(QMainWindow& window)
         window.menuBar()->addMenu(Commands::menu(menu.title, menu.items, &window));
     if (UserSettings::standard().boolForKey("scriptMenu"))
         window.menuBar()->addMenu(new ScriptsMenu(&window));
+    if (UserSettings::standard().boolForKey("debugMenu"))
+        window.menuBar()->addMenu(setupDebugMenu(&window));
     auto* file = window.menuBar()->actions().first()->menu();
     auto* recent = new QMenu(tr("Open Recent"), file);
     QObject::connect(recent, &QMenu::aboutToShow, recent, [recent] { fillWithRecentConcerts(*recent); });

@@ -13,6 +13,7 @@
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/MainMenu.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
+#include "corvina/Source/Controllers/Support/DebugCommands.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -106,7 +107,8 @@ void WsMainWindowController::windowDidLoad()
     // Its commands work in the whole window.
     Commands::setOwner(m_browserController.get(), document);
     Commands::setOwner(this, m_browserController.get());
-    new ExchangeCommands(*this, *m_browserController);
+    auto* exchange = new ExchangeCommands(*this, *m_browserController);
+    new DebugCommands(*this, *exchange);
     // There is nothing to play on yet.
     const bool isEmpty = m_standardWorkspaceController->objectsTypesAndPositions().isEmpty();
     setWindowMode(isEmpty && UserSettings::standard().boolForKey("openEmptyConcertsInLayout") ? Layout : Edit);

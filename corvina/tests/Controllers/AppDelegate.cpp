@@ -187,8 +187,10 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
 
 TEST_F(AppDelegate, hasAReceiverForEveryCommand)
 {
+    UserSettings::standard().setValue(true, "debugMenu");
     delegate.launch({});
     chooseTemplate(documents);
+    UserSettings::standard().remove("debugMenu");
     auto commands = Commands::commandsThatNobodyTakes(*documents.currentDocument()->mainWindowController()->window());
     commands.removeIf([](const QString& command) {  // the tests' application is a plain one
         return WsApplication::staticMetaObject.indexOfSlot(qPrintable(command + "(QObject*)")) >= 0;

@@ -92,6 +92,7 @@ public:
     void debugSetShowTunerChannel(bool shows);
     void setDebugShouldShowInputChannels(bool shows);
     void setDebugShouldShowBusChannels(bool shows);
+    bool debugShouldShowTunerChannel() const { return m_debugShowsTuner; }
     bool debugShouldShowInputChannels() const { return m_debugShowsInputs; }
     bool debugShouldShowBusChannels() const { return m_debugShowsBuses; }
 

@@ -1,5 +1,9 @@
 #include "corvina/Source/Workspace/Controls/Debug/WsPDebugController.h"
 
+#include <QMenu>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/Support/DebugMenu.h"
 #include "corvina/Source/Workspace/Controls/Debug/WsPDebugPlugin.h"
 #include "platform/ui/Form.h"
 
@@ -29,5 +33,9 @@ std::unique_ptr<QWidget> WsPDebugController::newLightsForm()
     form->number(tr("X:"), "xPos", range);
     form->number(tr("Y:"), "yPos", range);
     form->number(tr("Z:"), "zPos", range);
+    auto* button = new QPushButton("Debug");
+    form->field({}, "activeLight", button, [](const QVariant&) {});
+    auto* menu = setupDebugMenu(button);
+    QObject::connect(button, &QPushButton::clicked, menu, [menu] { menu->popup(QCursor::pos()); });
     return form;
 }

@@ -1,4 +1,4 @@
-// The inspector of the debug control: the direction of one of the stage's lights at a time.
+// The inspector of the debug control: the direction of one of the stage's lights at a time, and the Debug menu.
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
@@ -33,7 +33,6 @@ private:
     StageLights& lights() const;
     float position(size_t axis) const;
     void setPosition(size_t axis, float position);
-    // TODO(setupDebugMenu): a button that opens the application's debug menu, once the application delegate has it.
     std::unique_ptr<QWidget> newLightsForm();
 
     int m_activeLight = 0;

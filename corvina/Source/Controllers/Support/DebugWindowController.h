@@ -1,0 +1,36 @@
+// A window with a table that can only be read, for what the Debug menu shows. Closing it ends it. Main thread only.
+//
+//     auto* table = DebugWindowController::debugWindowTitleCellsContent("Plug-in Usage", {"Usage|r", "Name"}, rows);
+//     table->setParent(this);
+#pragma once
+
+#include <QStringList>
+#include <QVariantList>
+
+#include "platform/ui/WindowController.h"
+
+class QStandardItemModel;
+
+class DebugWindowController : public WindowController {
+    Q_OBJECT
+public:
+    // Shows a new window, which belongs to the caller.
+    static DebugWindowController* debugWindowTitleCellsContent(
+        const QString& title, const QStringList& cells, const QList<QVariantList>& content);
+
+    DebugWindowController();
+
+    // Takes the place of what the table showed. A column is described by its title and up to three letters behind "|":
+    //     "Offline|cb"
+    // The first aligns it: c in the middle, l on the left, any other on the right, as without letters. The second tells
+    // how numbers look: b as yes or no, h hexadecimal, n as the third one says: "." with groups of thousands, "$" as
+    // money, "%" as percent, "e" with an exponent.
+    void setTableInfoAndCellsAndContent(
+        const QString& title, const QStringList& cells, const QList<QVariantList>& content);
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override;
+
+private:
+    QStandardItemModel* m_table;
+};
