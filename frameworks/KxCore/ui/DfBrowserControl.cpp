@@ -5,6 +5,8 @@
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
+#include <QMouseEvent>
+#include <QPainter>
 #include <QScopedValueRollback>
 #include <QStyledItemDelegate>
 #include <algorithm>
@@ -47,6 +49,37 @@ public:
 private:
     QListView* const m_view;
     const int& m_rowHeight;
+};
+
+class ColumnGrip : public QWidget {
+public:
+    explicit ColumnGrip(QListView* column) : m_column(column)
+    {
+        setFixedHeight(18);
+        setCursor(Qt::SplitHCursor);
+        setAccessibleName(DfBrowserControl::tr("Column width"));
+    }
+
+protected:
+    void paintEvent(QPaintEvent*) override
+    {
+        QPainter painter(this);
+        for (const int x : {width() / 2 - 2, width() / 2 + 1})
+            painter.fillRect(x, 5, 1, height() - 10, palette().color(QPalette::Mid).lighter(180));
+    }
+    void mousePressEvent(QMouseEvent* event) override { m_lastX = event->globalPosition().x(); }
+    void mouseMoveEvent(QMouseEvent* event) override
+    {
+        const int moved = int(event->globalPosition().x() - m_lastX);
+        m_lastX += moved;
+        if (moved)
+            NotificationCenter::defaultCenter().post(
+                JxBrowserColumnScrollViewSplitterNotification, m_column, {.deltaX = moved});
+    }
+
+private:
+    QListView* const m_column;
+    double m_lastX = 0;
 };
 
 }  // namespace
@@ -176,6 +209,13 @@ QListView* DfBrowserControl::createColumnView()
     view->setFrameShape(QFrame::NoFrame);
     view->setUniformItemSizes(true);
     return view;
+}
+
+QWidget* DfBrowserControl::addColumnGrip(QListView* column)
+{
+    auto* grip = new ColumnGrip(column);
+    column->addScrollBarWidget(grip, Qt::AlignBottom);
+    return grip;
 }
 
 DfBrowserControl::Column& DfBrowserControl::shownColumn(int number)

@@ -85,6 +85,8 @@ protected:
     virtual QWidget* createTitleView(const QString& title);
     virtual QListView* createColumnView();
     virtual int titleHeight() const { return 17; }
+    // For createColumnView(): a small grip below the column's scroll bar, by which the user drags the column's edge.
+    static QWidget* addColumnGrip(QListView* column);
 
     bool eventFilter(QObject* receiver, QEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;

@@ -1,7 +1,10 @@
 #include "frameworks/KxCore/ui/DfDragMatrix.h"
 
 #include <QContextMenuEvent>
+#include <QKeyEvent>
+#include <QPainter>
 #include <algorithm>
+#include <limits>
 #include <utility>
 
 DfDragMatrix* JxMovableButtonCell::matrix() const
@@ -36,6 +39,11 @@ void JxMovableButtonCell::stopTracking(bool mouseIsUp)
         matrix()->stopMoving();
     else
         matrix()->abortMoveMode();
+}
+
+DfDragMatrix::DfDragMatrix(QWidget* parent) : CellView(parent)
+{
+    setFocusPolicy(Qt::TabFocus);
 }
 
 std::shared_ptr<JxMovableButtonCell> DfDragMatrix::addButton()
@@ -119,11 +127,94 @@ void DfDragMatrix::abortMoveMode()
 
 void DfDragMatrix::contextMenuEvent(QContextMenuEvent* event)
 {
-    const auto button = std::ranges::find(m_buttons, cellAt(event->pos()));
-    if (inMoveMode() || button == m_buttons.end() || !(*button)->showContextMenu)
+    const bool isByKey = event->reason() == QContextMenuEvent::Keyboard;
+    const auto button = std::dynamic_pointer_cast<JxButtonCell>(isByKey ? keyCell() : cellAt(event->pos()));
+    if (inMoveMode() || !button || !button->showContextMenu)
         event->ignore();
     else
-        (*button)->showContextMenu(event->globalPos());
+        button->showContextMenu(
+            isByKey ? mapToGlobal(button->frame().bottomLeft().toPoint()) : event->globalPos());
+}
+
+namespace {
+
+bool takesKeys(const Cell& cell)
+{
+    return !cell.isHidden() && cell.isEnabled() && cell.isClickable();
+}
+
+}  // namespace
+
+std::shared_ptr<Cell> DfDragMatrix::keyCell() const
+{
+    if (const auto cell = m_keyCell.lock(); cell && cell->view() == this && takesKeys(*cell))
+        return cell;
+    const auto first = std::ranges::find_if(cells(), [](const auto& cell) { return takesKeys(*cell); });
+    return first == cells().end() ? nullptr : *first;
+}
+
+// The nearest cell in that direction that overlaps the row or column of the given one.
+std::shared_ptr<Cell> DfDragMatrix::cellBeside(const Cell& from, QPoint direction) const
+{
+    std::shared_ptr<Cell> nearest;
+    double least = std::numeric_limits<double>::max();
+    for (const auto& cell : cells()) {
+        const auto way = cell->frame().center() - from.frame().center();
+        const double distance = way.x() * direction.x() + way.y() * direction.y();
+        const double aside = direction.x() != 0 ? std::abs(way.y()) / from.frame().height()
+                                                : std::abs(way.x()) / from.frame().width();
+        if (takesKeys(*cell) && aside < 0.5 && distance > 0 && distance < least) {
+            nearest = cell;
+            least = distance;
+        }
+    }
+    return nearest;
+}
+
+void DfDragMatrix::keyPressEvent(QKeyEvent* event)
+{
+    const auto current = keyCell();
+    const auto go = [&](int x, int y) {
+        const auto next = current ? cellBeside(*current, {x, y}) : nullptr;
+        if (next)
+            m_keyCell = next;
+        update();
+    };
+    switch (event->key()) {
+    case Qt::Key_Left: return go(-1, 0);
+    case Qt::Key_Right: return go(1, 0);
+    case Qt::Key_Up: return go(0, -1);
+    case Qt::Key_Down: return go(0, 1);
+    case Qt::Key_Space:
+        if (current && !event->isAutoRepeat()) {
+            m_keyCell = current;  // a click can disable it
+            current->click();
+        }
+        return;
+    default: return CellView::keyPressEvent(event);
+    }
+}
+
+void DfDragMatrix::focusInEvent(QFocusEvent*)
+{
+    update();
+}
+
+void DfDragMatrix::focusOutEvent(QFocusEvent*)
+{
+    update();
+}
+
+void DfDragMatrix::paintEvent(QPaintEvent* event)
+{
+    CellView::paintEvent(event);
+    const auto cell = hasFocus() ? keyCell() : nullptr;
+    if (!cell)
+        return;
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    painter.setPen(QPen(palette().color(QPalette::Highlight), 2));
+    painter.drawRoundedRect(cell->frame().adjusted(1, 1, -1, -1), 4, 4);
 }
 
 void DfDragMatrix::changeEvent(QEvent* event)

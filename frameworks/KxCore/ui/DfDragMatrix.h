@@ -1,5 +1,5 @@
 // Rows of equally large buttons that the user can put into another order: with Ctrl held, a movable button is dragged
-// to its new place, and the others make room. Main thread only.
+// to its new place, and the others make room. The arrow keys go from button to button, Space clicks. Main thread only.
 //
 //     DfDragMatrix matrix;
 //     matrix.setCellSize(keyword.size());
@@ -34,7 +34,7 @@ private:
 class DfDragMatrix : public CellView {
     Q_OBJECT
 public:
-    explicit DfDragMatrix(QWidget* parent = nullptr) : CellView(parent) {}
+    explicit DfDragMatrix(QWidget* parent = nullptr);
 
     // The buttons in their order, row by row.
     const std::vector<std::shared_ptr<JxMovableButtonCell>>& buttons() const { return m_buttons; }
@@ -52,6 +52,9 @@ public:
     // Puts the buttons back into the order that they had before.
     void abortMoveMode();
 
+    // The cell that the keyboard clicks, or null when none can be clicked.
+    std::shared_ptr<Cell> keyCell() const;
+
 signals:
     void reordered();
 
@@ -59,9 +62,14 @@ protected:
     void layoutCells() override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void changeEvent(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    void focusInEvent(QFocusEvent* event) override;
+    void focusOutEvent(QFocusEvent* event) override;
+    void paintEvent(QPaintEvent* event) override;
 
 private:
     friend class JxMovableButtonCell;
+    std::shared_ptr<Cell> cellBeside(const Cell& cell, QPoint direction) const;
     void startMoving(const JxMovableButtonCell& button);
     void moveTo(QPointF point);
     void stopMoving();
@@ -69,6 +77,7 @@ private:
     std::vector<std::shared_ptr<JxMovableButtonCell>> m_buttons;
     std::vector<std::shared_ptr<JxMovableButtonCell>> m_formerOrder;
     const JxMovableButtonCell* m_movedButton = nullptr;
+    std::weak_ptr<Cell> m_keyCell;
     int m_columns = 1;
     QSizeF m_cellSize {80, 20};
     QSizeF m_spacing;

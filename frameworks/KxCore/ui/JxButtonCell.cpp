@@ -27,6 +27,13 @@ void JxButtonCell::click(Click click)
     Cell::click(click);
 }
 
+QString JxButtonCell::accessibleValue() const
+{
+    if (style != JxButtonStyle::Toggle)
+        return {};
+    return m_isOn ? QCoreApplication::translate("JxButtonCell", "On") : QCoreApplication::translate("JxButtonCell", "Off");
+}
+
 bool JxButtonCell::isWindowActive() const
 {
     const auto* own = view()->window();

@@ -54,6 +54,7 @@ public:
 
     bool isClickable() const override { return true; }
     void click(Click click = Click::Single) override;
+    QString accessibleValue() const override;
 
 protected:
     // The picture of that number; by default the provider's.

@@ -4,14 +4,12 @@
 #include <QFileInfo>
 #include <QKeyEvent>
 #include <QMimeDatabase>
-#include <QMouseEvent>
 #include <QPainter>
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "platform/model/NotificationCenter.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -40,38 +38,6 @@ Picture iconOfFileType(const QString& extension)
         return PelionImageFromName("Icon_PST");
     return Picture::drawn(iconSize, [icon](QPainter& painter) { icon.paint(&painter, QRect(QPoint(), iconSize)); });
 }
-
-// A column whose right edge can be dragged by the small grip below its scroll bar.
-class ColumnGrip : public QWidget {
-public:
-    explicit ColumnGrip(QListView* column) : m_column(column)
-    {
-        setFixedHeight(rowHeight);
-        setCursor(Qt::SplitHCursor);
-        setAccessibleName(QCoreApplication::translate("WsBrowser", "Column width"));
-    }
-
-protected:
-    void paintEvent(QPaintEvent*) override
-    {
-        QPainter painter(this);
-        for (const int x : {width() / 2 - 2, width() / 2 + 1})
-            painter.fillRect(x, 5, 1, height() - 10, palette().color(QPalette::Mid).lighter(180));
-    }
-    void mousePressEvent(QMouseEvent* event) override { m_lastX = event->globalPosition().x(); }
-    void mouseMoveEvent(QMouseEvent* event) override
-    {
-        const int moved = int(event->globalPosition().x() - m_lastX);
-        m_lastX += moved;
-        if (moved)
-            NotificationCenter::defaultCenter().post(
-                JxBrowserColumnScrollViewSplitterNotification, m_column, {.deltaX = moved});
-    }
-
-private:
-    QListView* const m_column;
-    double m_lastX = 0;
-};
 
 class CornerSquare : public QWidget {
 public:
@@ -148,9 +114,7 @@ QListView* WsBrowser::createColumnView()
     view->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     view->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     view->setTextElideMode(Qt::ElideMiddle);
-    auto* grip = new ColumnGrip(view);
-    grip->setVisible(m_allowsColumnResizing);
-    view->addScrollBarWidget(grip, Qt::AlignBottom);
+    addColumnGrip(view)->setVisible(m_allowsColumnResizing);
     return view;
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QContextMenuEvent>
 #include <QPainter>
 
 #include "frameworks/KxCore/ui/DfDragMatrix.h"
@@ -105,6 +106,27 @@ TEST_F(Buttons, AreDraggedToAnotherPlace)
     EXPECT_EQ(reordered, 1);
     EXPECT_EQ(clicks, 0);
     EXPECT_FALSE(matrix.inMoveMode());
+}
+
+TEST_F(Buttons, AreClickedByKey)
+{
+    matrix.buttons()[1]->setEnabled(false);
+    QPoint menuPosition;
+    matrix.buttons()[5]->showContextMenu = [&](const QPoint& position) { menuPosition = position; };
+    showOnScreen(matrix);
+    matrix.setFocus(Qt::TabFocusReason);
+    const auto press = [&](Qt::Key key) { QTest::keyClick(matrix.windowHandle(), key); };
+    press(Qt::Key_Right);  // over the disabled one
+    press(Qt::Key_Down);
+    press(Qt::Key_Down);   // there is none
+    press(Qt::Key_Space);
+    EXPECT_TRUE(matrix.buttons()[5]->isOn());
+    EXPECT_EQ(matrix.buttons()[5]->accessibleValue(), "On");
+    EXPECT_TRUE(isUpToDate(matrix));
+
+    QContextMenuEvent menuKey(QContextMenuEvent::Keyboard, {}, {});
+    QCoreApplication::sendEvent(&matrix, &menuKey);
+    EXPECT_EQ(menuPosition, matrix.mapToGlobal(QPoint(84, 42)));
 }
 
 }  // namespace
