@@ -47,11 +47,10 @@ public:
     LBLoopBrowserController* controller() const;
 
 private:
-    void setUp();
+    void didShow();
 
     QPointer<QWidget> m_window;  // none in view mode
     QPointer<LoopBrowserView> m_view;
-    const bool m_showsNoLoopsInstalledWarning;
-    bool m_isSetUp = false;
+    bool m_showsNoLoopsInstalledWarning;  // when it is shown first
     std::vector<Observation> m_observations;
 };

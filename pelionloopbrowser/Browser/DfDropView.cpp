@@ -1,0 +1,75 @@
+#include "pelionloopbrowser/Browser/DfDropView.h"
+
+#include <QDir>
+#include <QDropEvent>
+#include <QFileInfo>
+#include <QMimeData>
+#include <QTimer>
+#include <QUrl>
+#include <algorithm>
+
+#include "pelionloopbrowser/Library/LoopFiles.h"
+
+namespace {
+
+// As they come from the song.
+constexpr char regionEventsType[] = "com.korvan.pelion.eventstype";
+constexpr char regionsType[] = "PNRegionsPboardType";
+
+QStringList pathsIn(const QMimeData& data)
+{
+    QStringList paths;
+    for (const auto& url : data.urls())
+        paths.append(url.isLocalFile() ? QDir::cleanPath(url.toLocalFile()) : QString());
+    return paths;
+}
+
+bool isPresentAndNoVolume(const QString& path)
+{
+    return QFileInfo::exists(path) && DfVolumeRootPathForPath(path) != path;
+}
+
+}  // namespace
+
+DfDropView::DfDropView(QWidget* parent) : QWidget(parent)
+{
+    setAcceptDrops(true);
+}
+
+bool DfDropView::takes(const QMimeData& data)
+{
+    if (!data.hasUrls())
+        return data.hasFormat(regionEventsType) && data.hasFormat(regionsType);
+    const auto paths = pathsIn(data);
+    return std::ranges::all_of(paths, isPresentAndNoVolume) && std::ranges::any_of(paths, [](const QString& path) {
+        return QFileInfo(path).isDir() || DfIsLoopAudioFile(path);
+    });
+}
+
+void DfDropView::dragEnterEvent(QDragEnterEvent* event)
+{
+    if (!m_droppingEnabled || !(event->possibleActions() & Qt::CopyAction) || !takes(*event->mimeData()))
+        return;
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
+void DfDropView::dropEvent(QDropEvent* event)
+{
+    const auto& data = *event->mimeData();
+    if (!data.hasUrls()) {
+        if (takeRegions && takeRegions(data))
+            event->acceptProposedAction();
+        return;
+    }
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    const auto paths = pathsIn(data);
+    const bool areFiles = std::ranges::all_of(paths, [](const QString& path) { return QFileInfo(path).isFile(); });
+    // Afterwards, as questions may be asked: the program that the files come from waits until the drop has ended.
+    QTimer::singleShot(0, this, [this, paths, areFiles] {
+        const auto& add = areFiles ? addSingleLoops : addDirectories;
+        if (add)
+            add(paths);
+    });
+}

@@ -1,0 +1,118 @@
+#include "pelionloopbrowser/Browser/DfProSETableView.h"
+
+#include <QDrag>
+#include <QHeaderView>
+#include <QKeyEvent>
+#include <QMimeData>
+
+#include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
+#include "frameworks/Tessel/theme.h"
+#include "pelionloopbrowser/Browser/LoopResults.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+// Under this key the user's widths and order of columns are stored.
+constexpr char columnsKey[] = "LOOPBROWSER_TABLEVIEW";
+
+}  // namespace
+
+DfProSETableView::DfProSETableView(LoopResults& results, QWidget* parent) : QTableView(parent), m_results(results)
+{
+    constexpr int rowHeight = 18;
+    constexpr int widths[LoopResults::ColumnCount] = {24, 22, 132, 46, 32, 42, 46};
+    setModel(&results);
+    setItemDelegateForColumn(LoopResults::Favorites, new JxFavoriteTableCell(LBImage::CheckBox, this));
+    setSelectionBehavior(SelectRows);
+    setSelectionMode(ExtendedSelection);
+    setDragEnabled(true);
+    setShowGrid(false);
+    setTabKeyNavigation(false);
+    setWordWrap(false);
+    setTextElideMode(Qt::ElideMiddle);
+    setFrameShape(NoFrame);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    setFont(theme::font(11));
+    verticalHeader()->hide();
+    verticalHeader()->setMinimumSectionSize(rowHeight);
+    verticalHeader()->setDefaultSectionSize(rowHeight);
+
+    auto& header = *horizontalHeader();
+    header.setFont(theme::font(10));
+    header.setHighlightSections(false);
+    header.setMinimumSectionSize(20);
+    header.setSectionsMovable(true);
+    header.setStretchLastSection(true);
+    for (int column = 0; column < LoopResults::ColumnCount; ++column)
+        header.resizeSection(column, widths[column]);
+    header.restoreState(UserSettings::standard().value(columnsKey).toByteArray());
+    setSortingEnabled(true);
+    sortByColumn(LoopResults::Name, Qt::AscendingOrder);
+    const auto store = [this] { UserSettings::standard().setValue(horizontalHeader()->saveState(), columnsKey); };
+    connect(&header, &QHeaderView::sectionResized, this, store);
+    connect(&header, &QHeaderView::sectionMoved, this, store);
+    connect(&results, &QAbstractItemModel::layoutChanged, this, [this] {
+        if (selectedRow() >= 0)
+            scrollTo(currentIndex());
+    });
+}
+
+int DfProSETableView::selectedRow() const
+{
+    const auto current = currentIndex();
+    if (current.isValid() && selectionModel()->isSelected(current))
+        return current.row();
+    const auto selected = selectionModel()->selectedIndexes();
+    return selected.isEmpty() ? -1 : selected.first().row();
+}
+
+void DfProSETableView::selectRowAndShow(int row)
+{
+    const auto index = m_results.index(row, LoopResults::Name);
+    selectionModel()->setCurrentIndex(index, QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    if (index.isValid())
+        scrollTo(index);
+}
+
+bool DfProSETableView::event(QEvent* event)
+{
+    // The program's menus may know the same key.
+    if (event->type() == QEvent::ShortcutOverride && isKeyCommand && isKeyCommand(static_cast<QKeyEvent&>(*event))) {
+        event->accept();
+        return true;
+    }
+    return QTableView::event(event);
+}
+
+void DfProSETableView::keyPressEvent(QKeyEvent* event)
+{
+    if (isKeyCommand && isKeyCommand(*event))
+        return doKeyCommand();
+    switch (event->key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter: return;
+    case Qt::Key_Space: return event->ignore();
+    default: return QTableView::keyPressEvent(event);
+    }
+}
+
+void DfProSETableView::startDrag(Qt::DropActions)
+{
+    const auto selected = selectionModel()->selectedIndexes();
+    auto* data = m_results.mimeData(selected);
+    if (!data)
+        return;
+    QPoint offset;
+    const auto first = std::ranges::min_element(selected, {}, &QModelIndex::row)->siblingAtColumn(LoopResults::Name);
+    const auto image = LBResourceProvider::shared().dragImageForString(
+        first.data().toString(), m_results.loop(first.row()).isMidiFile(), &offset);
+    auto* drag = new QDrag(this);
+    drag->setMimeData(data);
+    auto pixmap = QPixmap::fromImage(image.image(devicePixelRatio()));
+    drag->setPixmap(pixmap);
+    drag->setHotSpot(offset);
+    emit dragStarted();
+    drag->exec(Qt::CopyAction);
+    emit dragEnded();
+}

@@ -1,0 +1,63 @@
+// The loop browser as the program outside has it: loops are heard through that program's functions, and the browser's view,
+// time signature, key and volume are chosen here. Main thread only.
+#pragma once
+
+#include "pelionloopbrowser/Browser/BasicLoopBrowserController.h"
+#include "pelionloopbrowser/LBPelionFunctions.h"
+
+class LBLoopBrowserController : public BasicLoopBrowserController {
+    Q_OBJECT
+public:
+    explicit LBLoopBrowserController(LoopBrowserView& view) : BasicLoopBrowserController(view) {}
+    ~LBLoopBrowserController() override;
+
+    // The functions that all browsers call.
+    static void setPelionFunctions(const LBPelionFunctions& functions);
+    static const LBPelionFunctions& pelionFunctions();
+
+    void setupSearchEngineController() override;
+    void windowDidShow() { updatePrelistenVolumeSlider(); }
+    using BasicLoopBrowserController::searchEngineClosed;
+
+    QString preListenedAudioFile() const override { return m_preListenAudioFile; }
+    void updatePrelistenVolumeSlider();
+    void updateMatchColumn();
+
+    void pelionDidStopPrelistening();
+    void pelionDidChangeTransportStatus() { updateChangeKeyEnabled(); }
+
+    // What the program stores for each browser: "LBSelectedView" and "LBSplitterPosition".
+    QVariantMap settingsDict() const;
+    void setSettingsWithDict(const QVariantMap& settings);
+
+    // The buttons that choose the view have these tags, which are stored.
+    enum ModeTag : int { ColumnsMode = 0, FirstButtonsMode = 1, SecondButtonsMode = 2 };
+    void setSelectedViewWithButtonTag(int tag);
+    int selectedButtonTag() const;
+
+    void updateSEInterface() override;
+
+protected:
+    LoopSearchView selectedSEView() const override { return m_selectedView; }
+    int selectedButtonLayout() const override { return m_selectedButtonLayout; }
+    DfSignature signature() const override { return m_signature; }
+    int globalKey() const override;
+    bool preListenAudioFile(const QString& path, Prelisten when) override;
+    void saveCustomKeywords(const QStringList& keywords) override;
+
+private:
+    void takeButtonTag(int tag);
+    void showSelectedView();
+    void signaturePopUpAction();
+    void playKeyPopUpAction();
+    void updateChangeKeyEnabled();
+    void setupObservers();
+
+    DfSignature m_signature {4, 4};
+    LoopSearchView m_selectedView = LoopSearchView::Buttons;
+    int m_selectedButtonLayout = 0;
+    int m_prelistenKeyScale = LBPrelistenKey::Project;
+    QString m_preListenAudioFile;
+    bool m_isSettingVolume = false;  // the program's answer must not move the slider
+    std::vector<Observation> m_observations;
+};

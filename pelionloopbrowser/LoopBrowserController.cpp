@@ -1,0 +1,221 @@
+#include "pelionloopbrowser/LoopBrowserController.h"
+
+#include <QDir>
+#include <QEventLoop>
+#include <QFileInfo>
+#include <QTimer>
+#include <utility>
+
+#include "frameworks/KxCore/ui/JxButtonCell.h"
+#include "pelionloopbrowser/Browser/LBLoopBrowserController.h"
+#include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
+#include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/LoopFiles.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "platform/base/Notices.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+LBPreferences& preferences()
+{
+    return LBPreferences::sharedPreferences();
+}
+
+bool isSearchSetUp = false;
+
+void setUpSearchOnce()
+{
+    if (std::exchange(isSearchSetUp, true))
+        return;
+    LBResourceProvider::initialize();
+    DfSearchEngineWrapper::setIndexDirectory(enginePath(preferences().factoryLoopIndexFolder()));
+    DfSearchEngineWrapper::setOldIndexDirectory(enginePath(preferences().oldFactoryLoopIndexFolder()));
+    DfSearchEngineWrapper::setUserIndexDirectory(enginePath(preferences().userLoopIndexFolder()));
+    DfSearchEngineWrapper::setWebVelvosEnabled(false);
+    JxButtonCell::setInactiveWindowMode(false);
+    sharedSEWrapper();
+}
+
+void announceChangedLibrary()
+{
+    auto& center = NotificationCenter::defaultCenter();
+    center.post(loopbrowser::loopLibraryWillChange);
+    center.post(loopbrowser::loopLibraryChanged);
+}
+
+// The entry of the user's library that leads to the folder; it can lie on a disk that is not there just now.
+QString aliasInUserLibrary(const QString& folder)
+{
+    const auto place = DfResolveAliasPath(folder);
+    const QDir library(preferences().userLoopLibraryFolder());
+    for (const auto& entry : library.entryInfoList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot))
+        if (entry.isSymLink()
+            && (entry.symLinkTarget() == QDir::cleanPath(folder)
+                || (!place.isEmpty() && entry.canonicalFilePath() == place)))
+            return entry.filePath();
+    return {};
+}
+
+// Whether it was copied into the library, wherever links lead.
+bool isFolderOfUserLibrary(const QString& path)
+{
+    const auto library = DfResolveAliasPath(preferences().userLoopLibraryFolder());
+    const auto folder = DfResolveAliasPath(path);
+    return !library.isEmpty() && !folder.isEmpty() && folder != library && isPathInFolder(folder, library);
+}
+
+}  // namespace
+
+std::unique_ptr<LoopBrowserWindowController> LoopBrowserController::createLoopBrowserWindowController(
+    const LBPelionFunctions& functions, ViewMode viewMode, bool showNoLoopsInstalledWarning)
+{
+    setUpSearchOnce();
+    LBLoopBrowserController::setPelionFunctions(functions);
+    return std::make_unique<LoopBrowserWindowController>(viewMode, showNoLoopsInstalledWarning);
+}
+
+void LoopBrowserController::deleteSharedObjects()
+{
+    if (!isSearchSetUp)
+        return;
+    deleteSharedSEWrapper();
+    DfSearchEngineWrapper::deleteSharedObjects();
+}
+
+void LoopBrowserController::sendPelionDidStopPrelisteningToRegisteredLoopBrowsers()
+{
+    NotificationCenter::defaultCenter().post(loopbrowser::pelionDidStopPrelistening);
+}
+
+void LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers()
+{
+    NotificationCenter::defaultCenter().post(loopbrowser::pelionDidChangeTransportStatus);
+}
+
+void LoopBrowserController::setLoopLibraryFolder(const QString& path)
+{
+    preferences().setFactoryLoopLibraryFolder(path);
+}
+
+QString LoopBrowserController::loopLibraryFolder()
+{
+    return preferences().factoryLoopLibraryFolder();
+}
+
+void LoopBrowserController::setLoopIndexFolder(const QString& path)
+{
+    preferences().setFactoryLoopIndexFolder(path);
+}
+
+QString LoopBrowserController::loopIndexFolder()
+{
+    return preferences().factoryLoopIndexFolder();
+}
+
+// ---- Folders of loops ----------------------------------------------------------------------------------------------
+
+void LoopBrowserController::waitForEndOfIndexing(const std::function<bool()>& isCanceled)
+{
+    // A loop of its own, so that the end of the program ends it, too.
+    QEventLoop wait;
+    const auto look = [&] {
+        if (!sharedSEWrapper().isBackgroundIndexingRunning() || (isCanceled && isCanceled()))
+            wait.quit();
+    };
+    QTimer repeat;
+    repeat.callOnTimeout(&wait, look);
+    repeat.start(50);
+    const notices::Listener listener([&](const Notice& notice) {
+        if (notice.name == DfSearchEngineWrapper::indexingFinishedNotification)
+            QMetaObject::invokeMethod(&wait, look, Qt::QueuedConnection);
+    });
+    QMetaObject::invokeMethod(&wait, look, Qt::QueuedConnection);
+    wait.exec();
+    if (sharedSEWrapper().isBackgroundIndexingRunning())
+        sharedSEWrapper().cancelIndexing();
+}
+
+void LoopBrowserController::addIndexDirectory(const QString& path)
+{
+    if (!QFileInfo(path).isDir())
+        return;
+    const auto library = preferences().userLoopLibraryFolder();
+    QDir().mkpath(library);
+    const auto folder = DfResolveAliasPath(DfCreateFolderAlias(path, library));
+    if (folder.isEmpty())
+        return;
+    setUpSearchOnce();
+    auto& engine = sharedSEWrapper();
+    engine.setDeleteNotIndexableFiles(false);
+    engine.setIndexToUserDirectoryEnabled(preferences().indexToUserDirectoryEnabled());
+    if (engine.startIndexingForDirectory(enginePath(folder))) {
+        waitForEndOfIndexing();
+        engine.finishIndexingForDirectory(enginePath(folder));
+    }
+    announceChangedLibrary();
+}
+
+void LoopBrowserController::reIndexDirectory(const QString& path)
+{
+    setUpSearchOnce();
+    auto& engine = sharedSEWrapper();
+    engine.deleteDirectory(enginePath(path));
+    engine.setDeleteNotIndexableFiles(false);
+    engine.index1Directory(enginePath(path));
+    announceChangedLibrary();
+}
+
+void LoopBrowserController::deleteIndexDirectory(const QString& path)
+{
+    setUpSearchOnce();
+    sharedSEWrapper().deleteDirectory(enginePath(path));
+    if (const auto alias = aliasInUserLibrary(path); !alias.isEmpty())
+        removeFromLibrary(alias);
+    else if (isFolderOfUserLibrary(path))
+        removeFromLibrary(DfResolveAliasPath(path));
+    announceChangedLibrary();
+}
+
+void LoopBrowserController::setIndexDirectoryEnabled(const QString& path, bool enabled)
+{
+    setUpSearchOnce();
+    if (!path.isEmpty())
+        sharedSEWrapper().setDirectoryEnabled(enginePath(path), enabled);
+    NotificationCenter::defaultCenter().post(loopbrowser::hiddenPrefsChanged);
+}
+
+std::vector<LoopBrowserController::IndexDirectory> LoopBrowserController::indexFilesDictionaries()
+{
+    setUpSearchOnce();
+    auto& engine = sharedSEWrapper();
+    std::vector<IndexDirectory> directories;
+    for (const auto& path : engine.indexFiles())
+        directories.push_back(
+            {pathFromEngine(path), engine.isDirectoryEnabled(path), engine.numberOfIndexFilesForDirectory(path)});
+    return directories;
+}
+
+// ---- For the program that has the browser --------------------------------------------------------------------------
+
+void LoopBrowserController::resetButtonLayout()
+{
+    preferences().setCustomKeywords(LBPreferences::defaultButtons());
+    preferences().setCustomKeywords2(LBPreferences::defaultButtons2());
+    NotificationCenter::defaultCenter().post(loopbrowser::resetKeywordButtons);
+}
+
+Picture LoopBrowserController::dragImageForString(const QString& title, bool isMidi, QPoint* dragImageOffset)
+{
+    return LBResourceProvider::shared().dragImageForString(title, isMidi, dragImageOffset);
+}
+
+std::optional<QString> LoopBrowserController::findPathForLoopnameTempoRootNote(
+    const QString& name, int& tempo, int& rootNote)
+{
+    setUpSearchOnce();
+    const auto path = sharedSEWrapper().findPathForLoopnameTempoRootNote(enginePath(name), tempo, rootNote);
+    return path ? std::optional(pathFromEngine(*path)) : std::nullopt;
+}

@@ -1,0 +1,415 @@
+#include <gtest/gtest.h>
+
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMenu>
+#include <QMimeData>
+
+#include "frameworks/Tessel/SegmentedControl.h"
+#include "pelionloopbrowser/Browser/DfProBrowser.h"
+#include "pelionloopbrowser/Browser/DfProSETableView.h"
+#include "pelionloopbrowser/Browser/DfProSlider.h"
+#include "pelionloopbrowser/Browser/LBLoopBrowserController.h"
+#include "pelionloopbrowser/Browser/LoopBrowserView.h"
+#include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
+#include "pelionloopbrowser/Browser/LoopKeywordMatrix.h"
+#include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "pelionloopbrowser/tests/LoopLibrary.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Screen.h"
+
+namespace {
+
+// A browser in its window, used as by its user.
+struct Browser {
+    explicit Browser(const LBPelionFunctions& host)
+        : controller(LoopBrowserController::createLoopBrowserWindowController(host)),
+          view(*controller->window()->findChild<LoopBrowserView*>())
+    {
+        controller->showWindow();
+        EXPECT_TRUE(becomesActive(*controller->window()));
+    }
+
+    LoopKeywordMatrix::Button& button(const QString& title) const
+    {
+        for (const auto& button : view.matrix->buttons())
+            if (button->title() == title)
+                return *button;
+        ADD_FAILURE() << "There is no button " << title.toStdString();
+        return view.matrix->reset();
+    }
+    void press(const QString& title) const
+    {
+        Mouse {*view.matrix}.click(button(title).frame().center().toPoint());
+    }
+    void click(const QString& loop, int column = LoopResults::Name) const
+    {
+        Mouse {*view.table->viewport()}.click(view.table->visualRect(view.results.index(rowOf(loop), column)).center());
+        settle();
+    }
+    void type(Qt::Key key) const
+    {
+        QTest::keyClick(controller->window()->windowHandle(), key);
+        settle();
+    }
+    void search(const QString& text) const
+    {
+        view.searchField->setFocus();
+        view.searchField->setText(text);
+        type(Qt::Key_Return);
+    }
+
+    QString loops() const
+    {
+        QStringList names;
+        for (int row = 0; row < view.results.rowCount(); ++row)
+            names.append(view.results.index(row, LoopResults::Name).data().toString());
+        return names.join(", ");
+    }
+    int rowOf(const QString& loop) const { return int(loops().split(", ").indexOf(loop)); }
+    QString playing() const
+    {
+        for (int row = 0; row < view.results.rowCount(); ++row)
+            if (view.results.index(row, LoopResults::Icon).data(Qt::AccessibleTextRole) == "Playing")
+                return view.results.index(row, LoopResults::Name).data().toString();
+        return {};
+    }
+
+    const std::unique_ptr<LoopBrowserWindowController> controller;
+    LoopBrowserView& view;
+};
+
+QAction& itemOf(const QMenu& menu, const QString& title)
+{
+    for (auto* item : menu.actions())
+        if (item->text() == title)
+            return *item;
+    throw std::runtime_error("There is no item " + title.toStdString());
+}
+
+struct Browsing : testing::Test {
+    Browsing()
+    {
+        funk = library.add("Funk.wav", {"Drums", "Ensemble", "Clean"});
+        library.add("Kick.wav", {"Drums", "Single", "Dark"}, {.tempo = 92.5F, .rootNote = 50});
+        library.add("Line.wav", {"Bass", "Single"}, {.isMidi = true});
+        library.add("Waltz.wav", {"Bass", "Ensemble"}, {.signature = {3, 4}});
+
+        host.startPrelisten = [this](const QString& path, int key) {
+            calls.append(QString("play %1 in %2").arg(QFileInfo(path).baseName()).arg(key));
+            return true;
+        };
+        host.stopPrelisten = [this] { calls.append("stop"); };
+    }
+
+    LoopLibrary library;
+    QString funk;
+    LBPelionFunctions host;
+    QStringList calls;  // that the host got
+};
+
+TEST_F(Browsing, NarrowsTheLoopsWithEachKeyword)
+{
+    const Browser browser(host);
+    EXPECT_EQ(browser.loops(), "");
+    EXPECT_FALSE(browser.button("Reset").isEnabled());
+    EXPECT_FALSE(browser.button("Jazz").isEnabled()) << "no loop has it";
+
+    browser.press("Drums");
+    EXPECT_EQ(browser.loops(), "Funk, Kick");
+    EXPECT_EQ(browser.view.itemCount->text(), "2 items");
+    EXPECT_FALSE(browser.button("Bass").isEnabled());
+    browser.press("Single");
+    EXPECT_EQ(browser.loops(), "Kick");
+    EXPECT_EQ(browser.view.itemCount->text(), "1 item");
+    EXPECT_FALSE(browser.button("Clean").isEnabled());
+    browser.press("Drums");
+    EXPECT_EQ(browser.loops(), "Kick, Line") << "and no waltz, as the signature is 4/4";
+    EXPECT_TRUE(browser.button("Bass").isEnabled());
+
+    browser.press("All");
+    EXPECT_EQ(browser.loops(), "Funk, Kick, Line, Waltz");
+    EXPECT_FALSE(browser.button("Single").isOn());
+    browser.press("Bass");
+    EXPECT_FALSE(browser.button("All").isOn());
+    EXPECT_EQ(browser.loops(), "Line");
+    browser.press("Reset");
+    EXPECT_EQ(browser.loops(), "");
+    EXPECT_FALSE(browser.button("Bass").isOn());
+    EXPECT_FALSE(browser.button("Reset").isEnabled());
+    EXPECT_TRUE(isUpToDate(*browser.controller->window()));
+}
+
+TEST_F(Browsing, FindsLoopsOfAnotherSignature)
+{
+    const Browser browser(host);
+    browser.press("Ensemble");
+    EXPECT_EQ(browser.loops(), "Funk");
+    const auto choose = [&](const char* signature) {
+        auto& box = *browser.view.signature;
+        box.setCurrentIndex(box.findText(signature));
+        emit box.activated(box.currentIndex());
+    };
+    choose("3/4");
+    EXPECT_EQ(browser.loops(), "Waltz");
+    choose("Any Signature");
+    EXPECT_EQ(browser.loops(), "Funk, Waltz");
+}
+
+TEST_F(Browsing, SearchesNamesAmongTheChosenKeywordsOrAmongAll)
+{
+    const Browser browser(host);
+    browser.search("k");
+    EXPECT_EQ(browser.loops(), "Kick");
+    EXPECT_EQ(browser.view.table->selectedRow(), 0);
+    EXPECT_TRUE(browser.view.table->hasFocus());
+    browser.press("Drums");
+    EXPECT_EQ(browser.view.searchField->text(), "");
+    browser.search("fun");
+    EXPECT_EQ(browser.loops(), "Funk");
+    EXPECT_TRUE(browser.button("Drums").isOn());
+    browser.view.searchField->setFocus();
+    browser.view.searchField->selectAll();
+    browser.type(Qt::Key_Backspace);
+    EXPECT_EQ(browser.loops(), "Funk, Kick");
+}
+
+TEST_F(Browsing, ShowsFavorites)
+{
+    const Browser browser(host);
+    EXPECT_FALSE(browser.button("Favorites").isEnabled());
+    browser.press("All");
+    browser.click("Line");
+    browser.click("Funk", LoopResults::Favorites);
+    EXPECT_EQ(browser.view.table->selectedRow(), browser.rowOf("Line"));
+    EXPECT_EQ(LBPreferences::sharedPreferences().favoritePaths(), QStringList(funk));
+    browser.press("Favorites");
+    EXPECT_EQ(browser.loops(), "Funk");
+    EXPECT_FALSE(browser.button("Bass").isEnabled());
+    browser.search("funk");
+    EXPECT_EQ(browser.loops(), "Funk");
+    EXPECT_TRUE(browser.button("Favorites").isOn()) << "the text searches among them";
+    browser.search("kick");
+    EXPECT_EQ(browser.loops(), "");
+    browser.press("All");
+    browser.click("Funk", LoopResults::Favorites);
+    EXPECT_FALSE(browser.button("Favorites").isEnabled());
+    EXPECT_EQ(browser.loops(), "Funk, Kick, Line, Waltz");
+}
+
+TEST_F(Browsing, PlaysTheLoopThatIsClickedAndStopsItWithTheNextClick)
+{
+    const Browser browser(host);
+    browser.press("All");
+    browser.click("Funk");
+    EXPECT_EQ(browser.playing(), "Funk");
+    browser.click("Kick");
+    EXPECT_EQ(browser.playing(), "Kick");
+    browser.click("Kick");
+    EXPECT_EQ(browser.playing(), "");
+    EXPECT_EQ(calls, QStringList({"play Funk in -2", "play Kick in -2", "stop"}));
+
+    calls.clear();
+    browser.type(Qt::Key_Space);
+    browser.type(Qt::Key_Down);
+    EXPECT_EQ(browser.playing(), "Line");
+    browser.type(Qt::Key_Space);
+    EXPECT_EQ(calls, QStringList({"play Kick in -2", "play Line in -2", "stop"}));
+    EXPECT_TRUE(isUpToDate(*browser.view.table->viewport()));
+}
+
+TEST_F(Browsing, HasOnePlayMarkForAllBrowsers)
+{
+    const Browser first(host);
+    const Browser second(host);
+    for (const auto* browser : {&first, &second})
+        browser->press("All");
+    first.click("Funk");
+    EXPECT_EQ(first.playing(), "Funk");
+    second.click("Kick");
+    EXPECT_EQ(first.playing(), "");
+    EXPECT_EQ(second.playing(), "Kick");
+    LoopBrowserController::sendPelionDidStopPrelisteningToRegisteredLoopBrowsers();
+    EXPECT_EQ(second.playing(), "");
+}
+
+TEST_F(Browsing, PlaysInAnotherKeyUnlessTheSongPlays)
+{
+    bool isPlaying = false;
+    host.isPlaying = [&] { return isPlaying; };
+    const Browser browser(host);
+    browser.press("All");
+    browser.click("Funk");
+    auto& key = *browser.view.playKey;
+    key.setCurrentIndex(key.findText("D"));
+    emit key.activated(key.currentIndex());
+    EXPECT_EQ(calls.last(), "play Funk in 2");
+    isPlaying = true;
+    LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers();
+    EXPECT_FALSE(key.isEnabled());
+    EXPECT_EQ(key.currentData(), LBPrelistenKey::Project);
+    isPlaying = false;
+    LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers();
+    EXPECT_EQ(key.currentText(), "D");
+}
+
+TEST_F(Browsing, BearsAHostThatCanDoNothing)
+{
+    const Browser browser({});
+    browser.press("All");
+    browser.click("Funk");
+    browser.type(Qt::Key_Space);
+    browser.type(Qt::Key_Return);
+    EXPECT_EQ(browser.playing(), "");
+    EXPECT_EQ(browser.view.volume->doubleValue(), 0.75);
+    EXPECT_EQ(browser.view.results.loop(0).fileMatch(), 0);
+    QTest::keyClick(browser.view.volume, Qt::Key_Right);
+    EXPECT_FALSE(browser.view.takeRegions(QMimeData()));
+}
+
+TEST_F(Browsing, MovesTheVolumeByAsMuchAsTheMouse)
+{
+    float volume = 0.5F;
+    double shown = -1;
+    host.setPrelistenVolume = [&](float newVolume) { volume = newVolume; };
+    host.prelistenVolume = [&] { return volume; };
+    host.volumeTooltip = [&](const QMouseEvent* event, double value) { shown = event ? value : -1; };
+    const Browser browser(host);
+    auto& slider = *browser.view.volume;
+    Mouse mouse {slider};
+    mouse.press({3, 5});
+    EXPECT_NEAR(volume, 0.5, 0.001);
+    mouse.move({3 + slider.width() / 4, 5});
+    EXPECT_NEAR(volume, 0.75, 0.01);
+    EXPECT_NEAR(shown, volume, 0.001);
+    mouse.release({3 + slider.width() / 4, 5});
+    EXPECT_EQ(shown, -1);
+    volume = 0.1F;
+    NotificationCenter::defaultCenter().post(loopbrowser::previewVolumeChanged);
+    EXPECT_NEAR(slider.doubleValue(), 0.1, 0.001);
+}
+
+TEST_F(Browsing, TellsWhenALoopIsGone)
+{
+    const Browser browser(host);
+    browser.press("All");
+    QFile::remove(funk);
+    const AlertAnswer answer("Continue");
+    browser.click("Funk");
+    EXPECT_EQ(answer.messages(), QStringList("Can't Find Loop"));
+    EXPECT_EQ(calls, QStringList());
+}
+
+TEST_F(Browsing, TellsWhenThereAreNoLoops)
+{
+    sharedSEWrapper().deleteDirectory(enginePath(library.root()));
+    const AlertAnswer answer("OK");
+    const Browser browser(host);
+    EXPECT_EQ(answer.messages(), QStringList("No Korvan Loops found"));
+}
+
+TEST_F(Browsing, ListsInAMenuTheKeywordsThatFindNoRoom)
+{
+    const Browser browser(host);
+    auto& matrix = *browser.view.matrix;
+    const auto moreButton = [&] {
+        const auto cell = std::ranges::find_if(
+            matrix.cells(), [](const auto& cell) { return cell->accessibleName == "More keywords"; });
+        return std::static_pointer_cast<JxButtonCell>(*cell);
+    };
+    EXPECT_TRUE(moreButton()->isHidden());
+    browser.controller->setSettingsWithDict({{"LBSplitterPosition", 43.0}});
+    settle();
+    ASSERT_FALSE(moreButton()->isHidden());
+    EXPECT_FALSE(browser.button("Bass").isHidden());
+    EXPECT_TRUE(browser.button("Dark").isHidden());
+
+    Mouse {matrix}.click(moreButton()->frame().center().toPoint());
+    auto* menu = matrix.findChild<QMenu*>();
+    ASSERT_TRUE(menu);
+    itemOf(*menu, "Dark").trigger();
+    menu->close();
+    EXPECT_EQ(browser.loops(), "Kick");
+    EXPECT_TRUE(moreButton()->isOn());
+    browser.press("Reset");
+    EXPECT_FALSE(moreButton()->isOn());
+}
+
+TEST_F(Browsing, SearchesInColumns)
+{
+    const Browser browser(host);
+    Mouse mouse {*browser.view.modes};
+    mouse.click(browser.view.modes->rectForSegment(2).center().toPoint());
+    EXPECT_EQ(LBPreferences::sharedPreferences().loopBrowserSelectedView(), 0);
+    auto& columns = *browser.view.browser;
+    const auto click = [&](const QString& title, int column, Qt::KeyboardModifiers modifiers = {}) {
+        auto& view = *columns.matrixInColumn(column);
+        const auto found = view.model()->match(view.model()->index(0, 0), Qt::DisplayRole, title, 1, Qt::MatchExactly);
+        ASSERT_FALSE(found.isEmpty()) << title.toStdString();
+        Mouse {*view.viewport()}.click(view.visualRect(found.first()).center(), modifiers);
+        settle();
+    };
+    click("By Instruments", 0);
+    click("Drums", 1);
+    EXPECT_EQ(browser.loops(), "");
+    EXPECT_EQ(columns.matrixInColumn(2)->model()->index(0, 0).data(), "Drums (2)");
+    click("Clean (1)", 2);
+    EXPECT_EQ(browser.loops(), "Funk");
+    click("Single (1)", 2, Qt::ControlModifier);
+    EXPECT_EQ(browser.loops(), "Funk, Kick");
+}
+
+TEST_F(Browsing, KeepsTheKeywordsThatTheUserGivesItsButtons)
+{
+    const Browser browser(host);
+    const Browser other(host);
+    auto& matrix = *browser.view.matrix;
+    auto& bass = browser.button("Bass");
+    const auto place = LBPreferences::sharedPreferences().customKeywords().indexOf("Bass");
+    matrix.keywordMenuWanted(bass, {});
+    auto* menu = matrix.findChild<QMenu*>();
+    ASSERT_TRUE(menu);
+    itemOf(*itemOf(*menu, "Descriptors").menu(), "Dark").trigger();
+    menu->close();
+    EXPECT_EQ(bass.title(), "Dark");
+    EXPECT_EQ(LBPreferences::sharedPreferences().customKeywords()[place], "Dark");
+    EXPECT_EQ(LBPreferences::sharedPreferences().customKeywords2(), LBPreferences::defaultButtons2());
+    EXPECT_EQ(other.view.matrix->buttons()[size_t(place)]->title(), "Dark");
+
+    LoopBrowserController::resetButtonLayout();
+    EXPECT_EQ(bass.title(), "Bass");
+}
+
+TEST_F(Browsing, KeepsWhatIsChosenWhenTheLibraryChanges)
+{
+    const Browser browser(host);
+    browser.press("Drums");
+    auto& center = NotificationCenter::defaultCenter();
+    center.post(loopbrowser::loopLibraryWillChange);
+    library.add("New.wav", {"Drums"});
+    center.post(loopbrowser::loopLibraryChanged);
+    EXPECT_TRUE(browser.button("Drums").isOn());
+    EXPECT_EQ(browser.loops(), "Funk, Kick, New");
+}
+
+TEST_F(Browsing, LivesInAWindowOfTheProgram)
+{
+    const auto controller = LoopBrowserController::createLoopBrowserWindowController(
+        host, LoopBrowserController::ViewMode::ViewOfHost);
+    auto window = std::make_unique<QWidget>();
+    auto* view = controller->getLBViewAndSwitchToViewMode();
+    view->setParent(window.get());
+    EXPECT_EQ(controller->getLBViewAndSwitchToViewMode(), view);
+    EXPECT_FALSE(controller->window());
+    controller->setSettingsWithDict({{"LBSelectedView", 2}});
+    EXPECT_EQ(controller->getSettingsDict()["LBSelectedView"], 2);
+    window.reset();  // with the view
+    EXPECT_EQ(controller->controller(), nullptr);
+    LoopBrowserController::sendPelionDidStopPrelisteningToRegisteredLoopBrowsers();
+    controller->updateMatchColumn();
+}
+
+}  // namespace

@@ -1,0 +1,77 @@
+// A user with an index of loops, which are silent files. Made anew for each test.
+//
+//     LoopLibrary library;
+//     library.add("Funk Beat 01.wav", {"Drums", "Funk"}, {.tempo = 100});
+#pragma once
+
+#include <vector>
+
+#include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "pelionloopbrowser/LoopBrowserController.h"
+#include "pelionloopbrowser/tests/OwnHome.h"
+
+inline namespace loopbrowser_testing {
+
+class LoopLibrary {
+public:
+    LoopLibrary()
+    {
+        LoopBrowserController::deleteSharedObjects();
+        const auto index = QDir(home.user() + "/index").absolutePath();
+        QDir().mkpath(index);
+        DfSearchEngineWrapper::setIndexDirectory(enginePath(index));
+        DfSearchEngineWrapper::setUserIndexDirectory(enginePath(index));
+        DfSearchEngineWrapper::setOldIndexDirectory({});
+        QDir().mkpath(root());
+        m_index = DfSearchEngineInnerWrapper::sharedInnerWrapper().engine().findOrCreateIndexFile(enginePath(root()));
+        m_index->setState(loop::IndexState::Complete);
+    }
+    ~LoopLibrary()
+    {
+        m_index = {};
+        LoopBrowserController::deleteSharedObjects();
+        deleteSharedSEWrapper();
+        DfSearchEngineWrapper::deleteSharedObjects();
+    }
+
+    struct Facts {
+        float tempo = 120;
+        int rootNote = 0;  // a MIDI note
+        int beats = 8;
+        bool isMidi = false;
+        bool isOnDisk = true;
+        loop::TimeSignature signature;
+    };
+
+    // Returns the file's path.
+    QString add(const QString& name, const std::vector<std::string>& keywords, const Facts& facts)
+    {
+        const auto path = root() + '/' + name;
+        if (facts.isOnDisk)
+            OwnHome::write(path);
+        loop::CFileIndexInfo record;
+        record.fileName.assign(enginePath(path));
+        record.timeSignature = facts.signature;
+        record.additionalFileInfo = {.tempo = facts.tempo, .rootNote = facts.rootNote, .numberOfBeats = facts.beats};
+        record.contentFileType = facts.isMidi ? loop::ContentFileType::Midi : loop::ContentFileType::Audio;
+        std::vector<loop::SearchKey> keys;
+        for (const auto& keyword : keywords) {
+            keys.emplace_back(keyword);
+            record.descriptorKeywords[size_t(record.descriptorCount++)] = keys.back();
+        }
+        m_index->addRecord(record, keys);
+        DfSearchEngineInnerWrapper::sharedInnerWrapper().reloadKeywords();
+        return path;
+    }
+    QString add(const QString& name, const std::vector<std::string>& keywords) { return add(name, keywords, {}); }
+
+    QString root() const { return home.user() + "/loops"; }
+
+    const OwnHome home;
+
+private:
+    loop::CIndexFileRef m_index;
+};
+
+}  // namespace loopbrowser_testing
