@@ -119,3 +119,17 @@ void Alert::openFor(QWidget* window, std::function<void(Answer)> end)
         box, &QMessageBox::finished, box, [alert = *this, box, end = std::move(end)] { end(alert.answerOf(*box)); });
     box->open();
 }
+
+void Alert::showBeside(QWidget* window, std::function<void()> end)
+{
+    if (isSilenced())
+        return end();
+    auto* box = makeBox(window).release();
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->setAttribute(Qt::WA_ShowWithoutActivating);
+    box->setWindowFlag(Qt::WindowDoesNotAcceptFocus);
+    QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box] { alert.answerOf(*box); });
+    QObject::connect(box, &QObject::destroyed, std::move(end));
+    box->setModal(false);
+    box->show();
+}

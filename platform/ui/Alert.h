@@ -37,6 +37,9 @@ public:
     void close();
     // Asks in front of one window, while others can be used, and tells `end` the answer. Returns at once.
     void openFor(QWidget* window, std::function<void(Answer)> end);
+    // Shows it above the window, which keeps the keyboard: the user reads it when there is time. Calls `end` when it has
+    // gone, for whatever reason. Returns at once.
+    void showBeside(QWidget* window, std::function<void()> end);
 
 private:
     bool isSilenced() const;

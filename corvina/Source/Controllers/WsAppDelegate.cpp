@@ -1,16 +1,17 @@
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 
 #include <QDir>
+#include <QEventLoopLocker>
 #include <QFileInfo>
 #include <QMimeDatabase>
 #include <QPointer>
-#include <QScopedValueRollback>
 #include <algorithm>
 #include <cstdlib>
 #include <utility>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -232,14 +233,18 @@ void WsAppDelegate::applicationOpenFiles(const QStringList& paths)
     if (m_isLoaded && (m_documents.isLoading() || m_documents.isAskingToClose()))
         return m_delayed.perform("retryOpenFiles", 0.5, [this, paths] { applicationOpenFiles(paths); });
     const auto isConcert = [](const QString& path) { return typeOf(path) == "concert"; };
+    const QEventLoopLocker keepsRunning;  // without a window the program would end
     if (m_isLoaded && std::ranges::any_of(paths, isConcert)) {
         m_documents.hideTemplates();
         if (!m_documents.checkToCloseCurrentDocument())
             return;
     }
     m_deferredFiles += paths;
-    if (m_isLoaded && !m_isOpeningFiles)
-        openDeferredFiles(false);
+    if (!m_isLoaded || m_isOpeningFiles)
+        return;
+    openDeferredFiles(false);
+    if (m_documents.documents().empty())
+        m_documents.newDocument();
 }
 
 void WsAppDelegate::openDeferredFiles(bool defersLayoutsAndPatches)
@@ -326,13 +331,13 @@ void WsAppDelegate::midiObjectRemovedWarning()
     // A loose plug would pile them up.
     if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)
         return;
-    const QScopedValueRollback isWarning(m_isWarningOfMIDIInput, true);
+    m_isWarningOfMIDIInput = true;
     makeRoomForAlert();
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
     alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
-    alert.runModal();
+    showStageMessage(alert, [this] { m_isWarningOfMIDIInput = false; });
 }
 
 void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)

@@ -181,6 +181,11 @@ WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, boo
 void WsDocumentController::revertDocument(WsDocument* document)
 {
     const auto path = document->filePath();
+    if (!QFileInfo::exists(path)) {
+        return DocumentError {tr("“%1” cannot be reverted.").arg(document->displayName()),
+            tr("What was saved is no longer there. Save the concert again to keep it.")}
+            .present();
+    }
     const QEventLoopLocker keepsRunning;  // without a window the program would end
     document->close();
     // When the old one has gone.

@@ -47,7 +47,8 @@ public:
     QString templatePath() const;
     void setTemplatePath(const QString& path) { m_templatePath = path; }
 
-    // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns.
+    // Closes the concert and opens it again as it is on the disk, as soon as the event loop turns. It stays open, and
+    // the user is told, when it is no longer there.
     void revertDocument(WsDocument* document);
 
     // Asks for each concert that has changed whether to save it, and then closes them all. False when the user goes on

@@ -183,7 +183,8 @@ bool WsDocumentController::checkToCloseCurrentDocument()
     Alert alert(Alert::Warning,
         isOne ? tr("Do you want to close the current concert before opening a new concert?")
               : tr("Do you want to close the current concerts before opening a new concert?"),
-        tr("Closing it is recommended, unless you wish to copy data between concerts."));
+        isOne ? tr("Closing it is recommended, unless you wish to copy data between concerts.")
+              : tr("Closing them is recommended, unless you wish to copy data between concerts."));
     alert.setButtons(tr("Close"), tr("Don't Close"), tr("Cancel"));
     alert.setDontWarnDefaultsKey(
         "dontWarnAgain_closeDocumentBeforeOpen", Alert::Answer(settings().intForKey(closeBehaviorKey)));

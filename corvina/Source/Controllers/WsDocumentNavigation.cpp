@@ -67,8 +67,9 @@ void WsDocument::switchToLayoutProxyNode()
 void WsDocument::restoreNode()
 {
     const auto saved = std::exchange(m_savedNode, {}).lock();
-    setCurrentNode(saved && saved->document() ? saved : nullptr);
-    if (std::exchange(m_sequencerShouldStartOnSwitch, false) && saved)
+    const bool wasDeleted = !saved || !saved->document();
+    setCurrentNode(wasDeleted ? m_concert : saved);
+    if (std::exchange(m_sequencerShouldStartOnSwitch, false))
         sequencerStartWithRewind(false);
 }
 
@@ -159,7 +160,8 @@ void WsDocument::currentNodeDidChange()
         window && !isPerforming(window->windowMode()) ? window->standardWorkspaceController() : nullptr;
     if (auto* inspector = workspace ? workspace->pluginController() : nullptr)
         inspector->reloadValues();
-    if (const auto node = currentNode(); node && node->isPatch())
+    // The first one is told when the concert has its window: while it is read, a script would meet half of it.
+    if (const auto node = currentNode(); window && node && node->isPatch())
         runEventScript("changePatch.scpt", *this);
     auto* patchList = m_mainWindowController ? m_mainWindowController->outlineController() : nullptr;
     NotificationCenter::defaultCenter().post(selectionChangedNotification, this, {.sender = patchList});

@@ -361,6 +361,7 @@ void WsMainWindowController::replaceImageWithContext()
 void WsMainWindowController::togglePlugins(QObject*)
 {
     auto& manager = *concertDocument()->pluginManager();
+    m_pluginsWereHidden.reset();  // from now on it is as the user wants
     manager.pluginsAreHidden() ? manager.showAllPlugins() : manager.hideAllPlugins();
 }
 
@@ -425,12 +426,10 @@ bool WsMainWindowController::eventFilter(QObject* receiver, QEvent* event)
             QMetaObject::invokeMethod(this, &WsMainWindowController::returnFocus, Qt::QueuedConnection);
             break;
         case QEvent::Close: {
-            // They would hide the question whether to save.
-            const bool hasPlugins = m_windowMode != Layout;
-            if (hasPlugins)
-                showPlugins(false);
+            // They would hide the question whether to save. While performing, they stay away from the stage after it.
+            showPlugins(false);
             const bool goesOn = WindowController::eventFilter(receiver, event);
-            if (hasPlugins && goesOn)
+            if (goesOn && m_windowMode == Edit)
                 showPlugins(true);
             return goesOn;
         }

@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -201,13 +202,17 @@ void WsMainWindowController::audioEngineReset()
         concertDocument()->sequencerStartWithRewind(false);
     if (WsLoadInfo::sharedInstance().documentIsLoading())
         return;
-    constexpr std::chrono::seconds quietTime(5);
+    static constexpr std::chrono::seconds quietTime(5);
     static QDeadlineTimer quiet;  // runs out that long after the last reset
-    if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired()) {
-        quiet = QDeadlineTimer(QDeadlineTimer::Forever);
-        Alert(Alert::Warning, tr("System Overload."),
-            tr("The audio engine was not able to process all required data in time."))
-            .runModal();
+    static bool isShowing = false;
+    if (UserSettings::standard().boolForKey("AudioShowOverloadMessage") && quiet.hasExpired() && !isShowing) {
+        isShowing = true;
+        const Alert alert(Alert::Warning, tr("System Overload."),
+            tr("The audio engine was not able to process all required data in time."));
+        showStageMessage(alert, [] {
+            isShowing = false;
+            quiet.setRemainingTime(quietTime);
+        });
     }
     quiet.setRemainingTime(quietTime);
 }

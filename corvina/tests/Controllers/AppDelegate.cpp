@@ -199,6 +199,24 @@ TEST_F(AppDelegate, hasAReceiverForEveryCommand)
     EXPECT_EQ(commands.join(' ').toStdString(), "");
 }
 
+// Its last window is hidden while the concert is read.
+TEST(Templates, areOfferedAgainWhenAConcertThatIsHandedOverCannotBeOpened)
+{
+    registerClasses();
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.applicationDidFinishLaunching();
+    const AlertAnswer answer("OK");
+    constexpr int wentOn = 7;
+    QTimer::singleShot(0, qApp, [&] {
+        delegate.applicationOpenFiles({"/nowhere/Gone.concert"});
+        QTimer::singleShot(100, qApp, [] { QCoreApplication::exit(wentOn); });
+    });
+    EXPECT_EQ(QCoreApplication::exec(), wentOn) << "the program has ended by itself";
+    EXPECT_EQ(answer.messages().size(), 1);
+    chooseTemplate(documents);
+}
+
 TEST_F(AppDelegate, refusesOldWidgets)
 {
     const AlertAnswer answer("Quit");

@@ -303,6 +303,28 @@ TEST_F(Concerts, goBackToWhatWasSaved)
     EXPECT_EQ(documents.documents().size(), 1);
 }
 
+TEST_F(Concerts, stayOpenWhenWhatWasSavedHasGone)
+{
+    auto& concert = savedConcert();
+    concert.concert()->getPatchAtIndex(0)->setName("Lead");
+    ASSERT_TRUE(QDir(path).removeRecursively());
+    const AlertAnswer answer("OK");
+    documents.revertDocument(&concert);
+    EXPECT_EQ(answer.messages(), QStringList("“Live.concert” cannot be reverted."));
+    ASSERT_EQ(documents.documents().size(), 1);
+    EXPECT_EQ(concert.concert()->getPatchAtIndex(0)->name(), "Lead");
+}
+
+TEST_F(Concerts, leaveTheLayoutWithoutThePatchThatWasDeletedMeanwhile)
+{
+    auto& concert = newConcert();
+    concert.setCurrentNode(concert.concert()->getPatchAtIndex(1));
+    concert.switchToLayoutProxyNode();
+    concert.concert()->removeChild(concert.concert()->getPatchAtIndex(1));
+    concert.restoreNode();
+    EXPECT_EQ(concert.currentNode(), concert.concert());
+}
+
 TEST_F(Concerts, rememberTheCurrentPatchWhileTheLayoutIsEdited)
 {
     auto& concert = newConcert();

@@ -169,6 +169,16 @@ TEST_F(Launch, asksBeforeAnotherConcertOpens)
     EXPECT_EQ(documents.documents().size(), 1u);
     EXPECT_TRUE(ask("Close"));
     EXPECT_EQ(documents.documents().size(), 0u);
+
+    for (int count = 0; count < 2; ++count)
+        documents.openUntitledDocumentAndDisplay(true);
+    QString advice;
+    const AlertAnswer answer("Cancel");
+    QTimer::singleShot(0, qApp, [&] {
+        advice = dynamic_cast<QMessageBox&>(*QApplication::activeModalWidget()).informativeText();
+    });
+    EXPECT_FALSE(documents.checkToCloseCurrentDocument());
+    EXPECT_EQ(advice, "Closing them is recommended, unless you wish to copy data between concerts.");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <QMainWindow>
 #include <QMenuBar>
 
+#include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
@@ -72,6 +73,43 @@ TEST_F(MainWindow, thePatchListIsTheSenderOfANewNodeAndReportsMultipleSelection)
     EXPECT_TRUE(concert.document.patchlistHasMultipleSelection());
     patchList->selectItemsByExtendingSelection({organ}, false);
     EXPECT_FALSE(concert.document.patchlistHasMultipleSelection());
+}
+
+// A pane whose selection follows the patch that is played, as the patch list's does.
+struct FollowingPane : QObject, WsInspectorOwner {
+    explicit FollowingPane(WsDocument& document)
+        : m_observation(NotificationCenter::defaultCenter().addObserver(
+              WsDocument::selectionChangedNotification, &document, [this, &document](const auto& change) {
+                  if (change.sender != this)
+                      NotificationCenter::defaultCenter().post(
+                          WsDocument::selectionChangedNotification, &document, {.sender = this});
+              }))
+    {
+    }
+    qsizetype numberOfSelectedObjects() const override { return 0; }
+    QString headerTitle() const override { return "Following"; }
+    Tabs inspectors() override { return {}; }
+    void inspectorWillReload() override { ++reloads; }
+
+    int reloads = 0;
+
+private:
+    Observation m_observation;
+};
+
+TEST_F(MainWindow, fillsTheInspectorOnceForANewPatch)
+{
+    const auto organ = concert.addPatch("Organ");
+    FollowingPane pane(concert.document);
+    auto& focus = controller->focusController();
+    auto* former = focus.currentBox();
+    WsFocussingBox box(new QWidget, &pane, controller->window());
+    focus.addBox(&box);
+    focus.setCurrentBox(&box);
+    const int before = pane.reloads;
+    concert.select(organ);
+    EXPECT_EQ(pane.reloads, before + 1);
+    focus.setCurrentBox(former);
 }
 
 TEST_F(MainWindow, playsAPatchInPerformMode)

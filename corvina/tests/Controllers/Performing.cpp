@@ -4,8 +4,10 @@
 #include <QPointingDevice>
 
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
+#include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "pelionpro/core/PnAudio.h"
@@ -13,6 +15,8 @@
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -73,6 +77,30 @@ TEST(Overload, isToldOnceInFiveSeconds)
     EXPECT_EQ(reset(), QStringList("System Overload."));
     EXPECT_EQ(reset(), QStringList()) << "a moment after the last one";
     UserSettings::standard().remove("AudioShowOverloadMessage");
+}
+
+// Keys choose the next patch, and would go to the message until somebody has clicked it away.
+TEST(Messages, leaveAPerformerTheKeyboard)
+{
+    OpenConcert concert;
+    WsDocumentController documents;
+    concert.document.showWindows();
+    auto* controller = concert.document.mainWindowController();
+    ASSERT_TRUE(becomesActive(*controller->window()));
+    documents.setCurrentDocument(&concert.document);
+    controller->setWindowMode(WsWindowMode::Perform);
+    for (const bool isGone : {false, true}) {
+        korvanScript::showError("no good");  // returns at once
+        auto* message = controller->window()->findChild<QMessageBox*>();
+        ASSERT_TRUE(message && message->isVisible()) << "also after another one";
+        settle();
+        EXPECT_FALSE(QApplication::activeModalWidget());
+        EXPECT_TRUE(controller->window()->isActiveWindow());
+        korvanScript::showError("and again");
+        EXPECT_EQ(controller->window()->findChildren<QMessageBox*>().size(), 1);
+        isGone ? void(message->close()) : message->buttons().first()->click();
+        ASSERT_TRUE(eventually([&] { return !controller->window()->findChild<QMessageBox*>(); }));
+    }
 }
 
 TEST(Touchpad, stepsWithSwipesButNotWithPinches)

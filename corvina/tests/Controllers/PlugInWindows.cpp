@@ -10,6 +10,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 
 namespace {
@@ -62,6 +63,19 @@ TEST_F(PlugInWindowsOfAConcert, followTheSelectionAndHideInLayoutMode)
     EXPECT_EQ(document.undoManager()->undoActionName(), "Load Setting");
     document.undoManager()->undo();
     EXPECT_EQ(value(), 300);
+
+    // The stage stays clear: they come back with the mode that they were hidden for.
+    controller->setWindowMode(WsWindowMode::Layout);
+    controller->setWindowMode(WsWindowMode::FullScreen);
+    document.setDirty(true);
+    {
+        const AlertAnswer answer("Cancel");
+        EXPECT_FALSE(controller->window()->close());
+        EXPECT_EQ(answer.messages().size(), 1);
+    }
+    EXPECT_FALSE(window.isVisible());
+    controller->setWindowMode(WsWindowMode::Edit);
+    EXPECT_TRUE(window.isVisible());
 
     for (const bool wasHidden : {false, true}) {
         if (wasHidden)

@@ -90,6 +90,13 @@ TEST_F(Scripts, areToldOfEachNewPatch)
     organ->setPatchChangeNumber(5);
     writeCallback("changePatch.scpt",
         "function action(event) error(event.patchname .. event.setname .. event.programchangenumber) end");
+    {
+        const AlertAnswer answer("Stop");
+        OpenConcert opening;
+        opening.document.showWindows();
+        opening.document.corvinaEngine()->mainThreadDeliverInDocument(&opening.document);
+        EXPECT_EQ(answer.messages().size(), 1) << "of the first one, too, and once";
+    }
     const auto choose = [&](const std::shared_ptr<WsAbstractNode>& node) {
         const AlertAnswer answer("Stop");
         concert.select(node);

@@ -106,8 +106,14 @@ void WsFocusController::observe()
         [this](const auto& change) { selectionDidChange(change.sender); }));
     m_observations.push_back(center.addObserver(
         WsMainWindowController::windowModeChangedNotification, &m_windowController, [this] { reloadData(); }));
-    m_observations.push_back(center.addObserver(
-        WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] { reloadData(); }));
+    // The panes follow the new node one by one, and this hears of it after them.
+    m_observations.push_back(center.addObserver(WsCorvinaEngine::currentNodeChangingNotification,
+        document->corvinaEngine(), [this] { m_waitsForNode = true; }));
+    m_observations.push_back(
+        center.addObserver(WsCorvinaEngine::currentNodeChangedNotification, document->corvinaEngine(), [this] {
+            m_waitsForNode = false;
+            reloadData();
+        }));
     m_observations.push_back(center.addObserver(
         WsAbstractNode::effectiveMappingChangedNotification, [this, document](const auto& change, const auto& sender) {
             const auto* node = sender.template as<WsAbstractNode>();
@@ -119,7 +125,7 @@ void WsFocusController::observe()
 void WsFocusController::selectionDidChange(const QObject* sender)
 {
     const auto* owner = currentController();
-    if (owner && sender && dynamic_cast<const WsInspectorOwner*>(sender) == owner)
+    if (!m_waitsForNode && owner && sender && dynamic_cast<const WsInspectorOwner*>(sender) == owner)
         reloadData();
 }
 

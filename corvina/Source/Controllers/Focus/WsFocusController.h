@@ -73,4 +73,5 @@ private:
     bool m_isClosing = false;
     bool m_isReloading = false;
     bool m_waitsForDrag = false;
+    bool m_waitsForNode = false;  // the panes still show the former one
 };

@@ -3,11 +3,11 @@
 #include <QCryptographicHash>
 #include <QFile>
 #include <QFileInfo>
-#include <QScopedValueRollback>
 #include <QSet>
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
+#include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -116,10 +116,10 @@ void korvanScript::showError(const QString& error)
     logMessage("KorvanScript error: %s", qUtf8Printable(error));
     if (isShowing)
         return;
-    const QScopedValueRollback shows(isShowing, true);
+    isShowing = true;
     Alert alert(Alert::Critical, tr("KorvanScript error"), error);
     alert.setButtons(tr("Stop"));
-    alert.runModal();
+    showStageMessage(alert, [] { isShowing = false; });
 }
 
 void runCallbackScript(const QString& fileName)

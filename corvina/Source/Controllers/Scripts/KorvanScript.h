@@ -34,6 +34,7 @@ bool isAllowed(const QString& path, const WsDocument* document);
 QVariantMap whatIsPlayed(const WsDocument& document);
 
 // Also logs it, and does no more while another one is on the screen: a knob that is turned runs its script many times.
+// Returns at once while a concert is performed.
 void showError(const QString& error);
 
 }  // namespace korvanScript

@@ -179,6 +179,11 @@ TEST_F(MappingInspector, aRelationThatTheUserChoosesIsTheOneUsed)
     inspector().setRelationType(int(Proportional));
     EXPECT_EQ(pan->storedGraph(),
         *relationGraph(Proportional, volume->floatValue(), pan->floatValue(), defaultTransformGraph()));
+    endAction();
+    undo.undo();
+    EXPECT_EQ(inspector().relationType(), int(Offset)) << "the menu goes back with the graph";
+    undo.redo();
+    EXPECT_EQ(inspector().relationType(), int(Proportional));
 }
 
 TEST_F(MappingInspector, aSwitchThatStandsOtherwiseIsInvertedAsOneStepOfUndo)

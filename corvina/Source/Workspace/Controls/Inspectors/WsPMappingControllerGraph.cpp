@@ -159,9 +159,9 @@ int WsPMappingController::relationType() const
 
 void WsPMappingController::setRelationType(int type)
 {
+    relateToFirstMapping(currentMappingIndex(), MappingRelation(type));
     if (const auto mapping = currentParameterMapping())
         mapping->setRelationType(type);
-    relateToFirstMapping(currentMappingIndex(), MappingRelation(type));
 }
 
 void WsPMappingController::relateToFirstMapping(int index, MappingRelation relation)
@@ -172,13 +172,12 @@ void WsPMappingController::relateToFirstMapping(int index, MappingRelation relat
     if (index == 0 || !model || !first || !other || !first->supportsMappingRelation()
         || !other->supportsMappingRelation())
         return;
-    other->setRelationType(int(relation));
     const float firstValue = first->floatValue(), otherValue = other->floatValue();
     if (first->isBinary() || other->isBinary()) {
         if (first->isBinary() && other->isBinary() && firstValue != otherValue && !other->rangeIsFlipped())
             model->setRangeIsFlippedForMappingIndex(true, index);
-        return;
-    }
-    if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first)))
+    } else if (const auto graph = relationGraph(relation, firstValue, otherValue, scalingGraphForMapping(*first))) {
         model->setGraphWithPresetIsRelativeGraphForMappingIndex(*graph, {}, true, index);
+    }
+    other->setRelationType(int(relation));  // last, as undoing the graph brings the former one back
 }

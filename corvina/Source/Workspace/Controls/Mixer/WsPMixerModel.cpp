@@ -51,7 +51,12 @@ Restoration graphEdit(const TransformGraph& graph, const QString& presetPath, bo
 
 Restoration rememberGraph(const WsParameterMapping& mapping)
 {
-    return graphEdit(mapping.storedGraph(), mapping.graphPresetPath(), false);
+    return [relation = mapping.relationType(),
+               restoreGraph = graphEdit(mapping.storedGraph(), mapping.graphPresetPath(), false)](
+               WsParameterMapping& changed) {
+        restoreGraph(changed);
+        changed.setRelationType(relation);
+    };
 }
 
 }  // namespace
