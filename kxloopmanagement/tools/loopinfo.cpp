@@ -22,9 +22,8 @@ std::string keyText(int rootNote, KeyType type)
 void printMusic(const LoopFile& file)
 {
     const auto& info = file.additionalFileInfo;
-    std::printf("length=%g\nbeats=%d%s\nsignature=%d/%d\nkey=%s\n", double(file.duration), info.numberOfBeats,
-        info.numberOfBeatsDerived ? " estimated" : "", file.timeSignature.topNumber, file.timeSignature.bottomNumber,
-        keyText(info.rootNote, file.keyType).c_str());
+    std::printf("length=%g\nbeats=%d\nsignature=%d/%d\nkey=%s\n", double(file.duration), info.numberOfBeats,
+        file.timeSignature.topNumber, file.timeSignature.bottomNumber, keyText(info.rootNote, file.keyType).c_str());
     if (info.tempo == AdditionalFileInfo::kNoLoop)
         std::puts("tempo=none, a one-shot");
     else
@@ -53,7 +52,8 @@ void printTransients(IFileParser& parser, int sensitivity)
     parser.setSensitivity(sensitivity);
     parser.detectTransients();
     for (const auto& marker : parser.getTransients())
-        std::printf("transient=%.3f%s\n", marker.position / parser.getFormat().sampleRate, marker.isOnGrid ? " grid" : "");
+        std::printf(
+            "transient=%.3f%s\n", marker.position / parser.getFormat().sampleRate, marker.isOnGrid ? " grid" : "");
 }
 
 }  // namespace

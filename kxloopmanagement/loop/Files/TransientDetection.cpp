@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "kxloopmanagement/loop/Files/SampleConverter.h"
 #include "platform/audio/codecs/AudioFormats.h"
@@ -17,7 +18,7 @@ class HighPass {
 public:
     explicit HighPass(double sampleRate)
     {
-        // Markers depend on the filter: rates that are not listed keep the one that they have always had.
+        // Sounds of any other rate go through the filter for 44100 Hz.
         constexpr double kRates[] = {8000, 11000, 16000, 22050, 32000, 48000, 88200, 96000, 176400, 192000};
         const double rate = std::ranges::count(kRates, sampleRate) > 0 ? sampleRate : 44100;
         const double k = std::tan(std::numbers::pi * 1000 / rate);
@@ -49,11 +50,75 @@ private:
 
 int64_t framesPerBlock(double sampleRate) { return int64_t(0.001 * sampleRate); }
 
+// Adds up the energy of frames that are handed over one after another.
+class EnergyMeter {
+public:
+    EnergyMeter(BlockEnergies& energies, uint32_t channels)
+        : m_blocks(energies.blocks),
+          m_blockSize(framesPerBlock(energies.sampleRate)),
+          m_filters(channels, HighPass(energies.sampleRate))
+    {
+        const int64_t fullBlocks = std::max<int64_t>((energies.frameCount - kFirstFrame - 1) / m_blockSize, 0);
+        m_end = kFirstFrame + fullBlocks * m_blockSize;
+        m_blocks.resize(size_t(energies.frameCount / m_blockSize + 2));
+    }
+
+    int64_t framesLeft() const { return m_end - m_frame; }
+
+    void add(std::span<const uint8_t> samples)
+    {
+        for (size_t i = 0; i < samples.size(); ++m_frame) {
+            for (auto& filter : m_filters) {
+                const double sample = bytes::loadBig<int16_t>(&samples[i]) / 32768.0;
+                i += sizeof(int16_t);
+                if (m_frame < kFirstFrame) {
+                    filter.remember(sample);
+                } else {
+                    const double filtered = filter.filter(sample);
+                    m_blocks[size_t((m_frame - kFirstFrame) / m_blockSize)] += filtered * filtered;
+                }
+            }
+        }
+    }
+
+private:
+    static constexpr int64_t kFirstFrame = 2;  // the filter begins with a past
+
+    std::vector<double>& m_blocks;
+    int64_t m_blockSize;
+    std::vector<HighPass> m_filters;  // one for each channel
+    int64_t m_frame = 0;
+    int64_t m_end = 0;
+};
+
+// What makes an onset, and which distances markers keep; in frames.
+struct Thresholds {
+    Thresholds(const BlockEnergies& energies, const TransientSettings& settings)
+    {
+        const double gridNotes = double(settings.division) * settings.quarterNoteCount;
+        const auto frames = [](double count) { return int64_t(std::clamp(count, 0.0, kLargest)); };
+        grid = gridNotes == 0 ? int64_t(kLargest) : frames(double(energies.frameCount) * 4 / gridNotes);
+        shortestGap = std::max(
+            frames((0.5 - 0.0025 * settings.sensitivity) * double(grid)), 2 * int64_t(0.01 * energies.sampleRate));
+        reach = frames(0.75 * double(grid) - double(shortestGap));
+        rise = 5 - 0.03 * settings.sensitivity;
+        energy = (1.5 - 0.005 * settings.sensitivity) * energies.mean;
+        mostMarkers = gridNotes + 3;
+    }
+
+    int64_t grid;
+    int64_t shortestGap;
+    int64_t reach;  // from a grid line to the onset that takes its place
+    double rise;    // above the energy so far
+    double energy;
+    double mostMarkers;
+};
+
 }  // namespace
 
 BlockEnergies measureEnergies(IFileData& file, SampleConversion sound)
 {
-    constexpr int64_t kFramesAtOnce = 4096, kFirstFrame = 2;  // the filter begins with a past
+    constexpr int64_t kFramesAtOnce = 4096;
     const auto channels = sound.source.channelsPerFrame;
     sound.destination = audioformat::linearPCM(sound.source.sampleRate, channels, 16, kPCMIsSigned | kPCMIsBigEndian);
     SampleConverter converter(file, sound);
@@ -61,77 +126,45 @@ BlockEnergies measureEnergies(IFileData& file, SampleConversion sound)
     BlockEnergies energies;
     energies.sampleRate = sound.source.sampleRate;
     energies.frameCount = converter.frameCount();
-    const int64_t blockSize = framesPerBlock(energies.sampleRate);
-    if (blockSize == 0)
+    if (framesPerBlock(energies.sampleRate) == 0)
         return energies;
-    energies.blocks.resize(size_t(energies.frameCount / blockSize + 2));
-
-    std::vector<HighPass> filters(channels, HighPass(energies.sampleRate));
-    std::vector<uint8_t> frames;
-    const int64_t fullBlocks = std::max<int64_t>((energies.frameCount - kFirstFrame - 1) / blockSize, 0);
-    const int64_t end = kFirstFrame + fullBlocks * blockSize;
-    double total = 0;
-    for (int64_t frame = 0; frame < end;) {
-        const int64_t count = std::min(kFramesAtOnce, end - frame);
-        frames.resize(size_t(count) * channels * sizeof(int16_t));
-        converter.read(frame, frames);
-        const auto* sample = frames.data();
-        for (const int64_t last = frame + count; frame < last; ++frame) {
-            for (auto& filter : filters) {
-                const double value = bytes::loadBig<int16_t>(sample) / 32768.0;
-                sample += sizeof(int16_t);
-                if (frame < kFirstFrame) {
-                    filter.remember(value);
-                    continue;
-                }
-                const double output = filter.filter(value);
-                energies.blocks[size_t((frame - kFirstFrame) / blockSize)] += output * output;
-                total += output * output;
-            }
-        }
+    EnergyMeter meter(energies, channels);
+    std::vector<uint8_t> samples;
+    for (int64_t frame = 0; meter.framesLeft() > 0; frame += kFramesAtOnce) {
+        samples.resize(size_t(std::min(kFramesAtOnce, meter.framesLeft())) * converter.bytesPerFrame());
+        converter.read(frame, samples);
+        meter.add(samples);
     }
-    energies.mean = energies.frameCount > 0 ? total / double(energies.frameCount) : 0;
+    const double total = std::accumulate(energies.blocks.begin(), energies.blocks.end(), 0.0);
+    energies.mean = total / double(std::max<int64_t>(energies.frameCount, 1));
     return energies;
 }
 
 std::vector<TransientMarker> findTransients(const BlockEnergies& energies, const TransientSettings& settings)
 {
-    const double gridNotes = double(settings.division) * settings.quarterNoteCount;
-    const auto frames = double(energies.frameCount);
-    const int64_t grid =
-        gridNotes == 0 ? int64_t(kLargest) : int64_t(std::clamp(frames * 4 / gridNotes, 0.0, kLargest));
-    const int64_t shortestGap =
-        std::max(int64_t(std::clamp((0.5 - 0.0025 * settings.sensitivity) * double(grid), 0.0, kLargest)),
-            2 * int64_t(0.01 * energies.sampleRate));
-    const double reach = 0.75 * double(grid) - double(shortestGap);  // of a grid line to the onset that takes its place
-    const double rise = 5 - 0.03 * settings.sensitivity;
-    const double floor = (1.5 - 0.005 * settings.sensitivity) * energies.mean;
-    const double mostMarkers = std::clamp(gridNotes + 3, 1.0, frames + 1);
-
+    const Thresholds thresholds(energies, settings);
     std::vector<TransientMarker> markers {{.isDetected = true}};
-    const auto append = [&](int64_t position, bool isOnGrid) {
-        if (double(markers.size()) < mostMarkers)
-            markers.push_back({.position = uint32_t(position), .isDetected = true, .isOnGrid = isOnGrid});
+    int64_t position = 2, last = 0, nextGridLine = thresholds.grid;
+    const auto append = [&](int64_t at, bool isOnGrid) {
+        if (double(markers.size()) < thresholds.mostMarkers)
+            markers.push_back({.position = uint32_t(at), .isDetected = true, .isOnGrid = isOnGrid});
+        last = at;
     };
-    int64_t position = 2, last = 0, nextGridLine = grid;
     double smoothed = 0;
     for (const double energy : energies.blocks) {
         if (nextGridLine < position) {
-            if (nextGridLine - last > shortestGap) {
+            if (nextGridLine - last > thresholds.shortestGap)
                 append(nextGridLine, true);
-                last = nextGridLine;
-            }
-            nextGridLine += grid;
+            nextGridLine += thresholds.grid;
         }
         smoothed = 0.2 * energy + 0.8 * smoothed;
-        if (energy > rise * smoothed && energy > floor) {
-            if (markers.back().isOnGrid && reach > double(position - last)) {
-                markers.back().position = uint32_t(position);
-                markers.back().isOnGrid = false;
+        if (energy > thresholds.rise * smoothed && energy > thresholds.energy) {
+            auto& latest = markers.back();
+            if (latest.isOnGrid && thresholds.reach > position - last) {
+                latest = {.position = uint32_t(position), .isDetected = true};
                 last = position;
-            } else if (position - last > shortestGap) {
+            } else if (position - last > thresholds.shortestGap) {
                 append(position, false);
-                last = position;
             }
         }
         position += framesPerBlock(energies.sampleRate);

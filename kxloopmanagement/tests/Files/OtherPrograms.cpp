@@ -29,7 +29,8 @@ TEST(OtherPrograms, HearTheSameLoop)
 {
     const TemporaryFolder folder;
     const auto aiff = (folder.path() / "loop.aif").string(), wave = (folder.path() / "loop.wav").string();
-    outputOf("sox -n -r 44100 -c 2 -b 24 " + aiff + " synth 4 sine 220; ffmpeg -v error -f lavfi -i sine=duration=4 " + wave);
+    outputOf("sox -n -r 44100 -c 2 -b 24 " + aiff + " synth 4 sine 220; ffmpeg -v error -f lavfi -i sine=duration=4 "
+        + wave);
     append(aiff, basc(6, 57, 1, 3, 4, 1), ByteOrder::Big);
     append(wave, acid(2, 57, 8), ByteOrder::Little);
 
@@ -51,9 +52,9 @@ TEST(OtherPrograms, HearTheSameLoop)
 TEST(OtherPrograms, HearLoopsOfTheSameLength)
 {
     const TemporaryFolder folder;
-    const std::pair<const char*, const char*> formats[] = {
-        {"a.wav", "pcm_s16le"}, {"b.wav", "pcm_u8"}, {"a.aif", "pcm_s24be"}, {"b.aif", "pcm_s8"},
-        {"a.caf", "pcm_s16be"}, {"b.caf", "pcm_f32le"}, {"c.caf", "alac"}, {"d.caf", "adpcm_ima_qt"}};
+    const std::pair<const char*, const char*> formats[] = {{"a.wav", "pcm_s16le"}, {"b.wav", "pcm_u8"},
+        {"a.aif", "pcm_s24be"}, {"b.aif", "pcm_s8"}, {"a.caf", "pcm_s16be"}, {"b.caf", "pcm_f32le"}, {"c.caf", "alac"},
+        {"d.caf", "adpcm_ima_qt"}};
     for (const auto& [name, codec] : formats) {
         const auto path = (folder.path() / name).string();
         outputOf("ffmpeg -v error -f lavfi -i sine=duration=1.2345 -c:a " + std::string(codec) + " " + path);

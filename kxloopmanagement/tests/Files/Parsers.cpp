@@ -60,7 +60,8 @@ TEST(AIFFLoops, TellTheirMusic)
         {"behind an odd chunk without one", aiffLoop(2, oddChunk + description), tagged.c_str()},
         {"behind an empty chunk of its type", aiffLoop(2, aiffChunk("basc", "") + description), tagged.c_str()},
         {"no key", aiffLoop(2, basc(8, -1, 0, 4, 4, 1)), "8 beats 4/4 root 0 key 0 loop"},
-        {"a one-shot has its beats estimated", aiffLoop(1, basc(8, 60, 2, 4, 4, 2)), "2 beats 4/4 root 60 key 2 one-shot"},
+        {"a one-shot has its beats estimated", aiffLoop(1, basc(8, 60, 2, 4, 4, 2)),
+            "2 beats 4/4 root 60 key 2 one-shot"},
         {"cut off", aiffLoop(2, aiffChunk("basc", big(1, 8, int16_t(57)))), "8 beats 0/0 root 57 key 0 loop"},
         {"untagged", aiffLoop(2), untagged.c_str()},
         {"of another version", aiffLoop(40, basc(8, 57, 1, 4, 4, 1, 2)), "64 beats 0/0 root 0 key 3 one-shot"},
@@ -68,7 +69,8 @@ TEST(AIFFLoops, TellTheirMusic)
         {"another form", aiffLoop(2, {}, "ILBM"), "the format tag is 'ILBM', not AIFF or AIFC!"},
         {"no sound", aiffFile(aiffCommon(1, 8, kRate)), "couldn't find sound data chunk tag"},
         {"no format", aiffFile(aiffSound(9)), "couldn't find common chunk"},
-        {"32 bits", aiffFile(aiffCommon(1, 32, kRate) + aiffSound(9)), "sample size is greater than 24 bits (it is 32 bits)"},
+        {"32 bits", aiffFile(aiffCommon(1, 32, kRate) + aiffSound(9)),
+            "sample size is greater than 24 bits (it is 32 bits)"},
         {"no channels", aiffFile(aiffCommon(0, 8, kRate) + aiffSound(9)), "new format info is not valid. Cannot set"},
     };
     for (const auto& c : cases)
@@ -106,22 +108,28 @@ TEST(WAVELoops, TellTheirMusic)
 TEST(CAFLoops, TellTheirMusic)
 {
     const auto other = cafChunk("uuid", std::string(20, 'x'));
-    const auto signature = [](const char* text) { return cafMetadata({{"beat count", "8"}, {"time signature", text}}); };
+    const auto signature = [](const char* text) {
+        return cafMetadata({{"beat count", "8"}, {"time signature", text}});
+    };
     const Case cases[] = {
         {"described behind other chunks",
-            cafLoop(4, other + other + cafMetadata({{"beat count", "8"}, {"time signature", "4/4"}, {"key signature", "F#"},
-                                           {"key type", "minor"}})),
+            cafLoop(4,
+                other + other
+                    + cafMetadata({{"beat count", "8"}, {"time signature", "4/4"}, {"key signature", "F#"},
+                        {"key type", "minor"}})),
             "8 beats 4/4 root 53 key 1 loop"},
         {"the last of two entries", cafLoop(4, cafMetadata({{"key signature", "C"}, {"key signature", "B"}})),
             "0 beats 0/0 root 59 key 0 one-shot"},
         {"no signature", cafLoop(4, cafMetadata({{"beat count", "8"}})), "8 beats 0/0 root 0 key 0 one-shot"},
         {"half a signature", cafLoop(4, signature("4/")), "8 beats 0/0 root 0 key 0 one-shot"},
         {"three numbers", cafLoop(4, signature("4/4/4")), "8 beats 0/0 root 0 key 0 one-shot"},
-        {"no entries", cafLoop(4, cafChunk("uuid", std::string(kCAFMetadata) + zeros(5))), "0 beats 4/4 root 0 key 0 one-shot"},
+        {"no entries", cafLoop(4, cafChunk("uuid", std::string(kCAFMetadata) + zeros(5))),
+            "0 beats 4/4 root 0 key 0 one-shot"},
         {"untagged", cafLoop(4), "0 beats 0/0 root 0 key 3 loop"},
         {"a WAVE file", waveLoop(2), "the format tag is not CAF!"},
         {"no sound", "caff" + big(0x10000), "couldn't find sound data chunk tag"},
-        {"a chunk of negative size", "caff" + big(0x10000) + "free" + big(int64_t(-12)), "couldn't find sound data chunk tag"},
+        {"a chunk of negative size", "caff" + big(0x10000) + "free" + big(int64_t(-12)),
+            "couldn't find sound data chunk tag"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(musicOf("loop.caf", c.contents), c.expected) << c.name;
@@ -130,17 +138,21 @@ TEST(CAFLoops, TellTheirMusic)
 TEST(LoopFiles, HaveSearchTags)
 {
     const auto cate = [](uint32_t version, uint16_t count, const std::string& descriptors) {
-        return aiffChunk("cate", big(version, text50("Drums"), text50("Kick"), text50(std::string(50, 'g')), zeros(66), count,
-                                     descriptors));
+        return aiffChunk("cate",
+            big(version, text50("Drums"), text50("Kick"), text50(std::string(50, 'g')), zeros(66), count, descriptors));
     };
     const auto longGenre = std::string(49, 'g');
-    EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(1, 2, text50("Dry") + text50("Clean")))), "Drums|Kick|" + longGenre + "|Dry,Clean");
-    EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(1, 9999, text50("Dry")))), "Drums|Kick|" + longGenre + "|Dry") << "only one is there";
+    EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(1, 2, text50("Dry") + text50("Clean")))),
+        "Drums|Kick|" + longGenre + "|Dry,Clean");
+    EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(1, 9999, text50("Dry")))), "Drums|Kick|" + longGenre + "|Dry")
+        << "only one is there";
     EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(1, 0, ""))), "Drums|Kick|" + longGenre + "|");
     EXPECT_EQ(tagsOf("a.aif", aiffLoop(1, cate(2, 0, ""))), "none");
     EXPECT_EQ(tagsOf("a.wav", waveLoop(1)), "none");
-    EXPECT_EQ(tagsOf("a.caf", cafLoop(1, cafMetadata({{"category", "Drums,x"}, {"subcategory", "Kick"}, {"genre", "Jazz,Blues"},
-                                  {"descriptors", "Dry,Clean,Part"}}))),
+    EXPECT_EQ(tagsOf("a.caf",
+                  cafLoop(1,
+                      cafMetadata({{"category", "Drums,x"}, {"subcategory", "Kick"}, {"genre", "Jazz,Blues"},
+                          {"descriptors", "Dry,Clean,Part"}}))),
         "Drums|Kick|Jazz|Dry,Clean,Part");
     EXPECT_EQ(tagsOf("a.caf", cafLoop(1, cafMetadata({{"subcategory", "Kick"}}))), "|||");
 }
@@ -150,9 +162,11 @@ TEST(LoopFiles, HaveTexts)
     const auto info = [](const std::string& entries) { return waveChunk("LIST", "INFO" + entries); };
     const std::pair<const char*, std::string> files[] = {
         {"a.aif", aiffLoop(1, aiffChunk("NAME", "Be\xC3\xA4t") + aiffChunk("AUTH", "Ann") + aiffChunk("ANNO", "odd"))},
-        {"a.wav", waveLoop(1, info(waveChunk("INAM", "Old")) + waveChunk("LIST", "adtl")
-                                  + info(waveChunk("IART", std::string("Ann\0x", 5)) + waveChunk("ISFT", "me")
-                                      + waveChunk("INAM", "Be\x8At") + "ICMT" + little(99) + "odd"))},
+        {"a.wav",
+            waveLoop(1,
+                info(waveChunk("INAM", "Old")) + waveChunk("LIST", "adtl")
+                    + info(waveChunk("IART", std::string("Ann\0x", 5)) + waveChunk("ISFT", "me")
+                        + waveChunk("INAM", "Be\x8At") + "ICMT" + little(99) + "odd"))},
     };
     for (const auto& [name, contents] : files) {
         const OpenLoop loop(name, contents);
@@ -168,7 +182,9 @@ TEST(LoopFiles, HaveTexts)
 TEST(LoopFiles, AreDescribedForTheIndex)
 {
     const TemporaryFolder folder;
-    const auto read = [&](const char* name, const std::string& contents) { return readLoopFile(folder.write(name, contents)); };
+    const auto read = [&](const char* name, const std::string& contents) {
+        return readLoopFile(folder.write(name, contents));
+    };
 
     const auto tagged = read("a.aif", aiffLoop(4, basc(12, 57, 1, 6, 8, 1) + aiffChunk(".mid", "MThd")));
     EXPECT_FLOAT_EQ(tagged.additionalFileInfo.tempo, 90);
@@ -204,7 +220,10 @@ TEST(LoopFiles, EndWhereTheirSoundEnds)
         {"sound to the end.caf", header + sound(-1), 2},
         {"sound beyond the end.caf", header + sound(99999), 2},
         {"frames that count.caf", header + packets + sound(2004), 1.5},
-        {"compressed.caf", "caff" + big(0x10000) + cafChunk("desc", big(44100.0, "ima4", 0, 34, 64, 1, 0)) + cafChunk("data", zeros(4 + 34 * 689)), 44096 / 44100.0F},
+        {"compressed.caf",
+            "caff" + big(0x10000) + cafChunk("desc", big(44100.0, "ima4", 0, 34, 64, 1, 0))
+                + cafChunk("data", zeros(4 + 34 * 689)),
+            44096 / 44100.0F},
         {"cut off.wav", cutOff, 3},
     };
     for (const auto& c : cases) {
@@ -216,7 +235,9 @@ TEST(LoopFiles, EndWhereTheirSoundEnds)
 
 TEST(LoopFiles, AreValidWhenTheyFollowTheRules)
 {
-    const auto isValid = [](const char* name, const std::string& contents) { return OpenLoop(name, contents).parser.validate(); };
+    const auto isValid = [](const char* name, const std::string& contents) {
+        return OpenLoop(name, contents).parser.validate();
+    };
     EXPECT_TRUE(isValid("a.aif", aiffFile(aiffCommon(1, 8, kRate) + aiffSound(8))));
     EXPECT_FALSE(isValid("a.aif", aiffFile(aiffCommon(1, 8, kRate) + aiffSound(8), "AIFC")));
     EXPECT_FALSE(isValid("a.aif", aiffFile(aiffCommon(1, 8, kRate) + aiffSound(8)) + "x"));
