@@ -108,7 +108,7 @@ Long MD::SetVariPitchDelta(Long delta)
     return 0;
 }
 
-// TODO(scrubPos): let the device's thread follow it, and FilePlayer read both ways from there.
+// While the tracks are scrubbed, SetVariPitchDelta sets their speed. Below 0 they play backwards.
 Long MD::EnableScrub(Long on)
 {
     m_parts.state.scrubEnabled = on;

@@ -19,6 +19,7 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -103,7 +104,7 @@ protected:
         return *track;
     }
     // Plays the time line into a file.
-    Samples bounce(Long frames)
+    Samples bounce(Long frames, CDriver::BounceProgress progress = nullptr)
     {
         MDFile* target = create("bounce.wav");
         AREGION region {.length = frames, .file = target};
@@ -111,7 +112,7 @@ protected:
         engine->SetBounceRegion(kOutputStream, 0, &region);
         engine->EnableOfflineBounce(1);
         engine->PrepareForStart(0);
-        EXPECT_EQ(engine->OfflineBounce(nullptr, 0, frames), 0);
+        EXPECT_EQ(engine->OfflineBounce(progress, 0, frames), 0);
         engine->EndPrepareForStart();
         engine->EnableOfflineBounce(0);
         EXPECT_EQ(engine->SetBounceRegion(kOutputStream, 0, nullptr), 0);
@@ -235,6 +236,51 @@ TEST_F(Disk, aTrackKeepsItsPitchWhenItIsPlayedFasterAndSlower)
         const auto last = std::find_if(played.rbegin(), played.rend(), [](float value) { return value > 0.1F; });
         EXPECT_NEAR(double(played.rend() - last) / 2, 110'000, 44'100 * 0.01) << "where the tone ends in the file";
     }
+}
+
+// At the speed of the file each frame is heard as it is, so the way can be followed frame by frame.
+TEST_F(Disk, aTrackIsScrubbedForwardsAndBackwards)
+{
+    constexpr Long kTurn = 150'000;  // in the third block
+    const Samples source = makeFile("source.wav", 200'000, 2);
+    addTrack(0, {{.length = 200'000, .file = open("source.wav")}});
+    engine->EnableScrub(1);
+    static MD* scrubbed = nullptr;
+    scrubbed = engine.get();
+    const Samples played = bounce(2 * kTurn + 20'000, [](Long time, Long, Long) -> short {
+        scrubbed->SetVariPitchDelta(time < kTurn ? 0 : -2 * kRate);
+        return 0;
+    });
+    const auto frameAt = [](const Samples& samples, Long frame) {
+        return std::pair(samples[size_t(2 * frame)], samples[size_t(2 * frame + 1)]);
+    };
+    Long turn = 0;
+    while (frameAt(played, turn) == frameAt(source, turn))
+        ++turn;
+    EXPECT_NEAR(turn, kTurn, 8192);
+    Long wrong = 0;
+    for (Long i = 1; i < turn; ++i)
+        wrong += frameAt(played, turn - 1 + i) != frameAt(source, turn - 1 - i);
+    EXPECT_EQ(wrong, 0);
+    EXPECT_EQ(frameAt(played, 2 * turn + 1000), std::pair(0.0F, 0.0F)) << "before its beginning";
+}
+
+TEST_F(Disk, aTrackFadesOutBeforeWhatComesTooLate)
+{
+    outputOf("sox -r 44100 -n -r 44100 -b 32 -e float '" + (folder.path() / "tone.wav").string()
+        + "' synth 300000s sine 441 vol 0.5");
+    addTrack(0, {{.length = 300'000, .file = open("tone.wav")}});
+    static MD* playing = nullptr;
+    playing = engine.get();
+    bounce(300'000, [](Long time, Long, Long) -> short {
+        if (time > 80'000 && time < 140'000)
+            playing->GetStream(kAudioStream, 0)->memory->blockAt(140'000).readFor = MDMem::kNoPosition;
+        return 0;
+    });
+    const auto file = folder.path() / "bounce.wav";
+    EXPECT_EQ(measureSound(file, 1, "trim 140000s 40000s").peak, 0) << "it came too late";
+    EXPECT_NEAR(measureSound(file, 1, "trim 200000s 40000s").peak, 0.5, 0.01);
+    EXPECT_LT(largestClick(file, 441), 0.01);
 }
 
 TEST_F(Disk, aFileThatVanishesIsSilentAndToldOnce)

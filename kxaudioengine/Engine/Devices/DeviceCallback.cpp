@@ -176,7 +176,9 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
     });
     if (!chunks.empty())
         state.outputPos = chunks.back().position + chunks.back().taken;
-    if (state.runState > 0)
+    if (state.runState > 0 && state.scrubEnabled)
+        m_parts.filePlayer->scrubbedTo(state.scrubPos);
+    else if (state.runState > 0)
         m_parts.filePlayer->playedTo(state.outputPos);
     state.outputTime.add(outputs.frames);
     KxAEProfile::sSamplePos = state.outputPos;

@@ -48,6 +48,9 @@ void FilePlayer::start(Long location)
     m_location = location;
     ReadAhead::forgetProblems();
     m_wanted = m_next = 0;
+    m_scrubbed = -1;
+    if (m_isOpen && m_parts.state.scrubEnabled)
+        fill(-1);
     if (m_isOpen)
         fill(0);
     m_next = 1;
@@ -75,10 +78,24 @@ void FilePlayer::playedTo(Long position)
     if (position < m_parts.sizes.levelBlock[0] || next <= m_wanted)
         return;
     m_wanted = next;
+    readSoon();
+}
+
+void FilePlayer::readSoon()
+{
     if (m_parts.state.synchronous)
         work();
     else
         DiskThread::forPlaying().post(shared_from_this());
+}
+
+void FilePlayer::scrubbedTo(Long position)
+{
+    const Long length = m_parts.sizes.memBlockLen;
+    const Long half = position - length / 2;
+    const Long first = half >= 0 ? half / length : (half + 1) / length - 1;
+    if (m_scrubbed.exchange(first) != first)
+        readSoon();
 }
 
 // ---- The disk thread -----------------------------------------------------------------------------------------------
@@ -86,15 +103,27 @@ void FilePlayer::playedTo(Long position)
 void FilePlayer::work()
 {
     const std::lock_guard lock(m_reading);
-    for (; m_isOpen && m_next <= m_wanted; ++m_next)
-        fill(m_next * m_parts.sizes.memBlockLen);
+    for (; m_isOpen && !m_parts.state.scrubEnabled && m_next <= m_wanted; ++m_next)
+        fill(m_next);
+    if (!m_isOpen || !m_parts.state.scrubEnabled)
+        return;
+    const Long first = m_scrubbed;
+    for (const Long number : {first, first + 1}) {
+        if (m_filled[size_t(number & 1)] != number)
+            fill(number);
+    }
 }
 
 // True when the levels have come to the block before the disk: they leave it out, and it must stay as it is.
-bool FilePlayer::isLate(Long start) const { return start > 0 && m_parts.state.levelPos[0] > start; }
-
-void FilePlayer::fill(Long start)
+bool FilePlayer::isLate(Long start) const
 {
+    return !m_parts.state.scrubEnabled && start > 0 && m_parts.state.levelPos[0] > start;
+}
+
+void FilePlayer::fill(Long number)
+{
+    const Long start = number * m_parts.sizes.memBlockLen;
+    m_filled[size_t(number & 1)] = number;
     std::vector<Track> tracks;
     CDriver::Feeder feeder = nullptr;
     {

@@ -47,18 +47,22 @@ public:
     // ---- The device's thread
 
     void playedTo(Long position);
+    // The same while the files move both ways: the blocks before and behind the place are kept.
+    void scrubbedTo(Long position);
 
     void work() override;
 
 private:
-    void fill(Long start);
+    void readSoon();
+    void fill(Long number);
     bool isLate(Long start) const;
     void playRegion(const AREGION& region, Long windowStart, const AREGION* before);
     bool readSamples(MDFile& file, const AREGION& region, Long first, Long frames);
     void deliver(const MDFile& file, Long offset, Long frames, float gain, Long fadeFrames);
 
     EngineParts& m_parts;
-    std::atomic<Long> m_wanted = 0;  // the number of the block to be read next
+    std::atomic<Long> m_wanted = 0;    // the number of the block to be read next,
+    std::atomic<Long> m_scrubbed = 0;  // or of the first of two while scrubbing
 
     std::mutex m_settings;
     std::vector<Track> m_tracks;
@@ -68,6 +72,7 @@ private:
     bool m_isOpen = true;
     std::atomic<Long> m_location = 0;
     Long m_next = 0;
+    std::array<Long, 2> m_filled {};  // which blocks lie in the tracks' memory
     // What is being filled.
     const Track* m_track = nullptr;
     MDMem* m_block = nullptr;

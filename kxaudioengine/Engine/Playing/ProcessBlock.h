@@ -41,6 +41,8 @@ struct ProcessBlock {
     Long frames;
     Long inputPosition = 0;         // where the block lies in the input streams,
     bool hasInput = false;          // if they have got that far
+    double scrubFrom = 0;           // where in its file a track is that is scrubbed,
+    double scrubStep = 0;           // and how far it moves with each frame
     const float* tuning = nullptr;  // for each key, in cents; null: as before
 };
 

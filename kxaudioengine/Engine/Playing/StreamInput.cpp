@@ -8,6 +8,7 @@
 #include "kxaudioengine/Engine/Playing/Mixing.h"
 #include "kxaudioengine/Engine/Playing/PlugCall.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
+#include "kxaudioengine/Engine/Playing/Scrubbing.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
 
@@ -41,13 +42,12 @@ struct Place {
     }
 };
 
-// Whether the disk has delivered what a track, or a frozen instrument, plays in the block.
-bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream)
+// Whether the disk has delivered what a track, or a frozen instrument, plays at `position`.
+bool isReadFromDisk(const ProcessBlock& block, const PlannedStream& stream, Long position)
 {
     if (!stream.memory || isOnlyMonitoring(block))
         return true;
-    const Long start = block.position - stream.memory->offsetOf(block.position);
-    return stream.memory->blockAt(block.position).readFor.load(std::memory_order_acquire) == start;
+    return !isScrubbing(block.parts.state) && stream.memory->readAt(position);
 }
 
 // All channels of one memory, and the first one of another as the right side. Only what the memories hold has a format.
@@ -181,8 +181,15 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
 
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
 {
-    if (isReadFromDisk(block, track))
+    auto& gain = track.stream->playing.fileGain;
+    if (isScrubbing(block.parts.state)) {
+        signal = scrub(block, track);
+    } else if (isReadFromDisk(block, track, block.position)) {
         signal = ownSignal(block, track);
+        fadeFile(block, signal, gain, isReadFromDisk(block, track, block.position + block.frames));
+    } else {
+        gain.startAt(0);
+    }
     if (monitorsInput(block, track)) {
         signal = monitor(block, track, signal);
         return true;
@@ -371,7 +378,7 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     const bool isFrozen = instrument.freezeState != kLive;
     if (waitsForNote(block, stream) || (isFrozen && isOnlyMonitoring(block)))
         return false;
-    if (!isFrozen || isReadFromDisk(block, instrument))
+    if (!isFrozen || isReadFromDisk(block, instrument, block.position))
         signal = ownSignal(block, instrument);
     if (!stream.liveEvents)
         return true;

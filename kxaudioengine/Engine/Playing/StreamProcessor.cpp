@@ -10,6 +10,7 @@
 #include "kxaudioengine/Engine/Playing/PlugCall.h"
 #include "kxaudioengine/Engine/Playing/PluginChain.h"
 #include "kxaudioengine/Engine/Playing/SampleLoops.h"
+#include "kxaudioengine/Engine/Playing/Scrubbing.h"
 #include "kxaudioengine/Engine/Playing/StreamInput.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "platform/base/Clock.h"
@@ -340,6 +341,7 @@ Long StreamProcessor::allocate()
 void StreamProcessor::reset()
 {
     m_inputPos = {};
+    m_scrubPos = 0;
     for (size_t level = 0; level < kNumLevels; ++level) {
         m_parts.state.levelPos[level] = 0;
         m_parts.state.levelLate[level] = false;
@@ -359,6 +361,10 @@ ProcessBlock StreamProcessor::nextBlock(eProcessLevel level, const RoutingPlan& 
         m_parts.sizes.levelBlock[index] };
     block.inputPosition = m_inputPos[index];
     block.hasInput = m_parts.state.inputPos - block.inputPosition >= block.frames;
+    if (level == m_parts.sizes.liveLevel() && isScrubbing(m_parts.state)) {
+        block.scrubFrom = m_scrubPos;
+        block.scrubStep = double(m_parts.state.scrubRate) / m_parts.state.sampleRate;
+    }
     return block;
 }
 
@@ -381,6 +387,10 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
     if (level == kDeviceLevel)
         feedMirrors(block);
     if (level == m_parts.sizes.liveLevel()) {
+        // Scrubbing begins where the transport is.
+        m_scrubPos =
+            isScrubbing(m_parts.state) ? m_scrubPos + block.frames * block.scrubStep : block.position + block.frames;
+        m_parts.state.scrubPos = Long(std::floor(m_scrubPos));
         Long countdown = m_parts.state.midiResetCountdown;
         if (countdown > 0)
             m_parts.state.midiResetCountdown.compare_exchange_strong(countdown, countdown - 1);

@@ -30,6 +30,7 @@ private:
     EngineParts& m_parts;
     std::array<LevelScratch, kNumLevels> m_scratch;
     std::array<Long, kNumLevels> m_inputPos {};  // how much of the device's input each level has taken
+    double m_scrubPos = 0;                       // the live level's
 };
 
 }  // namespace kxaudioengine

@@ -56,12 +56,18 @@ public:
     // The block that holds `position`. A position before 0 lies in the last block.
     MDMem& blockAt(Long position)
     {
-        const Long index = position >= 0 ? position / m_frames : position / m_frames - 1;
+        const Long index = position >= 0 ? position / m_frames : (position + 1) / m_frames - 1;
         const auto count = Long(m_blocks.size());
         return m_blocks[size_t((index % count + count) % count)];
     }
     // Where it lies in that block.
     Long offsetOf(Long position) const { return (position % m_frames + m_frames) % m_frames; }
+    // The block of a track that holds `position`; null before the disk has filled it for that.
+    const MDMem* readAt(Long position)
+    {
+        const MDMem& block = blockAt(position);
+        return block.readFor.load(std::memory_order_acquire) == position - offsetOf(position) ? &block : nullptr;
+    }
     std::vector<MDMem>& blocks() { return m_blocks; }
 
     // From now on all blocks are silent. Also while streams play.

@@ -131,7 +131,8 @@ public:
         Relaxed<Long> lastFormat = kBusUnknown;  // TAudioBusFormat of that block; the meters read it
         float loudness = 0;    // the peaks since it was looked at last; above kSilence the stream sounds
         SmoothGain auxGain;
-        Long holdCountdown = 0;  // frames that the stream still runs on after its sound has ended
+        SmoothGain fileGain;        // of what a track plays
+        Long holdCountdown = 0;     // frames that the stream still runs on after its sound has ended
         Long silenceCountdown = 0;  // device periods of silence still to write
     } playing;
     Relaxed<uint64_t> processingTime = uint64_t(0);  // of a block, held at its peak
