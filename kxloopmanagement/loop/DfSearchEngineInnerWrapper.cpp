@@ -17,6 +17,7 @@ namespace {
 
 std::unique_ptr<DfSearchEngineInnerWrapper>& sharedWrapper()
 {
+    NameKeywords::shared();  // made first, so that it is still there when the program ends while a folder is indexed
     static std::unique_ptr<DfSearchEngineInnerWrapper> wrapper;
     return wrapper;
 }
