@@ -18,7 +18,7 @@ public:
     ~CDiskFileData() override;
 
     void setSampleConversion(const SampleConversion& conversion) override;
-    std::optional<SampleConversion> sampleConversion() const override { return m_conversion; }
+    std::optional<SampleConversion> getSampleConversion() const override { return m_conversion; }
 
     // Behind the end there is silence. Of a range that is longer than the buffers, the beginning is loaded.
     std::span<const uint8_t> readSamples(int64_t first, int64_t last, bool load) override;

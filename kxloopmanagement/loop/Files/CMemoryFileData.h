@@ -12,7 +12,7 @@ public:
     using CUnixFileData::CUnixFileData;
 
     void setSampleConversion(const SampleConversion& conversion) override;
-    std::optional<SampleConversion> sampleConversion() const override { return m_conversion; }
+    std::optional<SampleConversion> getSampleConversion() const override { return m_conversion; }
     std::span<const uint8_t> readSamples(int64_t first, int64_t last, bool load) override;
     bool areSamplesLoaded(int64_t, int64_t) override { return true; }
 

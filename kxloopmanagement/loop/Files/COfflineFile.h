@@ -14,7 +14,7 @@ public:
     int64_t size() const override { return 0; }
     ModificationTime modificationTime() const override { return {}; }
     void setSampleConversion(const SampleConversion&) override {}
-    std::optional<SampleConversion> sampleConversion() const override { return std::nullopt; }
+    std::optional<SampleConversion> getSampleConversion() const override { return std::nullopt; }
     std::span<const uint8_t> readSamples(int64_t, int64_t, bool) override { return m_silence; }
     bool areSamplesLoaded(int64_t, int64_t) override { return true; }
 

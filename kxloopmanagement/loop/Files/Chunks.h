@@ -1,6 +1,7 @@
 // The chunks of a file, listed in one walk, so that its parser can take them in any order.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -30,10 +31,10 @@ template <typename Record>
 Record readRecord(IFileData& file, const Chunk& chunk)
 {
     Record record;
-    const auto stored = std::as_writable_bytes(std::span(&record, 1));
-    std::memset(stored.data(), 0, stored.size());
+    const std::span stored(reinterpret_cast<uint8_t*>(&record), sizeof record);
+    std::ranges::fill(stored, uint8_t(0));
     file.seek(chunk.position);
-    file.read({reinterpret_cast<uint8_t*>(stored.data()), std::min(stored.size(), size_t(chunk.size))});
+    file.read(stored.first(std::min(stored.size(), size_t(chunk.size))));
     return record;
 }
 

@@ -54,7 +54,7 @@ public:
 
     // Says what readSamples() returns. Linear PCM only; the destination has the source's channels, or two for one.
     virtual void setSampleConversion(const SampleConversion& conversion) = 0;
-    virtual std::optional<SampleConversion> sampleConversion() const = 0;
+    virtual std::optional<SampleConversion> getSampleConversion() const = 0;
 
     // Samples are counted after the conversion, each channel's by itself. Returns those from `first` on, as many as lie
     // together in memory; they stay there until the next call. Those up to `last` are loaded as well. Without `load`

@@ -19,8 +19,8 @@ inline std::string aiffLoop(double seconds, const std::string& chunks = {}, cons
     return aiffFile(aiffCommon(1, 8, kRate) + chunks + aiffSound(framesOf(seconds)), type);
 }
 // The loop's description, and its search tags.
-inline std::string basc(uint32_t beats, int16_t rootNote, int16_t keyType, int16_t top, int16_t bottom, int16_t loopType,
-    uint32_t version = 1)
+inline std::string basc(uint32_t beats, int16_t rootNote, int16_t keyType, int16_t top, int16_t bottom,
+    int16_t loopType, uint32_t version = 1)
 {
     return aiffChunk("basc", big(version, beats, rootNote, keyType, top, bottom, loopType, zeros(66)));
 }

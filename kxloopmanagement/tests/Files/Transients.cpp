@@ -1,5 +1,5 @@
-#include <gtest/gtest.h>
 #include <fcntl.h>
+#include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include <sstream>
@@ -42,7 +42,11 @@ Positions transientsOf(const std::string& name, const std::string& contents, dou
     parser.parse(ParseFlag::BasicInfo | ParseFlag::TransientCheck);
     const bool isCurrent = parser.areTransientsValid();
     parser.parse(ParseFlag::Transients);
-    parser.setTargetSampleRate(targetRate);
+    EXPECT_EQ(parser.targetDataLength(), parser.dataLength());
+    if (targetRate > 0) {
+        parser.setTargetSampleRate(targetRate);
+        EXPECT_EQ(parser.targetDataLength(), int64_t(double(parser.dataLength()) * targetRate / kRate));
+    }
     Positions positions;
     for (const auto& marker : parser.getTransients()) {
         if (marker.isDetected)
@@ -74,6 +78,14 @@ TEST(Transients, AreReadFromTheFile)
     EXPECT_EQ(wave({0}), Positions());
     EXPECT_EQ(wave({0, 500, 2001}), Positions());
     EXPECT_EQ(transientsOf("loop.wav", waveLoop(2, strc({0, 501, 1999})), 500), (Positions {0, 251, 1000}));
+}
+
+TEST(Transients, ComeWithTheSettingsThatFoundThem)
+{
+    const OpenLoop loop("loop.wav", waveLoop(2, strc({0, 500})));
+    loop.parser.parse(ParseFlag::Transients);
+    EXPECT_EQ(loop.parser.sensitivity(), 50);
+    EXPECT_EQ(loop.parser.division(), 8) << "for a code that is not known";
 }
 
 TEST(Transients, StandOnTheGridWhereNothingSounds)
