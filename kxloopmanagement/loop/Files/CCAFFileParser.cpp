@@ -11,16 +11,28 @@ using ztcore::CParamException;
 namespace loop {
 namespace {
 
-// The texts of the metadata chunk, each with its items, which commas separate.
 using Items = std::vector<std::string>;
+
+Items split(std::string_view text, char separator)
+{
+    Items items;
+    for (auto end = text.find(separator); end != text.npos; end = text.find(separator)) {
+        items.emplace_back(text.substr(0, end));
+        text.remove_prefix(end + 1);
+    }
+    items.emplace_back(text);
+    return items;
+}
+
+// The texts of the metadata chunk, each with its items, which commas separate.
 class Metadata {
 public:
     explicit Metadata(std::span<const uint8_t> data)
     {
         ByteReader reader(data);
         const auto count = reader.read<uint32_t>();
-        std::string_view texts(reinterpret_cast<const char*>(data.data()), data.size());
-        texts.remove_prefix(std::min(texts.size(), reader.position()));
+        const auto entries = reader.readBytes(reader.left());
+        std::string_view texts(reinterpret_cast<const char*>(entries.data()), entries.size());
         for (uint32_t i = 0; i < count && !texts.empty(); ++i) {
             const auto key = takeText(texts);
             m_items[std::string(key)] = split(takeText(texts), ',');
@@ -37,18 +49,6 @@ public:
     }
 
     std::string first(const std::string& key) const { return items(key).empty() ? "" : items(key).front(); }
-
-    static Items split(std::string_view text, char separator)
-    {
-        Items items;
-        for (size_t end = 0; end != text.npos; text.remove_prefix(std::min(text.size(), end + 1))) {
-            end = text.find(separator);
-            items.emplace_back(text.substr(0, end));
-            if (end == text.npos)
-                break;
-        }
-        return items;
-    }
 
 private:
     static std::string_view takeText(std::string_view& texts)
@@ -183,7 +183,7 @@ void CCAFFileParser::readCategory()
         info.keyType = keyTypeOf(metadata.first("key type"));
         info.numberOfBeats = numberOf<uint32_t>(metadata.first("beat count"));
         const auto signature = metadata.first("time signature");
-        const auto parts = Metadata::split(signature, '/');
+        const auto parts = split(signature, '/');
         const bool isSignature = signature.size() > 2 && parts.size() == 2;
         info.signatureNumerator = isSignature ? numberOf<int16_t>(parts[0]) : int16_t(0);
         info.signatureDenominator = isSignature ? numberOf<int16_t>(parts[1]) : int16_t(0);

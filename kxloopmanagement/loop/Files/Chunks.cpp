@@ -59,7 +59,8 @@ std::vector<Chunk> listCAFChunks(IFileData& file)
 
 std::vector<uint8_t> readChunk(IFileData& file, const Chunk& chunk, size_t minimumSize)
 {
-    const int64_t size = std::min(chunk.size, std::max<int64_t>(file.size() - chunk.position, 0));
+    constexpr int64_t kMostData = 1 << 20;
+    const int64_t size = std::min({chunk.size, std::max<int64_t>(file.size() - chunk.position, 0), kMostData});
     std::vector<uint8_t> data(std::max(size_t(size), minimumSize));
     file.seek(chunk.position);
     file.read(std::span(data).first(size_t(size)));

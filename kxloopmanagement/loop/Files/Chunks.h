@@ -23,7 +23,8 @@ std::vector<Chunk> listChunks(IFileData& file);
 // Those of a CAF file. One of negative size ends the list, except the sound of size -1, which is all that follows.
 std::vector<Chunk> listCAFChunks(IFileData& file);
 
-// The chunk's data as far as the file has them, followed by zeros up to `minimumSize`.
+// The chunk's data as far as the file has them, cut to a size that is never met in earnest, and followed by zeros up to
+// `minimumSize`.
 std::vector<uint8_t> readChunk(IFileData& file, const Chunk& chunk, size_t minimumSize = 0);
 
 // The first data as a record; what the chunk lacks is 0.
