@@ -47,7 +47,12 @@ CIndexFileRef CIndexFile::create(const std::string& path, const std::string& roo
     file->openFile(true);
     file->m_header.rootDirectory.assign(rootDirectory);
     file->m_recordsDirty = true;  // there is no keyword table yet
-    file->storeHeader();
+    try {
+        file->storeHeader(0);
+    } catch (const CException&) {
+        file->removeFromDisk();
+        throw;
+    }
     return file;
 }
 
@@ -67,7 +72,7 @@ CIndexFile::~CIndexFile()
         return;
     try {
         flush();
-    } catch (const CException& problem) {
+    } catch (const std::exception& problem) {
         logMessage("The index \"%s\" is incomplete: %s", m_path.c_str(), problem.what());
     }
     ::close(m_descriptor);
@@ -230,8 +235,7 @@ void CIndexFile::willChangeRecords()
     m_recordsDirty = true;
     if (m_header.consistencyMark == 0)
         return;
-    changeHeader([](auto& header) { header.consistencyMark = 0; });
-    storeHeader();
+    storeHeader(0);
     synchronise();
 }
 
@@ -296,7 +300,7 @@ void CIndexFile::setEnabled(bool enabled)
     const std::lock_guard disk(m_disk);
     changeHeader([enabled](auto& header) { header.enabled = enabled; });
     m_headerDirty = true;
-    storeHeader();
+    storeHeader(m_header.consistencyMark);
 }
 
 void CIndexFile::clear()
@@ -320,10 +324,8 @@ void CIndexFile::flush()
         storeKeywords();
         synchronise();  // the mark below says that all this is there
     }
-    if (m_recordsDirty || m_headerDirty) {
-        changeHeader([](auto& header) { header.consistencyMark = CIndexFileHeader::kConsistent; });
-        storeHeader();
-    }
+    if (m_recordsDirty || m_headerDirty)
+        storeHeader(CIndexFileHeader::kConsistent);
     synchronise();
     m_recordsDirty = m_headerDirty = false;
 }
@@ -344,12 +346,15 @@ void CIndexFile::removeFromDisk()
 
 // ---- The disk ----
 
-void CIndexFile::storeHeader()
+void CIndexFile::storeHeader(uint32_t consistencyMark)
 {
-    if (const int error = write(encode(m_header), 0))
+    auto stored = m_header;
+    stored.consistencyMark = consistencyMark;
+    if (const int error = write(encode(stored), 0))
         CException(ErrorType::IO, SystemError {error})
             .appendMessage("failed to write data at 0x%x of %d bytes", 0, int(CIndexFileHeader::kSize))
             .raise();
+    changeHeader([=](auto& header) { header.consistencyMark = consistencyMark; });
 }
 
 void CIndexFile::storeRecord(const CFileIndexInfo& record)

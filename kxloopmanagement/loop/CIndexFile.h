@@ -97,7 +97,7 @@ private:
     void changeHeader(auto change);
     void willChangeRecords();
     void storeRecord(const CFileIndexInfo& record);
-    void storeHeader();
+    void storeHeader(uint32_t consistencyMark);
     void storeKeywords();
     // Return the system's error, or 0.
     int write(std::span<const uint8_t> bytes, uint64_t position);

@@ -1,8 +1,6 @@
 #include <atomic>
-#include <csignal>
 #include <fstream>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <thread>
 #include <unistd.h>
 
@@ -10,6 +8,7 @@
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/ReadFile.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 using namespace loop;
@@ -32,26 +31,7 @@ CFileIndexInfo recordOf(const std::string& fileName, std::string_view instrument
     return record;
 }
 
-// Makes the system refuse to write beyond so many bytes.
-class LargestFile {
-public:
-    explicit LargestFile(rlim_t size) : m_handler(std::signal(SIGXFSZ, SIG_IGN))
-    {
-        getrlimit(RLIMIT_FSIZE, &m_before);
-        const rlimit limit {size, m_before.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~LargestFile()
-    {
-        setrlimit(RLIMIT_FSIZE, &m_before);
-        std::signal(SIGXFSZ, m_handler);
-    }
-
-private:
-    void (*m_handler)(int);
-    rlimit m_before {};
-};
-
+// Who may write to a file only when all may.
 class AnotherUser {
 public:
     AnotherUser()
@@ -252,12 +232,33 @@ TEST_F(IndexFiles, AreNotMarkedGoodWhenTheDiskIsFull)
     const auto file = CIndexFile::open(path());
     file->replaceRecord(2, recordOf("/loops/b.wav", "Bass"), std::vector<SearchKey> {{"Bass"}});
     {
-        const LargestFile limit(1064 + 3 * 1464 + 10);  // the records fit, their keywords do not
+        const FileSizeLimit limit(1064 + 3 * 1464 + 10);  // the records fit, their keywords do not
         EXPECT_THROW(file->flush(), ztcore::CException);
     }
     EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
     file->flush();
     EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Complete);
+}
+
+TEST_F(IndexFiles, AreMarkedAsChangingBeforeTheyChangeThoughThatFailedOnce)
+{
+    makeFile();
+    const auto file = CIndexFile::open(path());
+    {
+        const FileSizeLimit limit(0);
+        EXPECT_THROW(file->addRecord(recordOf("/loops/d.wav"), {}), ztcore::CException);
+    }
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Complete);
+    file->addRecord(recordOf("/loops/d.wav"), {});
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
+}
+
+TEST_F(IndexFiles, LeaveNothingBehindWhenTheyCannotBeMade)
+{
+    const FileSizeLimit limit(0);
+    EXPECT_THROW(CIndexFile::create(path(), "/loops"), ztcore::CException);
+    EXPECT_THROW(CIndexFile::create(path(), std::string(1025, 'x')), ztcore::CException);
+    EXPECT_FALSE(std::filesystem::exists(path()));
 }
 
 // Run under ThreadSanitizer, too.
