@@ -127,7 +127,8 @@ public:
     // Folders of loops. In the background: startIndexingForDirectory(), indexingFinishedNotification,
     // finishIndexingForDirectory(). The latter, like index1Directory(), returns how many files could not be indexed.
     bool startIndexingForDirectory(const std::string& path);
-    long finishIndexingForDirectory(const std::string& path);  // forgets the folder when its indexing was cancelled
+    long finishIndexingForDirectory(
+        const std::string& path);  // forgets the folder if it was cancelled; -1 if it failed
     void cancelIndexing();
     bool isBackgroundIndexingRunning() const;
     long index1Directory(const std::string& path);  // returns when it is done; -1 when it failed
