@@ -30,6 +30,7 @@ public:
     QString user() const { return path("data"); }        // what the programs of this user share
     QString machine() const { return path("machine"); }  // and those of all users
     QString preferences() const { return path("config"); }
+    static UserSettings& settings() { return UserSettings::standard(); }
 
     // Makes a file with the folders above it, and returns its path.
     static QString write(const QString& path, const QByteArray& contents = {})
@@ -45,8 +46,8 @@ private:
 
     static void forgetSettings()
     {
-        for (const auto& key : UserSettings::standard().keysWithPrefix({}))
-            UserSettings::standard().remove(key);
+        for (const auto& key : settings().keysWithPrefix({}))
+            settings().remove(key);
     }
     QString path(const char* name) const { return QString::fromStdString((m_folder.path() / name).string()); }
 

@@ -24,6 +24,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnAudioUnits.h"
@@ -118,8 +119,12 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     }
     showStatus(tr("Initializing MIDI..."));
     WsMIDIStartup(*m_jack);
-    if (!settings().boolForKey("channelStrip_ShowVelvos"))
+    if (settings().boolForKey("channelStrip_ShowVelvos")) {
+        showStatus(tr("Initializing Velvo Manager..."));
+        DfVelvoManager::sharedVelvoManager();
+    } else {
         forgetVelvoManager();
+    }
     return true;
 }
 
@@ -174,7 +179,7 @@ bool WsAppDelegate::startAudio()
 
 void WsAppDelegate::forgetVelvoManager()
 {
-    for (const char* prefix : {"VLMDatabase", "VLMNumKnownReceipts", "VLMKnownReceipts", "VLMVersion"}) {
+    for (const char* prefix : {"QVDDatabase", "QVDNumKnownReceipts", "QVDKnownReceipts", "QVDVersion"}) {
         for (const auto& key : settings().keysWithPrefix(prefix))
             settings().remove(key);
     }

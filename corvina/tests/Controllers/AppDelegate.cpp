@@ -229,11 +229,11 @@ TEST_F(AppDelegate, refusesOldWidgets)
 TEST_F(AppDelegate, forgetsContentPacksThatAreNotShown)
 {
     auto& settings = UserSettings::standard();
-    for (const char* key : {"VLMDatabase9", "VLMVersion", "VLMKnownReceipts", "VLMNumKnownReceipts", "MyVLMDatabase"})
+    for (const char* key : {"QVDDatabase9", "QVDVersion", "QVDKnownReceipts", "QVDNumKnownReceipts", "MyQVDDatabase"})
         settings.setValue(1, key);
     WsAppDelegate::forgetVelvoManager();
-    EXPECT_EQ(settings.keysWithPrefix("VLM"), QStringList());
-    EXPECT_EQ(settings.keysWithPrefix("MyVLM"), QStringList("MyVLMDatabase"));
+    EXPECT_EQ(settings.keysWithPrefix("QVD"), QStringList());
+    EXPECT_EQ(settings.keysWithPrefix("MyQVD"), QStringList("MyQVDDatabase"));
 }
 
 }  // namespace

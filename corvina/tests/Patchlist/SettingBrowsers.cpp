@@ -4,11 +4,11 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsPSTParentItem.h"
-#include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Patchlist/BrowserForTests.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 
 namespace {
 
@@ -76,26 +76,6 @@ TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)
     EXPECT_EQ(selected(), "Instrument Channel Strips/Bright");
 }
 
-struct ContentPack : VelvoSettings {
-    explicit ContentPack(const QString& path) : root(path) { setShared(this); }
-    ~ContentPack() override { setShared(nullptr); }
-    QStringList allTrackSettingsFoldersForTrackType(const QString&) override { return {root}; }
-    QVariantList sortedInstrumentLibrariesForTrackType(const QString& type) override
-    {
-        return type == "Software" ? QVariantList {1} : QVariantList();
-    }
-    QString velvoDisplayNameOfLibrary(const QVariant&) override { return "Orchestra"; }
-    QString velvoKeyNameOfLibrary(const QVariant& library) override { return "key" + library.toString(); }
-    QStringList categoryNamesForTrackTypeAndVelvoKeyName(const QString&, const QString& key) override { return {key}; }
-    QStringList channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
-        const QString&, const QString& category, const QString&) override
-    {
-        return {root + '/' + category + "/Violins.cst"};
-    }
-
-    const QString root;
-};
-
 TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
 {
     const auto channel = addSampler(patch);
@@ -121,14 +101,18 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
     clickRow(browser, "Recent", 0);
     EXPECT_EQ(titlesIn(browser, 1).section(' ', 0, 0), "Soft");
 
-    supportFile("packs/key1/Violins.cst");
-    const ContentPack pack(QString::fromStdString(folder.path()) + "/Pelion/packs");
+    const auto violins =
+        QString::fromStdString(folder.write("Brimble/Instrument Library/Track Settings/Software/Strings/Violins.cst"));
     UserSettings::standard().setValue(true, "channelStrip_ShowVelvos");
     settings.reload(browserObject(&mixerView));
-    EXPECT_EQ(titlesIn(browser, 0), "Recent> Keys> Loud Orchestra>");
+    EXPECT_EQ(titlesIn(browser, 0), "Recent> Keys> Loud My Brimble Settings>");
     EXPECT_EQ(selectionIn(browser), "Keys/Soft");
     EXPECT_TRUE(settings.findInBrowser("violin"));
-    EXPECT_EQ(selectionIn(browser), "Orchestra/key1/Violins");
+    EXPECT_EQ(selectionIn(browser), "My Brimble Settings/Strings/Violins");
+    ASSERT_FALSE(channel->saveChannelStripToFile(violins));
+    settings.reload(browserObject(&mixerView));
+    EXPECT_EQ(selectionIn(browser), "My Brimble Settings/Strings/Violins") << "as the channel has it now";
+    DfVelvoManager::deleteSharedVelvoManager();
     UserSettings::standard().remove("channelStrip_ShowVelvos");
 }
 

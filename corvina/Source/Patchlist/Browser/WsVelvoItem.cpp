@@ -4,9 +4,12 @@
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
+
+DfVelvoManager& packs() { return DfVelvoManager::sharedVelvoManager(); }
 
 QString displayName(const QString& path)
 {
@@ -21,22 +24,20 @@ QString displayName(const QString& path)
 WsVelvoItem::WsVelvoItem(WsBrowserMainController* parent, const QString& title, const QString& trackType)
     : WsBrowserItem(parent, title), m_trackType(trackType)
 {
-    auto* packs = VelvoSettings::shared();
-    if (!packs || trackType.isEmpty())
+    if (trackType.isEmpty())
         return;
-    m_trackSettingsFolders = packs->allTrackSettingsFoldersForTrackType(trackType);
-    m_velvos = packs->sortedInstrumentLibrariesForTrackType(trackType);
+    m_trackSettingsFolders = packs().allTrackSettingsFoldersForTrackType(trackType);
+    m_velvos = packs().sortedInstrumentLibrariesForTrackType(trackType);
 }
 
 WsBrowserItems WsVelvoItem::childrenAtIndex(int index)
 {
-    const auto keyName = VelvoSettings::shared()->velvoKeyNameOfLibrary(m_velvos[index]);
-    return {std::make_shared<WsVelvoCategoryItem>(*this, m_trackType, keyName)};
+    return {std::make_shared<WsVelvoCategoryItem>(*this, m_trackType, m_velvos[index].key)};
 }
 
 void WsVelvoItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
-    cell.title = VelvoSettings::shared()->velvoDisplayNameOfLibrary(m_velvos[index]);
+    cell.title = DfVelvoManager::velvoDisplayNameOfLibrary(m_velvos[index], VelvoSide::Instruments);
     cell.setSmallImage(PelionImageFromName("Icon_Brimble_Folder"));
 }
 
@@ -54,10 +55,10 @@ std::shared_ptr<WsBrowserItem> WsVelvoItem::setSelectionWithTagAndReferenceAndRe
 
 WsVelvoCategoryItem::WsVelvoCategoryItem(
     const WsBrowserItem& parentItem, const QString& trackType, const QString& velvoKeyName)
-    : WsBrowserItem(parentItem.parent(), parentItem.title(), parentItem.tag())
-    , m_trackType(trackType)
-    , m_velvoKeyName(velvoKeyName)
-    , m_categoryItems(VelvoSettings::shared()->categoryNamesForTrackTypeAndVelvoKeyName(trackType, velvoKeyName))
+    : WsBrowserItem(parentItem.parent(), parentItem.title(), parentItem.tag()),
+      m_trackType(trackType),
+      m_velvoKeyName(velvoKeyName),
+      m_categoryItems(packs().categoryNamesForTrackTypeAndVelvoKeyName(trackType, velvoKeyName).value_or(QStringList()))
 {
 }
 
@@ -76,9 +77,10 @@ void WsVelvoCategoryItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 
 WsVelvoChannelStripsItem::WsVelvoChannelStripsItem(
     const WsBrowserItem& parentItem, const QString& trackType, const QString& category, const QString& velvoKeyName)
-    : WsBrowserItem(parentItem.parent(), parentItem.title(), settingTag)
-    , m_channelStrips(VelvoSettings::shared()->channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
-          trackType, category, velvoKeyName))
+    : WsBrowserItem(parentItem.parent(), parentItem.title(), settingTag),
+      m_channelStrips(packs()
+                          .channelStripsForTrackTypeAndCategoryAndVelvoKeyName(trackType, category, velvoKeyName)
+                          .value_or(QStringList()))
 {
 }
 

@@ -3,30 +3,7 @@
 #pragma once
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
-
-// What these items ask of the content packs.
-// TODO(DfVelvoManager): derive it from this, and have it call setShared() when it is made.
-class VelvoSettings {
-public:
-    virtual ~VelvoSettings() = default;
-    // Null without a manager of content packs.
-    static VelvoSettings* shared() { return s_shared; }
-    static void setShared(VelvoSettings* settings) { s_shared = settings; }
-
-    // The track type is that of WsPreferences::velvoChannelSettingsFolderName(). Libraries are records that only the
-    // manager knows.
-    virtual QStringList allTrackSettingsFoldersForTrackType(const QString& trackType) = 0;
-    virtual QVariantList sortedInstrumentLibrariesForTrackType(const QString& trackType) = 0;
-    virtual QString velvoDisplayNameOfLibrary(const QVariant& library) = 0;
-    virtual QString velvoKeyNameOfLibrary(const QVariant& library) = 0;
-    virtual QStringList categoryNamesForTrackTypeAndVelvoKeyName(const QString& trackType, const QString& keyName) = 0;
-    // Full paths.
-    virtual QStringList channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
-        const QString& trackType, const QString& category, const QString& keyName) = 0;
-
-private:
-    inline static VelvoSettings* s_shared = nullptr;
-};
+#include "pelionloopbrowser/Packs/VelvoLibrary.h"
 
 class WsVelvoItem : public WsBrowserItem {
 public:
@@ -44,7 +21,7 @@ public:
 private:
     QString m_trackType;
     QStringList m_trackSettingsFolders;
-    QVariantList m_velvos;
+    QList<VelvoLibrary> m_velvos;
 };
 
 class WsVelvoCategoryItem : public WsBrowserItem {

@@ -1,22 +1,13 @@
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 
-#include <QCollator>
 #include <QDir>
 #include <QFileInfo>
 #include <QSet>
 
 #include "platform/base/Folders.h"
+#include "platform/model/NameCollator.h"
 
 namespace {
-
-// Qt compares numbers by value in real languages only.
-QCollator nameCollator(QLocale locale)
-{
-    QCollator collator(locale.language() == QLocale::C ? QLocale(QLocale::English) : locale);
-    collator.setCaseSensitivity(Qt::CaseInsensitive);
-    collator.setNumericMode(true);
-    return collator;
-}
 
 int compareNames(const QCollator& collator, const QString& a, const QString& b)
 {

@@ -1,0 +1,133 @@
+// Which libraries of settings and loops are installed, and which of them the user has switched on.
+//
+//     auto& packs = DfVelvoManager::sharedVelvoManager();
+//     for (const auto& library : packs.sortedInstrumentLibrariesForTrackType("Software"))
+//         for (const auto& category : packs.categoryNamesForTrackTypeAndVelvoKeyName("Software", library.key))
+//             ...packs.channelStripsForTrackTypeAndCategoryAndVelvoKeyName("Software", category, library.key)
+//
+// The libraries are looked up when the manager is made, and again when loopbrowser::loopLibraryWillChange is posted:
+// whoever shows them and hears that, too, asks for the manager first, or hears it too early. Settings are looked up on
+// the disk at each call, so that new ones show at once. A track type is "Real", "Software" or "Master". Main thread
+// only.
+#pragma once
+
+#include <QObject>
+#include <QSet>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "frameworks/KxCore/ui/JxSingleton.h"
+#include "pelionloopbrowser/Packs/LoopFolders.h"
+#include "pelionloopbrowser/Packs/VelvoLibrary.h"
+#include "platform/base/NotificationName.h"
+#include "platform/model/Observation.h"
+
+class QComboBox;
+class QMenu;
+class QPoint;
+
+class DfVelvoManager : public QObject, public JxSingleton<DfVelvoManager> {
+    Q_OBJECT
+public:
+    // Other libraries have their settings switched on. For loops see LoopBrowserNotifications.h.
+    static constexpr NotificationName<> instrumentLibraryChangedNotification {"DfVelvoInstrLibraryChanged"};
+
+    static DfVelvoManager& sharedVelvoManager() { return sharedInstance(); }
+    static void deleteSharedVelvoManager() { releaseSharedInstance(); }
+
+    explicit DfVelvoManager(std::unique_ptr<LoopFolders> loops = LoopFolders::ofSearchEngine());
+    ~DfVelvoManager();
+
+    // ---- Libraries. The instrument side has settings, the loop side loops; a library can have both.
+
+    const VelvoLibraries& allLibraries() const { return m_libraries; }
+    VelvoLibraries instrumentLibraries() const;
+    VelvoLibraries enabledInstrLibraries() const;
+    QList<VelvoLibrary> sortedInstrLibraries() const { return sorted(instrumentLibraries()); }
+    VelvoLibraries loopLibraries() const;
+    VelvoLibraries enabledLoopLibraries() const;
+    QList<VelvoLibrary> sortedLoopLibraries() const { return sorted(loopLibraries()); }
+    bool isUserInstrLibEnabled() const;
+    // One that came neither with the consumer product nor from another maker.
+    bool isAnyKorvanVelvoAvailable() const;
+
+    static QString velvoDisplayNameOfLibrary(const VelvoLibrary& library, VelvoSide side);
+    static QString velvoManufacturerNameOfLibrary(const VelvoLibrary& library);
+
+    // Switches on those that are wanted, and the others off; stores and announces it.
+    void enableLibraries(VelvoSide side, const std::function<bool(const VelvoLibrary&)>& isWanted);
+    void setAllLibrariesEnabled();
+
+    // ---- Settings of one library, whether it is switched on or not. None when there is no such library.
+
+    QList<VelvoLibrary> sortedInstrumentLibrariesForTrackType(const QString& trackType) const;
+    std::optional<QStringList> categoryNamesForTrackTypeAndVelvoKeyName(
+        const QString& trackType, const QString& key) const;
+    // Full paths, by their names.
+    std::optional<QStringList> channelStripsForTrackTypeAndCategoryAndVelvoKeyName(
+        const QString& trackType, const QString& category, const QString& key) const;
+    std::optional<QStringList> settingsForPlugInNameAndVelvoKeyName(const QString& plugIn, const QString& key) const;
+
+    // ---- Settings of all libraries that are switched on. Of two with one name, that of a library's own folder counts.
+
+    QStringList enabledCategoryNamesForTrackType(const QString& trackType) const;
+    QStringList enabledChannelStripsForTrackTypeAndCategory(const QString& trackType, const QString& category) const;
+    QStringList enabledSettingsForPlugIn(const QString& plugIn) const;
+
+    // ---- Folders. The factory's comes first, and is listed even when it does not exist.
+
+    QStringList allTrackSettingsFoldersForTrackType(const QString& trackType) const;
+    QStringList allPlugInSettingsFoldersForPlugInName(const QString& plugIn) const;
+    QStringList allSamplerInstrumentsPaths() const;
+    QStringList availableInstrLibPaths() const;
+    QStringList availableLoopPaths() const;
+    // Where loops belong that now lie at `path`; empty when no library has them.
+    QString defaultLoopLibraryPathForRelocatedPath(const QString& path) const;
+    // Whether a setting of that name and category would hide one that the user has not made.
+    bool trackSettingExistsInNonUserFolder(const QString& path) const;
+    bool plugInSettingExistsInNonUserFolder(const QString& path) const;
+    // Settings in the factory's folders that no library has put there.
+    bool isOldUserContentAvailable() const;
+    QStringList lanternfoldTemplatePaths() const;
+    QStringList lanternfoldTemplates() const;
+
+    // ---- Pop-ups and menus
+
+    // Fills the pop-up; choosing in it switches one library on alone, or all, or none.
+    void setupInstrLibrPopUp(QComboBox& popUp);
+    void setupLoopLibrPopUp(QComboBox& popUp);
+    void popUpContextLoopsMenu(const QPoint& globalPosition, QWidget* view);
+    // Menus of settings. The data() of an action is the path of its file.
+    void setupChannelStripsMenuForTrackType(QMenu& menu, const QString& trackType) const;
+    void setupPlugInSettingsMenuForPlugInName(QMenu& menu, const QString& plugIn) const;
+    static void setupFlatChannelStripsMenuForTrackTypeAndCategory(
+        QMenu& menu, const QString& trackType, const QString& category);
+
+private:
+    struct Place;  // where settings of one kind lie, below the folder of each library
+    VelvoLibrary instrumentLibrary(const QString& key) const;
+    static Place channelStrips(const QString& trackType, const QString& category);
+    static Place plugInSettings(const QString& plugIn);
+    static QStringList listedSettings(const VelvoLibrary& library, const Place& place);
+    QStringList oldUserSettings(const Place& place) const;
+    QStringList oldUserCategories(const QString& trackType) const;
+    std::optional<QStringList> settings(const Place& place, const QString& key) const;
+    QStringList enabledSettings(const Place& place) const;
+    QStringList settingsFolders(const Place& place) const;
+
+    void updateLibraries();
+    void setAllLibraries(const VelvoLibraries& libraries);
+    void setEnabled(VelvoLibrary& library, VelvoSide side, bool enabled);
+    VelvoLibraries withAllEnabled();
+    bool hasValidSelection() const;
+    void announce(VelvoSide side);
+
+    void setupLibraryPopUp(QComboBox& popUp, VelvoSide side);
+
+    std::unique_ptr<LoopFolders> m_loops;
+    VelvoLibraries m_libraries;
+    QSet<QString> m_listedSettings;       // of all libraries
+    bool m_ignoresNotifications = false;  // while it posts them itself
+    std::vector<Observation> m_observations;
+};

@@ -1,0 +1,64 @@
+// A library of sounds: a content pack, a folder of loops, or what a user has saved himself. It has two sides, settings
+// for channel strips and plug-ins on the one, loops on the other, and each is switched on and off by itself.
+#pragma once
+
+#include <QList>
+#include <QMap>
+#include <QString>
+#include <QStringList>
+#include <QVariantMap>
+
+enum class VelvoSide { Instruments, Loops };
+
+struct VelvoLibrary {
+    QString key;  // one of velvoKey, or the name under which the pack was installed
+    QString displayName;
+    QString manufacturer;
+    bool hasInstrumentsEnabled = false;
+    bool hasLoopsEnabled = false;
+
+    // Settings lie in a folder of the library's own, in "Track Settings" and "Plug-In Settings", or were installed into
+    // the factory instrument library, and are listed.
+    QString instrumentLibrary;
+    QStringList listedChannelStrips;
+    QStringList listedPlugInSettings;
+
+    QString loopsLibrary;     // the folder that is indexed
+    QStringList loopFolders;  // where it can be
+
+    QString receipt;        // what the installer has left behind, a folder
+    QString templates;      // a folder
+    bool isKept = false;    // though no file of its own is found
+    bool isHidden = false;  // as another library offers its files
+    QVariantMap others;     // what else was written about it
+
+    bool isInstrumentLibrary() const;
+    bool isLoopLibrary() const { return !isHidden && !loopsLibrary.isEmpty(); }
+    bool isEnabled(VelvoSide side) const
+    {
+        return side == VelvoSide::Instruments ? hasInstrumentsEnabled : hasLoopsEnabled;
+    }
+    bool isByKorvan() const { return manufacturer.startsWith("Korvan"); }
+
+    // As it is stored, and as installers write it.
+    static VelvoLibrary fromPropertyList(const QString& key, const QVariantMap& entry);
+    QVariantMap toPropertyList() const;
+};
+
+using VelvoLibraries = QMap<QString, VelvoLibrary>;
+
+// The libraries that are no packs.
+namespace velvoKey {
+inline const QString brimble = "_DfBrimbleAll";           // what came with the consumer product
+inline const QString user = "_DfBrimbleUser";             // what this user has saved
+inline const QString oldUser = "_DfBrimbleUnknownLocal";  // settings in the shared folders that no pack has put there
+inline const QString sharedLoops = "_DfBrimbleSharedLoops";  // single loops for all users
+}  // namespace velvoKey
+
+// The maker of a library that does not name one.
+inline const QString unknownManufacturer = "_DfUnknownManufacturer";
+
+// In the order in which the user sees them: his own, those shared on this computer, the maker's, then other makers' by
+// name.
+QList<VelvoLibrary> sorted(const VelvoLibraries& libraries);
+bool haveSameManufacturer(const VelvoLibrary& one, const VelvoLibrary& other);
