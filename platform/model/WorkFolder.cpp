@@ -1,0 +1,113 @@
+#include "platform/model/WorkFolder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* workPrefix = ".corvina-saving-";
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+// A write-protected folder does not give up its members. Follows no links.
+void removeProtected(const fs::path& path)
+{
+    std::error_code ignored;
+    if (fs::is_directory(fs::symlink_status(path, ignored))) {
+        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
+        for (const auto& member : fs::directory_iterator(path, ignored))
+            removeProtected(member.path());
+    }
+    fs::remove(path, ignored);
+}
+
+}  // namespace
+
+// It holds the new ones under "new" and, where a disk cannot exchange two folders at one stroke, for a moment the old
+// ones under "old". It is locked while its program lives.
+WorkFolder::WorkFolder(const fs::path& parent)
+{
+    recover(parent);
+    auto name = (parent / workPrefix).string() + "XXXXXX";
+    if (!mkdtemp(name.data()))
+        return;
+    m_path = name;
+    if (!lock())
+        return;
+    fs::create_directory(m_path / "new");
+    fs::create_directory(m_path / "old");
+}
+
+WorkFolder::WorkFolder(WorkFolder&& other) noexcept
+    : m_path(std::move(other.m_path)), m_lock(std::exchange(other.m_lock, -1))
+{
+}
+
+WorkFolder::~WorkFolder()
+{
+    if (m_lock < 0)
+        return;
+    if (putBack())
+        removeProtected(m_path);
+    ::close(m_lock);
+}
+
+void WorkFolder::recover(const fs::path& parent)
+{
+    std::error_code error;
+    std::vector<fs::path> found;
+    for (const auto& entry : fs::directory_iterator(parent, error))
+        if (entry.path().filename().string().starts_with(workPrefix))
+            found.push_back(entry.path());
+    for (const auto& path : found) {
+        WorkFolder left;
+        left.m_path = path;
+        left.lock();  // which fails when its program lives
+    }
+}
+
+bool WorkFolder::lock()
+{
+    m_lock = ::open(m_path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (m_lock >= 0 && ::flock(m_lock, LOCK_EX | LOCK_NB) != 0)
+        ::close(std::exchange(m_lock, -1));
+    return m_lock >= 0;
+}
+
+// Moves what was taken away and not replaced back to its place; false when something has to stay here.
+bool WorkFolder::putBack() const
+{
+    std::error_code error;
+    for (const auto& old : fs::directory_iterator(m_path / "old", error)) {
+        const auto place = m_path.parent_path() / old.path().filename();
+        if (!fs::exists(fs::symlink_status(place, error)))
+            fs::rename(old.path(), place, error);
+        if (error)
+            return false;
+    }
+    return true;
+}
+
+bool WorkFolder::flushDisk() const { return ::syncfs(m_lock) == 0; }
+
+std::error_code WorkFolder::putInPlace(const fs::path& name) const
+{
+    const auto fresh = newPath(name);
+    const auto place = m_path.parent_path() / name;
+    if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
+        return {};
+    // There is nothing yet, or the disk cannot do it.
+    if (::rename(place.c_str(), (m_path / "old" / name).c_str()) != 0 && errno != ENOENT)
+        return lastError();
+    return ::rename(fresh.c_str(), place.c_str()) == 0 ? std::error_code() : lastError();
+}
