@@ -1,5 +1,6 @@
 #include "pelionloopbrowser/LoopBrowserController.h"
 
+#include <QApplication>
 #include <QDir>
 #include <QEventLoop>
 #include <QFileInfo>
@@ -11,6 +12,8 @@
 #include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/AddLoops.h"
+#include "pelionloopbrowser/Library/LibraryJobs.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
@@ -19,10 +22,7 @@
 
 namespace {
 
-LBPreferences& preferences()
-{
-    return LBPreferences::sharedPreferences();
-}
+LBPreferences& preferences() { return LBPreferences::sharedPreferences(); }
 
 bool isSearchSetUp = false;
 
@@ -37,6 +37,14 @@ void setUpSearchOnce()
     DfSearchEngineWrapper::setWebVelvosEnabled(false);
     JxButtonCell::setInactiveWindowMode(false);
     sharedSEWrapper();
+
+    auto& center = NotificationCenter::defaultCenter();
+    static const Observation observations[] = {
+        center.addObserver(loopbrowser::addDirectories,
+            [](const auto& added) { looplibrary::addDirectories(added.paths, QApplication::activeWindow()); }),
+        center.addObserver(loopbrowser::addSingleFiles,
+            [](const auto& added) { looplibrary::addLoops(added.paths, false, QApplication::activeWindow()); }),
+    };
 }
 
 void announceChangedLibrary()
@@ -81,6 +89,7 @@ void LoopBrowserController::deleteSharedObjects()
 {
     if (!isSearchSetUp)
         return;
+    LibraryJobs::shared().stop();
     deleteSharedSEWrapper();
     DfSearchEngineWrapper::deleteSharedObjects();
 }
@@ -100,20 +109,11 @@ void LoopBrowserController::setLoopLibraryFolder(const QString& path)
     preferences().setFactoryLoopLibraryFolder(path);
 }
 
-QString LoopBrowserController::loopLibraryFolder()
-{
-    return preferences().factoryLoopLibraryFolder();
-}
+QString LoopBrowserController::loopLibraryFolder() { return preferences().factoryLoopLibraryFolder(); }
 
-void LoopBrowserController::setLoopIndexFolder(const QString& path)
-{
-    preferences().setFactoryLoopIndexFolder(path);
-}
+void LoopBrowserController::setLoopIndexFolder(const QString& path) { preferences().setFactoryLoopIndexFolder(path); }
 
-QString LoopBrowserController::loopIndexFolder()
-{
-    return preferences().factoryLoopIndexFolder();
-}
+QString LoopBrowserController::loopIndexFolder() { return preferences().factoryLoopIndexFolder(); }
 
 // ---- Folders of loops ----------------------------------------------------------------------------------------------
 
@@ -142,30 +142,16 @@ void LoopBrowserController::addIndexDirectory(const QString& path)
 {
     if (!QFileInfo(path).isDir())
         return;
-    const auto library = preferences().userLoopLibraryFolder();
-    QDir().mkpath(library);
-    const auto folder = DfResolveAliasPath(DfCreateFolderAlias(path, library));
-    if (folder.isEmpty())
-        return;
     setUpSearchOnce();
-    auto& engine = sharedSEWrapper();
-    engine.setDeleteNotIndexableFiles(false);
-    engine.setIndexToUserDirectoryEnabled(preferences().indexToUserDirectoryEnabled());
-    if (engine.startIndexingForDirectory(enginePath(folder))) {
-        waitForEndOfIndexing();
-        engine.finishIndexingForDirectory(enginePath(folder));
-    }
-    announceChangedLibrary();
+    looplibrary::addFolder(path);
+    LibraryJobs::shared().waitForEnd();
 }
 
 void LoopBrowserController::reIndexDirectory(const QString& path)
 {
     setUpSearchOnce();
-    auto& engine = sharedSEWrapper();
-    engine.deleteDirectory(enginePath(path));
-    engine.setDeleteNotIndexableFiles(false);
-    engine.index1Directory(enginePath(path));
-    announceChangedLibrary();
+    looplibrary::reIndexFolder(path);
+    LibraryJobs::shared().waitForEnd();
 }
 
 void LoopBrowserController::deleteIndexDirectory(const QString& path)

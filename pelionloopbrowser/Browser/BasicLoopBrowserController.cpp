@@ -1,8 +1,10 @@
 #include "pelionloopbrowser/Browser/BasicLoopBrowserController.h"
 
+#include <QAction>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QPointer>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <unordered_map>
@@ -15,6 +17,7 @@
 #include "pelionloopbrowser/Browser/LoopKeywordMatrix.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/AddLoops.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "platform/model/NotificationCenter.h"
@@ -24,10 +27,7 @@ namespace {
 
 const auto localized = &LBResourceProvider::localizedString;
 
-LBPreferences& preferences()
-{
-    return LBPreferences::sharedPreferences();
-}
+LBPreferences& preferences() { return LBPreferences::sharedPreferences(); }
 
 }  // namespace
 
@@ -38,6 +38,7 @@ BasicLoopBrowserController::~BasicLoopBrowserController() = default;
 void BasicLoopBrowserController::setupSearchEngineController()
 {
     setupTable();
+    setupDropping();
     setupKeywords();
     setupSearchField();
     setupObservers();
@@ -50,6 +51,16 @@ void BasicLoopBrowserController::showNoLoopsInstalledWarning()
         Alert(Alert::Warning, localized("No Korvan Loops found"),
             localized("There are no Korvan Loops installed on your System. Please reinstall the Korvan Loop Package"))
             .runModal();
+}
+
+void BasicLoopBrowserController::setupDropping()
+{
+    m_view.setDroppingEnabled(true);
+    m_view.addSingleLoops = [this](const auto& paths) { looplibrary::addLoops(paths, false, m_view.window()); };
+    m_view.addDirectories = [this](const auto& paths) { looplibrary::addDirectories(paths, m_view.window()); };
+    // The browser does not take its own loops.
+    connect(m_view.table, &DfProSETableView::dragStarted, this, [this] { m_view.setDroppingEnabled(false); });
+    connect(m_view.table, &DfProSETableView::dragEnded, this, [this] { m_view.setDroppingEnabled(true); });
 }
 
 void BasicLoopBrowserController::setupKeywords()
@@ -184,8 +195,9 @@ void BasicLoopBrowserController::enableKeywordsOfResult(const Choice& choice)
         }
         const std::unordered_set<std::string> paths(favorites.begin(), favorites.end());
         const auto isFavorite = [&](const auto& loop) { return paths.contains(loop.filename()); };
-        hasFavorites = !paths.empty()
-            && std::ranges::any_of(found, [&](const auto& entry) { return std::ranges::any_of(entry.second, isFavorite); });
+        hasFavorites = !paths.empty() && std::ranges::any_of(found, [&](const auto& entry) {
+            return std::ranges::any_of(entry.second, isFavorite);
+        });
     } else {
         hasFavorites = !favorites.empty() && engine.anyResultsForPaths(favorites);
     }
@@ -243,8 +255,7 @@ void BasicLoopBrowserController::searchTextFieldAction()
             sharedSEWrapper().infoForSearchString(m_view.searchField->text().toStdString()));
         updateSEInterface();
     }
-    if (m_view.results.rowCount() > 0)
-        m_view.table->selectRowAndShow(0);
+    selectRow(m_view.results.rowCount() > 0 ? 0 : -1);
     if (!m_view.searchField->text().isEmpty())
         m_view.table->setFocus();
 }
@@ -288,8 +299,8 @@ DfBrowserControl::Rows BasicLoopBrowserController::categories() const
         {FavoritesCategory, "Favorites"}};
     DfBrowserControl::Rows rows;
     for (const auto& [category, title] : categories)
-        rows.push_back(row(localized(title), category,
-            "Select whether to display keywords for instruments, genre, or mood.", false));
+        rows.push_back(row(
+            localized(title), category, "Select whether to display keywords for instruments, genre, or mood.", false));
     sortByTitle(rows);
     return rows;
 }
@@ -402,7 +413,8 @@ void BasicLoopBrowserController::changeButtonKeyword(JxMovableButtonCell& button
     LoopKeywordMatrix::setKeyword(button, keyword);
     auto keywords = customKeywords();
     const auto& buttons = m_view.matrix->buttons();
-    const auto place = std::ranges::find(buttons, &button, &std::shared_ptr<JxMovableButtonCell>::get) - buttons.begin();
+    const auto place =
+        std::ranges::find(buttons, &button, &std::shared_ptr<JxMovableButtonCell>::get) - buttons.begin();
     if (place < keywords.size())
         keywords[place] = QString::fromStdString(keyword.keyword());
     saveCustomKeywords(keywords);
@@ -420,6 +432,13 @@ void BasicLoopBrowserController::setupTable()
     connect(table.selectionModel(), &QItemSelectionModel::currentRowChanged, this,
         [this](const QModelIndex& row) { tableViewSelectionDidChange(row.row()); });
     table.doKeyCommand = [this] { togglePrelistenOfSelectedRow(); };
+
+    auto* reindex = new QAction(localized("Reindex Korvan Loops User Library"), &table);
+    connect(reindex, &QAction::triggered, this, [this] { looplibrary::reIndexAll(m_view.window()); });
+    table.addAction(reindex);
+    table.setContextMenuPolicy(Qt::ActionsContextMenu);
+    connect(&table, &DfProSETableView::deletePressed, this,
+        [this](int row) { looplibrary::removeLoop(m_view.results.path(row), m_view.window()); });
 }
 
 // A click on the loop that plays stops it. While another one plays, the new selection has switched already.
@@ -441,13 +460,21 @@ void BasicLoopBrowserController::tableViewSelectionDidChange(int row)
 {
     if (row < 0)
         return;
-    const bool isClick = QGuiApplication::mouseButtons() & Qt::LeftButton;  // which follows, and asks for itself
+    // After a press of the mouse comes a click, which tells of a missing loop itself.
+    const bool isClick = QGuiApplication::mouseButtons() & Qt::LeftButton;
+    const bool isSilent = isClick || m_isSelectingRow;
     const auto& loop = m_view.results.loop(row);
-    const auto path = isClick && !LoopResults::isFileThere(loop) ? QString() : playablePath(row);
+    const auto path = isSilent && !LoopResults::isFileThere(loop) ? QString() : playablePath(row);
     if (!isClick)
         m_lastClickedPath = path;
     preListenAudioFile(path, Prelisten::OnlyIfPlaying);
     updateSEInterface();
+}
+
+void BasicLoopBrowserController::selectRow(int row)
+{
+    const QScopedValueRollback guard(m_isSelectingRow, true);
+    m_view.table->selectRowAndShow(row);
 }
 
 void BasicLoopBrowserController::togglePrelistenOfSelectedRow()
@@ -479,7 +506,28 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
         return;
     m_view.matrix->reset().setOn(true);
     sEngineSearchAction();
-    // TODO(searchEngineReIndexAll): index the whole library again.
+    looplibrary::reIndexAll(m_view.window());
+}
+
+// With its own keywords selected, whatever packs were searched before.
+void BasicLoopBrowserController::showAddedLoop(const QString& path)
+{
+    // TODO(DfVelvoManager): enable all content packs.
+    filterChanged();
+    const auto keywords = sharedSEWrapper().searchKeyNumbersForPath(enginePath(path));
+    for (auto* button : m_view.matrix->keywordButtons())
+        button->setOn(button->isEnabled() && keywords.contains(button->tag));
+    sEngineSearchAction();
+    selectRow(m_view.results.rowOfPath(path));
+}
+
+void BasicLoopBrowserController::startImportSheetForCreatedLoop(const QString& path, bool movesFile)
+{
+    const auto show = [browser = QPointer(this)](const QString& added) {
+        if (browser)
+            browser->showAddedLoop(added);
+    };
+    looplibrary::addLoops({path}, movesFile, m_view.window(), show);
 }
 
 void BasicLoopBrowserController::favoriteChanged(const QString& path, bool isFavorite)

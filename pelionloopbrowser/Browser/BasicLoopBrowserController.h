@@ -1,8 +1,10 @@
-// Searches loops: turns what the user chooses in a loop browser into questions to the search interface, and shows what it
-// returns. How loops are heard, and what the program outside says, is added by LBLoopBrowserController. Main thread only.
+// Searches loops: turns what the user chooses in a loop browser into questions to the search interface, and shows what
+// it returns. How loops are heard, and what the program outside says, is added by LBLoopBrowserController. Main thread
+// only.
 //
 // Keywords are chosen in one of two views. In the button view the buttons that are on narrow the search; buttons whose
-// keyword no found loop has are disabled. In the column view, keywords of a category lead to those that occur with them.
+// keyword no found loop has are disabled. In the column view, keywords of a category lead to those that occur with
+// them.
 #pragma once
 
 #include <QObject>
@@ -40,13 +42,17 @@ public:
 
     virtual void updateSEInterface();
 
+    // Adds a loop that the program has made, and shows it.
+    void startImportSheetForCreatedLoop(const QString& path, bool movesFile);
+
 protected:
     // What stands in the browser, and what the program outside says.
     virtual LoopSearchView selectedSEView() const = 0;
     virtual int selectedButtonLayout() const = 0;  // 0 or 1: each has keywords of its own
     virtual DfSignature signature() const = 0;
     virtual int globalKey() const = 0;
-    // Plays a loop; the one that is heard is stopped by asking for it again, or for none. Returns whether a loop is heard.
+    // Plays a loop; the one that is heard is stopped by asking for it again, or for none. Returns whether a loop is
+    // heard.
     enum class Prelisten { Always, OnlyIfPlaying };
     virtual bool preListenAudioFile(const QString& path, Prelisten when = Prelisten::Always) = 0;
     virtual QString preListenedAudioFile() const = 0;  // empty for none
@@ -68,6 +74,7 @@ protected:
 
 private:
     void setupTable();
+    void setupDropping();
     void setupKeywords();
     void setupSearchField();
     void setupObservers();
@@ -89,9 +96,11 @@ private:
 
     void sEngineTableClicked(int row);
     void tableViewSelectionDidChange(int row);
+    void selectRow(int row);
     // Returns the loop's path if it can be played; else tells the user why not, and returns none.
     QString playablePath(int row);
     void showMissingLoopAlert(bool isWebLoop);
+    void showAddedLoop(const QString& path);
     void favoriteChanged(const QString& path, bool isFavorite);
 
     void loopLibraryWillChange();
@@ -100,8 +109,9 @@ private:
 
     std::vector<Observation> m_observations;
     QString m_lastClickedPath;
-    bool m_clearsSearchField = true;   // a search by keywords empties it
+    bool m_clearsSearchField = true;  // a search by keywords empties it
     bool m_searchesOnFilterChange = true;
+    bool m_isSelectingRow = false;  // and not the user
 
     // What was chosen before the library changed.
     QStringList m_formerKeywords;

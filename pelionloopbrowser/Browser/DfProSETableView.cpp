@@ -93,6 +93,10 @@ void DfProSETableView::keyPressEvent(QKeyEvent* event)
     case Qt::Key_Return:
     case Qt::Key_Enter: return;
     case Qt::Key_Space: return event->ignore();
+    case Qt::Key_Delete:
+        if (selectedRow() >= 0)
+            emit deletePressed(selectedRow());
+        return;
     default: return QTableView::keyPressEvent(event);
     }
 }

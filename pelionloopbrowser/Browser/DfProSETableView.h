@@ -25,6 +25,7 @@ signals:
     // The user drags loops out of the table, and has let go.
     void dragStarted();
     void dragEnded();
+    void deletePressed(int row);
 
 protected:
     bool event(QEvent* event) override;

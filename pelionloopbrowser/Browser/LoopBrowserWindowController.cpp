@@ -54,10 +54,7 @@ LBLoopBrowserController* LoopBrowserWindowController::controller() const
     return m_view ? m_view->loopBrowserController() : nullptr;
 }
 
-QWidget* LoopBrowserWindowController::window() const
-{
-    return m_window;
-}
+QWidget* LoopBrowserWindowController::window() const { return m_window; }
 
 void LoopBrowserWindowController::showWindow(QWidget* programWindow)
 {
@@ -106,7 +103,8 @@ void LoopBrowserWindowController::updateMatchColumn()
         controller()->updateMatchColumn();
 }
 
-void LoopBrowserWindowController::startImportSheetForCreatedLoop(const QString&, bool)
+void LoopBrowserWindowController::startImportSheetForCreatedLoop(const QString& path, bool movesFile)
 {
-    // TODO(DfCopyFilesController): add the loop to the library.
+    if (m_view)
+        controller()->startImportSheetForCreatedLoop(path, movesFile);
 }

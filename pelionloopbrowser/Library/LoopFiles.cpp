@@ -10,13 +10,11 @@
 #include <filesystem>
 
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "platform/base/Folders.h"
 
 namespace {
 
-std::filesystem::path bytesOf(const QString& path)
-{
-    return QFile::encodeName(QDir::cleanPath(path)).toStdString();
-}
+std::filesystem::path bytesOf(const QString& path) { return QFile::encodeName(QDir::cleanPath(path)).toStdString(); }
 
 QStorageInfo volumeOf(const QString& path)
 {
@@ -32,7 +30,8 @@ QString DfCreateFolderAlias(const QString& target, const QString& destinationFol
     if (target.isEmpty() || name.isEmpty() || !QFileInfo::exists(folder) || !QFileInfo(destinationFolder).isDir())
         return {};
     for (int counter = 1; counter < 1000; ++counter) {
-        const auto path = QDir(destinationFolder).filePath(counter == 1 ? name : QString("%1 %2").arg(name).arg(counter));
+        const auto path =
+            QDir(destinationFolder).filePath(counter == 1 ? name : QString("%1 %2").arg(name).arg(counter));
         if (symlink(bytesOf(folder).c_str(), bytesOf(path).c_str()) == 0)
             return path;
         if (errno != EEXIST)
@@ -77,21 +76,17 @@ bool isPathInFolder(const QString& path, const QString& folder)
     return inner == outer || inner.startsWith(outer.endsWith('/') ? outer : outer + '/');
 }
 
-QString DfVolumeNameForPath(const QString& path)
-{
-    return volumeOf(path).displayName();
-}
+QString DfVolumeNameForPath(const QString& path) { return volumeOf(path).displayName(); }
 
-QString DfVolumeRootPathForPath(const QString& path)
-{
-    return volumeOf(path).rootPath();
-}
+QString DfVolumeRootPathForPath(const QString& path) { return volumeOf(path).rootPath(); }
 
 quint64 DfFreeBytesOnVolumeOfPath(const QString& path)
 {
     const auto volume = volumeOf(path);
     return volume.isValid() ? quint64(std::max<qint64>(volume.bytesAvailable(), 0)) : 0;
 }
+
+QString createdLoopsFolder() { return QString::fromStdString(cacheFolder().string()) + "/Corvina/Created Loops"; }
 
 bool DfIsLoopAudioFile(const QString& path)
 {

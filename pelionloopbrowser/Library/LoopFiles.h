@@ -1,5 +1,5 @@
-// Files and folders of the loop library. A folder that stays where the user keeps it stands in the library as an alias: a
-// symbolic link. Nothing here throws; what fails returns false, 0 or an empty text. From any thread, once there is a
+// Files and folders of the loop library. A folder that stays where the user keeps it stands in the library as an alias:
+// a symbolic link. Nothing here throws; what fails returns false, 0 or an empty text. From any thread, once there is a
 // shared search interface.
 #pragma once
 
@@ -8,8 +8,8 @@
 // Makes an alias of a folder in another one and returns its path. It has the folder's name, with a number when that is
 // taken.
 QString DfCreateFolderAlias(const QString& target, const QString& destinationFolder);
-// Where an alias leads, through any number of them; for other paths the path itself, without links. Empty when nothing is
-// there.
+// Where an alias leads, through any number of them; for other paths the path itself, without links. Empty when nothing
+// is there.
 QString DfResolveAliasPath(const QString& path);
 // False for an alias that leads nowhere.
 bool DfIsAliasFile(const QString& path);
@@ -25,6 +25,9 @@ bool isPathInFolder(const QString& path, const QString& folder);
 QString DfVolumeNameForPath(const QString& path);
 QString DfVolumeRootPathForPath(const QString& path);
 quint64 DfFreeBytesOnVolumeOfPath(const QString& path);
+
+// Where the program writes loops that it makes, before they are added. What is not wanted is deleted there.
+QString createdLoopsFolder();
 
 // Whether the file is a loop that the browser can show. Reads no more than its header.
 bool DfIsLoopAudioFile(const QString& path);

@@ -15,6 +15,8 @@
 #include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
 #include "pelionloopbrowser/Browser/LoopKeywordMatrix.h"
 #include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/Library/LibraryJobs.h"
+#include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
 #include "platform/model/NotificationCenter.h"
@@ -41,10 +43,7 @@ struct Browser {
         ADD_FAILURE() << "There is no button " << title.toStdString();
         return view.matrix->reset();
     }
-    void press(const QString& title) const
-    {
-        Mouse {*view.matrix}.click(button(title).frame().center().toPoint());
-    }
+    void press(const QString& title) const { Mouse {*view.matrix}.click(button(title).frame().center().toPoint()); }
     void click(const QString& loop, int column = LoopResults::Name) const
     {
         Mouse {*view.table->viewport()}.click(view.table->visualRect(view.results.index(rowOf(loop), column)).center());
@@ -97,6 +96,7 @@ struct Browsing : testing::Test {
         library.add("Kick.wav", {"Drums", "Single", "Dark"}, {.tempo = 92.5F, .rootNote = 50});
         library.add("Line.wav", {"Bass", "Single"}, {.isMidi = true});
         library.add("Waltz.wav", {"Bass", "Ensemble"}, {.signature = {3, 4}});
+        sharedSEWrapper().reloadKeywords();
 
         host.startPrelisten = [this](const QString& path, int key) {
             calls.append(QString("play %1 in %2").arg(QFileInfo(path).baseName()).arg(key));
@@ -303,6 +303,36 @@ TEST_F(Browsing, TellsWhenALoopIsGone)
     EXPECT_EQ(calls, QStringList());
 }
 
+TEST_F(Browsing, SearchesOnThoughTheFirstLoopIsGone)
+{
+    const Browser browser(host);
+    QFile::remove(funk);
+    browser.search("funk");
+    EXPECT_EQ(browser.view.table->selectedRow(), 0);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
+TEST_F(Browsing, ShowsALoopThatTheProgramHasMadeThoughItsWindowIsClosed)
+{
+    const auto made = OwnHome::write(createdLoopsFolder() + "/Jazz Drums.wav", silentLoop());
+    const Browser browser(host);
+    browser.controller->startImportSheetForCreatedLoop(made, true);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_TRUE(browser.button("Drums").isOn());
+    EXPECT_EQ(browser.loops(), "Jazz Drums");
+    EXPECT_EQ(browser.view.table->selectedRow(), 0);
+    EXPECT_FALSE(QFile::exists(made));
+
+    OwnHome::write(made, silentLoop());
+    {
+        const Browser closing(host);
+        closing.controller->startImportSheetForCreatedLoop(made, false);
+    }
+    const AlertAnswer answer("Add loop using a new name");
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(browser.loops(), "Jazz Drums 2, Jazz Drums");
+}
+
 TEST_F(Browsing, TellsWhenThereAreNoLoops)
 {
     sharedSEWrapper().deleteDirectory(enginePath(library.root()));
@@ -397,8 +427,8 @@ TEST_F(Browsing, KeepsWhatIsChosenWhenTheLibraryChanges)
 
 TEST_F(Browsing, LivesInAWindowOfTheProgram)
 {
-    const auto controller = LoopBrowserController::createLoopBrowserWindowController(
-        host, LoopBrowserController::ViewMode::ViewOfHost);
+    const auto controller =
+        LoopBrowserController::createLoopBrowserWindowController(host, LoopBrowserController::ViewMode::ViewOfHost);
     auto window = std::make_unique<QWidget>();
     auto* view = controller->getLBViewAndSwitchToViewMode();
     view->setParent(window.get());

@@ -2,6 +2,7 @@
 //
 //     LoopLibrary library;
 //     library.add("Funk Beat 01.wav", {"Drums", "Funk"}, {.tempo = 100});
+//     sharedSEWrapper().reloadKeywords();
 #pragma once
 
 #include <vector>
@@ -10,8 +11,16 @@
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserController.h"
 #include "pelionloopbrowser/tests/OwnHome.h"
+#include "platform/testing/AudioChunks.h"
 
 inline namespace loopbrowser_testing {
+
+// A file that the index takes when there is a keyword in its name.
+inline QByteArray silentLoop()
+{
+    const auto bytes = waveFile(waveFormat(1, 1, 8, 1000) + waveChunk("data", std::string(4000, '\x80')));
+    return QByteArray::fromStdString(bytes);
+}
 
 class LoopLibrary {
 public:
@@ -61,7 +70,6 @@ public:
             record.descriptorKeywords[size_t(record.descriptorCount++)] = keys.back();
         }
         m_index->addRecord(record, keys);
-        DfSearchEngineInnerWrapper::sharedInnerWrapper().reloadKeywords();
         return path;
     }
     QString add(const QString& name, const std::vector<std::string>& keywords) { return add(name, keywords, {}); }

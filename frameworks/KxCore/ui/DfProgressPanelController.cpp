@@ -46,13 +46,13 @@ DfProgressPanelController::DfProgressPanelController(const QString& title) : m_p
 
 DfProgressPanelController::~DfProgressPanelController() = default;
 
-void DfProgressPanelController::open(QWidget* window)
+void DfProgressPanelController::open(QWidget* window, bool isSheet)
 {
     if (!m_panel->isVisible()) {
         m_isCanceled = false;
         m_panel->winId();  // makes the window that belongs to the other one
         m_panel->windowHandle()->setTransientParent(window ? window->window()->windowHandle() : nullptr);
-        m_panel->setWindowModality(window ? Qt::WindowModal : Qt::NonModal);
+        m_panel->setWindowModality(isSheet ? Qt::WindowModal : Qt::NonModal);
         m_panel->show();
     }
     m_value = 0;

@@ -1,5 +1,6 @@
-// The panel that tells how far a long task has come and lets the user cancel it. On its own, or in front of one window.
-// Main thread only, but for doubleValue() and canceled(), which the task may ask from its own thread.
+// The panel that tells how far a long task has come and lets the user cancel it. On its own, or as the sheet of a
+// window, which cannot be used meanwhile. Main thread only, but for doubleValue() and canceled(), which the task may ask
+// from its own thread.
 //
 //     m_progress.setLowerText(tr("Importing Loops"));
 //     m_progress.openProgressSheetForWindow(window);
@@ -20,8 +21,8 @@ public:
     ~DfProgressPanelController();
 
     // Each starts again at 0. A cancelled task stays so until the panel was closed.
-    void openProgressPanel() { open(nullptr); }
-    void openProgressSheetForWindow(QWidget* window) { open(window); }
+    void openProgressPanel(QWidget* inFrontOf = nullptr) { open(inFrontOf, false); }
+    void openProgressSheetForWindow(QWidget* window) { open(window, true); }
     void closeProgressSheet();
 
     // Says what is being done now.
@@ -39,7 +40,7 @@ public:
     bool canceled() const { return m_isCanceled; }
 
 private:
-    void open(QWidget* window);
+    void open(QWidget* window, bool isSheet);
 
     class Panel;
     std::unique_ptr<Panel> m_panel;

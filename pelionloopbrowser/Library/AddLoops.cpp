@@ -1,0 +1,337 @@
+#include "pelionloopbrowser/Library/AddLoops.h"
+
+#include <QDir>
+#include <QFileInfo>
+#include <QStandardPaths>
+#include <QWidget>
+#include <algorithm>
+#include <memory>
+
+#include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/DfChmodUtility.h"
+#include "pelionloopbrowser/Library/LibraryJobs.h"
+#include "pelionloopbrowser/Library/LoopFiles.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "platform/model/NotificationCenter.h"
+
+namespace {
+
+const auto localized = &LBResourceProvider::localizedString;
+
+LBPreferences& preferences() { return LBPreferences::sharedPreferences(); }
+
+// Where new loops go, as it was set when the job began.
+struct Destination {
+    bool isUsersOwn = preferences().indexToUserDirectoryEnabled();
+    QString folder = isUsersOwn ? preferences().userLoopLibraryFolder() : preferences().sharedUserLoopLibraryFolder();
+};
+
+// The permission to write there, for as long as it lives. The user's own folder needs none.
+class WriteAccess {
+public:
+    explicit WriteAccess(const Destination& destination)
+    {
+        if (destination.isUsersOwn)
+            return;
+        m_rights = std::make_unique<DfChmodUtility>();
+        m_isGranted = m_rights->createMissingPathsAndEnableFileRights();
+    }
+
+    // Tells the user when there is none.
+    bool isGranted(LibraryJob& job) const
+    {
+        if (!m_isGranted)
+            job.ask({.title = localized("The loops could not be added"),
+                .message =
+                    localized("You are not allowed to change the loop library for all users of this computer.")});
+        return m_isGranted;
+    }
+
+private:
+    std::unique_ptr<DfChmodUtility> m_rights;
+    bool m_isGranted = true;
+};
+
+void announceChangedLibrary(LibraryJob& job)
+{
+    job.onMainThread([] {
+        auto& center = NotificationCenter::defaultCenter();
+        center.post(loopbrowser::addDirectoriesFinished);
+        center.post(loopbrowser::loopLibraryWillChange);
+        center.post(loopbrowser::loopLibraryChanged);
+    });
+}
+
+// Each folder once, until the user cancels.
+void indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
+{
+    job.setLowerText(localized("Adding Loops to the Loop Browser"));
+    job.setAnimated(true);
+    folders.removeDuplicates();
+    for (const auto& folder : folders)
+        if (!job.isCanceled())
+            job.indexFolder(folder, toUserDirectory);
+    job.setAnimated(false);
+}
+
+void forgetFolders(LibraryJob& job, const QStringList& folders)
+{
+    job.onMainThread([&] {
+        for (const auto& folder : folders)
+            sharedSEWrapper().deleteDirectory(enginePath(folder));
+    });
+}
+
+// ---- Copying -------------------------------------------------------------------------------------------------------
+
+// Returns where the loops and folders are then.
+QStringList copyLoops(LibraryJob& job, const QStringList& paths, bool movesFiles, const Destination& destination)
+{
+    const WriteAccess access(destination);
+    if (!access.isGranted(job))
+        return {};
+    job.setLowerText(localized("Importing Loops"));
+    const auto result = DfCopyFilesController(job.panel(),
+        {.files = paths,
+            .destination = destination.folder,
+            .moves = movesFiles,
+            .isForAllUsers = !destination.isUsersOwn})
+                            .copyFiles();
+    if (result.copied.isEmpty())
+        return {};
+    forgetFolders(job, result.replaced);
+    QStringList folders;
+    for (const auto& path : result.copied) {
+        const auto place = DfResolveAliasPath(path);
+        folders.append(QFileInfo(place).isDir() ? place : QFileInfo(place).path());
+    }
+    indexFolders(job, folders, destination.isUsersOwn);
+    return result.copied;
+}
+
+// ---- Use in place --------------------------------------------------------------------------------------------------
+
+// The folder of the library that holds the path, or empty.
+QString folderInLibrary(const QString& path, const QString& library)
+{
+    const auto place = DfResolveAliasPath(path);
+    for (const auto& entry : QDir(library).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+        if (isPathInFolder(place, entry.canonicalFilePath()))
+            return entry.canonicalFilePath();
+    return {};
+}
+
+// Indexes the folder and links it into the library, if there are loops in it.
+void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
+{
+    const auto folder = DfResolveAliasPath(path);
+    if (const auto known = folderInLibrary(folder, destination.folder); !known.isEmpty()) {
+        job.indexFolder(known, destination.isUsersOwn);
+        return;
+    }
+    if (!job.indexFolder(folder, destination.isUsersOwn)) {
+        if (!job.isCanceled())
+            job.ask(DfCopyFilesController::noLoops());
+        return;
+    }
+    const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
+    const bool isTaken = QFileInfo::exists(place) || QFileInfo(place).isSymLink();
+    const auto answer = isTaken ? job.ask(DfCopyFilesController::folderIsThere(place)) : Alert::Other;
+    const auto alias = answer == Alert::Alternate ? QString() : DfCreateFolderAlias(folder, destination.folder);
+    if (alias.isEmpty())
+        return forgetFolders(job, {folder});
+    if (answer != Alert::Default)
+        return;
+    if (const auto former = DfResolveAliasPath(place); !former.isEmpty())
+        forgetFolders(job, {former});
+    if (removeFromLibrary(place))
+        QFile::rename(alias, place);
+}
+
+void useInPlace(LibraryJob& job, const QStringList& paths, const Destination& destination)
+{
+    QStringList files;
+    {
+        const WriteAccess access(destination);
+        if (!access.isGranted(job))
+            return;
+        QDir().mkpath(destination.folder);
+        job.setLowerText(localized("Adding Loops to the Loop Browser"));
+        job.setAnimated(true);
+        for (const auto& path : paths) {
+            if (job.isCanceled())
+                break;
+            if (QFileInfo(path).isDir())
+                useFolder(job, path, destination);
+            else
+                files.append(path);
+        }
+        job.setAnimated(false);
+    }
+    if (!files.isEmpty() && !job.isCanceled())
+        copyLoops(job, files, false, destination);
+}
+
+enum class Way { Copy, Move, UseInPlace, ReIndexAll, Cancel };
+
+Way chosenWay(const QString& title, const char* message, const char* otherButton, Way otherWay)
+{
+    Alert alert(Alert::Informational, localized(title), localized(message));
+    alert.setButtons(localized(otherButton), localized("Cancel"), localized("Current Location"));
+    switch (alert.runModal()) {
+    case Alert::Default: return otherWay;
+    case Alert::Other: return Way::UseInPlace;
+    default: return Way::Cancel;
+    }
+}
+
+Way wayFor(const QStringList& paths)
+{
+    const auto first = std::ranges::find_if(paths, [](const QString& path) { return QFileInfo::exists(path); });
+    const auto place = first == paths.end() ? QString() : DfResolveAliasPath(*first);
+    const auto lies = [&](const QString& folder) {
+        const auto resolved = DfResolveAliasPath(folder);
+        return !place.isEmpty() && !resolved.isEmpty() && isPathInFolder(place, resolved);
+    };
+    if (lies(preferences().factoryLoopLibraryFolder()))
+        return Way::ReIndexAll;
+    if (!place.isEmpty() && !QFileInfo(place).isWritable())
+        return Way::Copy;
+    const auto desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
+    if (QDir(desktop) != QDir::home() && lies(desktop))
+        return chosenWay("Adding Loops to the Loop Browser",
+            "The loops will be added to the loop browser, where they will be available for use in your songs. Choose "
+            "whether to have Pelion move the loops to the Korvan Loops folder, or use them from their current "
+            "location.",
+            "Move to Loops Folder", Way::Move);
+    if (place.isEmpty() || DfVolumeRootPathForPath(place) != DfVolumeRootPathForPath(QDir::homePath()))
+        return chosenWay("Adding Loops From Another Disk or Partition",
+            "The loops will be added to the loop browser, where they will be available for use in your songs. Choose "
+            "whether to have Pelion copy the loops to the Korvan Loops folder, or use them from their current "
+            "location.",
+            "Copy to Loops Folder", Way::Copy);
+    return Way::UseInPlace;
+}
+
+// ---- The whole library ---------------------------------------------------------------------------------------------
+
+QStringList foldersIn(const QString& folder)
+{
+    QStringList folders;
+    for (const auto& entry : QDir(folder).entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot))
+        folders.append(entry.canonicalFilePath());
+    return folders;
+}
+
+void indexAll(LibraryJob& job)
+{
+    // The packs that came with a product have folders of loops in them.
+    QStringList ofAllUsers;
+    for (const auto& pack : foldersIn(preferences().factoryLoopLibraryFolder()))
+        ofAllUsers += foldersIn(pack);
+    ofAllUsers += foldersIn(preferences().oldFactoryLoopLibraryFolder());
+    const auto own = foldersIn(preferences().userLoopLibraryFolder());
+
+    // What is gone is forgotten. The others stay until their turn comes, so that a user who cancels keeps them.
+    QStringList gone;
+    job.onMainThread([&] {
+        for (const auto& root : sharedSEWrapper().indexFiles())
+            if (const auto folder = pathFromEngine(root); !ofAllUsers.contains(folder) && !own.contains(folder))
+                gone.append(folder);
+    });
+    forgetFolders(job, gone);
+    // The index for all users may be closed to this one, who then has those loops in his own.
+    const bool canWrite = QFileInfo(preferences().factoryLoopIndexFolder()).isWritable();
+    indexFolders(job, ofAllUsers, !canWrite);
+    indexFolders(job, own, true);
+}
+
+}  // namespace
+
+namespace looplibrary {
+
+void addDirectories(const QStringList& paths, QWidget* window)
+{
+    const auto way = paths.isEmpty() ? Way::Cancel : wayFor(paths);
+    switch (way) {
+    case Way::Cancel: return;
+    case Way::ReIndexAll: return reIndexAll(window);
+    case Way::Copy:
+    case Way::Move: return addLoops(paths, way == Way::Move, window);
+    case Way::UseInPlace:
+        return LibraryJobs::shared().add(window, [paths, destination = Destination()](LibraryJob& job) {
+            useInPlace(job, paths, destination);
+            announceChangedLibrary(job);
+        });
+    }
+}
+
+void addLoops(
+    const QStringList& paths, bool movesFiles, QWidget* window, std::function<void(const QString& path)> added)
+{
+    LibraryJobs::shared().add(window, [=, destination = Destination()](LibraryJob& job) {
+        const auto copied = copyLoops(job, paths, movesFiles, destination);
+        if (copied.isEmpty())
+            return;
+        announceChangedLibrary(job);
+        if (added)
+            job.onMainThread([&] { added(copied.first()); });
+    });
+}
+
+void reIndexAll(QWidget* window)
+{
+    LibraryJobs::shared().add(window, [](LibraryJob& job) {
+        indexAll(job);
+        announceChangedLibrary(job);
+    });
+}
+
+void reIndexSingleLoops(QWidget* window)
+{
+    LibraryJobs::shared().add(window, [folder = preferences().userLoopLibrarySingleFileFolder()](LibraryJob& job) {
+        indexFolders(job, {DfResolveAliasPath(folder)}, true);
+        announceChangedLibrary(job);
+    });
+}
+
+void addFolder(const QString& path)
+{
+    const Destination own {.isUsersOwn = true, .folder = preferences().userLoopLibraryFolder()};
+    LibraryJobs::shared().add(nullptr, [=](LibraryJob& job) {
+        QDir().mkpath(own.folder);
+        const auto folder = DfResolveAliasPath(DfCreateFolderAlias(path, own.folder));
+        if (folder.isEmpty())
+            return;
+        job.indexFolder(folder, true);
+        announceChangedLibrary(job);
+    });
+}
+
+void reIndexFolder(const QString& path)
+{
+    LibraryJobs::shared().add(nullptr, [=, toUser = preferences().indexToUserDirectoryEnabled()](LibraryJob& job) {
+        indexFolders(job, {path}, toUser);
+        announceChangedLibrary(job);
+    });
+}
+
+void removeLoop(const QString& path, QWidget* window)
+{
+    const QFileInfo loop(path);
+    const auto folder = DfResolveAliasPath(preferences().userLoopLibrarySingleFileFolder());
+    if (folder.isEmpty() || QFileInfo(loop.canonicalFilePath()).path() != folder)
+        return;
+    Alert alert(Alert::Informational, localized("Delete Korvan Loop?"),
+        localized(
+            "Do you want to permanently remove this Korvan Loop from the loop library and from the existing song?"));
+    alert.setButtons(localized("No"), localized("Yes"));
+    if (alert.runModal() != Alert::Alternate)
+        return;
+    QFile::remove(path);
+    reIndexSingleLoops(window);
+}
+
+}  // namespace looplibrary

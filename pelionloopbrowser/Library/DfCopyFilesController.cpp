@@ -1,0 +1,370 @@
+#include "pelionloopbrowser/Library/DfCopyFilesController.h"
+
+#include <sys/stat.h>
+
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QFileInfo>
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "kxfiles/Source/CopyFile.h"
+#include "kxfiles/Source/FileStatus.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/LoopFiles.h"
+
+namespace {
+
+const auto localized = &LBResourceProvider::localizedString;
+
+constexpr qint64 roomToLeave = 128 << 20;  // on the library's disk
+constexpr int folderModeForAll = 0777;
+constexpr int fileModeForAll = 0666;
+constexpr int longestName = 29;
+constexpr int longestBaseName = 23;
+constexpr int shortBaseName = 24;
+
+// Ends the copy of a long file.
+struct Canceled {};
+
+bool isThere(const QString& path)
+{
+    const QFileInfo item(path);
+    return item.exists() || item.isSymLink();
+}
+
+bool isLoop(const QString& path)
+{
+    static const QStringList extensions {
+        "aif", "AIF", "aiff", "AIFF", "aifc", "AIFC", "wav", "WAV", "wave", "WAVE", "caf", "caff"};
+    return extensions.contains(QFileInfo(path).suffix()) || DfIsLoopAudioFile(path);
+}
+
+std::string bytesOf(const QString& path) { return QFile::encodeName(path).toStdString(); }
+
+void makeFolder(const QString& path, bool isForAllUsers)
+{
+    if (isForAllUsers)
+        DfCreateDirectoriesRecursively(path, folderModeForAll);
+    else
+        QDir().mkpath(path);
+}
+
+QString inFolder(const QString& folder, const QString& name) { return folder + '/' + name; }
+
+QString freeName(const QString& path, const std::function<bool(const QString&)>& isTaken)
+{
+    const auto shortPath = DfCopyFilesController::getShortName(path);
+    const QFileInfo name(shortPath);
+    const auto base = inFolder(name.path(), name.completeBaseName());
+    const auto extension = name.suffix().isEmpty() ? QString() : '.' + name.suffix();
+    auto candidate = shortPath;
+    for (int counter = 2; counter < 1000 && isTaken(candidate); ++counter)
+        candidate = QString("%1 %2%3").arg(base).arg(counter).arg(extension);
+    return candidate;
+}
+
+// ---- Questions
+
+using Question = DfCopyFilesController::Question;
+
+Question noRoom()
+{
+    return {.title = localized("Not Enough Disk Space"),
+        .message = localized("There is not enough free space on your computer's hard disk to copy the Korvan Loops."),
+        .isCritical = true};
+}
+
+Question loopIsThere(const QString& path)
+{
+    return {.title = localized("Loop name already exists"),
+        .message = localized("A loop with the name %@ is already in your loop library. What do you want to do?")
+                       .replace("%@", QFileInfo(path).fileName()),
+        .defaultButton = localized("Replace original with new loop"),
+        .alternateButton = localized("Do not add this loop"),
+        .otherButton = localized("Add loop using a new name")};
+}
+
+}  // namespace
+
+Question DfCopyFilesController::noLoops()
+{
+    return {.title = localized("Only files in Korvan Loops format will be shown in the loop browser.")};
+}
+
+Question DfCopyFilesController::folderIsThere(const QString& path)
+{
+    return {.title = localized("Folder was already added"),
+        .message = localized("A folder with the name %@ is already used in your loop library. What do you want to do?")
+                       .replace("%@", QFileInfo(path).fileName()),
+        .defaultButton = localized("Replace original with new folder"),
+        .alternateButton = localized("Do not add this folder"),
+        .otherButton = localized("Add folder using a new name")};
+}
+
+// One of the files and folders that are to be copied.
+struct DfCopyFilesController::Item {
+    struct Loop {
+        QString path;  // within the folder; empty for a single file
+        qint64 size = 0;
+        bool isCopied = false;
+    };
+
+    QString source;
+    bool isFolder = false;
+    bool isInPlace = false;  // it is the very item that stands in the library
+    std::vector<Loop> loops = {};
+    QString target = {};
+    bool replaces = false;
+    bool isStaged = false;  // there is a copy that can be put in its place
+
+    QString pathOf(const Loop& loop) const { return isFolder ? inFolder(source, loop.path) : source; }
+    qint64 size() const
+    {
+        qint64 size = 0;
+        for (const auto& loop : loops)
+            size += loop.size;
+        return size;
+    }
+};
+
+QString DfCopyFilesController::getShortName(const QString& path)
+{
+    const QFileInfo name(path);
+    if (name.fileName().size() <= longestName || name.completeBaseName().size() <= longestBaseName)
+        return path;
+    const auto extension = name.suffix().isEmpty() ? QString() : '.' + name.suffix();
+    return inFolder(name.path(), name.completeBaseName().left(shortBaseName) + extension);
+}
+
+QString DfCopyFilesController::getNonDuplicateNameFromName(const QString& path) { return freeName(path, isThere); }
+
+DfCopyFilesController::DfCopyFilesController(Panel panel, Request request)
+    : m_panel(std::move(panel)),
+      m_request(std::move(request)),
+      m_libraryPlace((QDir().mkpath(m_request.destination), DfResolveAliasPath(m_request.destination)))
+{
+}
+
+DfCopyFilesController::~DfCopyFilesController() = default;
+
+DfCopyFilesController::Result DfCopyFilesController::copyFiles()
+{
+    findLoops();
+    if (std::ranges::none_of(m_items, [](const Item& item) { return item.isInPlace || !item.loops.empty(); })) {
+        m_panel.ask(noLoops());
+        return {};
+    }
+    if (!hasRoom())
+        return {};
+
+    const auto isOver = [this] { return m_panel.isCanceled() || m_isDiskFull; };
+    for (auto& item : m_items)
+        if (!isOver() && !item.loops.empty() && chooseTarget(item))
+            copyItem(item);
+    Result result;
+    if (!isOver()) {
+        result = putInPlace();
+        if (m_request.moves)
+            deleteSources();
+    }
+    m_workFolders.clear();  // with all that has found no place
+    tellOfFailures();
+    return result;
+}
+
+// ---- What there is to copy -----------------------------------------------------------------------------------------
+
+// Looks at each file once.
+void DfCopyFilesController::findLoops()
+{
+    for (const auto& path : m_request.files) {
+        const QFileInfo source(QDir::cleanPath(path));
+        const auto place = source.canonicalFilePath();
+        if (place.isEmpty())
+            continue;
+        Item item {.source = source.filePath(), .isFolder = source.isDir()};
+        item.target = inFolder(
+            item.isFolder ? m_request.destination : inFolder(m_request.destination, "SingleFiles"), source.fileName());
+        item.isInPlace = DfResolveAliasPath(item.target) == place;
+        if (item.isFolder)
+            findLoopsInFolder(item);
+        else if (!item.isInPlace && source.isFile() && isLoop(item.source))
+            item.loops.push_back({{}, source.size()});
+        m_items.push_back(std::move(item));
+    }
+}
+
+void DfCopyFilesController::findLoopsInFolder(Item& item) const
+{
+    const auto isInLibrary = [this](const QString& path) { return isPathInFolder(path, m_libraryPlace); };
+    if (item.isInPlace || isInLibrary(DfResolveAliasPath(item.source)))
+        return;
+    const QDir root(item.source);
+    for (QDirIterator entry(item.source, QDir::Files | QDir::NoSymLinks, QDirIterator::Subdirectories);
+         entry.hasNext() && !m_panel.isCanceled();) {
+        const auto file = entry.next();
+        if (isLoop(file) && !isInLibrary(entry.fileInfo().canonicalFilePath()))
+            item.loops.push_back({root.relativeFilePath(file), entry.fileInfo().size()});
+    }
+}
+
+bool DfCopyFilesController::hasRoom()
+{
+    for (const auto& item : m_items)
+        for (const auto& loop : item.loops)
+            m_totalSize += loop.size;
+    if (m_totalSize == 0 || m_totalSize + roomToLeave <= qint64(DfFreeBytesOnVolumeOfPath(m_request.destination)))
+        return true;
+    m_panel.ask(noRoom());
+    return false;
+}
+
+// ---- Where it goes -------------------------------------------------------------------------------------------------
+
+bool DfCopyFilesController::isTaken(const QString& path) const
+{
+    return isThere(path)
+        || std::ranges::any_of(m_items, [&](const Item& item) { return item.isStaged && item.target == path; });
+}
+
+// Asks the user when the name is taken. False when the item is not wanted.
+bool DfCopyFilesController::chooseTarget(Item& item)
+{
+    const auto isNameTaken = [this](const QString& path) { return isTaken(path); };
+    if (isTaken(item.target)) {
+        const auto question = QFileInfo(item.target).isDir() ? folderIsThere(item.target) : loopIsThere(item.target);
+        switch (m_panel.ask(question)) {
+        case Alert::Default:
+            item.replaces = true;
+            for (auto& earlier : m_items)  // of this very run
+                if (earlier.isStaged && earlier.target == item.target)
+                    earlier.isStaged = false;
+            return true;
+        case Alert::Alternate:
+            m_copiedSize += item.size();
+            if (isPathInFolder(item.source, createdLoopsFolder()))
+                QFile::remove(item.source);
+            return false;
+        case Alert::Other: break;
+        }
+    } else if (item.isFolder) {
+        return true;
+    }
+    item.target = freeName(item.target, isNameTaken);
+    return true;
+}
+
+const WorkFolder& DfCopyFilesController::workFolderBeside(const QString& path)
+{
+    const auto folder = QFileInfo(path).path();
+    makeFolder(folder, m_request.isForAllUsers);
+    return m_workFolders.try_emplace(folder, bytesOf(folder)).first->second;
+}
+
+DfCopyFilesController::Result DfCopyFilesController::putInPlace()
+{
+    Result result;
+    for (const auto& [folder, work] : m_workFolders)
+        m_isDiskFull |= work.isOpen() && !work.flushDisk();
+    for (auto& item : m_items) {
+        if (item.isInPlace)
+            result.copied.append(item.target);
+        if (!item.isStaged || m_isDiskFull)
+            continue;
+        const auto& work = workFolderBeside(item.target);
+        const auto stagedName = bytesOf(QFileInfo(item.target).fileName());
+        const auto formerPlace = DfResolveAliasPath(item.target);
+        if (!item.replaces && isThere(item.target)) {  // since the user was asked
+            m_failedFiles.append(item.source);
+            item.isStaged = false;
+        } else if (work.putInPlace(stagedName)) {
+            m_failedFiles.append(item.source);
+            item.isStaged = false;
+        } else {
+            result.copied.append(item.target);
+            if (item.replaces && !formerPlace.isEmpty())
+                result.replaced.append(formerPlace);
+        }
+    }
+    return result;
+}
+
+// ---- Copying -------------------------------------------------------------------------------------------------------
+
+void DfCopyFilesController::copyItem(Item& item)
+{
+    const auto& work = workFolderBeside(item.target);
+    if (!work.isOpen()) {
+        m_failedFiles.append(item.source);
+        return;
+    }
+    const auto staged = QFile::decodeName(work.newPath(bytesOf(QFileInfo(item.target).fileName())).c_str());
+    removeFromLibrary(staged);  // of an item that this one replaces
+    for (auto& loop : item.loops) {
+        if (m_panel.isCanceled() || m_isDiskFull)
+            return;
+        auto copy = staged;
+        if (item.isFolder) {
+            copy = inFolder(staged, loop.path);
+            makeFolder(QFileInfo(copy).path(), m_request.isForAllUsers);
+            copy = getNonDuplicateNameFromName(copy);
+        }
+        loop.isCopied = copyFile(item.pathOf(loop), copy, loop.size);
+    }
+    const auto copied = std::ranges::count_if(item.loops, &Item::Loop::isCopied);
+    // Only a whole copy can replace something.
+    item.isStaged = item.replaces ? size_t(copied) == item.loops.size() : copied > 0;
+}
+
+bool DfCopyFilesController::copyFile(const QString& from, const QString& to, qint64 size)
+{
+    const auto showPart = [&](int percent) {
+        if (m_panel.isCanceled())
+            throw Canceled();
+        showProgress(double(m_copiedSize) + double(size) * percent / 100);
+    };
+    int32_t status = kFileUserCancelled;
+    try {
+        status = copyFileData(bytesOf(to), bytesOf(from), showPart);
+    } catch (const Canceled&) {
+        return false;  // what there is of the copy goes with the work folder
+    }
+    m_copiedSize += size;
+    showProgress(double(m_copiedSize));
+    if (status != kFileOk) {
+        m_isDiskFull |= status == kFileDiskFull || status == kFileQuotaExceeded;
+        m_failedFiles.append(from);
+        return false;
+    }
+    if (m_request.isForAllUsers)
+        chmod(bytesOf(to).c_str(), fileModeForAll);
+    return true;
+}
+
+void DfCopyFilesController::showProgress(double copiedSize)
+{
+    const int percent = m_totalSize > 0 ? int(copiedSize * 100 / double(m_totalSize)) : 0;
+    if (percent > std::exchange(m_percent, percent))
+        m_panel.showProgress(percent);
+}
+
+// What was copied is on the disk by now.
+void DfCopyFilesController::deleteSources()
+{
+    for (const auto& item : m_items)
+        for (const auto& loop : item.loops)
+            if (item.isStaged && loop.isCopied)
+                QFile::remove(item.pathOf(loop));
+}
+
+void DfCopyFilesController::tellOfFailures() const
+{
+    if (m_isDiskFull)
+        m_panel.ask(noRoom());
+    else if (!m_failedFiles.isEmpty() && !m_panel.isCanceled())
+        m_panel.ask({.title = localized("Some loops could not be copied"),
+            .message = m_failedFiles.mid(0, 5).join('\n') + (m_failedFiles.size() > 5 ? "\n…" : "")});
+}

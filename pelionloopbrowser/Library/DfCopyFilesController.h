@@ -1,0 +1,83 @@
+// Copies loops into the library: folders as they are, single files into a folder of their own. Nothing in the library
+// changes before all is copied, so that a disk that runs full, or a change of mind, leaves it as it was. Runs on any
+// thread.
+//
+//     const auto result = DfCopyFilesController(panel, {.files = paths, .destination = library}).copyFiles();
+//     index(result.copied);
+#pragma once
+
+#include <QStringList>
+#include <functional>
+#include <map>
+#include <vector>
+
+#include "platform/model/WorkFolder.h"
+#include "platform/ui/Alert.h"
+
+class DfCopyFilesController {
+public:
+    // What the user sees, and answers.
+    struct Question {
+        QString title;
+        QString message = {};
+        QString defaultButton = {};
+        QString alternateButton = {};
+        QString otherButton = {};
+        bool isCritical = false;
+    };
+    struct Panel {
+        std::function<bool()> isCanceled;
+        std::function<void(int percent)> showProgress;
+        std::function<Alert::Answer(const Question& question)> ask;
+    };
+
+    struct Request {
+        QStringList files;    // and folders
+        QString destination;  // the library's folder
+        bool moves = false;   // whether the files are deleted where they came from
+        bool isForAllUsers = false;
+    };
+    struct Result {
+        QStringList copied;    // where the loops and folders are now, with those that were there already
+        QStringList replaced;  // folders that are no more in the library
+    };
+
+    DfCopyFilesController(Panel panel, Request request);
+    ~DfCopyFilesController();
+
+    // Called once.
+    Result copyFiles();
+
+    // What to do with a folder whose name is taken: replace the old one, leave it out, or give it another name.
+    static Question folderIsThere(const QString& path);
+    static Question noLoops();
+    // A name of at most 29 characters, and one that is free beside it: "Kick 2.aif".
+    static QString getShortName(const QString& path);
+    static QString getNonDuplicateNameFromName(const QString& path);
+
+private:
+    struct Item;
+    void findLoops();
+    void findLoopsInFolder(Item& item) const;
+    bool hasRoom();
+    bool chooseTarget(Item& item);
+    bool isTaken(const QString& path) const;
+    void copyItem(Item& item);
+    bool copyFile(const QString& from, const QString& to, qint64 size);
+    void showProgress(double copiedSize);
+    const WorkFolder& workFolderBeside(const QString& path);
+    Result putInPlace();
+    void deleteSources();
+    void tellOfFailures() const;
+
+    const Panel m_panel;
+    const Request m_request;
+    const QString m_libraryPlace;  // without links
+    std::vector<Item> m_items;
+    std::map<QString, WorkFolder> m_workFolders;  // by the folder that they are in
+    qint64 m_totalSize = 0;
+    qint64 m_copiedSize = 0;
+    int m_percent = 0;
+    QStringList m_failedFiles;
+    bool m_isDiskFull = false;
+};

@@ -1,0 +1,196 @@
+#include "pelionloopbrowser/Library/LibraryJobs.h"
+
+#include <QCoreApplication>
+#include <QEventLoop>
+#include <chrono>
+#include <mutex>
+#include <semaphore>
+
+#include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
+#include "platform/base/Notices.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto lookInterval = 50ms;  // between two looks at whether the user has cancelled
+
+// Ends a job that waits for the main thread while that one ends the program.
+struct Stopped {};
+
+// Work that one thread hands to another and waits for, unless it gives up first.
+struct Call {
+    std::function<void()> work;
+    std::mutex mutex;  // held while the work is done
+    bool isGivenUp = false;
+    std::binary_semaphore isDone {0};
+
+    void run()
+    {
+        const std::lock_guard lock(mutex);
+        if (!isGivenUp)
+            work();
+        isDone.release();
+    }
+    void giveUp()
+    {
+        const std::lock_guard lock(mutex);
+        isGivenUp = true;
+    }
+};
+
+}  // namespace
+
+void LibraryJob::onMainThread(const std::function<void()>& work)
+{
+    const auto call = std::make_shared<Call>();
+    call->work = work;
+    QMetaObject::invokeMethod(
+        &m_jobs, [call] { call->run(); }, Qt::QueuedConnection);
+    while (!call->isDone.try_acquire_for(lookInterval)) {
+        if (!m_jobs.m_isStopping)
+            continue;
+        call->giveUp();
+        throw Stopped();
+    }
+}
+
+Alert::Answer LibraryJob::ask(const DfCopyFilesController::Question& question)
+{
+    auto answer = Alert::Alternate;
+    onMainThread([&] {
+        Alert alert(question.isCritical ? Alert::Critical : Alert::Informational, question.title, question.message);
+        if (!question.defaultButton.isEmpty())
+            alert.setButtons(question.defaultButton, question.alternateButton, question.otherButton);
+        answer = alert.runModal();
+    });
+    return answer;
+}
+
+bool LibraryJob::isCanceled() const { return m_jobs.m_isStopping || (m_hasPanel && m_jobs.m_panel.canceled()); }
+
+void LibraryJob::setLowerText(const QString& text)
+{
+    onMainThread([&] { m_jobs.m_panel.setLowerText(text); });
+}
+
+void LibraryJob::showProgress(int percent)
+{
+    onMainThread([&] { m_jobs.m_panel.setIncreasedValueForNumber(percent); });
+}
+
+void LibraryJob::setAnimated(bool isAnimated)
+{
+    onMainThread([&] { isAnimated ? m_jobs.m_panel.startAnimation() : m_jobs.m_panel.stopAnimation(); });
+}
+
+DfCopyFilesController::Panel LibraryJob::panel()
+{
+    return {.isCanceled = [this] { return isCanceled(); },
+        .showProgress = [this](int percent) { showProgress(percent); },
+        .ask = [this](const auto& question) { return ask(question); }};
+}
+
+bool LibraryJob::indexFolder(const QString& folder, bool toUserDirectory)
+{
+    const auto path = enginePath(folder);
+    std::binary_semaphore isFinished {0};
+    const notices::Listener listener([&](const Notice& notice) {
+        if (notice.name == DfSearchEngineWrapper::indexingFinishedNotification
+            && std::any_cast<const DfFinishedIndexing&>(notice.details).directory == path)
+            isFinished.release();
+    });
+    bool isStarted = false;
+    onMainThread([&] {
+        auto& engine = sharedSEWrapper();
+        engine.deleteDirectory(path);
+        engine.setDeleteNotIndexableFiles(false);
+        engine.setIndexToUserDirectoryEnabled(toUserDirectory);
+        isStarted = engine.startIndexingForDirectory(path);
+    });
+    while (isStarted && !isFinished.try_acquire_for(lookInterval)) {
+        if (!isCanceled())
+            continue;
+        onMainThread([] { sharedSEWrapper().cancelIndexing(); });
+        break;
+    }
+    bool hasLoops = false;
+    onMainThread([&] {
+        auto& engine = sharedSEWrapper();
+        engine.finishIndexingForDirectory(path);
+        hasLoops = engine.numberOfIndexFilesForDirectory(path) > 0;
+        if (!hasLoops)
+            engine.deleteDirectory(path);
+    });
+    return hasLoops;
+}
+
+// ---- One after the other -------------------------------------------------------------------------------------------
+
+LibraryJobs::LibraryJobs() : m_panel(LBResourceProvider::localizedString("Loop Browser"))
+{
+    connect(qApp, &QCoreApplication::aboutToQuit, this, &LibraryJobs::stop);
+}
+
+LibraryJobs& LibraryJobs::shared()
+{
+    static auto* const jobs = new LibraryJobs;  // its panel could not outlive the application
+    return *jobs;
+}
+
+void LibraryJobs::add(QWidget* window, Work work)
+{
+    m_waiting.push({window, window != nullptr, std::move(work)});
+    if (!isBusy())
+        startNext();
+}
+
+void LibraryJobs::startNext()
+{
+    const auto job = std::move(m_waiting.front());
+    m_waiting.pop();
+    if (job.hasPanel) {
+        m_panel.setCancelButtonDisabled(false);
+        m_panel.openProgressPanel(job.window);
+    }
+    m_thread = std::thread([this, work = job.work, hasPanel = job.hasPanel, number = ++m_jobNumber] {
+        LibraryJob thisJob(*this, hasPanel);
+        try {
+            work(thisJob);
+        } catch (const Stopped&) {
+            return;
+        }
+        const auto end = [this, number] {
+            if (!isBusy() || number != m_jobNumber)
+                return;  // it was stopped meanwhile
+            m_thread.join();
+            m_panel.closeProgressSheet();
+            if (m_waiting.empty())
+                emit finished();
+            else
+                startNext();
+        };
+        QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
+    });
+}
+
+void LibraryJobs::waitForEnd()
+{
+    QEventLoop wait;
+    connect(this, &LibraryJobs::finished, &wait, &QEventLoop::quit);
+    if (isBusy())
+        wait.exec();
+}
+
+void LibraryJobs::stop()
+{
+    m_waiting = {};
+    if (!isBusy())
+        return;
+    m_isStopping = true;
+    m_thread.join();
+    m_isStopping = false;
+    m_panel.closeProgressSheet();
+    emit finished();
+}

@@ -1,0 +1,281 @@
+#include <gtest/gtest.h>
+
+#include <QDirIterator>
+#include <QMimeData>
+#include <QStandardPaths>
+#include <QUrl>
+
+#include "pelionloopbrowser/Browser/DfDropView.h"
+#include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/Library/AddLoops.h"
+#include "pelionloopbrowser/Library/LibraryJobs.h"
+#include "pelionloopbrowser/Library/LoopFiles.h"
+#include "pelionloopbrowser/tests/LoopLibrary.h"
+#include "platform/testing/AlertAnswer.h"
+#include "platform/testing/FileSizeLimit.h"
+
+namespace {
+
+// Copies without a window: the questions are answered by the test.
+struct Copying : testing::Test {
+    QStringList copy(const QStringList& files, bool moves = false)
+    {
+        const DfCopyFilesController::Panel panel {.isCanceled = [this] { return isCanceled && isCanceled(); },
+            .showProgress = [this](int percent) { progress = percent; },
+            .ask =
+                [this](const auto& question) {
+                    questions.append(question.title);
+                    return answer;
+                }};
+        questions.clear();
+        auto copied =
+            DfCopyFilesController(panel, {.files = files, .destination = loops, .moves = moves}).copyFiles().copied;
+        for (auto& path : copied)
+            path.remove(0, loops.size() + 1);
+        return copied;
+    }
+    QString write(const QString& name, const QByteArray& contents = "sound") const
+    {
+        return OwnHome::write(library.home.user() + '/' + name, contents);
+    }
+    QByteArray read(const QString& name) const
+    {
+        QFile file(loops + '/' + name);
+        return file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray("none");
+    }
+    // All that there is in the library, hidden things too.
+    QStringList contents() const
+    {
+        QStringList names;
+        for (QDirIterator entry(loops, QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                 QDirIterator::Subdirectories);
+             entry.hasNext();)
+            names.append(QDir(loops).relativeFilePath(entry.next()));
+        names.sort();
+        return names;
+    }
+
+    const LoopLibrary library;
+    const QString loops = LBPreferences::sharedPreferences().userLoopLibraryFolder();
+    Alert::Answer answer = Alert::Default;
+    std::function<bool()> isCanceled;
+    QStringList questions;
+    int progress = 0;
+};
+
+TEST_F(Copying, KeepsFoldersAndPutsSingleLoopsTogether)
+{
+    write("Drums/Deep/a.wav", "one");
+    write("Drums/b.aif", "two");
+    write("Drums/readme.txt");
+    const auto single = write("c.CAF");  // its name tells a loop only after a look into it
+    const auto kick = write("Kick.wav", "three");
+    EXPECT_EQ(copy({library.home.user() + "/Drums/", kick, single, "/gone.wav"}),
+        QStringList({"Drums", "SingleFiles/Kick.wav"}));
+    EXPECT_EQ(contents(),
+        QStringList({"Drums", "Drums/Deep", "Drums/Deep/a.wav", "Drums/b.aif", "SingleFiles", "SingleFiles/Kick.wav"}));
+    EXPECT_EQ(read("Drums/Deep/a.wav"), "one");
+    EXPECT_EQ(questions, QStringList());
+    EXPECT_EQ(progress, 100);
+
+    EXPECT_EQ(copy({write("text.txt"), write("Pictures/a.png")}), QStringList());
+    EXPECT_EQ(questions, QStringList("Only files in Korvan Loops format will be shown in the loop browser."));
+}
+
+TEST_F(Copying, AsksWhatToDoWithATakenName)
+{
+    copy({write("Kick.wav", "old")});
+    const auto other = write("other/Kick.wav", "new");
+    const QStringList question("Loop name already exists");
+    answer = Alert::Alternate;
+    EXPECT_EQ(copy({other}), QStringList());
+    EXPECT_EQ(questions, question);
+    answer = Alert::Other;
+    EXPECT_EQ(copy({other}), QStringList("SingleFiles/Kick 2.wav"));
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "old");
+    answer = Alert::Default;
+    EXPECT_EQ(copy({other}), QStringList("SingleFiles/Kick.wav"));
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "new");
+    EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick 2.wav", "SingleFiles/Kick.wav"}));
+}
+
+TEST_F(Copying, ReplacesALinkAndNotWhatItLeadsTo)
+{
+    const auto linked = write("elsewhere/Drums/a.wav", "linked");
+    QDir().mkpath(loops);
+    DfCreateFolderAlias(library.home.user() + "/elsewhere/Drums", loops);
+    write("Drums/a.wav", "new");
+    EXPECT_EQ(copy({library.home.user() + "/Drums"}), QStringList("Drums"));
+    EXPECT_EQ(questions, QStringList("Folder was already added"));
+    EXPECT_EQ(read("Drums/a.wav"), "new");
+    EXPECT_FALSE(DfIsAliasFile(loops + "/Drums"));
+    EXPECT_TRUE(QFile::exists(linked));
+}
+
+TEST_F(Copying, LeavesALoopThatIsReachedThroughALink)
+{
+    copy({write("Kick.wav", "only one")});
+    DfCreateFolderAlias(loops, library.home.user());
+    EXPECT_EQ(
+        copy({library.home.user() + "/User Loops/SingleFiles/Kick.wav"}, true), QStringList("SingleFiles/Kick.wav"));
+    EXPECT_EQ(questions, QStringList());
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "only one");
+}
+
+TEST_F(Copying, ChangesNothingWhenTheUserCancels)
+{
+    copy({write("Kick.wav", "old")});
+    const auto other = write("other/Kick.wav", "new");
+    write("Drums/a.wav");
+    write("Drums/b.wav");
+    progress = 0;
+    isCanceled = [&] { return progress > 50; };  // the single loop is copied by then, and half of the folder
+    EXPECT_EQ(copy({other, library.home.user() + "/Drums"}, true), QStringList());
+    EXPECT_GT(progress, 50);
+    EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick.wav"}));
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "old");
+    EXPECT_TRUE(QFile::exists(other));
+}
+
+TEST_F(Copying, KeepsTheOldLoopWhenTheNewOneCannotBeWritten)
+{
+    copy({write("Kick.wav", "old")});
+    const auto other = write("other/Kick.wav", QByteArray(100'000, 'x'));
+    {
+        const FileSizeLimit limit(50'000);
+        EXPECT_EQ(copy({other}, true), QStringList());
+    }
+    EXPECT_EQ(questions, QStringList({"Loop name already exists", "Some loops could not be copied"}));
+    EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles/Kick.wav"}));
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "old");
+    EXPECT_TRUE(QFile::exists(other));
+}
+
+TEST_F(Copying, DeletesWhatItHasMoved)
+{
+    const auto loop = write("Drums/a.wav");
+    const auto text = write("Drums/readme.txt");
+    copy({library.home.user() + "/Drums"}, true);
+    EXPECT_FALSE(QFile::exists(loop));
+    EXPECT_TRUE(QFile::exists(text));
+    EXPECT_EQ(contents(), QStringList({"Drums", "Drums/a.wav"}));
+}
+
+TEST(LoopNames, AreCutAndCounted)
+{
+    const auto shortName = [](const QString& name) {
+        return DfCopyFilesController::getShortName("/loops/" + name).mid(7);
+    };
+    EXPECT_EQ(shortName("123456789 123456789 123456789 .aif"), "123456789 123456789 1234.aif");
+    EXPECT_EQ(shortName("123456789 123456789 12345.aif"), "123456789 123456789 12345.aif");
+    EXPECT_EQ(shortName("short.extension that is far too long"), "short.extension that is far too long");
+}
+
+// ---- With the jobs and their questions -----------------------------------------------------------------------------
+
+struct AddingLoops : Copying {
+    void add(const QString& path)
+    {
+        looplibrary::addDirectories({path}, nullptr);
+        LibraryJobs::shared().waitForEnd();
+    }
+    QStringList indexed() const
+    {
+        QStringList folders;
+        for (const auto& folder : LoopBrowserController::indexFilesDictionaries())
+            if (folder.path != library.root())
+                folders.append(QDir(library.home.user()).relativeFilePath(folder.path));
+        return folders;
+    }
+    // One that the index takes.
+    QString writeLoop(const QString& name) const { return write(name, silentLoop()); }
+};
+
+TEST_F(AddingLoops, UsesAFolderOfTheSameDiskWhereItLies)
+{
+    writeLoop("Mine/Drums Funk 01.wav");
+    add(library.home.user() + "/Mine");
+    EXPECT_EQ(indexed(), QStringList("Mine"));
+    EXPECT_EQ(contents(), QStringList("Mine"));
+    EXPECT_TRUE(DfIsAliasFile(loops + "/Mine"));
+
+    add(library.home.user() + "/Mine");
+    EXPECT_EQ(contents(), QStringList("Mine")) << "it is there already";
+
+    write("Empty/readme.txt");
+    const AlertAnswer answer("OK");
+    add(library.home.user() + "/Empty");
+    EXPECT_EQ(answer.messages().size(), 1) << "there is no loop in it";
+    EXPECT_EQ(contents(), QStringList("Mine"));
+    EXPECT_EQ(indexed(), QStringList("Mine"));
+}
+
+TEST_F(AddingLoops, AsksBeforeAnotherFolderOfThatNameIsReplaced)
+{
+    writeLoop("Mine/Drums Funk 01.wav");
+    add(library.home.user() + "/Mine");
+    writeLoop("other/Mine/Drums Funk 02.wav");
+    {
+        const AlertAnswer refuse("Do not add this folder");
+        add(library.home.user() + "/other/Mine");
+        EXPECT_EQ(refuse.messages(), QStringList("Folder was already added"));
+    }
+    EXPECT_EQ(indexed(), QStringList("Mine"));
+    const AlertAnswer replace("Replace original with new folder");
+    add(library.home.user() + "/other/Mine");
+    EXPECT_EQ(indexed(), QStringList("other/Mine"));
+    EXPECT_EQ(contents(), QStringList("Mine"));
+    EXPECT_TRUE(QFile::exists(library.home.user() + "/Mine/Drums Funk 01.wav"));
+}
+
+TEST_F(AddingLoops, OffersToMoveWhatLiesOnTheDesktop)
+{
+    const auto desktop = QStandardPaths::writableLocation(QStandardPaths::DesktopLocation);
+    const auto loop = OwnHome::write(desktop + "/Drums/Funk Drums.wav", silentLoop());
+    {
+        const AlertAnswer cancel("Cancel");
+        add(desktop + "/Drums");
+        EXPECT_EQ(cancel.messages(), QStringList("Adding Loops to the Loop Browser"));
+    }
+    EXPECT_TRUE(QFile::exists(loop));
+    const AlertAnswer move("Move to Loops Folder");
+    add(desktop + "/Drums");
+    EXPECT_FALSE(QFile::exists(loop));
+    EXPECT_EQ(indexed().size(), 1);
+    EXPECT_EQ(read("Drums/Funk Drums.wav"), silentLoop());
+}
+
+TEST_F(AddingLoops, IndexesEverythingAnew)
+{
+    writeLoop("Mine/Drums Funk 01.wav");
+    add(library.home.user() + "/Mine");
+    OwnHome::write(
+        LBPreferences::sharedPreferences().factoryLoopLibraryFolder() + "/Pack/Bass/Bass 01.wav", silentLoop());
+    sharedSEWrapper().deleteDirectory(enginePath(library.home.user() + "/Mine"));
+    looplibrary::reIndexAll(nullptr);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(indexed().size(), 2);
+    EXPECT_EQ(LoopBrowserController::indexFilesDictionaries().size(), 2u) << "what is not in the library is forgotten";
+}
+
+TEST(Dropping, TakesLoopsAndFoldersButNoVolume)
+{
+    const LoopLibrary library;
+    const auto takes = [](const QStringList& paths) {
+        QMimeData data;
+        QList<QUrl> urls;
+        for (const auto& path : paths)
+            urls.append(QUrl::fromLocalFile(path));
+        data.setUrls(urls);
+        return DfDropView::takes(data);
+    };
+    const auto loop = OwnHome::write(library.home.user() + "/Drums 01.wav", silentLoop());
+    const auto text = OwnHome::write(library.home.user() + "/readme.txt");
+    EXPECT_TRUE(takes({loop}));
+    EXPECT_TRUE(takes({text, library.home.user()}));
+    EXPECT_FALSE(takes({text}));
+    EXPECT_FALSE(takes({loop, "/gone.wav"}));
+    EXPECT_FALSE(takes({"/"}));
+}
+
+}  // namespace
