@@ -2,12 +2,19 @@
 
 #include <memory>
 
+#include "kxloopmanagement/loop/LocalizedString.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
+
 static std::unique_ptr<DfSearchEngineWrapper> engine;
 
 DfSearchEngineWrapper& sharedSEWrapper()
 {
-    if (!engine)
+    if (!engine) {
+        LocalizedString::setTranslator([](const std::string& keyword) {
+            return LBResourceProvider::localizedString(QString::fromStdString(keyword)).toStdString();
+        });
         engine = std::make_unique<DfSearchEngineWrapper>();
+    }
     return *engine;
 }
 
