@@ -69,6 +69,8 @@ public:
     virtual void SetOnBus(bool) {}
     // 0 when the plug-in is ready to play.
     virtual int32_t Start() { return 0; }
+    // Nobody plays it any more, unless it is primed. What it was recording ends here.
+    virtual void Stop() {}
 
     // ---- Facts
 

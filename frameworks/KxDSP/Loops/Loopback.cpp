@@ -16,8 +16,8 @@ std::span<const KxDSPControl> controls()
         auto controls = LoopPlugIn::sharedControls(LoopPlugIn::Tempo + 1);
         controls[Loopback::Record] = {"Record", "", "", Scale::Switch, 1, 0, 1, 0, 0, false};
         controls[Loopback::Clear] = LoopPlugIn::button("Clear");
-        controls[LoopPlugIn::Tempo] = {"Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120,
-            KxDSPControlFlag::ReadOnly};
+        controls[LoopPlugIn::Tempo] = {
+            "Tempo", "", "BPM", Scale::Linear, 2'000'000, kLowestTempo, kHighestTempo, 120, KxDSPControlFlag::ReadOnly};
         return controls;
     }());
     return instance;
@@ -50,6 +50,8 @@ TAudioBusFormat Loopback::GetOutputBusFormat(int32_t configuration, int32_t) con
 void Loopback::SetSampleRate(float rate)
 {
     const bool isOther = rate != float(sampleRate());
+    if (isOther)
+        Stop();
     const auto files = isOther ? filesToStore() : std::vector<std::string>();
     LoopPlugIn::SetSampleRate(rate);
     const auto before = m_tape.newest();
@@ -70,6 +72,29 @@ int32_t Loopback::Start()
     if (!m_grower.joinable())
         m_grower = std::thread([this] { growTape(); });
     return 0;
+}
+
+// The first take is the loop then, as far as it has got.
+void Loopback::Stop()
+{
+    const Head& head = m_heads[Main];
+    const bool isFirst = m_take == Take::First && head.frame > 0;
+    if (isFirst) {
+        const int64_t fade = std::min(int64_t(kDeclickSeconds * sampleRate()), head.frame);
+        for (int64_t i = 1; i <= fade; ++i) {
+            const auto end = tape()->at(head.frame - i);
+            const float gain = float(i) / float(fade);
+            Tape::write(*end.left, *end.left * gain);
+            Tape::write(*end.right, *end.right * gain);
+        }
+        tape()->length = head.frame;
+    }
+    if (isFirst || head.hasRecorded || m_heads[Ending].hasRecorded)
+        tapeChanged();
+    forgetTake();
+    m_heads = {};
+    m_rest = 0;
+    m_tape.letGoOfPrevious();
 }
 
 void Loopback::use(std::shared_ptr<Tape> tape)

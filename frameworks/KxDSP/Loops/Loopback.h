@@ -28,6 +28,7 @@ public:
     void SelectConfiguration(int32_t configuration) override { m_channels = configuration == 0 ? 1 : 2; }
     void SetSampleRate(float rate) override;
     int32_t Start() override;
+    void Stop() override;
 
     void Prime() override;
     void Process(const KxDSPProcessRecord& block) override;
@@ -91,23 +92,23 @@ private:
     int32_t m_channels = 2;
 
     // The main thread's
-    mutable std::string m_path;            // of the tape as it was written or read last
+    mutable std::string m_path;  // of the tape as it was written or read last
     mutable uint32_t m_storedTakes = 0;
     mutable uint32_t m_takesNotStored = 0;  // the user knows
     Replaceable<Tape> m_tape;
-    std::atomic<uint32_t> m_takes = 0;     // counts changes of the tape
+    std::atomic<uint32_t> m_takes = 0;  // counts changes of the tape
     std::mutex m_mutex;
-    std::shared_ptr<Tape> m_tapeToGrow;    // with the mutex
+    std::shared_ptr<Tape> m_tapeToGrow;  // with the mutex
     Semaphore m_needsRoom;
     std::atomic<int64_t> m_wantedRoom = 0;
     std::atomic<bool> m_ends = false;
     std::thread m_grower;
 
     // The playing thread's
-    std::array<Head, 2> m_heads;           // the second fades out after a jump
+    std::array<Head, 2> m_heads;  // the second fades out after a jump
     Take m_take = Take::None;
-    int64_t m_rest = 0;                    // where it will play on
-    std::optional<int64_t> m_wait;         // frames to the beginning of a take, or to the end of a later one
-    std::optional<int64_t> m_endOfFirst;   // the length that the first take is to get
+    int64_t m_rest = 0;                   // where it will play on
+    std::optional<int64_t> m_wait;        // frames to the beginning of a take, or to the end of a later one
+    std::optional<int64_t> m_endOfFirst;  // the length that the first take is to get
     bool m_recordWasOn = false;
 };

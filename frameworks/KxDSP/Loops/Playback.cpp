@@ -26,14 +26,19 @@ bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
 
 }  // namespace
 
-Playback::Playback() : LoopPlugIn(kPlugInID, controls()) {}
+Playback::Playback() : LoopPlugIn(kPlugInID, controls()), m_reading(new Reading {.view = view()}) {}
 
 Playback::~Playback()
 {
-    m_ends = true;
-    m_hasWork.post();
-    if (m_reader.joinable())
+    constexpr uint64_t patience = 100'000;  // microseconds
+    m_reading->ends = true;
+    m_reading->hasWork.post();
+    if (!m_reader.joinable())
+        return;
+    if (m_reading->hasEnded.waitFor(patience))
         m_reader.join();
+    else
+        m_reader.detach();
 }
 
 // ---- The main thread -----------------------------------------------------------------------------------------------
@@ -81,30 +86,31 @@ std::shared_ptr<SoundStream> Playback::open(const std::string& path) const
     auto file = host() ? host()->OpenSoundFile(path, sampleRate()) : nullptr;
     if (!file || file->numFrames <= 0)
         return nullptr;
-    auto stream = std::make_shared<SoundStream>(
-        path, std::move(file), host()->OpenSoundFile(path, sampleRate()), sampleRate());
+    auto stream =
+        std::make_shared<SoundStream>(path, std::move(file), host()->OpenSoundFile(path, sampleRate()), sampleRate());
     return stream->isReadable() ? stream : nullptr;
 }
 
 void Playback::play(std::shared_ptr<SoundStream> stream)
 {
     {
-        const std::lock_guard lock(m_mutex);
-        m_streamToRead = stream;
+        const std::lock_guard lock(m_reading->mutex);
+        m_reading->stream = stream;
     }
     view()->length = stream ? stream->length() : 0;
     view()->setSound(stream ? LoopView::Sound {stream->overview(), stream->markers()} : LoopView::Sound());
     const bool isFirst = stream && !m_reader.joinable();
     m_stream.replace(std::move(stream));
-    m_hasWork.post();
+    m_reading->hasWork.post();
     if (isFirst)
-        m_reader = std::thread([this] { read(); });
+        m_reader = std::thread([reading = m_reading] { reading->run(); });
 }
 
 void Playback::Idle()
 {
     LoopPlugIn::Idle();
     m_stream.collect();
+    tellFailures();
     if (!m_isMissed.exchange(false) || m_path.empty() || m_stream.newest())
         return;
     if (auto stream = open(m_path)) {
@@ -119,23 +125,37 @@ bool Playback::isReadAhead() const
     return !stream || stream->isReadAhead();
 }
 
-void Playback::read()
+void Playback::tellFailures()
 {
-    while (!m_ends) {
-        std::shared_ptr<SoundStream> stream;
+    std::vector<std::string> failures;
+    {
+        const std::lock_guard lock(m_reading->mutex);
+        failures.swap(m_reading->failures);
+    }
+    for (const auto& path : failures)
+        host()->SoundFileFails(path);
+}
+
+void Playback::Reading::run()
+{
+    while (!ends) {
+        std::shared_ptr<SoundStream> current;
         {
-            const std::lock_guard lock(m_mutex);
-            stream = m_streamToRead;
+            const std::lock_guard lock(mutex);
+            current = stream;
         }
-        switch (stream ? stream->work() : SoundStream::Work::Done) {
+        switch (current ? current->work() : SoundStream::Work::Done) {
         case SoundStream::Work::MoreToDo: break;
-        case SoundStream::Work::OverviewComplete: ++view()->bufferChanges; break;
-        case SoundStream::Work::FileFails: host()->SoundFileFails(stream->path()); break;
-        case SoundStream::Work::Done:
-            stream = nullptr;
-            m_hasWork.wait();
+        case SoundStream::Work::OverviewComplete: ++view->bufferChanges; break;
+        case SoundStream::Work::FileFails: {
+            const std::lock_guard lock(mutex);
+            failures.push_back(current->path());
+            break;
+        }
+        case SoundStream::Work::Done: current = nullptr; hasWork.wait();
         }
     }
+    hasEnded.post();
 }
 
 KxDSPDataSource* Playback::MakeViewDataSource(int kind)
@@ -212,7 +232,7 @@ void Playback::beginVoice(int64_t frame)
     if (isAlmostSilent(stream->frames(frame, Playing), 0))
         voice.gain = 1;
     if (stream->follow(frame, isOn(Cycle)))
-        m_hasWork.post();
+        m_reading->hasWork.post();
     ++view()->transportChanges;
 }
 
@@ -371,7 +391,7 @@ void Playback::showPosition()
 {
     const Voice& voice = m_voices[Playing];
     if (voice.stream && voice.stream->follow(voice.frame, isOn(Cycle)))
-        m_hasWork.post();
+        m_reading->hasWork.post();
     view()->position = voice.stream ? voice.frame : m_rest;
     view()->setPlaying(voice.stream);
 }

@@ -53,7 +53,7 @@ private:
     void takeStoredFiles(const std::vector<std::string>& paths) override;
     std::shared_ptr<SoundStream> open(const std::string& path) const;
     void play(std::shared_ptr<SoundStream> stream);
-    void read();
+    void tellFailures();
 
     // The playing thread
     void takeStream();
@@ -71,10 +71,19 @@ private:
     Replaceable<SoundStream> m_stream;
     std::atomic<bool> m_isMissed = false;  // Play was pressed without it; it may be there again
 
-    std::mutex m_mutex;
-    std::shared_ptr<SoundStream> m_streamToRead;  // with the mutex
-    Semaphore m_hasWork;
-    std::atomic<bool> m_ends = false;
+    // What the reading thread has. It may outlive the plug-in: a disk that has gone holds it up for long.
+    struct Reading {
+        void run();
+
+        const std::shared_ptr<LoopView> view;
+        std::mutex mutex;
+        std::shared_ptr<SoundStream> stream {};  // with the mutex,
+        std::vector<std::string> failures {};    // and so are these files
+        Semaphore hasWork {};
+        std::atomic<bool> ends = false;
+        Semaphore hasEnded {};
+    };
+    const std::shared_ptr<Reading> m_reading;
     std::thread m_reader;
 
     // The playing thread's.

@@ -231,6 +231,8 @@ Long MDPlugTovel::SettingsCompatible(const void* settings)
 
 Long MDPlugTovel::GetSettings(void* settings)
 {
+    if (m_plugIn && !stream)
+        m_plugIn->Stop();
     // Who asks for the size gets just these bytes then, whatever the plug-in does meanwhile.
     if (!settings || m_measuredSettings.empty())
         m_measuredSettings = m_plugIn ? m_plugIn->GetSettings() : std::vector<uint8_t>();

@@ -228,6 +228,26 @@ TEST(RecordedLoops, comeBackWithTheProject)
     std::filesystem::remove(files.front());
 }
 
+TEST(RecordedLoops, keepAFirstTakeWhenTheSampleRateChanges)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    stage.press(piano, 69);
+    stage.play(0.5);
+    PnStripSetParam(stage.document, piano, 1, Loopback::Record, 1);
+    stage.play(1);
+    const auto rate = PnAudioGetSampleRate() == 48000 ? 44100 : 48000;
+    ASSERT_EQ(PnAudioSetSampleRate(rate), rate);
+    const auto files = PnPlugInUsedFiles(stage.document, piano, 1);
+    ASSERT_EQ(files.size(), 1U);
+    EXPECT_NEAR(measureSound(files.front()).frames, 44100, 10'000);
+    std::filesystem::remove(files.front());
+}
+
 TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
 {
     LoopStage stage;

@@ -53,6 +53,8 @@ struct LoopHost : CHost, KxDSPSongClock {
     std::atomic<bool> isSlow = false;
     std::atomic<bool> isGone = false;
     bool isDiskFull = false;
+    std::atomic<int> numOpen = 0;
+    std::atomic<int> numHanging = 0;
 
     // The song: playing since that position.
     bool isPlaying = false;
@@ -87,23 +89,28 @@ struct LoopHost : CHost, KxDSPSongClock {
     }
 
     struct OpenFile : KxDSPSoundFile {
-        OpenFile(const LoopHost& ownHost, const File& ownFile) : host(ownHost), file(ownFile)
+        OpenFile(LoopHost& ownHost, const File& ownFile) : host(ownHost), file(ownFile)
         {
+            ++host.numOpen;
             numFrames = int64_t(file.samples.size());
             numChannels = 1;
             markers = file.markers;
         }
+        ~OpenFile() override { --host.numOpen; }
         bool read(int64_t start, std::span<float> left, std::span<float> right) override
         {
-            if (start + int64_t(left.size()) > file.firstSlowFrame)
+            if (start + int64_t(left.size()) > file.firstSlowFrame) {
+                ++host.numHanging;
                 (void)eventually([&] { return !host.isSlow; });
+                --host.numHanging;
+            }
             std::ranges::fill(left, 0.0F);
             if (!host.isGone)
                 std::copy_n(file.samples.begin() + start, left.size(), left.begin());
             std::ranges::copy(left, right.begin());
             return !host.isGone;
         }
-        const LoopHost& host;
+        LoopHost& host;
         const File file;
     };
     std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double) override

@@ -13,8 +13,8 @@ struct LoopbackPlugIn : testing::Test, LoopRig<Loopback> {
     }
     std::unique_ptr<KxDSPWaveformDataSource> waveform()
     {
-        return std::unique_ptr<KxDSPWaveformDataSource>(dynamic_cast<KxDSPWaveformDataSource*>(
-            plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform))));
+        return std::unique_ptr<KxDSPWaveformDataSource>(
+            dynamic_cast<KxDSPWaveformDataSource*>(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform))));
     }
 };
 
@@ -176,6 +176,18 @@ TEST_F(LoopbackPlugIn, aTakeIsStoredThoughItsEndIsNotHeard)
     plugIn.Prime();
     plugIn.GetSettings();
     EXPECT_EQ(host.files.size(), 2U);
+}
+
+TEST_F(LoopbackPlugIn, aFirstTakeIsKeptAsFarAsItHasGotWhenTheSampleRateChanges)
+{
+    set(Loopback::Record);
+    play(sine(1, 100));
+    plugIn.SetSampleRate(44100);
+    EXPECT_EQ(plugIn.GetUsedFiles().size(), 1U);
+    EXPECT_EQ(peak(play(0.5)), 0) << "it rests";
+    set(Loopback::Play);
+    EXPECT_NEAR(peak(play(1)), 0.5, 0.01);
+    EXPECT_LT(largestStep(play(3)), 0.01);
 }
 
 TEST_F(LoopbackPlugIn, aTapeThatCannotBeWrittenPlaysOnAtAnotherSampleRate)

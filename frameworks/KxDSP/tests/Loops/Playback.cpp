@@ -57,7 +57,8 @@ TEST_F(PlaybackPlugIn, jumpsBetweenMarkersAtOnceAndWithoutAClick)
     EXPECT_EQ(markers.currentMarkerPosition(), markers.markerInformation()[0].secondsPosition);
     EXPECT_NEAR(peakAfter([&] { set(Playback::NextMarker); }), 0.4, 0.01);
     EXPECT_NEAR(peakAfter([&] { set(Playback::PreviousMarker); }), 0.2, 0.01);
-    EXPECT_NEAR(peakAfter([&] { markers.setPlaybackPosition(markers.markerInformation()[1].secondsPosition); }), 0.4, 0.01);
+    EXPECT_NEAR(
+        peakAfter([&] { markers.setPlaybackPosition(markers.markerInformation()[1].secondsPosition); }), 0.4, 0.01);
     EXPECT_EQ(markers.currentMarkerPosition(), markers.markerInformation()[1].secondsPosition);
     EXPECT_NEAR(peakAfter([&] { set(Playback::ReturnToStart); }), 0.1, 0.01);
     EXPECT_NEAR(peakAfter([&] { set(Playback::Play, 0); }), 0, 0.01);
@@ -98,7 +99,8 @@ TEST_F(PlaybackPlugIn, saysThatItPlaysUntilItStops)
     const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
     const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
     EXPECT_FALSE(waveform.isPlaying());
-    EXPECT_EQ(plugIn.GetControlFlags(Playback::Play) & KxDSPControlFlag::NothingToSave, KxDSPControlFlag::NothingToSave);
+    EXPECT_EQ(
+        plugIn.GetControlFlags(Playback::Play) & KxDSPControlFlag::NothingToSave, KxDSPControlFlag::NothingToSave);
     EXPECT_EQ(plugIn.GetControlFlags(Playback::Cycle) & KxDSPControlFlag::NothingToSave, 0);
     set(Playback::Play);
     play(1);
@@ -120,9 +122,22 @@ TEST_F(PlaybackPlugIn, aSlowDiskGivesSilenceAndTheSongKeepsItsPlace)
     const std::unique_ptr<KxDSPDataSource> source(plugIn.MakeViewDataSource(int(KxDSPDataSourceType::Waveform)));
     const auto& waveform = dynamic_cast<KxDSPWaveformDataSource&>(*source);
     EXPECT_NEAR(waveform.currentPlaybackPosition(), 4, 0.001);
-    EXPECT_TRUE(eventually([&] {
-        return peak(play(0.1)) > 0.4;
-    }));
+    EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }));
+}
+
+TEST_F(PlaybackPlugIn, isRemovedThoughItsDiskHangs)
+{
+    host.files["song"] = {sine(30, 100.3), {}, int64_t(2 * kRate)};
+    host.isSlow = true;
+    auto other = std::make_unique<Playback>();
+    other->SetHost(&host);
+    other->SetSampleRate(float(kRate));
+    EXPECT_EQ(other->SetUsedFiles({"song"}), 0);
+    EXPECT_TRUE(eventually([&] { return host.numHanging > 0; }));
+    other = nullptr;
+    EXPECT_GT(host.numHanging, 0) << "nobody has waited for it";
+    host.isSlow = false;
+    EXPECT_TRUE(eventually([&] { return host.numOpen == 0; }));
 }
 
 TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
@@ -136,7 +151,10 @@ TEST_F(PlaybackPlugIn, aFileThatIsLostIsToldOnceAndSoundsAgainWhenItIsBack)
     sound.insert(sound.end(), rest.begin(), rest.end());
     EXPECT_EQ(peak(sound, 6), 0);
     EXPECT_LT(largestStep(sound), 0.0085);
-    EXPECT_TRUE(eventually([&] { return host.numFailures == 1; }));
+    EXPECT_TRUE(eventually([&] {
+        plugIn.Idle();
+        return host.numFailures == 1;
+    }));
     EXPECT_NE(plugIn.SetUsedFiles({"song"}), 0) << "that would be silence";
     host.isGone = false;
     EXPECT_TRUE(eventually([&] { return peak(play(0.1)) > 0.4; }));
