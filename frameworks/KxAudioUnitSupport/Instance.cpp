@@ -35,7 +35,6 @@ constexpr size_t kMessageSize = 1 << 16;
 // The part of a port for notes that is kept for their ends.
 constexpr size_t kRoomForNoteEnds = 512 * (sizeof(LV2_Atom_Event) + sizeof(uint64_t));
 
-constexpr std::chrono::milliseconds kLongestWork(10'000);
 // While others may wait for the caller.
 constexpr std::chrono::milliseconds kShortWait(20);
 constexpr std::chrono::milliseconds kLongWait(1000);
@@ -287,7 +286,7 @@ bool Instance::restart()
     return true;
 }
 
-bool Instance::finishWork() { return m_worker->finish(kLongestWork); }
+bool Instance::finishWork(std::chrono::milliseconds longest) { return m_worker->finish(longest); }
 
 // ---- Playing
 
@@ -586,6 +585,14 @@ void Instance::setControl(size_t port, float value)
     m_controls[port] = std::clamp(value, about.minimum * scale, about.maximum * scale);
 }
 
+void Instance::restoreControls(const Settings& settings)
+{
+    for (const auto& [symbol, value] : settings.controls) {
+        if (const int index = indexOf(symbol.c_str()); index >= 0)
+            setControl(size_t(index), value);
+    }
+}
+
 std::optional<std::vector<std::string>> Instance::restore(
     const Settings& settings, const std::filesystem::path& concertFolder)
 {
@@ -594,10 +601,7 @@ std::optional<std::vector<std::string>> Instance::restore(
     const Worker::Pause pause(*m_worker, kLongWait);
     if (hasMore && (m_isRunning || !pause))
         return std::nullopt;
-    for (const auto& [symbol, value] : settings.controls) {
-        if (const int index = indexOf(symbol.c_str()); index >= 0)
-            setControl(size_t(index), value);
-    }
+    restoreControls(settings);
     if (!hasMore)
         return std::vector<std::string>();
     takeAnswers();

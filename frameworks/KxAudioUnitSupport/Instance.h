@@ -15,6 +15,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -61,8 +62,8 @@ public:
     void activate();
     // Forgets all sound, to begin anew. False, with nothing done, while the plug-in is busy.
     bool restart();
-    // Returns when the plug-in has done what it does beside its playing; false when that takes more than ten seconds.
-    bool finishWork();
+    // Returns when the plug-in has done what it does beside its playing; false when that takes longer.
+    bool finishWork(std::chrono::milliseconds longest);
 
     // ---- Playing
 
@@ -93,6 +94,8 @@ public:
     // is busy.
     std::optional<std::vector<std::string>> restore(
         const Settings& settings, const std::filesystem::path& concertFolder);
+    // Their controls alone, while it plays and whatever it does.
+    void restoreControls(const Settings& settings);
     // False when the preset cannot be read, or the plug-in is busy.
     bool restorePreset(const Preset& preset);
     void restoreDefaultState();

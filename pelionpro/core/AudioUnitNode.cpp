@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <charconv>
+#include <chrono>
 #include <cmath>
 #include <utility>
 
@@ -35,6 +36,10 @@ constexpr uint32_t kHostDriven = Port::Latency | Port::Enabled | Port::Tempo | P
 constexpr uint64_t kRepairInterval = 1'000'000;  // microseconds
 
 constexpr Long kMostLatency = 1 << 20;
+
+// For what a plug-in loads beside its playing: while the user looks on, and when nothing must get lost.
+constexpr std::chrono::milliseconds kPatience(200);
+constexpr std::chrono::milliseconds kLongestWork(10'000);
 
 bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !(port.flags & kHostDriven); }
 
@@ -352,6 +357,8 @@ Long AudioUnitNode::Load(Long, Long sampleRate, Long largestBlock)
 
 Long AudioUnitNode::UnLoad()
 {
+    m_waitingSettings.reset();
+    m_waitingProgram.reset();
     for (auto& instance : std::exchange(m_instances, {}))
         Instance::end(std::move(instance));
     return 0;
@@ -384,6 +391,8 @@ Long AudioUnitNode::Idle()
         m_lastRepair = microsecondsNow();
         workAside(*this, [this] { m_isBroken = !beginAnew(); });
     }
+    if ((m_waitingSettings || m_waitingProgram) && finishWork(std::chrono::milliseconds(0)))
+        takeWaiting();
     const Long latency = reportedLatency();
     if (m_latency.exchange(latency) != latency && GetMD())
         GetMD()->CompileRouting(Compile::Later);
@@ -392,7 +401,12 @@ Long AudioUnitNode::Idle()
 
 // ---- Settings
 
-// With `overlaps` the plug-in plays on. Otherwise it does so until it has loaded what it was given before.
+bool AudioUnitNode::finishWork(std::chrono::milliseconds longest)
+{
+    return std::ranges::all_of(m_instances, [=](const auto& instance) { return instance->finishWork(longest); });
+}
+
+// With `overlaps` the plug-in plays on.
 bool AudioUnitNode::restore(const std::function<bool(Instance&)>& change, bool overlaps)
 {
     bool isChanged = true;
@@ -404,8 +418,7 @@ bool AudioUnitNode::restore(const std::function<bool(Instance&)>& change, bool o
         work();
         return isChanged;
     }
-    const auto finishWork = [](const auto& instance) { return instance->finishWork(); };
-    return std::ranges::all_of(m_instances, finishWork) && workAside(*this, work) && isChanged;
+    return workAside(*this, work) && isChanged;
 }
 
 Long AudioUnitNode::GetFactorySettingName(int index, short size, char* name)
@@ -419,6 +432,12 @@ Long AudioUnitNode::SetProgram(Long program)
 {
     if (program < 0 || size_t(program) >= m_unit->presets.size() || m_instances.empty())
         return -1;
+    m_waitingSettings.reset();
+    m_waitingProgram.reset();
+    if (m_instances.front()->hasState() && !finishWork(kPatience)) {
+        m_waitingProgram = m_program = program;
+        return 0;
+    }
     const auto& preset = m_unit->presets[size_t(program)];
     if (!restore([&](Instance& instance) { return instance.restorePreset(preset); }, !m_instances.front()->hasState()))
         return -1;
@@ -430,6 +449,12 @@ Long AudioUnitNode::SetProgram(Long program)
 audiounit::Settings AudioUnitNode::settings() const
 {
     auto settings = m_instances.front()->settings(concertFolder);
+    if (m_waitingSettings) {
+        settings.state = m_waitingSettings->state;
+        settings.uris = m_waitingSettings->uris;
+        settings.files = m_waitingSettings->files;
+        return settings;
+    }
     for (const auto& [property, file, inItsPlace] : m_missingFiles) {
         const auto now = std::ranges::find(settings.state, property.key, &audiounit::StateProperty::key);
         if ((now == settings.state.end() ? std::vector<uint8_t>() : now->value) != inItsPlace)
@@ -464,6 +489,9 @@ Long AudioUnitNode::GetSettings(void* settings)
 {
     if (m_instances.empty())
         return 0;
+    // Nobody else knows what a preset will bring.
+    if (m_waitingProgram && finishWork(kLongestWork))
+        takeWaiting();
     if (!settings || m_snapshot.empty())
         m_snapshot = writeSettings(this->settings());
     const auto size = Long(m_snapshot.size());
@@ -483,18 +511,41 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
         audiounit::readSettings({static_cast<const uint8_t*>(settings), size_t(std::max(size, 0))});
     if (!stored || stored->uri != about().uri || m_instances.empty())
         return kParamErr;
+    m_waitingSettings.reset();
+    m_waitingProgram.reset();
+    if (stored->state.empty() || finishWork(kPatience))
+        return take(*stored, concertFolder) ? 0 : kParamErr;
+    for (const auto& instance : m_instances)
+        instance->restoreControls(*stored);
+    m_waitingSettings = *stored;
+    m_waitingFolder = concertFolder;
+    m_waitingSettings->controls.clear();  // the user may move them meanwhile
+    return 0;
+}
+
+void AudioUnitNode::takeWaiting()
+{
+    if (const auto program = std::exchange(m_waitingProgram, std::nullopt))
+        SetProgram(*program);
+    const auto stored = std::exchange(m_waitingSettings, std::nullopt);
+    if (stored && !take(*stored, m_waitingFolder))
+        showAlert("The plug-in \"%@\" could not take its settings.", {about().name});
+}
+
+bool AudioUnitNode::take(const audiounit::Settings& stored, const std::filesystem::path& folder)
+{
     std::vector<std::string> missing;
     const auto change = [&](Instance& instance) {
-        auto result = instance.restore(*stored, concertFolder);
+        auto result = instance.restore(stored, folder);
         missing = result.value_or(missing);
         return result.has_value();
     };
-    if (!restore(change, stored->state.empty()))
-        return kParamErr;
-    keepMissing(*stored, missing);
+    if (!restore(change, stored.state.empty()))
+        return false;
+    keepMissing(stored, missing);
     for (const auto& file : missing)
         showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, about().name});
-    return 0;
+    return true;
 }
 
 Long AudioUnitNode::GetUsedFiles(std::vector<CFileRef>& files)

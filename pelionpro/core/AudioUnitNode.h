@@ -89,7 +89,10 @@ private:
     const audiounit::Port* portOf(short control) const;
     Scale scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
+    bool finishWork(std::chrono::milliseconds longest);
     bool restore(const std::function<bool(audiounit::Instance&)>& change, bool overlaps);
+    bool take(const audiounit::Settings& stored, const std::filesystem::path& folder);
+    void takeWaiting();
     bool beginAnew();
     Long reportedLatency() const;
     void forgetEvents();
@@ -119,6 +122,10 @@ private:
     Long m_longestBlock = 0;
     Long m_program = 0;
     std::vector<uint8_t> m_snapshot;
+    // What it gets when it has loaded what it was given before. Until then it plays on.
+    std::optional<audiounit::Settings> m_waitingSettings;
+    std::filesystem::path m_waitingFolder;  // of their concert
+    std::optional<Long> m_waitingProgram;
     // A file that is not there now is stored again, unless the plug-in has been given another one in the meantime.
     struct MissingFile {
         audiounit::StateProperty property;

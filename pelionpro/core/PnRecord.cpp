@@ -5,8 +5,6 @@
 PnRecordError PnRecordStart(const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded)
 {
     auto& runtime = PnRuntime::shared();
-    if (runtime.recorder.isOn())
-        return PnRecordError::NotWritten;
     return runtime.recorder.start(runtime.audio.engine(), path, outputPair, std::move(hasEnded));
 }
 

@@ -39,6 +39,8 @@ PnRecordError errorOf(Long status)
 PnRecordError Recorder::start(
     CDriver* engine, const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded)
 {
+    if (isOn())
+        return PnRecordError::NotWritten;
     if (!engine)
         return PnRecordError::NoEngine;
     if (outputPair < 0 || 2 * int64_t(outputPair) >= engine->DrvGetInfo(kDrvNumOutputs))

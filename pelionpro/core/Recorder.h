@@ -14,6 +14,7 @@ namespace pelion {
 
 class Recorder {
 public:
+    // One recording at a time.
     PnRecordError start(
         CDriver* engine, const std::string& path, int32_t outputPair, std::function<void(PnRecordError)> hasEnded);
     PnRecordError stop();

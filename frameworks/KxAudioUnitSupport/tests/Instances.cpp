@@ -63,7 +63,7 @@ TEST_F(Instances, areNeitherRestartedNorRestoredWhileTheirWorkerIsBusy)
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
         probe.holdsWork = false;
     });
-    EXPECT_TRUE(busy->finishWork());
+    EXPECT_TRUE(busy->finishWork(std::chrono::seconds(10)));
     releasing.join();
     EXPECT_TRUE(busy->restore(settings, {}));
     EXPECT_TRUE(busy->restart());

@@ -155,6 +155,7 @@ LV2_State_Status restore(
     LV2_Handle plugIn, LV2_State_Retrieve_Function, LV2_State_Handle, uint32_t, const LV2_Feature* const*)
 {
     noteOverlap(plugIn);
+    ++testProbe.numRestored;
     return LV2_STATE_SUCCESS;
 }
 

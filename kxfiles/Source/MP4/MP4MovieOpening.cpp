@@ -28,7 +28,9 @@ MP4Err keepOne(std::unique_ptr<Atom>& place, std::unique_ptr<MP4Atom>& atom)
 MP4Err parseAtoms(MP4Movie& movie, MediaDataList& mediaData, FragmentList& fragments)
 {
     auto& stream = *movie.inputStream;
-    while (stream.available() > 0) {
+    // Some programs leave a few bytes behind the last atom.
+    constexpr uint64_t smallestAtom = 8;
+    while (stream.available() >= smallestAtom) {
         std::unique_ptr<MP4Atom> atom;
         MP4Err error = MP4ParseAtom(stream, atom);
         if (error != MP4ErrNone)

@@ -147,6 +147,8 @@ TEST_F(MP4Movies, areRefusedWhenTheyAreNotWhole)
     const auto type = file.substr(0, typeSize), movie = file.substr(typeSize);
     EXPECT_EQ(openStatus(file), MP4ErrNone);
     EXPECT_EQ(openStatus(atom("uuid", zeros(20)) + file), MP4ErrNone);
+    for (const size_t left : {1, 4, 12})
+        EXPECT_EQ(openStatus(file + zeros(left)), MP4ErrNone) << left << " bytes behind the last atom";
     EXPECT_EQ(openStatus(""), MP4ErrNotFound);
     EXPECT_EQ(openStatus(type), MP4ErrNotFound);
     EXPECT_EQ(openStatus(type + file), MP4ErrMalformed);

@@ -201,6 +201,39 @@ TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
     EXPECT_EQ(probe.numOverlaps, 0);
 }
 
+TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
+{
+    bundles.add("busy", TestBundles::Sound);
+    scan();
+    const int32_t strip = stage.addSampler(1);
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, find("Test busy: 1/2")));
+    stage.play(0.1);
+    PnStripSetParam(stage.document, strip, 1, 3, 4000);
+    stage.play(0.1);
+    const auto setting = PnInsertGetData(stage.document, strip, 1);
+    auto& probe = TestBundles::probe();
+    probe.holdsWork = true;
+    PnStripSetParam(stage.document, strip, 1, 3, 5000);
+    stage.play(0.5);
+    ASSERT_TRUE(eventually([&] { return probe.numWorking == 2; })) << "a mono effect on both sides";
+
+    const int numRestored = probe.numRestored;
+    std::thread releasing([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        probe.holdsWork = false;
+    });
+    ASSERT_TRUE(PnPlugInRestoreSetting(stage.document, strip, 1, setting));
+    EXPECT_TRUE(probe.holdsWork) << "nobody has waited for it";
+    EXPECT_EQ(PnStripGetParam(stage.document, strip, 1, 3), 4000) << "controls move at once";
+    EXPECT_EQ(PnInsertGetData(stage.document, strip, 1), setting) << "and a save has all";
+    releasing.join();
+    EXPECT_TRUE(eventually([&] {
+        stage.play(0.1);
+        return probe.numRestored == numRestored + 2;
+    }));
+    EXPECT_EQ(probe.numOverlaps, 0);
+}
+
 TEST_F(AudioUnits, keepSettingsThatTheyRefuseUntilTheyAreChanged)
 {
     bundles.addInstalled("mda.lv2");

@@ -18,7 +18,9 @@ TEST(Recording, aPerformanceWithPatchChangesIsOnTheDiskAndNothingIsMuted)
     stage.play(0.3);
     const auto file = stage.folder.path() / "show.aif";
     ASSERT_EQ(PnRecordStart(file, 0, unexpected), PnRecordError::None);
-    EXPECT_EQ(PnRecordStart(stage.folder.path() / "other.aif", 0, unexpected), PnRecordError::NotWritten);
+    auto& runtime = PnRuntime::shared();
+    EXPECT_EQ(runtime.recorder.start(runtime.audio.engine(), stage.folder.path() / "other.aif", 0, unexpected),
+        PnRecordError::NotWritten);
     stage.play(1);
     EXPECT_LT(stage.click(), 1e-3) << "the note sounds on, untouched";
     stage.release(first, 69);
