@@ -20,6 +20,7 @@
 #include "pelionloopbrowser/Library/AddLoops.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
@@ -512,7 +513,10 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
 // With its own keywords selected, whatever packs were searched before.
 void BasicLoopBrowserController::showAddedLoop(const QString& path)
 {
-    // TODO(DfVelvoManager): enable all content packs.
+    {
+        const QScopedValueRollback guard(m_ignoresLibraryChanges, true);
+        DfVelvoManager::sharedVelvoManager().setAllLibrariesEnabled();
+    }
     filterChanged();
     const auto keywords = sharedSEWrapper().searchKeyNumbersForPath(enginePath(path));
     for (auto* button : m_view.matrix->keywordButtons())
@@ -578,6 +582,8 @@ void BasicLoopBrowserController::searchEngineClosed()
 // What is chosen now is chosen again when the library has changed.
 void BasicLoopBrowserController::loopLibraryWillChange()
 {
+    if (m_ignoresLibraryChanges)
+        return;
     auto& matrix = *m_view.matrix;
     m_formerKeywords.clear();
     for (auto* button : matrix.keywordButtons())
@@ -601,6 +607,8 @@ void BasicLoopBrowserController::reloadLibrary()
 
 void BasicLoopBrowserController::loopLibraryChanged()
 {
+    if (m_ignoresLibraryChanges)
+        return;
     reloadLibrary();
     auto& matrix = *m_view.matrix;
     for (auto* button : matrix.keywordButtons())

@@ -111,7 +111,8 @@ private:
     QString m_lastClickedPath;
     bool m_clearsSearchField = true;  // a search by keywords empties it
     bool m_searchesOnFilterChange = true;
-    bool m_isSelectingRow = false;  // and not the user
+    bool m_ignoresLibraryChanges = false;  // which it causes itself
+    bool m_isSelectingRow = false;         // and not the user
 
     // What was chosen before the library changed.
     QStringList m_formerKeywords;

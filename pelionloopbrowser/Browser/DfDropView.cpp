@@ -31,10 +31,7 @@ bool isPresentAndNoVolume(const QString& path)
 
 }  // namespace
 
-DfDropView::DfDropView(QWidget* parent) : QWidget(parent)
-{
-    setAcceptDrops(true);
-}
+DfDropView::DfDropView(QWidget* parent) : QWidget(parent) { setAcceptDrops(true); }
 
 bool DfDropView::takes(const QMimeData& data)
 {

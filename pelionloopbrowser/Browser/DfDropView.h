@@ -11,7 +11,8 @@ class DfDropView : public QWidget {
 public:
     explicit DfDropView(QWidget* parent = nullptr);
 
-    // What becomes of a drop: the first takes single files, the second also folders. Regions are refused by returning false.
+    // What becomes of a drop: the first takes single files, the second also folders. Regions are refused by returning
+    // false.
     std::function<void(const QStringList& paths)> addSingleLoops;
     std::function<void(const QStringList& paths)> addDirectories;
     std::function<bool(const QMimeData& regions)> takeRegions;

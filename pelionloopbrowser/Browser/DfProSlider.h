@@ -1,5 +1,5 @@
-// The slider for the volume at which loops are heard. A click leaves the knob where it is; a drag moves it by as much as
-// the mouse. Main thread only.
+// The slider for the volume at which loops are heard. A click leaves the knob where it is; a drag moves it by as much
+// as the mouse. Main thread only.
 #pragma once
 
 #include <QSlider>

@@ -37,7 +37,8 @@ QMenu* customButtonMenu(QWidget* parent, const Choose& choose)
 {
     auto* menu = new QMenu(parent);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    addKeywords(LBResourceProvider::genreKeywords(), *menu->addMenu(LBResourceProvider::localizedString("Genre")), choose);
+    addKeywords(
+        LBResourceProvider::genreKeywords(), *menu->addMenu(LBResourceProvider::localizedString("Genre")), choose);
     auto& instruments = *menu->addMenu(LBResourceProvider::localizedString("Instruments"));
     for (const auto& [instrument, kinds] : LBResourceProvider::instrumentKeywords().asKeyValueRange()) {
         if (kinds.isEmpty()) {
@@ -48,6 +49,7 @@ QMenu* customButtonMenu(QWidget* parent, const Choose& choose)
         auto& submenu = *instruments.addMenu(title.empty() ? instrument : menuTitle(title.front()));
         addKeywords(QStringList(instrument) + kinds, submenu, choose);
     }
-    addKeywords(LBResourceProvider::moodKeywords(), *menu->addMenu(LBResourceProvider::localizedString("Descriptors")), choose);
+    addKeywords(
+        LBResourceProvider::moodKeywords(), *menu->addMenu(LBResourceProvider::localizedString("Descriptors")), choose);
     return menu;
 }

@@ -12,8 +12,10 @@
 #include "pelionloopbrowser/Browser/LBProSplitView.h"
 #include "pelionloopbrowser/Browser/LoopBrowserView.h"
 #include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "platform/model/NotificationCenter.h"
 
 namespace {
@@ -44,10 +46,7 @@ void LBLoopBrowserController::setPelionFunctions(const LBPelionFunctions& newFun
     sharedSEWrapper().setFileMatchFunctionPointer(functions.fileMatch);
 }
 
-const LBPelionFunctions& LBLoopBrowserController::pelionFunctions()
-{
-    return functions;
-}
+const LBPelionFunctions& LBLoopBrowserController::pelionFunctions() { return functions; }
 
 void LBLoopBrowserController::setupSearchEngineController()
 {
@@ -56,8 +55,9 @@ void LBLoopBrowserController::setupSearchEngineController()
     connect(m_view.modes, &SegmentedControl::clicked, this,
         [this](int button) { setSelectedViewWithButtonTag(buttonTags[button]); });
 
-    // TODO(DfVelvoManager): fill it with the content packs.
-    m_view.libraries->hide();
+    m_view.libraries->setToolTip(
+        LBResourceProvider::localizedString("Choose which loops you want to view in the loop browser."));
+    updateLibraries();
     m_view.signature->setCurrentIndex(m_view.signature->findText("4/4"));
     connect(m_view.signature, &QComboBox::activated, this, &LBLoopBrowserController::signaturePopUpAction);
     connect(m_view.playKey, &QComboBox::activated, this, &LBLoopBrowserController::playKeyPopUpAction);
@@ -81,10 +81,12 @@ void LBLoopBrowserController::setupSearchEngineController()
 void LBLoopBrowserController::setupObservers()
 {
     auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(
+        center.addObserver(loopbrowser::loopLibraryWillChange, [this](const auto&) { updateLibraries(); }));
     const auto isOther = [this](const NotificationSender& sender) { return !(sender == NotificationSender(this)); };
     // Only one browser can show a loop as playing.
-    m_observations.push_back(center.addObserver(
-        loopbrowser::didStartPrelistening, [=, this](const auto&, const NotificationSender& sender) {
+    m_observations.push_back(
+        center.addObserver(loopbrowser::didStartPrelistening, [=, this](const auto&, const NotificationSender& sender) {
             if (isOther(sender))
                 pelionDidStopPrelistening();
         }));
@@ -100,6 +102,11 @@ void LBLoopBrowserController::setupObservers()
         center.addObserver(loopbrowser::willChangeScreenset, [this](const auto&) { stopPrelistening(); }));
 }
 
+void LBLoopBrowserController::updateLibraries()
+{
+    DfVelvoManager::sharedVelvoManager().setupLoopLibrPopUp(*m_view.libraries);
+}
+
 void LBLoopBrowserController::updateSEInterface()
 {
     BasicLoopBrowserController::updateSEInterface();
@@ -109,10 +116,7 @@ void LBLoopBrowserController::updateSEInterface()
 
 // ---- The program outside -------------------------------------------------------------------------------------------
 
-int LBLoopBrowserController::globalKey() const
-{
-    return functions.globalKey ? functions.globalKey() : 0;
-}
+int LBLoopBrowserController::globalKey() const { return functions.globalKey ? functions.globalKey() : 0; }
 
 bool LBLoopBrowserController::preListenAudioFile(const QString& path, Prelisten when)
 {
@@ -160,10 +164,7 @@ void LBLoopBrowserController::updatePrelistenVolumeSlider()
         m_view.volume->setDoubleValue(functions.prelistenVolume ? double(functions.prelistenVolume()) : 0.75);
 }
 
-void LBLoopBrowserController::updateMatchColumn()
-{
-    m_view.results.updateMatches(functions.fileMatch);
-}
+void LBLoopBrowserController::updateMatchColumn() { m_view.results.updateMatches(functions.fileMatch); }
 
 // ---- Views ---------------------------------------------------------------------------------------------------------
 

@@ -1,5 +1,5 @@
-// The loop browser as the program outside has it: loops are heard through that program's functions, and the browser's view,
-// time signature, key and volume are chosen here. Main thread only.
+// The loop browser as the program outside has it: loops are heard through that program's functions, and the browser's
+// view, time signature, key and volume are chosen here. Main thread only.
 #pragma once
 
 #include "pelionloopbrowser/Browser/BasicLoopBrowserController.h"
@@ -46,6 +46,7 @@ protected:
     void saveCustomKeywords(const QStringList& keywords) override;
 
 private:
+    void updateLibraries();
     void takeButtonTag(int tag);
     void showSelectedView();
     void signaturePopUpAction();

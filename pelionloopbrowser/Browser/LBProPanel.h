@@ -1,5 +1,5 @@
-// The window of a loop browser. It floats before the window of the program that is its parent; what it does not use of the
-// keyboard is that one's. Main thread only.
+// The window of a loop browser. It floats before the window of the program that is its parent; what it does not use of
+// the keyboard is that one's. Main thread only.
 #pragma once
 
 #include <QWidget>

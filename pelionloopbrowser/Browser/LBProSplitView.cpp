@@ -9,10 +9,7 @@
 
 namespace {
 
-constexpr int heightOfRows(int rows)
-{
-    return 1 + rows * LoopKeywordMatrix::rowPitch;
-}
+constexpr int heightOfRows(int rows) { return 1 + rows * LoopKeywordMatrix::rowPitch; }
 constexpr int leastHeight = heightOfRows(2);
 constexpr int fullHeight = heightOfRows(LoopKeywordMatrix::rowCount);
 
@@ -28,7 +25,8 @@ protected:
         constexpr int gripWidth = 11;
         QPainter painter(this);
         for (int line = 0; line < 4; ++line)
-            painter.fillRect((width() - gripWidth) / 2, 2 + line, gripWidth, 1, line % 2 ? QColor(200, 200, 200) : QColor(133, 133, 133));
+            painter.fillRect((width() - gripWidth) / 2, 2 + line, gripWidth, 1,
+                line % 2 ? QColor(200, 200, 200) : QColor(133, 133, 133));
     }
     void mousePressEvent(QMouseEvent* event) override { m_grabOffset = event->pos().y(); }
     void mouseMoveEvent(QMouseEvent* event) override
@@ -49,10 +47,7 @@ LBProSplitView::LBProSplitView(QWidget* parent) : QSplitter(Qt::Vertical, parent
     setHandleWidth(8);
 }
 
-QSplitterHandle* LBProSplitView::createHandle()
-{
-    return new Handle(*this);
-}
+QSplitterHandle* LBProSplitView::createHandle() { return new Handle(*this); }
 
 void LBProSplitView::setShowsButtonRows(bool showsButtonRows)
 {
@@ -60,10 +55,7 @@ void LBProSplitView::setShowsButtonRows(bool showsButtonRows)
     adjustSubviewsToConstraints();
 }
 
-int LBProSplitView::position() const
-{
-    return sizes().value(0);
-}
+int LBProSplitView::position() const { return sizes().value(0); }
 
 void LBProSplitView::setPosition(int position)
 {

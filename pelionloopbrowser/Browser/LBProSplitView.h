@@ -1,5 +1,5 @@
-// The divider between the keywords and the loops that were found. When keywords are buttons it shows whole rows of them,
-// and the table keeps some room. Main thread only.
+// The divider between the keywords and the loops that were found. When keywords are buttons it shows whole rows of
+// them, and the table keeps some room. Main thread only.
 #pragma once
 
 #include <QSplitter>

@@ -51,24 +51,30 @@ QLabel* speaker(JxState state)
 }  // namespace
 
 LoopBrowserView::LoopBrowserView(QWidget* parent)
-    : DfDropView(parent), modes(new SegmentedControl), libraries(popUp(tr("Libraries"), {})),
-      scale(popUp(tr("Scale"),
-          {{"Any Scale", 0}, {"Minor", 1}, {"Major", 2}, {"Neither", 3}, {"Good for Both", 4}})),
+    : DfDropView(parent),
+      modes(new SegmentedControl),
+      libraries(popUp(tr("Libraries"), {})),
+      scale(popUp(tr("Scale"), {{"Any Scale", 0}, {"Minor", 1}, {"Major", 2}, {"Neither", 3}, {"Good for Both", 4}})),
       signature(popUp(tr("Time signature"),
           {{"Any Signature", 9}, {"2/2", 0}, {"2/4", 1}, {"3/4", 2}, {"4/4", 3}, {"5/4", 4}, {"6/8", 5}, {"7/8", 6},
               {"9/8", 7}, {"12/8", 8}})),
-      split(new LBProSplitView), keywords(new QStackedWidget), matrix(new LoopKeywordMatrix),
-      browser(new DfProBrowser), table(new DfProSETableView(results)),
+      split(new LBProSplitView),
+      keywords(new QStackedWidget),
+      matrix(new LoopKeywordMatrix),
+      browser(new DfProBrowser),
+      table(new DfProSETableView(results)),
       playKey(popUp(tr("Key in which loops are played"),
           {{"Project Key", LBPrelistenKey::Project}, {"Original Key", LBPrelistenKey::Original}, {"C", 0}, {"C#", 1},
               {"D", 2}, {"D#", 3}, {"E", 4}, {"F", 5}, {"F#", 6}, {"G", 7}, {"G#", 8}, {"A", 9}, {"A#", 10},
               {"B", 11}})),
-      volume(new DfProSlider), searchField(new QLineEdit), itemCount(new QLabel)
+      volume(new DfProSlider),
+      searchField(new QLineEdit),
+      itemCount(new QLabel)
 {
     table->setAccessibleName(tr("Loops"));
     volume->setAccessibleName(tr("Preview volume"));
     searchField->setAccessibleName(tr("Search"));
-    searchField->setPlaceholderText(tr("Search Loops"));
+    searchField->setPlaceholderText(tr("Search"));
     searchField->setClearButtonEnabled(true);
     searchField->setFont(theme::font(11));
     itemCount->setFont(theme::font(11));
@@ -88,8 +94,7 @@ LoopBrowserView::LoopBrowserView(QWidget* parent)
     layout->addLayout(listeningRow());
     setMinimumWidth(matrix->sizeHint().width());
 
-    QWidget* const order[] = {
-        modes, libraries, scale, signature, searchField, matrix, browser, table, playKey, volume};
+    QWidget* const order[] = {modes, libraries, searchField, scale, signature, matrix, browser, table, playKey, volume};
     for (size_t i = 1; i < std::size(order); ++i)
         setTabOrder(order[i - 1], order[i]);
 }
@@ -113,20 +118,19 @@ QLayout* LoopBrowserView::searchRow()
         modes->segment(i).setImage(LBResourceProvider::shared().imageForID(buttons[i].image));
         modes->segment(i).toolTip = tr(buttons[i].toolTip);
     }
+    auto* ways = new QHBoxLayout;
+    ways->setContentsMargins(margin, 0, margin, 0);
+    ways->addWidget(modes);
+    ways->addWidget(libraries, 1);
     auto* filters = new QHBoxLayout;
     filters->setContentsMargins(margin, 0, margin, 0);
-    filters->addWidget(modes);
-    filters->addWidget(libraries, 1);
-    filters->addWidget(scale, 1);
-    filters->addWidget(signature, 1);
-    auto* search = new QHBoxLayout;
-    search->setContentsMargins(margin, 0, margin, 0);
-    search->addWidget(searchField, 1);
-    search->addWidget(itemCount);
+    filters->addWidget(searchField, 1);
+    filters->addWidget(scale);
+    filters->addWidget(signature);
     auto* rows = new QVBoxLayout;
     rows->setSpacing(margin);
+    rows->addLayout(ways);
     rows->addLayout(filters);
-    rows->addLayout(search);
     return rows;
 }
 
@@ -135,10 +139,10 @@ QLayout* LoopBrowserView::listeningRow()
     auto* row = new QHBoxLayout;
     row->setContentsMargins(margin, 0, margin, 0);
     row->addWidget(playKey);
-    row->addStretch();
     row->addWidget(speaker(JxState::Off));
     row->addWidget(volume, 1);
     row->addWidget(speaker(JxState::OffPressed));
+    row->addWidget(itemCount);
     return row;
 }
 

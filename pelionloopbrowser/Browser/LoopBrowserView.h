@@ -31,15 +31,15 @@ public:
 
     LoopResults results;
     SegmentedControl* const modes;
-    QComboBox* const libraries;     // which content packs are searched
-    QComboBox* const scale;         // an item's data is the key type
-    QComboBox* const signature;     // and here the number of a signature
+    QComboBox* const libraries;  // which content packs are searched
+    QComboBox* const scale;      // an item's data is the key type
+    QComboBox* const signature;  // and here the number of a signature
     LBProSplitView* const split;
     QStackedWidget* const keywords;  // holds the next two
     LoopKeywordMatrix* const matrix;
     DfProBrowser* const browser;
     DfProSETableView* const table;
-    QComboBox* const playKey;       // an item's data is an LBPrelistenKey or a note
+    QComboBox* const playKey;  // an item's data is an LBPrelistenKey or a note
     DfProSlider* const volume;
     QLineEdit* const searchField;
     QLabel* const itemCount;

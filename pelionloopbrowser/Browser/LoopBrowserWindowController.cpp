@@ -2,6 +2,7 @@
 
 #include <QVBoxLayout>
 
+#include "pelionloopbrowser/Browser/DfProSETableView.h"
 #include "pelionloopbrowser/Browser/LBLoopBrowserController.h"
 #include "pelionloopbrowser/Browser/LBProPanel.h"
 #include "pelionloopbrowser/Browser/LoopBrowserView.h"
@@ -65,6 +66,7 @@ void LoopBrowserWindowController::showWindow(QWidget* programWindow)
     m_window->show();
     m_window->raise();
     m_window->activateWindow();
+    m_view->table->setFocus();
     didShow();
 }
 

@@ -1,5 +1,5 @@
-// One loop browser, as the program that opens it gets it: a window, or a view for a window of the program's own. It tells
-// the browser what the program announces through LoopBrowserNotifications.h. Main thread only.
+// One loop browser, as the program that opens it gets it: a window, or a view for a window of the program's own. It
+// tells the browser what the program announces through LoopBrowserNotifications.h. Main thread only.
 //
 //     m_browser = LoopBrowserController::createLoopBrowserWindowController(host);
 //     m_browser->setSettingsWithDict(storedSettings);
@@ -33,8 +33,8 @@ public:
     // window then.
     QWidget* getLBViewAndSwitchToViewMode();
 
-    // The selected view and the height of the keyword buttons, for the program to store. What a dictionary lacks stays as
-    // it is.
+    // The selected view and the height of the keyword buttons, for the program to store. What a dictionary lacks stays
+    // as it is.
     QVariantMap getSettingsDict() const;
     void setSettingsWithDict(const QVariantMap& settings);
 

@@ -131,10 +131,7 @@ void LoopKeywordMatrix::layoutCells()
     updateMoreButton();
 }
 
-void LoopKeywordMatrix::updateMoreButton()
-{
-    m_more->setOn(std::ranges::any_of(onButtons(), &Button::isHidden));
-}
+void LoopKeywordMatrix::updateMoreButton() { m_more->setOn(std::ranges::any_of(onButtons(), &Button::isHidden)); }
 
 void LoopKeywordMatrix::openMoreMenu()
 {

@@ -1,6 +1,6 @@
-// The keyword buttons of the loop browser. The first three of the first column are fixed: Reset, Favorites and All. When
-// there is no room for all rows, a button in the last place that is seen opens a menu of those that are not. Main thread
-// only.
+// The keyword buttons of the loop browser. The first three of the first column are fixed: Reset, Favorites and All.
+// When there is no room for all rows, a button in the last place that is seen opens a menu of those that are not. Main
+// thread only.
 //
 //     matrix->pressed = [this](const auto& button) { search(button); };
 //     matrix->setKeywords(engine.localizedKeywordsForRealKeywords(storedKeywords));

@@ -27,7 +27,8 @@ QString fileName(const DfSearchEngineResultItem& loop)
 QString nameOfKey(int rootNote)
 {
     static constexpr const char* names[] = {"C", "C#", "D", "D#", "E", "F", "F#", "G", "G#", "A", "A#", "B"};
-    return rootNote >= 0 && rootNote < int(std::size(names)) ? LBResourceProvider::localizedString(names[rootNote]) : "-";
+    return rootNote >= 0 && rootNote < int(std::size(names)) ? LBResourceProvider::localizedString(names[rootNote])
+                                                             : "-";
 }
 
 QString textOfTempo(float tempo)
@@ -69,10 +70,7 @@ QVariant rowColor(const DfSearchEngineResultItem& loop, int row)
     return color.alpha() > 0 ? QVariant(color) : QVariant();
 }
 
-int sign(std::partial_ordering order)
-{
-    return order < 0 ? -1 : order > 0 ? 1 : 0;
-}
+int sign(std::partial_ordering order) { return order < 0 ? -1 : order > 0 ? 1 : 0; }
 
 }  // namespace
 
@@ -169,8 +167,7 @@ QVariant LoopResults::data(const QModelIndex& index, int role) const
             : loop.isWebLoop()                  ? tr("Not on this disk")
             : loop.isMidiFile()                 ? tr("MIDI loop")
                                                 : tr("Audio loop");
-    case Qt::TextAlignmentRole:
-        return int(Qt::AlignVCenter | (column >= Tempo ? Qt::AlignRight : Qt::AlignLeft));
+    case Qt::TextAlignmentRole: return int(Qt::AlignVCenter | (column >= Tempo ? Qt::AlignRight : Qt::AlignLeft));
     case Qt::BackgroundRole: return rowColor(loop, index.row());
     default: return {};
     }

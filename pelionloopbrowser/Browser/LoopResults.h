@@ -32,7 +32,7 @@ public:
     void setPlayingPath(const QString& path);
 
     const DfSearchEngineResultItem& loop(int row) const { return m_rows.at(size_t(row)).loop; }
-    QString path(int row) const;  // empty for a row that is not there
+    QString path(int row) const;               // empty for a row that is not there
     int rowOfPath(const QString& path) const;  // or -1
     static bool isFileThere(const DfSearchEngineResultItem& loop);
 

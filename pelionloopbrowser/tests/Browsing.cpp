@@ -159,6 +159,20 @@ TEST_F(Browsing, FindsLoopsOfAnotherSignature)
     EXPECT_EQ(browser.loops(), "Funk, Waltz");
 }
 
+TEST_F(Browsing, SearchesTheLibrariesThatAreChosen)
+{
+    const Browser browser(host);
+    auto& libraries = *browser.view.libraries;
+    EXPECT_EQ(libraries.currentText(), "Show All");
+    OwnHome::write(library.home.user() + "/Mine/Jazz Drums.wav", silentLoop());
+    LoopBrowserController::addIndexDirectory(library.home.user() + "/Mine");
+    browser.press("Drums");
+    EXPECT_EQ(browser.loops(), "Funk, Jazz Drums, Kick");
+    libraries.setCurrentText("Mine");
+    emit libraries.activated(libraries.currentIndex());
+    EXPECT_EQ(browser.loops(), "Jazz Drums") << "the keyword is still chosen";
+}
+
 TEST_F(Browsing, SearchesNamesAmongTheChosenKeywordsOrAmongAll)
 {
     const Browser browser(host);

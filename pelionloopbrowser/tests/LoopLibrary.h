@@ -10,6 +10,7 @@
 #include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserController.h"
+#include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "pelionloopbrowser/tests/OwnHome.h"
 #include "platform/testing/AudioChunks.h"
 
@@ -40,6 +41,7 @@ public:
     {
         m_index = {};
         LoopBrowserController::deleteSharedObjects();
+        DfVelvoManager::deleteSharedVelvoManager();
         deleteSharedSEWrapper();
         DfSearchEngineWrapper::deleteSharedObjects();
     }
