@@ -217,16 +217,15 @@ void CSamplerFilter::saturate(Eight* sound, int frames, const Eight& drive)
     constexpr float kClean = 0.1F;
     constexpr float kHardest = 8;
     constexpr float kNone = 1e-3F;
+    if (std::ranges::none_of(drive.voices, [](float value) { return value > kClean; }))
+        return;
     Eight push;
     Eight gain;
-    bool isClean = true;
     for (int voice = 0; voice < kNumLanes; ++voice) {
         push[voice] = std::max((drive[voice] - kClean) / (1 - kClean) * kHardest, kNone);
         gain[voice] = std::sqrt(1 + push[voice]) / push[voice];
-        isClean = isClean && push[voice] == kNone;
     }
-    if (!isClean)
-        runBest<Saturate>(sound, frames, &push, &gain);
+    runBest<Saturate>(sound, frames, &push, &gain);
 }
 
 void CSamplerFilter::take(const Settings& settings)

@@ -660,9 +660,9 @@ void MDSampler::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusL
     if (!m_player || !outputs)
         return;
     const Pass pass(m_reader);
-    if (m_mustReset.exchange(false))
+    if (m_mustReset && m_mustReset.exchange(false))
         m_player->reset();
-    if (m_hasNewInstrument.exchange(false))
+    if (m_hasNewInstrument && m_hasNewInstrument.exchange(false))
         m_player->beginInstrument(m_firstExpression);
     const CSamplerInst* played = m_instrument.load();
     if (!played && !s_isChangingInstrument)

@@ -102,16 +102,16 @@ SampleStream::Frames SampleStream::frames(Long first, Long count, StreamScratch&
         Long found = count;
         const float* left = isPlain(first, count) ? find(first, found) : nullptr;
         if (left && found == count)
-            return { left, isStereo ? left + 1 : left, audio->channels() };
+            return { left, isStereo, audio->channels() };
     } else if (isPlain(first, count)) {
         const int stride = audio->channels();
         const float* left = audio->GetAudioData(0, first, count, scratch.cache);
-        return { left, isStereo ? left + 1 : left, stride };
+        return { left, isStereo, stride };
     }
     copy(scratch.left.data(), 0, first, count, scratch);
     if (isStereo)
         copy(scratch.right.data(), 1, first, count, scratch);
-    return { scratch.left.data(), isStereo ? scratch.right.data() : scratch.left.data(), 1 };
+    return { scratch.left.data(), isStereo ? Long(scratch.right.data() - scratch.left.data()) : 0, 1 };
 }
 
 void SampleStream::copy(float* to, int channel, Long first, Long count, StreamScratch& scratch) const

@@ -55,10 +55,11 @@ struct SampleStream {
     void wrap();
 
     // Channels of consecutive frames from `first` on, each `stride` floats apart. They stay until the next call.
-    struct Frames {
+    struct Frames {  // no larger than what a function returns in registers
         const float* left;
-        const float* right;  // the same without a second channel
+        Long toRight;  // 0 without a second channel
         Long stride;
+        const float* right() const { return left + toRight; }
     };
     // At most StreamScratch::kFrames.
     Frames frames(Long first, Long count, StreamScratch& scratch) const;

@@ -207,6 +207,14 @@ struct MixBoth {
 
 // Four frames at a time. The order of the additions is the same for each frame.
 struct SumVoices {
+    // The sums of four frames, whose voices have been added in pairs.
+    [[gnu::always_inline]] static inline void sumFour(Four& sums, Four a, Four b, Four c, Four d)
+    {
+        const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6) + __builtin_shufflevector(a, b, 1, 5, 3, 7);
+        const Four cd = __builtin_shufflevector(c, d, 0, 4, 2, 6) + __builtin_shufflevector(c, d, 1, 5, 3, 7);
+        sums = __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+    }
+
     [[gnu::always_inline]] static inline void loadHalves(Four& sum, const Eight& voices)
     {
         Four low, high;
@@ -222,9 +230,8 @@ struct SumVoices {
             Four a, b, c, d;
             loadHalves(a, mix[i]), loadHalves(b, mix[i + 1]);
             loadHalves(c, mix[i + 2]), loadHalves(d, mix[i + 3]);
-            const Four ab = __builtin_shufflevector(a, b, 0, 4, 2, 6) + __builtin_shufflevector(a, b, 1, 5, 3, 7);
-            const Four cd = __builtin_shufflevector(c, d, 0, 4, 2, 6) + __builtin_shufflevector(c, d, 1, 5, 3, 7);
-            const Four sums = __builtin_shufflevector(ab, cd, 0, 1, 4, 5) + __builtin_shufflevector(ab, cd, 2, 3, 6, 7);
+            Four sums;
+            sumFour(sums, a, b, c, d);
             std::memcpy(sum + i, &sums, sizeof sums);
         }
         for (; i < count; ++i) {
@@ -232,6 +239,71 @@ struct SumVoices {
             loadHalves(a, mix[i]);
             sum[i] = (a[0] + a[1]) + (a[2] + a[3]);
         }
+    }
+};
+
+// The gains of four frames are worked out together, so that none waits for the one before.
+struct SumPair {
+    [[gnu::always_inline]] static inline void addHalves(Four& sum, const Eight& sound, const Lanes& gain)
+    {
+        Lanes voices;
+        load(voices, sound);
+        voices *= gain;
+        sum = __builtin_shufflevector(voices, voices, 0, 1, 2, 3) + __builtin_shufflevector(voices, voices, 4, 5, 6, 7);
+    }
+
+    [[gnu::always_inline]] static inline void sumFour(
+        float* sum, const Eight* sound, Lanes& gain, const Lanes& step, const Lanes& twoSteps)
+    {
+        const Lanes second = gain + twoSteps;
+        Four a, b, c, d, sums;
+        addHalves(a, sound[0], gain + step), addHalves(b, sound[1], second);
+        addHalves(c, sound[2], second + step), addHalves(d, sound[3], second + twoSteps);
+        gain = second + twoSteps;
+        SumVoices::sumFour(sums, a, b, c, d);
+        std::memcpy(sum, &sums, sizeof sums);
+    }
+
+    [[gnu::always_inline]] static inline void run(
+        float* left, float* right, SoundPair sound, Long count, const GainPair* gains)
+    {
+        Lanes leftGain, leftStep, rightGain, rightStep;
+        load(leftGain, gains->left.gain), load(leftStep, gains->left.step);
+        load(rightGain, gains->right.gain), load(rightStep, gains->right.step);
+        const Lanes twoLeftSteps = leftStep + leftStep, twoRightSteps = rightStep + rightStep;
+        Long i = 0;
+        for (; i + 4 <= count; i += 4) {
+            sumFour(left + i, sound.left + i, leftGain, leftStep, twoLeftSteps);
+            sumFour(right + i, sound.right + i, rightGain, rightStep, twoRightSteps);
+        }
+        for (; i < count; ++i) {
+            Four a, b;
+            addHalves(a, sound.left[i], leftGain += leftStep);
+            addHalves(b, sound.right[i], rightGain += rightStep);
+            left[i] = (a[0] + a[1]) + (a[2] + a[3]);
+            right[i] = (b[0] + b[1]) + (b[2] + b[3]);
+        }
+    }
+};
+
+struct TakeVoice {
+    [[gnu::always_inline]] static inline void run(
+        float* to, const Eight* sound, int voice, Long count, float gain, float step)
+    {
+        Lanes gains;
+        for (int i = 0; i < kNumLanes; ++i)
+            gains[i] = gain + float(i + 1) * step;
+        Long i = 0;
+        for (; i + kNumLanes <= count; i += kNumLanes) {
+            Lanes frames;
+            for (int frame = 0; frame < kNumLanes; ++frame)
+                frames[frame] = sound[i + frame][voice];
+            frames *= gains;
+            gains += float(kNumLanes) * step;
+            std::memcpy(to + i, &frames, sizeof frames);
+        }
+        for (int frame = 0; i < count; ++i, ++frame)
+            to[i] = sound[i][voice] * gains[frame];
     }
 };
 
@@ -283,6 +355,17 @@ void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainP
         runBest<MixBoth<true>>(mix, sound, count, &gains);
     else
         runBest<MixBoth<false>>(mix, sound, count, &gains);
+}
+
+void sumPair(float* left, float* right, const SoundPair& sound, Long count, const GainPair& gains)
+{
+    runBest<SumPair>(left, right, sound, count, &gains);
+}
+
+void takeVoice(float* left, float* right, int voice, const SoundPair& sound, Long count, const GainPair& gains)
+{
+    runBest<TakeVoice>(left, sound.left, voice, count, gains.left.gain[voice], gains.left.step[voice]);
+    runBest<TakeVoice>(right, sound.right, voice, count, gains.right.gain[voice], gains.right.step[voice]);
 }
 
 void sumVoices(float* sum, const Eight* mix, Long count) { runBest<SumVoices>(sum, mix, count); }

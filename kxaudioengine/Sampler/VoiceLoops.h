@@ -63,5 +63,10 @@ struct GainPair {
 // `isFirst`: nothing is in the mix yet, whatever its memory holds.
 void mixPair(const MixPair& mix, const SoundPair& sound, Long count, const GainPair& gains, bool isFirst);
 
+// The same for a sampler that has no other voices: their sums go right to its outputs.
+void sumPair(float* left, float* right, const SoundPair& sound, Long count, const GainPair& gains);
+// And for one that has only one voice.
+void takeVoice(float* left, float* right, int voice, const SoundPair& sound, Long count, const GainPair& gains);
+
 // The sum of eight voices.
 void sumVoices(float* sum, const Eight* mix, Long count);

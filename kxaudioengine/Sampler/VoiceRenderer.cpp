@@ -1,6 +1,7 @@
 #include "kxaudioengine/Sampler/VoiceRenderer.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "kxaudioengine/Sampler/CSamplerInst.h"
@@ -40,14 +41,22 @@ void VoiceRenderer::reset()
 Long VoiceRenderer::render(const Stretch& stretch, const SamplerOutputs& outputs, uint64_t& soundMask)
 {
     moveLFOs(stretch.frames);
-    m_mixed = 0;
+    m_mixed = m_summed = 0;
+    std::array<uint8_t, SamplerVoices::kNumBanks> lanes {};
+    for (const auto* voice : m_voices.active())
+        lanes[size_t(voice->place / kNumLanes)] |= uint8_t(1U << voice->place % kNumLanes);
+    m_isAlone = std::ranges::count(lanes, 0) == SamplerVoices::kNumBanks - 1;
     Long numRendered = 0;
-    for (int bank = 0; bank < SamplerVoices::kNumBanks; ++bank)
-        numRendered += renderBank(bank, stretch);
+    for (int bank = 0; bank < SamplerVoices::kNumBanks; ++bank) {
+        if (lanes[size_t(bank)])
+            numRendered += renderBank(bank, lanes[size_t(bank)], stretch, outputs);
+    }
 
     for (int channel = 0; channel < m_state.numOutputs; ++channel) {
         float* output = outputs.channels[size_t(channel)];
         const auto bit = uint64_t(1) << channel;
+        if (m_summed & bit)
+            continue;
         if (output && (m_mixed & bit))
             sumVoices(output + stretch.offset, m_mix[size_t(channel)].data(), stretch.frames);
         else if (output && (outputs.clearMask & bit))
@@ -74,15 +83,16 @@ void VoiceRenderer::moveLFOs(Long frames)
     }
 }
 
-Long VoiceRenderer::renderBank(int place, const Stretch& stretch)
+Long VoiceRenderer::renderBank(int place, unsigned lanes, const Stretch& stretch, const SamplerOutputs& outputs)
 {
     Bank bank { .frames = stretch.frames, .perFrame = 1 / float(stretch.frames) };
     Long numVoices = 0;
-    for (auto& voice : m_voices.bank(place)) {
+    for (; lanes != 0; lanes &= lanes - 1) {
+        const auto lane = size_t(std::countr_zero(lanes));
+        auto& voice = m_voices.bank(place)[lane];
         // Those that wait for their time, or in the mono modes for their key, have no part in this.
-        if (!voice.isActive || voice.isOver() || voice.startTime >= stretch.time + stretch.frames)
+        if (voice.isOver() || voice.startTime >= stretch.time + stretch.frames)
             continue;
-        const auto lane = size_t(voice.place % kNumLanes);
         bank.voices[lane] = &voice;
         bank.isStereo = bank.isStereo || voice.stream.isStereo;
         bank.from[lane] = Long(std::max<int64_t>(voice.startTime - stretch.time, 0));
@@ -123,7 +133,8 @@ Long VoiceRenderer::renderBank(int place, const Stretch& stretch)
     if (isFiltered)
         filter.Process(m_left.data(), stretch.frames, bank.isStereo ? m_right.data() : nullptr, bank.filter);
     applyAmplitudes(bank);
-    mix(bank);
+    if (!m_isAlone || !mixAlone(bank, stretch, outputs))
+        mix(bank);
     return numVoices;
 }
 
@@ -246,7 +257,7 @@ void VoiceRenderer::readSamples(Bank& bank, int lane)
                 voice.lastGains = {};
         }
         const auto frames = stream.frames(frame - 1, needed, *m_scratch);
-        const ReadCourse course { frames.left, frames.right, frames.stride, fraction, step, stepChange };
+        const ReadCourse course { frames.left, frames.right(), frames.stride, fraction, step, stepChange };
         const int64_t place = resample(left.data() + at, bank.isStereo ? right.data() + at : nullptr, count, course);
         stream.position = (int64_t(frame) << 32) + place;
         if (voice.glideFrames > 0) {
@@ -370,6 +381,30 @@ void VoiceRenderer::applyAmplitudes(Bank& bank)
         }
         at += count;
     }
+}
+
+// No other bank has voices: their sums go right to the outputs. False when these differ.
+bool VoiceRenderer::mixAlone(const Bank& bank, const Stretch& stretch, const SamplerOutputs& outputs)
+{
+    const auto isThere = [](const auto* voice) { return voice != nullptr; };
+    const auto place = std::ranges::find_if(bank.voices, isThere);
+    const auto* first = *place;
+    const auto goesElsewhere = [=](const auto* voice) {
+        return voice && (voice->outLeft != first->outLeft || voice->outRight != first->outRight);
+    };
+    float* const left = outputs.channels[size_t(first->outLeft)];
+    float* const right = outputs.channels[size_t(first->outRight)];
+    if (!left || !right || left == right || std::ranges::any_of(bank.voices, goesElsewhere))
+        return false;
+    const SoundPair sound { m_left.data(), bank.isStereo ? m_right.data() : m_left.data() };
+    const GainPair gains { bank.leftGains, bank.rightGains };
+    if (std::any_of(place + 1, bank.voices.end(), isThere))
+        sumPair(left + stretch.offset, right + stretch.offset, sound, bank.frames, gains);
+    else
+        takeVoice(left + stretch.offset, right + stretch.offset, int(place - bank.voices.begin()), sound, bank.frames,
+                  gains);
+    m_mixed = m_summed = uint64_t(1) << first->outLeft | uint64_t(1) << first->outRight;
+    return true;
 }
 
 // Mostly all eight voices go to the same outputs.

@@ -48,7 +48,7 @@ private:
         GainCourse rightGains {};
     };
     void moveLFOs(Long frames);
-    Long renderBank(int place, const Stretch& stretch);
+    Long renderBank(int place, unsigned lanes, const Stretch& stretch, const SamplerOutputs& outputs);
     void readModulation(CSamplerVoice& voice, Long frames);
     void crossfade(CSamplerVoice& voice);
     float crossfadeGain(const CSamplerVoice& voice) const;
@@ -57,6 +57,7 @@ private:
     void setFilter(Bank& bank, int lane);
     void setGains(Bank& bank, int lane);
     void applyAmplitudes(Bank& bank);
+    bool mixAlone(const Bank& bank, const Stretch& stretch, const SamplerOutputs& outputs);
     void mix(const Bank& bank);
     Eight* mixOf(int channel, Long frames);
 
@@ -76,6 +77,8 @@ private:
     const double m_secondsPerFrame;
     std::array<std::vector<Eight>, SamplerOutputs::kMost> m_mix;
     uint64_t m_mixed = 0;                                       // bit i: channel i has sound in this stretch
+    uint64_t m_summed = 0;                                      // and which of them are complete
+    bool m_isAlone = false;                                     // only one bank has voices
     std::array<bool, SamplerVoices::kNumBanks> m_wasStereo {};  // what the filters remember of the last stretch
     std::array<bool, SamplerVoices::kNumBanks> m_wasFiltered {};
 };
