@@ -31,10 +31,6 @@ void setUpSearchOnce()
     if (std::exchange(isSearchSetUp, true))
         return;
     LBResourceProvider::initialize();
-    DfSearchEngineWrapper::setIndexDirectory(enginePath(preferences().factoryLoopIndexFolder()));
-    DfSearchEngineWrapper::setOldIndexDirectory(enginePath(preferences().oldFactoryLoopIndexFolder()));
-    DfSearchEngineWrapper::setUserIndexDirectory(enginePath(preferences().userLoopIndexFolder()));
-    DfSearchEngineWrapper::setWebVelvosEnabled(false);
     JxButtonCell::setInactiveWindowMode(false);
     sharedSEWrapper();
 

@@ -4,6 +4,7 @@
 #include <QComboBox>
 #include <QFileInfo>
 #include <QMenu>
+#include <QPainter>
 #include <QStandardItemModel>
 #include <algorithm>
 
@@ -103,10 +104,16 @@ LibraryMenu libraryMenu(const QList<VelvoLibrary>& libraries, VelvoSide side)
 // Draws a row of a pop-up's list like the others, but further to the right.
 class IndentedRow : public QAbstractItemDelegate {
 public:
-    explicit IndentedRow(QAbstractItemView* view) : QAbstractItemDelegate(view), m_view(*view) {}
+    // The one of that view.
+    static QAbstractItemDelegate* in(QAbstractItemView* view)
+    {
+        auto* former = view->findChild<QAbstractItemDelegate*>(name);
+        return former ? former : new IndentedRow(view);
+    }
 
     void paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const override
     {
+        painter->fillRect(option.rect, option.palette.window());
         auto indented = option;
         indented.rect.setLeft(option.rect.left() + indentation);
         m_view.itemDelegate()->paint(painter, indented, index);
@@ -117,6 +124,9 @@ public:
     }
 
 private:
+    explicit IndentedRow(QAbstractItemView* view) : QAbstractItemDelegate(view), m_view(*view) { setObjectName(name); }
+
+    static constexpr const char* name = "Indented row";
     static constexpr int indentation = 12;
     QAbstractItemView& m_view;
 };
@@ -125,9 +135,7 @@ void fill(QComboBox& popUp, const LibraryMenu& menu)
 {
     popUp.clear();
     auto* view = popUp.view();
-    auto* indented = view->findChild<IndentedRow*>();
-    if (!indented)
-        indented = new IndentedRow(view);
+    auto* indented = IndentedRow::in(view);
     for (const auto& row : menu.rows) {
         const int index = popUp.count();
         if (row.kind == Row::Separator)

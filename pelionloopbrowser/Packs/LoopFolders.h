@@ -10,7 +10,7 @@ class LoopFolders {
 public:
     virtual ~LoopFolders() = default;
 
-    // Those of the search engine, which reads its index files now unless another part of the program has had it do so.
+    // Those of the search engine that all loop browsers share.
     static std::unique_ptr<LoopFolders> ofSearchEngine();
 
     virtual QStringList folders() = 0;

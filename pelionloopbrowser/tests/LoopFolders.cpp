@@ -14,7 +14,7 @@ struct FoldersOfLoops : testing::Test {
         return QDir(LBPreferences::sharedPreferences().userLoopLibraryFolder()).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
     }
 
-    const LoopLibrary library;
+    LoopLibrary library;
     const QString mine = library.home.user() + "/My Loops";
     int changes = 0;
     const Observation observation = NotificationCenter::defaultCenter().addObserver(
@@ -63,6 +63,7 @@ TEST_F(FoldersOfLoops, AreForgottenWhenTheirDiskIsGone)
 
 TEST_F(FoldersOfLoops, AreSwitchedOff)
 {
+    library.add("Funk Beat 01.wav", {"Drums"});
     LoopBrowserController::setIndexDirectoryEnabled(library.root(), false);
     const auto folders = LoopBrowserController::indexFilesDictionaries();
     ASSERT_EQ(folders.size(), 1u);

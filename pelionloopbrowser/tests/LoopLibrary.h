@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
+#include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserController.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
@@ -27,12 +28,9 @@ class LoopLibrary {
 public:
     LoopLibrary()
     {
-        LoopBrowserController::deleteSharedObjects();
-        const auto index = QDir(home.user() + "/index").absolutePath();
-        QDir().mkpath(index);
-        DfSearchEngineWrapper::setIndexDirectory(enginePath(index));
-        DfSearchEngineWrapper::setUserIndexDirectory(enginePath(index));
-        DfSearchEngineWrapper::setOldIndexDirectory({});
+        forgetSharedObjects();
+        QDir().mkpath(LBPreferences::sharedPreferences().factoryLoopIndexFolder());
+        sharedSEWrapper();
         QDir().mkpath(root());
         m_index = DfSearchEngineInnerWrapper::sharedInnerWrapper().engine().findOrCreateIndexFile(enginePath(root()));
         m_index->setState(loop::IndexState::Complete);
@@ -40,10 +38,7 @@ public:
     ~LoopLibrary()
     {
         m_index = {};
-        LoopBrowserController::deleteSharedObjects();
-        DfVelvoManager::deleteSharedVelvoManager();
-        deleteSharedSEWrapper();
-        DfSearchEngineWrapper::deleteSharedObjects();
+        forgetSharedObjects();
     }
 
     struct Facts {
@@ -81,6 +76,14 @@ public:
     const OwnHome home;
 
 private:
+    static void forgetSharedObjects()
+    {
+        DfVelvoManager::deleteSharedVelvoManager();
+        LoopBrowserController::deleteSharedObjects();
+        deleteSharedSEWrapper();
+        DfSearchEngineWrapper::deleteSharedObjects();
+    }
+
     loop::CIndexFileRef m_index;
 };
 
