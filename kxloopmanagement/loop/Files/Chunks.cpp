@@ -6,7 +6,7 @@ namespace loop {
 namespace {
 
 // More than any real file has; a file that is all zeros would go on for ever.
-constexpr int kMaxChunks = 100'000;
+constexpr int kMaxChunks = 10'000;
 
 bool isFollowedByZero(IFileData& file, const Chunk& chunk)
 {
