@@ -217,30 +217,6 @@ bool ControlledPlugIn::SetSettings(std::span<const uint8_t> settings, int32_t)
     return true;
 }
 
-// Nobody says how long the settings are. They end where the checksum of all before it stands.
-std::vector<std::string> ControlledPlugIn::GetUsedFilesOfSettings(const void* settings) const
-{
-    constexpr size_t longestPath = 4096;
-    if (!settings || !SettingsCompatible(settings))
-        return {};
-    const auto* data = static_cast<const uint8_t*>(settings);
-    const auto numberAt = [data](size_t place) { return size_t(bytes::loadBig<uint32_t>(data + place)); };
-    const size_t numPairs = numberAt(kSettingsHeaderSize - sizeof(uint32_t));
-    if (numPairs > m_controls.size())
-        return {};
-    std::vector<std::string> paths;
-    size_t end = kSettingsHeaderSize + numPairs * kPairSize;
-    while (numberAt(end) != checksumOf({data, end})) {
-        const size_t length = numberAt(end);
-        if (length > longestPath)
-            return {};
-        end += sizeof(uint32_t);
-        paths.emplace_back(data + end, data + end + length);
-        end += length;
-    }
-    return paths;
-}
-
 // ---- The editor
 
 KxDSPEditor* ControlledPlugIn::MakeEditorView()

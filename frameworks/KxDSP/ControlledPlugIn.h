@@ -55,7 +55,6 @@ public:
     bool SettingsCompatible(const void* settings) const override;
     // Controls that the settings lack get their defaults; those that are not stored stay as they are.
     bool SetSettings(std::span<const uint8_t> settings, int32_t flags) override;
-    std::vector<std::string> GetUsedFilesOfSettings(const void* settings) const override;
 
     KxDSPEditor* MakeEditorView() override;
     void CloseEditor() override;

@@ -130,7 +130,6 @@ public:
     virtual int32_t SetProgram(int32_t) { return 0; }
 
     virtual std::vector<std::string> GetUsedFiles() const { return {}; }
-    virtual std::vector<std::string> GetUsedFilesOfSettings(const void* /*settings*/) const { return {}; }
     virtual int32_t SetUsedFiles(const std::vector<std::string>& /*paths*/) { return 0; }
 
     // ---- Displays

@@ -76,7 +76,6 @@ public:
     virtual void SetAutomationCallBack(AutomationCallback callback, void* refCon);
 
     virtual Long GetUsedFiles(std::vector<CFileRef>& files);
-    virtual Long GetUsedFiles(const void* settings, std::vector<CFileRef>& files);
     virtual Long SetUsedFiles(const std::vector<CFileRef>& files);
 
     // Configurations: how many buses each has on its input or output side, and their formats.

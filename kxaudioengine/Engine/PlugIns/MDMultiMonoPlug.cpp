@@ -595,11 +595,6 @@ Long MDMultiMonoPlug::SettingsCompatible(const void* settings)
     return first().SettingsCompatible(firstGroupIn(settings));
 }
 
-Long MDMultiMonoPlug::GetUsedFiles(const void* settings, std::vector<CFileRef>& files)
-{
-    return first().GetUsedFiles(firstGroupIn(settings), files);
-}
-
 // ---- Displays
 
 void MDMultiMonoPlug::openEditor()

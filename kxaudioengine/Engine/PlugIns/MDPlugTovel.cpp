@@ -259,11 +259,6 @@ Long MDPlugTovel::GetUsedFiles(std::vector<CFileRef>& files)
     return m_plugIn ? addFiles(m_plugIn->GetUsedFiles(), files) : 0;
 }
 
-Long MDPlugTovel::GetUsedFiles(const void* settings, std::vector<CFileRef>& files)
-{
-    return m_plugIn ? addFiles(m_plugIn->GetUsedFilesOfSettings(settings), files) : 0;
-}
-
 Long MDPlugTovel::SetUsedFiles(const std::vector<CFileRef>& files)
 {
     std::vector<std::string> paths;

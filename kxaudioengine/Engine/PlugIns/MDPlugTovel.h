@@ -44,7 +44,6 @@ public:
     Long SetSettings(const void* settings, Long size, Long mode) override;
     Long SettingsCompatible(const void* settings) override;
     Long GetUsedFiles(std::vector<CFileRef>& files) override;
-    Long GetUsedFiles(const void* settings, std::vector<CFileRef>& files) override;
     Long SetUsedFiles(const std::vector<CFileRef>& files) override;
 
     void* MakeEditorNSView(Long kind, TGroupID group) override;
