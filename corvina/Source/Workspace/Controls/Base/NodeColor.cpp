@@ -33,4 +33,28 @@ QColor shownColor(const std::shared_ptr<WsMaskedDictionary>& settings)
     return colorOrDefault(settings ? settings->effectiveObjectForKey(key) : QVariant());
 }
 
+bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings) { return settings && settings->containsForKey(key); }
+
+bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
+    const std::function<void()>& willChange)
+{
+    if (!settings || settings->objectForKey(key) == QVariant(color))
+        return false;
+    willChange();
+    settings->setContainsBasedOnExistenceOfMappingForKey(false, key);
+    settings->setObjectForKey(color, key);
+    return true;
+}
+
+bool setOverrides(
+    const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding, const std::function<void()>& willChange)
+{
+    if (!settings || isOverriding == overrides(settings))
+        return false;
+    willChange();
+    settings->setContainsBasedOnExistenceOfMappingForKey(false, key);
+    settings->setContainsForKey(isOverriding, key);
+    return true;
+}
+
 }  // namespace nodeColor

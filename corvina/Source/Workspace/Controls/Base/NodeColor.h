@@ -2,6 +2,7 @@
 #pragma once
 
 #include <QColor>
+#include <functional>
 #include <memory>
 
 class WsMaskedDictionary;
@@ -15,5 +16,14 @@ QColor defaultColor();
 QColor ownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
 // The one that shows.
 QColor shownColor(const std::shared_ptr<WsMaskedDictionary>& settings);
+// Whether the node's own shows.
+bool overrides(const std::shared_ptr<WsMaskedDictionary>& settings);
+
+// Store what the user has chosen, after a call of `willChange` that registers the way back. False, and nothing has
+// happened, when it is no change.
+bool setOwnColor(const std::shared_ptr<WsMaskedDictionary>& settings, const QColor& color,
+    const std::function<void()>& willChange);
+bool setOverrides(
+    const std::shared_ptr<WsMaskedDictionary>& settings, bool isOverriding, const std::function<void()>& willChange);
 
 }  // namespace nodeColor

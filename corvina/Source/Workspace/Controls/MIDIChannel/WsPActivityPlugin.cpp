@@ -64,36 +64,20 @@ QVariantMap WsPActivityPlugin::objectType() const
 
 // ---- Its colour ----
 
-QColor WsPActivityPlugin::objectColor() const
-{
-    return nodeColor::ownColor(performanceDict());
-}
+QColor WsPActivityPlugin::objectColor() const { return nodeColor::ownColor(performanceDict()); }
 
 void WsPActivityPlugin::setObjectColor(const QColor& color)
 {
-    const auto settings = performanceDict();
-    if (!settings || settings->objectForKey(nodeColor::key) == QVariant(color))
-        return;
-    model().setObjectColor(color);
-    settings->setObjectForKey(color, nodeColor::key);
-    settings->setContainsBasedOnExistenceOfMappingForKey(false, nodeColor::key);
-    resetObjectColor();
+    if (nodeColor::setOwnColor(performanceDict(), color, [&] { model().setObjectColor(color); }))
+        resetObjectColor();
 }
 
-bool WsPActivityPlugin::overrideObjectColor() const
-{
-    const auto settings = performanceDict();
-    return settings && settings->containsForKey(nodeColor::key);
-}
+bool WsPActivityPlugin::overrideObjectColor() const { return nodeColor::overrides(performanceDict()); }
 
 void WsPActivityPlugin::setOverrideObjectColor(bool overrides)
 {
-    const auto settings = performanceDict();
-    if (!settings || overrides == overrideObjectColor())
-        return;
-    model().setOverrideObjectColor(overrides);
-    settings->setContainsForKey(overrides, nodeColor::key);
-    resetObjectColor();
+    if (nodeColor::setOverrides(performanceDict(), overrides, [&] { model().setOverrideObjectColor(overrides); }))
+        resetObjectColor();
 }
 
 void WsPActivityPlugin::resetObjectColor()

@@ -5,7 +5,6 @@
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
-#include "corvina/Source/Workspace/Controls/Decoration/NodeSettings.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSController.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
@@ -114,24 +113,16 @@ QColor WsPSSPlugin::objectColor() const { return nodeColor::ownColor(performance
 
 void WsPSSPlugin::setObjectColor(const QColor& color)
 {
-    const NodeSettings settings(performanceDict());
-    if (!settings || settings.own(nodeColor::key) == QVariant(color))
-        return;
-    model().setObjectColor(color);
-    settings.store(color, nodeColor::key);
-    setNeedsCalculate();
+    if (nodeColor::setOwnColor(performanceDict(), color, [&] { model().setObjectColor(color); }))
+        setNeedsCalculate();
 }
 
-bool WsPSSPlugin::overrideObjectColor() const { return NodeSettings(performanceDict()).overrides(nodeColor::key); }
+bool WsPSSPlugin::overrideObjectColor() const { return nodeColor::overrides(performanceDict()); }
 
 void WsPSSPlugin::setOverrideObjectColor(bool overrides)
 {
-    const NodeSettings settings(performanceDict());
-    if (!settings || overrides == overrideObjectColor())
-        return;
-    model().setOverrideObjectColor(overrides);
-    settings.setOverrides(overrides, nodeColor::key);
-    setNeedsCalculate();
+    if (nodeColor::setOverrides(performanceDict(), overrides, [&] { model().setOverrideObjectColor(overrides); }))
+        setNeedsCalculate();
 }
 
 // ---- What it lists ----

@@ -5,7 +5,6 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/Lists/WsLooperDataMapping.h"
 #include "corvina/Source/Workspace/Controls/Base/NodeColor.h"
-#include "corvina/Source/Workspace/Controls/Decoration/NodeSettings.h"
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperController.h"
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperModel.h"
 #include "corvina/Source/Workspace/Standard/Render/Renderers/WsRenderLooper.h"
@@ -100,24 +99,16 @@ QColor WsPLooperPlugin::objectColor() const { return nodeColor::ownColor(perform
 
 void WsPLooperPlugin::setObjectColor(const QColor& color)
 {
-    const NodeSettings settings(performanceDict());
-    if (!settings || settings.own(nodeColor::key) == QVariant(color))
-        return;
-    model().setObjectColor(color);
-    settings.store(color, nodeColor::key);
-    repaint();
+    if (nodeColor::setOwnColor(performanceDict(), color, [&] { model().setObjectColor(color); }))
+        repaint();
 }
 
-bool WsPLooperPlugin::overrideObjectColor() const { return NodeSettings(performanceDict()).overrides(nodeColor::key); }
+bool WsPLooperPlugin::overrideObjectColor() const { return nodeColor::overrides(performanceDict()); }
 
 void WsPLooperPlugin::setOverrideObjectColor(bool overrides)
 {
-    const NodeSettings settings(performanceDict());
-    if (!settings || overrides == overrideObjectColor())
-        return;
-    model().setOverrideObjectColor(overrides);
-    settings.setOverrides(overrides, nodeColor::key);
-    repaint();
+    if (nodeColor::setOverrides(performanceDict(), overrides, [&] { model().setOverrideObjectColor(overrides); }))
+        repaint();
 }
 
 void WsPLooperPlugin::loadPerformanceDataDict(WsMaskedDictionary&)
