@@ -33,12 +33,12 @@ QByteArray readFile(const QString& bundle, const char* name)
     return file.size() <= largestFile && file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
 }
 
+// Empty when there is no picture, or nothing on this machine that writes such files.
 QByteArray tiffOf(const QImage& image)
 {
     QByteArray data;
     QBuffer buffer(&data);
-    image.save(&buffer, "TIFF");
-    return data;
+    return image.save(&buffer, "TIFF") ? data : QByteArray();
 }
 
 QVariantMap infoOf(const QString& bundle) { return readPropertyList(readFile(bundle, infoFile)).toMap(); }
@@ -137,7 +137,8 @@ std::error_code GroupedControl::write(
     };
     FileWrapper bundle;
     bundle.add(objectFile, std::make_shared<FileWrapper>(copy));
-    bundle.add(iconFile, std::make_shared<FileWrapper>(tiffOf(icon)));
+    if (const auto tiff = tiffOf(icon); !tiff.isEmpty())  // the group is worth more than its picture
+        bundle.add(iconFile, std::make_shared<FileWrapper>(tiff));
     bundle.add(infoFile, std::make_shared<FileWrapper>(writePropertyList(info, PropertyListFormat::Xml)));
     return bundle.write(path);
 }
@@ -172,5 +173,7 @@ std::error_code GroupedControl::setDescription(const QString& path, const QStrin
 
 std::error_code GroupedControl::setIcon(const QString& path, const QImage& icon)
 {
-    return replaceFile(pathIn(path, iconFile), tiffOf(icon).toStdString());
+    const auto tiff = tiffOf(icon);
+    return tiff.isEmpty() ? std::make_error_code(std::errc::not_supported)
+                          : replaceFile(pathIn(path, iconFile), tiff.toStdString());
 }

@@ -106,6 +106,8 @@ TEST_F(GroupedControls, keepWhatIsChangedButThoseOfTheProgramDoNotChange)
     EXPECT_EQ(all()[0].icon.size(), QSize(48, 48));
     EXPECT_EQ(all()[0].icon.pixelColor(24, 24), QColor(Qt::blue));
     EXPECT_EQ(all()[0].icon.pixelColor(24, 2).alpha(), 0);
+    EXPECT_TRUE(GroupedControl::setIcon(item.path(), QImage())) << "no file can be made of it";
+    EXPECT_EQ(all()[0].icon.size(), QSize(48, 48));
 
     WsPaletteCollectionViewItem factory(GroupedControl::inFolder(GroupedControl::userFolder(), true)[0]);
     factory.setDisplayName("Mine");
