@@ -335,7 +335,6 @@ private:
     bool save();
     bool saveAs();
     bool saveAndTell(const QString& path, SaveOperation operation);
-    bool moveConcert(const QString& path, DocumentError* error);
     void concertsDidMove();
 
     // What others tell the document.

@@ -3,6 +3,8 @@
 
 #include <QDir>
 #include <QDirIterator>
+#include <QScopeGuard>
+#include <QSignalSpy>
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
@@ -14,8 +16,11 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
+#include "pelionpro/core/PnApplication.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -111,11 +116,62 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     // What comes with the program is copied, never moved.
     ASSERT_TRUE(consolidate(kPnMoveFiles)) << qPrintable(error.suggestion);
     EXPECT_EQ(concert->filePath(), project + "/Show.concert");
+    EXPECT_FALSE(QFileInfo::exists(pathOf("Show.concert")));
     EXPECT_TRUE(concert->isProject());
     EXPECT_GT(numCopies(project), 0);
     EXPECT_TRUE(QFileInfo::exists(keyboardTemplate()));
     QDirIterator files(QString::fromStdString(resourceFolder()), {"*.ovt"}, QDir::Files, QDirIterator::Subdirectories);
     EXPECT_TRUE(files.hasNext());
+}
+
+TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
+{
+    ASSERT_TRUE(save("Show.concert"));
+    const QSignalSpy moves(concert, &Document::displayNameChanged);
+    DocumentError error;
+    {
+        const FileSizeLimit isFull(1000);
+        EXPECT_FALSE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+            kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, false, &error));
+    }
+    EXPECT_FALSE(error.suggestion.isEmpty());
+    EXPECT_EQ(moves.count(), 0);
+    EXPECT_FALSE(concert->isProject());
+    EXPECT_EQ(QDir(pathOf("")).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Show.concert"));
+}
+
+TEST_F(ProjectsOnDisk, keepWhatConcertsElsewherePlayWhenTheyAreCleanedUp)
+{
+    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
+    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    const auto ends = qScopeGuard([&] {
+        concert->close();
+        PnApplicationExit();
+    });
+    concert->setProject(true);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    const auto reopen = [&] {
+        concert->close();
+        concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show/Show.concert"), false);
+    };
+    reopen();
+    concert->setProject(false);
+    ASSERT_TRUE(concert->saveToURLForSaveOperation(pathOf("Loose.concert"), SaveOperation::SaveTo));
+    concert->setProject(true);
+    for (const auto& channel : WsChannels(concert->mixerModel()->channels()))
+        if (channel->isSoftware())
+            channel->setCurrentPlugInForSlot(nullptr, 0);
+    ASSERT_TRUE(save("Show/Show.concert"));
+    reopen();
+    const int numCopiesBefore = numCopies(pathOf("Show"));
+    ASSERT_GT(numCopiesBefore, 0);
+    noteRecentConcert(pathOf("Loose.concert"));
+    EXPECT_TRUE(concert->cleanUpProject());
+    EXPECT_EQ(numCopies(pathOf("Show")), numCopiesBefore);
+
+    ASSERT_TRUE(QDir(pathOf("Loose.concert")).removeRecursively());
+    EXPECT_TRUE(concert->cleanUpProject());
+    EXPECT_EQ(numCopies(pathOf("Show")), 0);
 }
 
 TEST_F(ProjectsOnDisk, stayAsTheyWereWhenTheyCannotBeSaved)

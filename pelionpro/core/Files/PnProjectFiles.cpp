@@ -183,27 +183,6 @@ int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, in
     return 1;
 }
 
-int32_t PnDocumentMoveConcert(PNDOCUMENT document, const std::string& path)
-{
-    if (!document || document->path.empty())
-        return 0;
-    const fs::path from = document->path;
-    const fs::path to = path;
-    std::error_code error;
-    const bool isNewFolder = fs::create_directory(to.parent_path(), error);
-    if (error)
-        return fileStatusFromErrno(error.value());
-    if (const int32_t status = moveItem(from, to); status != kFileOk) {
-        if (isNewFolder)
-            fs::remove(to.parent_path(), error);
-        return status;
-    }
-    takeOverMove(from, to);
-    if (!isHomeOrAboveIt(from.parent_path()))
-        fs::remove(from.parent_path(), error);  // only when it is empty
-    return 1;
-}
-
 // ---- Consolidating -------------------------------------------------------------------------------------------------
 
 namespace {

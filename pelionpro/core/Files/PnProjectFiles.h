@@ -13,10 +13,6 @@
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode);
 
-// Moves the concert to that path, where nothing is yet. Its new folder is made when it is missing, and the old one goes
-// when the concert leaves it empty.
-int32_t PnDocumentMoveConcert(PNDOCUMENT document, const std::string& path);
-
 // What becomes of files outside the folder.
 enum PnConsolidationMode : int32_t { kPnLeaveFiles = 0, kPnMoveFiles = 1, kPnCopyFiles = 2 };
 struct PnConsolidation {

@@ -4,14 +4,17 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnDocument.h"
+#include "platform/base/MovedFiles.h"
 #include "platform/model/FileWrapper.h"
 
 namespace {
@@ -123,16 +126,6 @@ void WsDocument::concertsDidMove()
         WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(filePath()).absolutePath(), "concert");
 }
 
-bool WsDocument::moveConcert(const QString& path, DocumentError* error)
-{
-    const int32_t status = PnDocumentMoveConcert(pelionDocument(), path.toStdString());
-    if (status > 0)
-        concertsDidMove();
-    else if (error)
-        *error = {tr("The folder \"%1\" could not be made.").arg(QFileInfo(path).dir().dirName()), textForFileStatus(status)};
-    return status > 0;
-}
-
 bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError* error)
 {
     if (!pelionDocument() || filePath().isEmpty())
@@ -160,13 +153,11 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
 {
     if (!pelionDocument() || filePath().isEmpty())
         return false;
+    // A loose concert gets a folder of its own. It stays where it is until the new one is whole.
     const auto before = filePath();
     const bool wasProject = isProject();
-    if (!wasProject) {
-        if (!moveConcert(projectFolder() + '/' + QFileInfo(before).fileName(), error))
-            return false;
-        setProject(true);
-    }
+    const auto folder = projectFolder();
+    const auto path = folder + '/' + QFileInfo(before).fileName();
     const PnConsolidation consolidation {
         .instruments = OVTMode,
         .impulseResponses = halvernMode,
@@ -174,14 +165,21 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
         .loops = shouldCopyLoopPlaybackFiles() ? kPnCopyFiles : kPnLeaveFiles,
         .deletesEmptyFolders = deletesUnusedFolders,
     };
-    const auto save = [&] { return saveToURLForSaveOperation(filePath(), SaveOperation::Save, error); };
-    if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) > 0)
-        return true;
-    if (!wasProject) {
-        setProject(false);
-        moveConcert(before, nullptr);
-    }
-    return false;
+    const auto save = [&] {
+        const bool isNewFolder = !wasProject && QDir().mkdir(folder);
+        setProject(true);
+        if (saveToURLForSaveOperation(path, wasProject ? SaveOperation::Save : SaveOperation::SaveAs, error))
+            return true;
+        setProject(wasProject);
+        if (isNewFolder)
+            QDir().rmdir(folder);
+        return false;
+    };
+    if (PnDocumentConsolidateProject(pelionDocument(), consolidation, save) <= 0)
+        return false;
+    if (!wasProject && CFileUtilMoveToTrash(CFileRef(before.toUtf8().constData())) == kFileOk)
+        noteMovedFile(before.toStdString(), path.toStdString());
+    return true;
 }
 
 bool WsDocument::cleanUpProject(DocumentError* error)
@@ -197,6 +195,9 @@ bool WsDocument::cleanUpProject(DocumentError* error)
         add(concert, concert);
     for (const auto& [copy, concert] : autosavedConcerts())
         add(copy, concert);
+    // Others can lie anywhere. What one of them misses can be had back from the trash.
+    for (const auto& concert : recentConcerts())
+        add(concert, concert);
     const int32_t status = PnDocumentCleanUpProject(pelionDocument(), others);
     if (status > 0)
         return true;
