@@ -6,9 +6,11 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QFileInfo>
+#include <QHash>
 #include <QSet>
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
@@ -59,15 +61,18 @@ bool isPackage(const QVariant& entry)
     return std::ranges::any_of(keys, [&](const char* key) { return contents.contains(key); });
 }
 
-// The installer knows who owns a folder now; whoever claims it, too, has it from former times.
-void takeFoldersFromOthers(VelvoLibraries& libraries, const VelvoLibrary& package)
+// The installers know who owns a folder now; whoever else claims it has it from former times.
+void leaveFoldersToTheirOwners(VelvoLibraries& libraries, VelvoLibraries& packages)
 {
-    for (auto& library : libraries) {
-        if (library.key == package.key)
-            continue;
-        for (const auto path : {&VelvoLibrary::instrumentLibrary, &VelvoLibrary::loopsLibrary, &VelvoLibrary::receipt})
-            if (isSamePath(library.*path, package.*path))
-                (library.*path).clear();
+    for (const auto path : {&VelvoLibrary::instrumentLibrary, &VelvoLibrary::loopsLibrary, &VelvoLibrary::receipt}) {
+        QHash<QString, QString> owners;
+        for (const auto& package : std::as_const(packages))
+            if (!(package.*path).isEmpty())
+                owners[package.*path] = package.key;
+        for (auto* table : {&libraries, &packages})
+            for (auto& library : *table)
+                if (owners.value(resolvedPath(library.*path), library.key) != library.key)
+                    (library.*path).clear();
     }
 }
 
@@ -106,15 +111,19 @@ void addPartOfBrimble(VelvoLibraries& libraries, const VelvoLibrary& part)
     addListed(brimble.listedPlugInSettings, filesBelow(settings + "/Plug-In Settings", "pst"));
 }
 
-void addPackage(VelvoLibraries& libraries, VelvoLibrary package)
+VelvoLibrary packageOf(const QString& key, const QVariantMap& entry)
 {
+    auto package = VelvoLibrary::fromPropertyList(key, entry);
     for (const auto path : {&VelvoLibrary::instrumentLibrary, &VelvoLibrary::loopsLibrary, &VelvoLibrary::receipt,
              &VelvoLibrary::templates})
-        if (!(package.*path).isEmpty())
-            package.*path = resolvedPath((package.*path).trimmed());
+        package.*path = resolvedPath((package.*path).trimmed());
     if (package.isByKorvan())
         package.manufacturer = "Korvan";
-    takeFoldersFromOthers(libraries, package);
+    return package;
+}
+
+void addPackage(VelvoLibraries& libraries, VelvoLibrary package)
+{
     if (package.isByKorvan() && package.key.startsWith("Brimble ") && package.key.contains('.')) {
         addPartOfBrimble(libraries, package);
         package.isHidden = true;
@@ -135,19 +144,6 @@ void addPackage(VelvoLibraries& libraries, VelvoLibrary package)
 }
 
 // ---- Folders of loops ----------------------------------------------------------------------------------------------
-
-// Takes the folder when it is one of the library's, and returns whether it is.
-bool takeLoopFolder(VelvoLibrary& library, const QString& folder)
-{
-    const auto candidate = std::ranges::find_if(
-        library.loopFolders, [&](const QString& candidate) { return isSamePath(candidate, folder); });
-    if (candidate != library.loopFolders.end())
-        *candidate = folder;
-    else if (!isSamePath(library.loopsLibrary, folder))
-        return false;
-    library.loopsLibrary = folder;
-    return true;
-}
 
 // Loops that came without a pack. In the factory's library they lie in a folder of their maker.
 VelvoLibrary libraryOfLoops(const QString& folder)
@@ -230,32 +226,34 @@ void velvo::addRegistered(VelvoLibraries& libraries)
         logText("Missing plist: \"" + path.toStdString() + "\"");
         return;
     }
+    VelvoLibraries packages;
     for (const auto& [key, entry] : registry->asKeyValueRange()) {
         if (isPackage(entry))
-            addPackage(libraries, VelvoLibrary::fromPropertyList(key, entry.toMap()));
+            packages[key] = packageOf(key, entry.toMap());
         else
             logText("Invalid entry found in \"" + path.toStdString() + "\" for key \"" + key.toStdString() + "\"");
     }
+    leaveFoldersToTheirOwners(libraries, packages);
+    for (const auto& package : std::as_const(packages))
+        addPackage(libraries, package);
 }
 
 void velvo::addThirdParty(VelvoLibraries& libraries)
 {
+    QSet<QString> known;
+    for (const auto& library : std::as_const(libraries))
+        known.insert(resolvedPath(library.instrumentLibrary));
     const auto root = machineFolder("Brimble Content");
     for (const auto& manufacturer : subfolders(root)) {
         for (const auto& product : subfolders(root + '/' + manufacturer)) {
             const auto folder = root + '/' + manufacturer + '/' + product + "/Instrument Library";
-            if (!isFolder(folder))
-                continue;
-            const auto isThere = [&](const VelvoLibrary& library) {
-                return isSamePath(library.instrumentLibrary, folder);
-            };
-            if (std::ranges::any_of(libraries, isThere))
+            if (!isFolder(folder) || known.contains(resolvedPath(folder)))
                 continue;
             // Two makers can have a product of the same name.
             const bool isTaken = isFolder(libraries.value(product).instrumentLibrary);
             const auto key = isTaken ? manufacturer + '/' + product : product;
-            if (const auto known = libraries.find(key); known != libraries.end())
-                known->instrumentLibrary = folder;  // it was moved
+            if (const auto library = libraries.find(key); library != libraries.end())
+                library->instrumentLibrary = folder;  // it was moved
             else
                 libraries.insert(key,
                     {.key = key,
@@ -269,25 +267,31 @@ void velvo::addThirdParty(VelvoLibraries& libraries)
 
 void velvo::followLoopFolders(VelvoLibraries& libraries, LoopFolders& loops)
 {
-    QStringList searched;
+    QMap<QString, QString> searched;  // by their places
     for (const auto& folder : loops.folders()) {
         if (isFolder(folder) && loops.isEmpty(folder) && !loops.isIndexing())
             loops.forget(folder);
         else
-            searched.append(folder);
+            searched[resolvedPath(folder)] = folder;
     }
-    for (auto& library : libraries)
-        if (std::ranges::none_of(
-                searched, [&](const QString& folder) { return isSamePath(folder, library.loopsLibrary); }))
-            library.loopsLibrary.clear();
-    for (const auto& folder : searched) {
-        auto owner =
-            std::ranges::find_if(libraries, [&](VelvoLibrary& library) { return takeLoopFolder(library, folder); });
-        if (owner == libraries.end()) {
-            const auto library = libraryOfLoops(folder);
-            owner = libraries.insert(library.key, library);
-        }
-        owner->hasLoopsEnabled = loops.isEnabled(folder);
+    for (auto& library : libraries) {
+        const auto former = std::exchange(library.loopsLibrary, {});
+        const auto take = [&](const QString& candidate) {
+            const auto folder = searched.take(resolvedPath(candidate));
+            if (folder.isEmpty())
+                return candidate;
+            library.loopsLibrary = folder;
+            library.hasLoopsEnabled = loops.isEnabled(folder);
+            return folder;
+        };
+        for (auto& candidate : library.loopFolders)
+            candidate = take(candidate);
+        take(former);
+    }
+    for (const auto& folder : std::as_const(searched)) {
+        auto library = libraryOfLoops(folder);
+        library.hasLoopsEnabled = loops.isEnabled(folder);
+        libraries.insert(library.key, library);
     }
 }
 

@@ -23,7 +23,7 @@ bool isSamePath(const QString& one, const QString& other)
 {
     if (one.isEmpty() || other.isEmpty())
         return false;
-    return one == other || resolvedPath(one.trimmed()) == resolvedPath(other.trimmed());
+    return one == other || resolvedPath(one) == resolvedPath(other);
 }
 
 bool isFolder(const QString& path) { return !path.isEmpty() && QFileInfo(path).isDir(); }

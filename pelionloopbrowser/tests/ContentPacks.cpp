@@ -265,6 +265,17 @@ TEST_F(ContentPacks, comeFromTheRegistryOfInstallers)
     EXPECT_EQ(fileNames(packs.lanternfoldTemplates()), "Song.ltfd");
 }
 
+TEST_F(ContentPacks, leaveAFolderToThePackageThatOwnsItNow)
+{
+    const auto folder = pack("Velden/Amber") + "/Instrument Library";
+    channelStrip(folder, "Keys/Soft");
+    EXPECT_EQ(names(start().sortedInstrLibraries()), "Brimble, Amber");
+    const auto link = home.machine() + "/link";
+    std::filesystem::create_directory_symlink(folder.toStdString(), link.toStdString());
+    registerPackages({{"Amber Deluxe", QVariantMap {{"Instrument Library", link}}}});
+    EXPECT_EQ(names(start().sortedInstrLibraries()), "Brimble, Amber Deluxe");
+}
+
 TEST_F(ContentPacks, areAllSwitchedOnUnlessItIsOneAlone)
 {
     for (const char* name : {"Velden/A", "Velden/B", "Velden/C"})
