@@ -401,7 +401,8 @@ bool ScriptInterpreter::runFile(const QString& path)
         return false;
     }
     const auto most = qint64(m_implementation->state.memory());
-    const auto text = file.read(most + 1);
+    // Qt makes room for all that it may read. What has no size, such as a device, can still be endless.
+    const auto text = file.read((file.isSequential() ? most : std::min(most, file.size())) + 1);
     if (text.size() > most) {
         m_implementation->error = name + ": not enough memory";
         return false;
