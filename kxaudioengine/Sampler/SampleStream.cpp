@@ -33,21 +33,22 @@ const float* SampleStream::find(int64_t first, Long& count) const
 // Has the disk thread fetch what comes after the frames that have been played, in the order in which it comes.
 void SampleStream::readAhead(Long played) const
 {
-    constexpr int kBlocksAhead = 4;
     if (!reader.get())
         return;
+    const Long blockFrames = reader.get()->blockFrames();
+    const int blocksAhead = reader.get()->blocksAhead() - 1;  // a loop needs one more
     const auto want = [this](int64_t frame) {
         Long count = 1;
         if (!audio->inPart(frame, count))
             reader.get()->want(frame);
     };
     if (isReverse) {
-        for (int block = 0; block < kBlocksAhead; ++block)
-            want(int64_t(start) - played - int64_t(block) * ReadAhead::kBlockFrames);
+        for (int block = 0; block < blocksAhead; ++block)
+            want(int64_t(start) - played - int64_t(block) * blockFrames);
         return;
     }
     int64_t frame = played;
-    for (int block = 0; block < kBlocksAhead; ++block) {
+    for (int block = 0; block < blocksAhead; ++block) {
         // Parts in memory take no time.
         Long count = INT32_MAX;
         while (frame < length() && audio->inPart(frame, count)) {
@@ -57,10 +58,10 @@ void SampleStream::readAhead(Long played) const
         if (hasLoop() && frame >= loopEnd)
             frame = loopStart + (frame - loopEnd) % (loopEnd - loopStart);
         want(frame);
-        frame += ReadAhead::kBlockFrames - frame % ReadAhead::kBlockFrames;
+        frame += blockFrames - frame % blockFrames;
     }
     // Behind the loop's end lies what fades out into its start.
-    if (crossfadeLength > 0 && hasLoop() && played + kBlocksAhead * ReadAhead::kBlockFrames >= loopEnd) {
+    if (crossfadeLength > 0 && hasLoop() && played + blocksAhead * blockFrames >= loopEnd) {
         want(loopEnd);
         want(loopEnd + crossfadeLength);
     }
@@ -88,7 +89,8 @@ bool SampleStream::isThere(Long first, Long count) const
 {
     if (!audio->source())
         return true;
-    for (Long done = 0; done < count; done += ReadAhead::kBlockFrames) {
+    const Long blockFrames = reader.get() ? reader.get()->blockFrames() : count;
+    for (Long done = 0; done < count; done += blockFrames) {
         if (!isFrameThere(first + done))
             return false;
     }

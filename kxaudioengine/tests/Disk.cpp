@@ -16,6 +16,7 @@
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TonePlugs.h"
 #include "platform/base/Machine.h"
+#include "platform/base/Settings.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
@@ -514,6 +515,31 @@ TEST_F(Disk, aPlugInReadsALongFileWhileItPlays)
     EXPECT_TRUE(data->ReadNow(channels, 2, 123'456, 512));
     expectAt(123'456);
     EXPECT_EQ(FileAudioData::make(CFileRef("/nowhere.wav")), nullptr);
+}
+
+TEST_F(Disk, moreIsReadAheadForSlowDisksThatHaveSettings)
+{
+    const auto path = folder.path() / "long.wav";
+    const auto framesAhead = [&] {
+        makeFile("long.wav", 500'000, 2);
+        const auto data = FileAudioData::make(CFileRef(path.c_str()));
+        Samples sound(512);
+        float* const channels[] = {sound.data()};
+        data->Read(channels, 1, 100'000, 512, false);
+        ReadAhead::waitUntilIdle();
+        std::filesystem::resize_file(path, 100);
+        int64_t end = 100'000;
+        while (data->Read(channels, 1, end, 512, false))
+            end += 8192;
+        return end - 100'000;
+    };
+    EXPECT_LT(framesAhead(), 60'000);
+    settings::setValue("MD_DoubleFileBlockSize", true);
+    settings::setValue("MD_NumFileBlocksPerTrack", 12);
+    settings::setValue("MD_AdditionalFileBlocks", 3);
+    EXPECT_GT(framesAhead(), 150'000);
+    for (const auto* key : {"MD_DoubleFileBlockSize", "MD_NumFileBlocksPerTrack", "MD_AdditionalFileBlocks"})
+        settings::setValue(key, {});
 }
 
 }  // namespace

@@ -9,7 +9,6 @@ namespace {
 
 constexpr Long kMarkFrames = 32768;
 constexpr size_t kNumMarks = 4;
-constexpr int kBlocksAhead = 5;
 
 // Puts interleaved frames into separate channels.
 void spread(const float* from, Long fromChannels, float* const* channels, Long count, Long offset, Long frames)
@@ -82,6 +81,7 @@ const float* FileAudioData::find(int64_t position, Long& count)
 bool FileAudioData::Read(float* const* channels, int32_t count, int64_t position, int32_t frames, bool isReverse)
 {
     const Pass pass(m_reading);
+    const int64_t blockFrames = m_reader->blockFrames();
     bool isWhole = true;
     for (Long done = 0; done < frames;) {
         const int64_t at = position + done;
@@ -91,7 +91,7 @@ bool FileAudioData::Read(float* const* channels, int32_t count, int64_t position
         const bool isInFile = at >= 0 && at < numFrames();
         const float* samples = isInFile ? find(at, length) : nullptr;
         if (isInFile && !samples) {
-            length = Long(std::min<int64_t>(length, ReadAhead::kBlockFrames - at % ReadAhead::kBlockFrames));
+            length = Long(std::min<int64_t>(length, blockFrames - at % blockFrames));
             isWhole = false;
         }
         if (samples)
@@ -100,9 +100,9 @@ bool FileAudioData::Read(float* const* channels, int32_t count, int64_t position
             std::for_each_n(channels, count, [&](float* to) { std::fill_n(to + done, length, 0.0F); });
         done += length;
     }
-    const int64_t first = std::max<int64_t>(position, 0) / ReadAhead::kBlockFrames;
-    for (int64_t block = 0; block < kBlocksAhead; ++block)
-        m_reader->want((isReverse ? first - block : first + block) * ReadAhead::kBlockFrames);
+    const int64_t first = std::max<int64_t>(position, 0) / blockFrames;
+    for (int64_t block = 0; block < m_reader->blocksAhead(); ++block)
+        m_reader->want((isReverse ? first - block : first + block) * blockFrames);
     return isWhole;
 }
 

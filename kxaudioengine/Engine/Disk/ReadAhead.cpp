@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Settings.h"
 
 namespace {
 
@@ -29,7 +30,21 @@ std::array<std::shared_ptr<ReadAhead>, ReadAheadPool::kMost>& pool()
     return instance;
 }
 
+size_t numBlocks()
+{
+    constexpr int fewest = 8;
+    constexpr int most = 128;
+    const int ofTrack = settings::value("MD_NumFileBlocksPerTrack").toInt(fewest);
+    const int additional = settings::value("MD_AdditionalFileBlocks").toInt(0);
+    return size_t(std::clamp(ofTrack, fewest, most) + std::clamp(additional, 0, most));
+}
+
 }  // namespace
+
+ReadAhead::ReadAhead()
+    : m_blockFrames(settings::value("MD_DoubleFileBlockSize").toBool() ? 16384 : 8192), m_blocks(numBlocks())
+{
+}
 
 // ---- The playing thread --------------------------------------------------------------------------------------------
 
@@ -45,15 +60,15 @@ bool ReadAhead::begin(const std::shared_ptr<FrameSource>& source)
 
 const float* ReadAhead::find(int64_t position, Long& count)
 {
-    const int64_t wanted = position / kBlockFrames;
+    const int64_t wanted = position / m_blockFrames;
     for (auto& block : m_blocks) {
         if (block.number != wanted || position < 0 || !block.isRead.load(std::memory_order_acquire))
             continue;
         block.lastUse = ++m_time;
         if (block.hasFailed)
             return nullptr;
-        const auto offset = Long(position % kBlockFrames);
-        count = std::min(count, kBlockFrames - offset);
+        const auto offset = Long(position % m_blockFrames);
+        count = std::min(count, m_blockFrames - offset);
         return block.samples.data() + int64_t(offset) * m_source->numChannels();
     }
     return nullptr;
@@ -64,7 +79,7 @@ void ReadAhead::want(int64_t position)
     constexpr Long kFramesAfter = 8;  // silent ones, which curves through the last frames need
     if (position < 0 || position >= int64_t(m_source->numFrames()) + kFramesAfter)
         return;
-    const int64_t wanted = position / kBlockFrames;
+    const int64_t wanted = position / m_blockFrames;
     Block* oldest = nullptr;
     for (auto& block : m_blocks) {
         if (block.number == wanted) {
@@ -120,12 +135,12 @@ void ReadAhead::work()
 
 void ReadAhead::fill(Block& block, int64_t number)
 {
-    const Long size = kBlockFrames * m_source->numChannels();
+    const Long size = m_blockFrames * m_source->numChannels();
     if (!block.samples || block.samples.size() < size)
         block.samples = SoundBuffer(size);
     if (!block.samples)
         return;
-    block.hasFailed = m_source->read(block.samples.data(), Long(number * kBlockFrames), kBlockFrames) != kNoErr;
+    block.hasFailed = m_source->read(block.samples.data(), Long(number * m_blockFrames), m_blockFrames) != kNoErr;
     if (block.hasFailed) {
         m_hasFailed = true;
         tellProblem(m_source->name());

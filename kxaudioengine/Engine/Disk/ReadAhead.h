@@ -1,10 +1,14 @@
 // Reads a file block by block ahead of somebody who plays it: a sampler's voice, or a plug-in with a loop. The player
 // never waits; the disk thread fills the blocks that it asks for.
+//
+// For slow disks the settings "MD_NumFileBlocksPerTrack" (above 7), "MD_AdditionalFileBlocks" and "MD_DoubleFileBlockSize"
+// have it keep more and larger blocks. They are read when a reader is made.
 #pragma once
 
 #include <array>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "kxaudioengine/Engine/Disk/DiskThread.h"
 #include "kxaudioengine/Engine/Streams/EngineMemory.h"
@@ -25,7 +29,10 @@ public:
 
 class ReadAhead final : public DiskWork, public std::enable_shared_from_this<ReadAhead> {
 public:
-    static constexpr Long kBlockFrames = 8192;
+    ReadAhead();
+    Long blockFrames() const { return m_blockFrames; }
+    // As many may be wanted at once; a few more stay for what has been played.
+    int blocksAhead() const { return int(m_blocks.size()) - kBlocksBehind; }
 
     // ---- One playing thread at a time
 
@@ -58,7 +65,7 @@ public:
 
 private:
     static constexpr int64_t kNothing = -1;
-    static constexpr size_t kNumBlocks = 8;
+    static constexpr int kBlocksBehind = 3;
 
     struct Block {
         SoundBuffer samples;
@@ -72,7 +79,8 @@ private:
     };
     void fill(Block& block, int64_t number);
 
-    std::array<Block, kNumBlocks> m_blocks;
+    const Long m_blockFrames;
+    std::vector<Block> m_blocks;
     uint64_t m_time = 0;
     std::shared_ptr<FrameSource> m_source;
     std::atomic<bool> m_isFree = true;
