@@ -52,8 +52,15 @@ void WsDocument::registerPelionCallbacks()
     const auto project = m_pelionDocument;
     PnApplicationRegisterPluginWindowTitleCallback(project, [this](auto instID) { return pluginWindowTitle(instID); });
     PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
-    PnApplicationRegisterDocumentStartupTextCallback(
-        project, [this](const auto& progress) { documentStartupText(progress); });
+    PnApplicationRegisterDocumentStartupTextCallback(project, [this](const auto& progress) {
+        // Instruments that come into an open concert load while it is played.
+        if (auto& bars = ProgressBarManager::sharedManager(); !bars.progressBarExists(m_loadingProgressBar)) {
+            m_loadingProgressBar = bars.createProgressBar(ProgressBarManager::Shown::WhenItTakesLong);
+            bars.setMaxValueForProgressBar(100, m_loadingProgressBar);
+            bars.setLabelForProgressBarUpdateWindow(tr("Loading Instruments..."), m_loadingProgressBar, false);
+        }
+        documentStartupText(progress);
+    });
     PnApplicationRegisterAudioDeviceRemovedCallback(project, [] { Commands::send("terminate"); });
     PnApplicationRegisterAudioDeviceAddedCallback(project, [this] { audioDeviceAdded(); });
     PnApplicationRegisterPlayStopCallback(
@@ -75,6 +82,7 @@ void WsDocument::registerPelionCallbacks()
 void WsDocument::clearPelionCallbacks()
 {
     PnApplicationRegisterFeedbackDetectedCallback(m_pelionDocument, nullptr);
+    ProgressBarManager::sharedManager().removeProgressBar(m_loadingProgressBar);
     const auto project = m_pelionDocument;
     PnApplicationRegisterPluginWindowTitleCallback(project, nullptr);
     PnApplicationRegisterChannelStripNameCallback(project, nullptr);
@@ -120,6 +128,8 @@ void WsDocument::documentStartupText(const PnProgress& progress) const
     bars.setProgressForProgressBarUpdateWindow(PnApplication_GetProgressValue(progress), m_loadingProgressBar, true);
     bars.setProgressInfoForProgressBarUpdateWindow(
         QString::fromStdString(PnApplication_GetProgressText(progress)), m_loadingProgressBar, true);
+    if (PnApplication_GetProgressValue(progress) == 100)
+        bars.removeProgressBar(m_loadingProgressBar);
 }
 
 void WsDocument::audioDeviceAdded() const

@@ -4,11 +4,13 @@
 #include <QGuiApplication>
 #include <QScopeGuard>
 #include <algorithm>
+#include <optional>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
+#include "corvina/Source/Mixer/Commands/LoadingBar.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
@@ -142,6 +144,7 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
     QString problem;
     PnAlertCollector::sharedInstance().startCollecting();
     auto endCollecting = qScopeGuard([] { PnAlertCollector::sharedInstance().finishCollecting(); });
+    std::optional<LoadingBar> bar(tr("Loading Patch..."));
     allOrNothing([&] {
         try {
             nodes = decode();
@@ -151,6 +154,7 @@ WsNodes WsPatchListController::importNodes(const QString& failure, const std::fu
         return !nodes.isEmpty();
     });
     m_document->compile();
+    bar.reset();
     endCollecting.dismiss();
     PnAlertCollector::sharedInstance().finishCollecting();
     if (!problem.isEmpty())

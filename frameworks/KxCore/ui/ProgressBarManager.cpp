@@ -1,131 +1,195 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 
 #include <QApplication>
-#include <QFrame>
-#include <QLabel>
-#include <QProgressBar>
-#include <QScreen>
-#include <QVBoxLayout>
+#include <QEvent>
+#include <QWidget>
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <optional>
 
-struct ProgressBarManager::Bar {
-    static constexpr int steps = 1000;  // of the indicator, which only knows whole numbers
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
 
-    explicit Bar(QWidget* window) : row(new QWidget(window))
-    {
-        auto* layout = new QVBoxLayout(row.get());
-        layout->setContentsMargins(0, 0, 0, 0);
-        layout->addWidget(label = new QLabel);
-        layout->addWidget(indicator = new QProgressBar);
-        layout->addWidget(info = new QLabel);
-        indicator->setTextVisible(false);
-        window->layout()->addWidget(row.get());
-    }
+// What is to be shown. A thread of its own tells it to Tallyman, as the main thread must not wait for that.
+struct ProgressBarManager::Bars {
+    struct Entry {
+        TallymanClient::Bar bar;
+        Clock::time_point due;
+        bool isAborted = false;
+    };
 
-    void show()
-    {
-        indicator->setRange(0, isIndeterminate ? 0 : steps);
-        const double fraction = maximum > minimum ? (value - minimum) / (maximum - minimum) : 0;
-        indicator->setValue(int(std::clamp(fraction, 0.0, 1.0) * steps));
-    }
+    // The thread.
+    void show();
+    bool isShown(uint32_t bar, const Entry& entry) const;
 
-    std::unique_ptr<QWidget> row;
-    QLabel* label;
-    QProgressBar* indicator;
-    QLabel* info;
-    double minimum = 0;
-    double maximum = 1;
-    double value = 0;
-    bool isIndeterminate = false;
+    std::mutex mutex;  // guards all that follows
+    std::condition_variable changed;
+    uint64_t numChanges = 0;
+    std::map<uint32_t, Entry> entries;
+    uint32_t last = 0;
+    uint32_t lastFailed = 0;  // Tallyman has ended over it; a later one tries again
+    bool isHidden = true;
+    bool isOver = false;
 };
 
-// The window manager has no part in this window: it would have it wait for events.
-ProgressBarManager::ProgressBarManager()
-    : m_window(std::make_unique<QFrame>(nullptr, Qt::ToolTip | Qt::WindowStaysOnTopHint))
+bool ProgressBarManager::Bars::isShown(uint32_t bar, const Entry& entry) const
 {
-    auto* frame = static_cast<QFrame*>(m_window.get());
-    frame->setFrameStyle(QFrame::Panel | QFrame::Raised);
-    auto* layout = new QVBoxLayout(frame);
-    layout->setContentsMargins(20, 16, 20, 12);
-    frame->setFixedWidth(360);
+    return !isHidden && bar > lastFailed && entry.due <= Clock::now();
 }
 
-ProgressBarManager::~ProgressBarManager() = default;
-
-uint32_t ProgressBarManager::createProgressBar()
+void ProgressBarManager::Bars::show()
 {
-    if (++m_lastBar == 0)
-        ++m_lastBar;
-    m_bars.emplace(m_lastBar, std::make_unique<Bar>(m_window.get())).first->second->show();
-    return m_lastBar;
+    using State = TallymanClient::State;
+    std::optional<TallymanClient> tallyman;
+    std::unique_lock lock(mutex);
+    while (!isOver) {
+        const auto numSeen = numChanges;
+        TallymanClient::Bars bars;
+        auto next = Clock::time_point::max();
+        for (const auto& [name, entry] : entries) {
+            if (isShown(name, entry))
+                bars.emplace(name, entry.bar);
+            else if (!isHidden && name > lastFailed)
+                next = std::min(next, entry.due);
+        }
+        lock.unlock();
+        auto state = State::UpToDate;
+        std::vector<uint32_t> aborted;
+        if (bars.empty()) {
+            tallyman.reset();
+        } else {
+            if (!tallyman)
+                tallyman.emplace();
+            state = tallyman->show(bars);
+            aborted = tallyman->takeAborted();
+            next = std::min(next, Clock::now() + (state == State::Busy ? 5ms : 100ms));
+        }
+        if (state == State::Failed)
+            tallyman.reset();
+        lock.lock();
+        if (state == State::Failed)
+            lastFailed = bars.rbegin()->first;
+        for (const auto name : aborted)
+            if (const auto found = entries.find(name); found != entries.end())
+                found->second.isAborted = true;
+        changed.wait_until(lock, next, [&] { return isOver || numChanges != numSeen; });
+    }
+}
+
+ProgressBarManager::ProgressBarManager() : m_bars(std::make_unique<Bars>())
+{
+    m_thread = std::thread([this] { m_bars->show(); });
+}
+
+ProgressBarManager::~ProgressBarManager()
+{
+    change([](Bars& bars) { bars.isOver = true; });
+    m_thread.join();
+}
+
+void ProgressBarManager::change(const std::function<void(Bars&)>& change)
+{
+    const std::lock_guard lock(m_bars->mutex);
+    change(*m_bars);
+    ++m_bars->numChanges;
+    m_bars->changed.notify_one();
+}
+
+void ProgressBarManager::changeBar(
+    uint32_t bar, bool updateWindow, const std::function<void(TallymanClient::Bar&)>& change)
+{
+    this->change([&](Bars& bars) {
+        const auto found = bars.entries.find(bar);
+        if (found == bars.entries.end())
+            return;
+        change(found->second.bar);
+        if (updateWindow)
+            bars.isHidden = false;
+    });
+}
+
+uint32_t ProgressBarManager::createProgressBar(Shown shown)
+{
+    qApp->installEventFilter(this);
+    uint32_t created = 0;
+    change([&](Bars& bars) {
+        created = ++bars.last;
+        bars.entries[created].due = Clock::now() + (shown == Shown::AtOnce ? 100ms : 500ms);
+    });
+    return created;
 }
 
 void ProgressBarManager::removeProgressBar(uint32_t bar)
 {
-    m_bars.erase(bar);
-    if (m_bars.empty())
-        m_window->hide();
-    else if (m_window->isVisible())
-        updateWindow();
+    change([&](Bars& bars) {
+        bars.entries.erase(bar);
+        bars.isHidden |= bars.entries.empty();
+        if (bars.entries.empty())
+            qApp->removeEventFilter(this);
+    });
 }
 
-void ProgressBarManager::change(uint32_t bar, bool showsAtOnce, const std::function<void(Bar&)>& change)
+bool ProgressBarManager::progressBarExists(uint32_t bar) const
 {
-    const auto found = m_bars.find(bar);
-    if (found == m_bars.end())
-        return;
-    change(*found->second);
-    found->second->show();
-    if (showsAtOnce)
-        updateWindow();
+    const std::lock_guard lock(m_bars->mutex);
+    return m_bars->entries.contains(bar);
 }
 
 void ProgressBarManager::setLabelForProgressBarUpdateWindow(const QString& label, uint32_t bar, bool updateWindow)
 {
-    change(bar, updateWindow, [&](Bar& changed) { changed.label->setText(label); });
+    changeBar(bar, updateWindow, [&](auto& changed) { changed.label = label.toStdString(); });
 }
 
 void ProgressBarManager::setProgressInfoForProgressBarUpdateWindow(
     const QString& info, uint32_t bar, bool updateWindow)
 {
-    change(bar, updateWindow, [&](Bar& changed) { changed.info->setText(info); });
+    changeBar(bar, updateWindow, [&](auto& changed) { changed.info = info.toStdString(); });
 }
 
 void ProgressBarManager::setIndeterminateForProgressBar(bool isIndeterminate, uint32_t bar)
 {
-    change(bar, false, [&](Bar& changed) { changed.isIndeterminate = isIndeterminate; });
+    changeBar(bar, false, [&](auto& changed) { changed.isIndeterminate = isIndeterminate; });
 }
 
 void ProgressBarManager::setMinValueForProgressBar(double value, uint32_t bar)
 {
-    change(bar, false, [&](Bar& changed) { changed.minimum = value; });
+    changeBar(bar, false, [&](auto& changed) { changed.minimum = value; });
 }
 
 void ProgressBarManager::setMaxValueForProgressBar(double value, uint32_t bar)
 {
-    change(bar, false, [&](Bar& changed) { changed.maximum = value; });
+    changeBar(bar, false, [&](auto& changed) { changed.maximum = value; });
 }
 
 void ProgressBarManager::setProgressForProgressBarUpdateWindow(double value, uint32_t bar, bool updateWindow)
 {
-    change(bar, updateWindow, [&](Bar& changed) { changed.value = value; });
+    changeBar(bar, updateWindow, [&](auto& changed) { changed.value = value; });
+}
+
+bool ProgressBarManager::isProgressBarAborted(uint32_t bar)
+{
+    {
+        const std::lock_guard lock(m_bars->mutex);
+        const auto found = m_bars->entries.find(bar);
+        if (found == m_bars->entries.end() || found->second.bar.canBeAborted)
+            return found != m_bars->entries.end() && found->second.isAborted;
+    }
+    changeBar(bar, false, [](auto& changed) { changed.canBeAborted = true; });
+    return false;
+}
+
+// A question would lie below the bars.
+bool ProgressBarManager::eventFilter(QObject* object, QEvent* event)
+{
+    if (event->type() == QEvent::Show && object->isWidgetType() && static_cast<QWidget*>(object)->isModal())
+        hideWindow();
+    return false;
 }
 
 void ProgressBarManager::hideWindow()
 {
-    m_window->hide();
-}
-
-void ProgressBarManager::updateWindow()
-{
-    m_window->adjustSize();
-    if (!m_window->isVisible()) {
-        const auto* front = QApplication::activeWindow();
-        const auto area = front ? front->frameGeometry() : QGuiApplication::primaryScreen()->geometry();
-        m_window->move(area.center() - m_window->rect().center());
-        m_window->show();
-        // Qt paints a window when it hears that it can be seen. That message waits until the work is done.
-        m_window->setAttribute(Qt::WA_Mapped);
-    }
-    m_window->repaint();
+    change([](Bars& bars) { bars.isHidden = true; });
 }

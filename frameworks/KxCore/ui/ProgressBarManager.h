@@ -1,4 +1,5 @@
-// The small window that tells how far something long has come, such as loading a concert. Main thread only.
+// Tells how far something long has come, such as loading a concert, in a small window that goes on moving while the
+// program is busy: it belongs to a process of its own, Tallyman. Main thread only.
 //
 //     auto& progress = ProgressBarManager::sharedManager();
 //     const auto bar = progress.createProgressBar();
@@ -6,30 +7,33 @@
 //     ...
 //     progress.removeProgressBar(bar);
 //
-// With `updateWindow` the screen shows the change at once, and the window if it was hidden, even when the program then
-// works on without a turn of its event loop. No event is handled meanwhile. Calls for a bar that is gone do nothing.
+// No call waits for Tallyman, and without it there are just no bars. What is over within a moment is not shown. Calls for
+// a bar that is gone do nothing. With `updateWindow` the window appears if it was hidden, as it is when the user is asked
+// something.
 #pragma once
 
+#include <QObject>
 #include <QString>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
+#include <thread>
 
+#include "frameworks/KxCore/core/TallymanClient.h"
 #include "frameworks/KxCore/ui/JxSingleton.h"
 
-class QWidget;
-
-class ProgressBarManager : public JxSingleton<ProgressBarManager> {
+class ProgressBarManager : public JxSingleton<ProgressBarManager>, private QObject {
 public:
     static ProgressBarManager& sharedManager() { return sharedInstance(); }
     ~ProgressBarManager();
 
-    // A new bar from 0 to 1. No two bars have the same identifier, and none is 0.
-    uint32_t createProgressBar();
+    // A new bar from 0 to 1. No two bars have the same identifier, and none is 0. `WhenItTakesLong` is for what is often
+    // done in less than a second, such as loading a patch.
+    enum class Shown { AtOnce, WhenItTakesLong };
+    uint32_t createProgressBar(Shown shown = Shown::AtOnce);
     // The window goes with its last bar.
     void removeProgressBar(uint32_t bar);
-    bool progressBarExists(uint32_t bar) const { return m_bars.contains(bar); }
+    bool progressBarExists(uint32_t bar) const;
 
     void setLabelForProgressBarUpdateWindow(const QString& label, uint32_t bar, bool updateWindow);
     // A second line, below the bar.
@@ -40,6 +44,9 @@ public:
     void setMaxValueForProgressBar(double value, uint32_t bar);
     void setProgressForProgressBarUpdateWindow(double value, uint32_t bar, bool updateWindow);
 
+    // Whether the user has pressed the bar's abort button, which can be pressed from the first call on.
+    bool isProgressBarAborted(uint32_t bar);
+
     // Until the next call with `updateWindow`.
     void hideWindow();
 
@@ -47,11 +54,12 @@ private:
     friend JxSingleton;
     ProgressBarManager();
 
-    struct Bar;
-    void change(uint32_t bar, bool showsAtOnce, const std::function<void(Bar&)>& change);
-    void updateWindow();
+    bool eventFilter(QObject* object, QEvent* event) override;
 
-    std::unique_ptr<QWidget> m_window;
-    std::map<uint32_t, std::unique_ptr<Bar>> m_bars;
-    uint32_t m_lastBar = 0;
+    struct Bars;
+    void change(const std::function<void(Bars&)>& change);
+    void changeBar(uint32_t bar, bool updateWindow, const std::function<void(TallymanClient::Bar&)>& change);
+
+    const std::unique_ptr<Bars> m_bars;
+    std::thread m_thread;
 };

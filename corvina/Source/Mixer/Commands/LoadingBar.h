@@ -1,29 +1,27 @@
-// The progress bar "Loading Channel...", for as long as it lives. Main thread only.
+// A progress bar for what is often loaded within a second, for as long as it lives. Main thread only.
+//
+//     const LoadingBar bar(tr("Loading Channel..."));
 #pragma once
-
-#include <QCoreApplication>
 
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 
 class LoadingBar {
-    Q_DECLARE_TR_FUNCTIONS(LoadingBar)
-
 public:
-    LoadingBar() : m_bar(manager().createProgressBar()) {}
-    ~LoadingBar()
+    explicit LoadingBar(const QString& label)
+        : m_bar(manager().createProgressBar(ProgressBarManager::Shown::WhenItTakesLong))
     {
-        manager().hideWindow();
-        manager().removeProgressBar(m_bar);
+        show(0);
+        manager().setLabelForProgressBarUpdateWindow(label, m_bar, true);
     }
+    ~LoadingBar() { manager().removeProgressBar(m_bar); }
     LoadingBar(const LoadingBar&) = delete;
     LoadingBar& operator=(const LoadingBar&) = delete;
 
-    // The part that is done, from 0 to 1. It is not known when there is a single channel.
-    void show(double progress = 0) const
+    // The part that is done, from 0 to 1. With 0 it cannot be said yet.
+    void show(double progress) const
     {
         manager().setIndeterminateForProgressBar(progress == 0, m_bar);
-        manager().setProgressForProgressBarUpdateWindow(progress, m_bar, false);
-        manager().setLabelForProgressBarUpdateWindow(tr("Loading Channel..."), m_bar, true);
+        manager().setProgressForProgressBarUpdateWindow(progress, m_bar, true);
     }
 
 private:

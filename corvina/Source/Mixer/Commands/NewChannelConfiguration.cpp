@@ -7,7 +7,6 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "platform/model/UserSettings.h"
 
 void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel, WsAbstractNode& node)
@@ -90,7 +89,6 @@ Alert::Answer NewChannelConfiguration::askAboutFeedback()
            "you want to continue?"));
     alert.setButtons(tr("Continue"), tr("Feedback Protection"), tr("Mute Channels"));
     alert.setDontWarnDefaultsKey(silenceKey, usual);
-    ProgressBarManager::sharedManager().hideWindow();  // it would lie on the question
     const auto answer = alert.runModal();
     if (answer != usual && settings.boolForKey(silenceKey))
         settings.setValue(int(answer), behaviorKey);

@@ -56,7 +56,7 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
     bool hasCreated = false;
     if (m_mixerController.confirmCreateChannels()) {
         NewChannelConfiguration configuration;
-        const LoadingBar bar;
+        const LoadingBar bar(tr("Loading Channel..."));
         for (int i = 0; i < choices.count; ++i) {
             bar.show(double(i) / choices.count);
             hasCreated |= createChannel(choices.type(), document, &configuration) != nullptr;
@@ -146,8 +146,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithCSTP
         return nullptr;
     std::shared_ptr<WsAbstractChannel> channel;
     {
-        const LoadingBar bar;
-        bar.show();
+        const LoadingBar bar(tr("Loading Channel..."));
         channel = node.mixerModel()->createChannelWithType(*type, &error);
         if (!channel)
             return nullptr;

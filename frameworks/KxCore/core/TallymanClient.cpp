@@ -1,0 +1,158 @@
+#include "frameworks/KxCore/core/TallymanClient.h"
+
+#include <dlfcn.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <filesystem>
+
+#include "platform/base/Log.h"
+
+using namespace tallyman;
+
+namespace {
+
+// It stands beside this library.
+std::filesystem::path programPath()
+{
+    Dl_info library {};
+    dladdr(reinterpret_cast<const void*>(&programPath), &library);
+    return std::filesystem::path(library.dli_fname ? library.dli_fname : "").parent_path() / "tallyman";
+}
+
+// The process, or 0. Open files stay here: a sound server would take them for a sign that this program still lives.
+pid_t start(const std::filesystem::path& program, key_t key)
+{
+    std::string name = program, argument = std::to_string(key);
+    char* arguments[] = {name.data(), argument.data(), nullptr};
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+    pid_t process = 0;
+    const int error = posix_spawn(&process, name.c_str(), &actions, nullptr, arguments, environ);
+    posix_spawn_file_actions_destroy(&actions);
+    if (error)
+        logMessage("%s cannot be started (%d).", name.c_str(), error);
+    return error ? 0 : process;
+}
+
+}  // namespace
+
+TallymanClient::TallymanClient() : m_segment(Segment::create())
+{
+    if (!m_segment) {
+        logText("There is no shared memory for progress bars.");
+        return;
+    }
+    m_segment->writeCommand({.code = Command::StartWatchdog, .integer = getpid()});
+    m_process = start(programPath(), m_segment->key());
+}
+
+// It has nothing to save, and may hang.
+TallymanClient::~TallymanClient()
+{
+    if (isAlive()) {
+        kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+    }
+    if (m_segment)
+        m_segment->remove();
+}
+
+bool TallymanClient::isAlive()
+{
+    if (m_process != 0 && waitpid(m_process, nullptr, WNOHANG) != 0) {
+        logText("Tallyman has ended.");
+        m_process = 0;
+    }
+    return m_process != 0;
+}
+
+TallymanClient::State TallymanClient::show(const Bars& bars)
+{
+    if (!isAlive())
+        return State::Failed;
+    bool isDone = remove(bars) && create(bars);
+    for (auto& [name, shown] : m_shown) {
+        if (const auto bar = bars.find(name); isDone && bar != bars.end())
+            isDone = update(shown, bar->second);
+    }
+    return isDone ? State::UpToDate : State::Busy;
+}
+
+// These three return whether nothing is left to do.
+
+bool TallymanClient::remove(const Bars& bars)
+{
+    const auto isUnwanted = [&](const auto& shown) { return !bars.contains(shown.first); };
+    std::erase_if(m_shown, [&](const auto& shown) {
+        return isUnwanted(shown)
+            && m_segment->writeCommand({.code = Command::RemoveProgressBar, .object = shown.second.id});
+    });
+    return std::ranges::none_of(m_shown, isUnwanted);
+}
+
+bool TallymanClient::create(const Bars& bars)
+{
+    if (m_created) {
+        const auto reply = m_segment->takeReply();
+        if (!reply)
+            return false;
+        m_shown[*m_created].id = reply->object;
+        m_created.reset();
+    }
+    const auto next = std::ranges::find_if(bars, [&](const auto& bar) { return !m_shown.contains(bar.first); });
+    if (next == bars.end())
+        return true;
+    if (m_segment->writeCommand({.code = Command::CreateProgressBar}))
+        m_created = next->first;
+    return false;
+}
+
+// Commands that found no place are all written again.
+bool TallymanClient::update(Shown& shown, const Bar& bar)
+{
+    const auto differs = [&](auto value) { return !shown.bar || (*shown.bar).*value != bar.*value; };
+    bool isWritten = true;
+    const auto write = [&](CommandRecord command) {
+        command.object = shown.id;
+        isWritten = isWritten && m_segment->writeCommand(command);
+    };
+    const bool hasNewRange = differs(&Bar::minimum) || differs(&Bar::maximum);
+    if (hasNewRange) {
+        // In this order neither takes the other one along for good.
+        write({.code = Command::SetMaxValue, .number = float(bar.maximum)});
+        write({.code = Command::SetMinValue, .number = float(bar.minimum)});
+    }
+    if (bar.isIndeterminate && (hasNewRange || differs(&Bar::isIndeterminate)))
+        write({.code = Command::SetIndeterminate, .integer = 1});
+    else if (!bar.isIndeterminate && (hasNewRange || differs(&Bar::isIndeterminate) || differs(&Bar::value)))
+        write({.code = Command::SetProgress, .number = float(bar.value)});
+    if (differs(&Bar::info))
+        write({.code = Command::SetProgressInfo, .text = bar.info});
+    if (bar.canBeAborted && differs(&Bar::canBeAborted))
+        write({.code = Command::CheckAbort});
+    if (differs(&Bar::label))
+        write({.code = Command::SetLabel, .text = bar.label});  // which shows the bar
+    if (isWritten)
+        shown.bar = bar;
+    return isWritten;
+}
+
+std::vector<uint32_t> TallymanClient::takeAborted()
+{
+    std::vector<uint32_t> aborted;
+    while (const auto event = m_segment ? m_segment->readEvent() : std::nullopt) {
+        if (event->code == Event::Ready)
+            m_segment->remove();  // both have it now, and it ends with them however they end
+        if (event->code != Event::AbortRequested)
+            continue;
+        for (const auto& [name, shown] : m_shown)
+            if (shown.id == event->object)
+                aborted.push_back(name);
+    }
+    return aborted;
+}

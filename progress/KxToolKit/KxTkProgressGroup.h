@@ -1,0 +1,118 @@
+// A group of progress bars, one above the other in one view. Main thread only.
+//
+//     KxTkProgressGroup group(KxTkToolkit::Pro);
+//     layout->addWidget(group.progressGroupView());
+//     const auto bar = group.createProgressBar();
+//     group.setLabelForProgressBar(tr("Copying"), bar);
+//     group.setVisibilityForProgressBar(true, bar);
+//
+// A new bar is hidden and indeterminate, has no texts and goes from 0 to 1. Operations on a bar that is not in the group do
+// nothing and return false, or no value.
+#pragma once
+
+#include <QSize>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/base/NotificationName.h"
+#include "platform/model/DelayedCalls.h"
+
+class ProgressBar;
+class QString;
+class QWidget;
+
+using KxTkPBarID = uint32_t;
+constexpr KxTkPBarID KxTkPBarInvalidID = 0;
+constexpr const char* KxTkProgressBarIDQueryKey = "KxTkProgressBarIDQueryKey";
+
+// The user wants the work to end. The sender is the bar, or a window without saying which bar.
+struct KxTkProgressAbort {
+    std::optional<KxTkPBarID> progressID;
+};
+constexpr NotificationName<KxTkProgressAbort> KxTkProgressAbortNotification {"KxTkProgressAbortNotification"};
+
+enum class KxTkToolkit : int32_t {
+    Pro = 0,      // small texts
+    Standard = 1
+};
+
+// Whoever shows the view.
+class KxTkProgressGroupClient {
+public:
+    virtual ~KxTkProgressGroupClient() = default;
+    virtual void willChangeGroupViewSize() {}
+    virtual void didChangeGroupViewSizeFromTo(QSize /*from*/, QSize /*to*/) {}
+    virtual void didRemoveProgressBar(KxTkPBarID) {}
+    virtual void didChangeProgressBarVisibility(KxTkPBarID) {}
+};
+
+class KxTkProgressGroup {
+public:
+    explicit KxTkProgressGroup(KxTkToolkit toolkit = KxTkToolkit::Standard);
+    ~KxTkProgressGroup();
+    KxTkProgressGroup(const KxTkProgressGroup&) = delete;
+    KxTkProgressGroup& operator=(const KxTkProgressGroup&) = delete;
+
+    // Belongs to the group. Its height follows from the visible bars, which stand in the order in which they were made.
+    QWidget* progressGroupView() const;
+    // Outlives the group, or is taken back with null.
+    KxTkProgressGroupClient* client() const { return m_client; }
+    void setClient(KxTkProgressGroupClient* client) { m_client = client; }
+
+    // No two bars of the program have the same identifier.
+    KxTkPBarID createProgressBar();
+    // The bar can still be seen until its minimum display time is over.
+    bool removeProgressBar(KxTkPBarID bar);
+    void removeAllProgressBars();
+    bool progressBarExists(KxTkPBarID bar) const { return find(bar); }
+    // Seconds; 0 at first.
+    void setMinimumDisplayTime(double time) { m_minimumDisplayTime = time; }
+    // Whether bars that are made from now on, in any group, have a button that posts KxTkProgressAbortNotification.
+    static void showAbortButtons(bool areShown);
+
+    // Values are kept between the minimum and the maximum. One of these that is set beyond the other takes it along.
+    bool setProgressForProgressBar(double value, KxTkPBarID bar);
+    bool setMinValueForProgressBar(double value, KxTkPBarID bar);
+    bool setMaxValueForProgressBar(double value, KxTkPBarID bar);
+    bool setIndeterminateForProgressBar(bool isIndeterminate, KxTkPBarID bar);
+    bool setLabelForProgressBar(const QString& label, KxTkPBarID bar);
+    // A second line, below the bar.
+    bool setProgressInfoForProgressBar(const QString& info, KxTkPBarID bar);
+    bool setAbortButtonEnabledForProgressBar(bool isEnabled, KxTkPBarID bar);
+    bool cancelAbortForProgressBar(KxTkPBarID bar);
+    bool setVisibilityForProgressBar(bool isVisible, KxTkPBarID bar);
+    // Shows the bar when its progress is set the next time.
+    bool setProgressBarVisibleOnNextUpdate(KxTkPBarID bar);
+
+    std::optional<double> getProgressForProgressBar(KxTkPBarID bar) const;
+    std::optional<double> getMinValueForProgressBar(KxTkPBarID bar) const;
+    std::optional<double> getMaxValueForProgressBar(KxTkPBarID bar) const;
+    // The part that is done, from 0 to 1.
+    std::optional<double> getFractionalProgressForProgressBar(KxTkPBarID bar) const;
+    std::optional<bool> getIsIndeterminateForProgressBar(KxTkPBarID bar) const;
+    std::optional<bool> getVisibilityForProgressBar(KxTkPBarID bar) const;
+    std::optional<bool> getAbortedForProgressBar(KxTkPBarID bar) const;
+    std::optional<bool> getAbortButtonEnabledForProgressBar(KxTkPBarID bar) const;
+    // In ascending order.
+    std::vector<KxTkPBarID> getVisibleProgressBars() const;
+    uint32_t countProgressBars() const { return uint32_t(m_bars.size()); }
+    uint32_t countVisibleProgressBars() const { return uint32_t(getVisibleProgressBars().size()); }
+
+private:
+    struct Record;
+    ProgressBar* find(KxTkPBarID bar) const;
+    bool change(KxTkPBarID bar, const std::function<void(Record&)>& change);
+    void finishRemoving(KxTkPBarID bar);
+    void updateGroupViewContent();
+
+    const KxTkToolkit m_toolkit;
+    const std::unique_ptr<QWidget> m_view;
+    std::map<KxTkPBarID, Record> m_bars;
+    KxTkProgressGroupClient* m_client = nullptr;
+    double m_minimumDisplayTime = 0;
+    DelayedCalls m_delayed;
+};
