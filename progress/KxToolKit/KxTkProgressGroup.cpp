@@ -9,7 +9,7 @@
 using Clock = std::chrono::steady_clock;
 
 struct KxTkProgressGroup::Record {
-    std::unique_ptr<ProgressBar> bar;
+    ProgressBar* bar = nullptr;  // a part of the view
     Clock::time_point shownSince;
     bool isShownOnNextProgress = false;
     bool isLeaving = false;  // removed, and only there to be seen long enough
@@ -17,28 +17,27 @@ struct KxTkProgressGroup::Record {
     bool isVisible() const { return !bar->isHidden(); }
 };
 
-KxTkProgressGroup::KxTkProgressGroup(KxTkToolkit toolkit) : m_toolkit(toolkit), m_view(std::make_unique<QWidget>())
+KxTkProgressGroup::KxTkProgressGroup(KxTkToolkit toolkit) : m_toolkit(toolkit), m_view(new QWidget)
 {
-    auto* layout = new QVBoxLayout(m_view.get());
+    auto* layout = new QVBoxLayout(m_view);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
 }
 
-KxTkProgressGroup::~KxTkProgressGroup() = default;
+KxTkProgressGroup::~KxTkProgressGroup() { delete m_view; }
 
-QWidget* KxTkProgressGroup::progressGroupView() const { return m_view.get(); }
+QWidget* KxTkProgressGroup::progressGroupView() const { return m_view; }
 void KxTkProgressGroup::showAbortButtons(bool areShown) { ProgressBar::showAbortButtons(areShown); }
 
 // ---- Which bars there are ------------------------------------------------------------------------------------------
 
 KxTkPBarID KxTkProgressGroup::createProgressBar()
 {
-    auto bar = std::make_unique<ProgressBar>(m_toolkit);
-    const auto id = bar->pbID();
+    auto* bar = new ProgressBar(m_toolkit);
     bar->hide();
-    m_view->layout()->addWidget(bar.get());
-    m_bars[id].bar = std::move(bar);
-    return id;
+    m_view->layout()->addWidget(bar);
+    m_bars[bar->pbID()].bar = bar;
+    return bar->pbID();
 }
 
 bool KxTkProgressGroup::removeProgressBar(KxTkPBarID bar)
@@ -56,8 +55,10 @@ bool KxTkProgressGroup::removeProgressBar(KxTkPBarID bar)
 
 void KxTkProgressGroup::finishRemoving(KxTkPBarID bar)
 {
-    if (m_bars.erase(bar) == 0)
+    const auto record = m_bars.extract(bar);
+    if (!record)
         return;
+    delete record.mapped().bar;
     updateGroupViewContent();
     if (m_client)
         m_client->didRemoveProgressBar(bar);
@@ -67,7 +68,8 @@ void KxTkProgressGroup::removeAllProgressBars()
 {
     if (m_bars.empty())
         return;
-    m_bars.clear();
+    for (const auto& [id, record] : std::exchange(m_bars, {}))
+        delete record.bar;
     updateGroupViewContent();
 }
 
@@ -100,7 +102,7 @@ std::vector<KxTkPBarID> KxTkProgressGroup::getVisibleProgressBars() const
 ProgressBar* KxTkProgressGroup::find(KxTkPBarID bar) const
 {
     const auto found = m_bars.find(bar);
-    return found != m_bars.end() && !found->second.isLeaving ? found->second.bar.get() : nullptr;
+    return found != m_bars.end() && !found->second.isLeaving ? found->second.bar : nullptr;
 }
 
 bool KxTkProgressGroup::change(KxTkPBarID bar, const std::function<void(Record&)>& change)

@@ -10,11 +10,12 @@
 // nothing and return false, or no value.
 #pragma once
 
+#include <QPointer>
 #include <QSize>
+#include <QWidget>
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -23,7 +24,6 @@
 
 class ProgressBar;
 class QString;
-class QWidget;
 
 using KxTkPBarID = uint32_t;
 constexpr KxTkPBarID KxTkPBarInvalidID = 0;
@@ -57,7 +57,7 @@ public:
     KxTkProgressGroup(const KxTkProgressGroup&) = delete;
     KxTkProgressGroup& operator=(const KxTkProgressGroup&) = delete;
 
-    // Belongs to the group. Its height follows from the visible bars, which stand in the order in which they were made.
+    // Goes with the group, or earlier with its window. Its height follows from the visible bars, which stand in the order in which they were made.
     QWidget* progressGroupView() const;
     // Outlives the group, or is taken back with null.
     KxTkProgressGroupClient* client() const { return m_client; }
@@ -110,7 +110,7 @@ private:
     void updateGroupViewContent();
 
     const KxTkToolkit m_toolkit;
-    const std::unique_ptr<QWidget> m_view;
+    const QPointer<QWidget> m_view;
     std::map<KxTkPBarID, Record> m_bars;
     KxTkProgressGroupClient* m_client = nullptr;
     double m_minimumDisplayTime = 0;

@@ -117,7 +117,7 @@ uint32_t ProgressBarManager::createProgressBar(Shown shown)
     uint32_t created = 0;
     change([&](Bars& bars) {
         created = ++bars.last;
-        bars.entries[created].due = Clock::now() + (shown == Shown::AtOnce ? 100ms : 500ms);
+        bars.entries[created].due = Clock::now() + (shown == Shown::AtOnce ? 300ms : 500ms);
     });
     return created;
 }

@@ -1,83 +1,108 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <QApplication>
-#include <QLabel>
-#include <QProgressBar>
+#include <QDialog>
 #include <QScreen>
-#include <QTimer>
 
 #include "frameworks/KxCore/ui/DfProgressPanelController.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/Screen.h"
 
 namespace {
 
-QWidget* progressWindow()
+// The bars are another program's, so the tests look at the screen.
+class Progress : public testing::Test {
+protected:
+    ~Progress() override { ProgressBarManager::releaseSharedInstance(); }
+
+    static QImage screen()
+    {
+        return QGuiApplication::primaryScreen()->grabWindow(0).toImage().convertToFormat(QImage::Format_RGB32);
+    }
+
+    // Like eventually(), but the program is busy meanwhile: no event is handled.
+    static bool happensWhileBusy(const std::function<bool()>& condition)
+    {
+        for (const auto start = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() - start < patience;) {
+            if (condition())
+                return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        return false;
+    }
+
+    uint32_t showBar(const QString& label)
+    {
+        const auto bar = progress.createProgressBar();
+        progress.setMaxValueForProgressBar(100, bar);
+        progress.setLabelForProgressBarUpdateWindow(label, bar, true);
+        return bar;
+    }
+
+    static std::string processes()
+    {
+        return outputOf("pgrep -x tallyman -P " + std::to_string(getpid()));
+    }
+
+    ProgressBarManager& progress = ProgressBarManager::sharedManager();
+    const QImage empty = screen();
+};
+
+TEST_F(Progress, IsShownWhileTheProgramIsBusy)
 {
-    for (auto* window : QApplication::topLevelWidgets())
-        if (window->findChild<QProgressBar*>())
-            return window;
-    return nullptr;
-}
+    const auto bar = showBar("Loading Concert...");
+    ASSERT_TRUE(happensWhileBusy([&] { return screen() != empty; }));
+    for (const double value : {20, 40, 60, 80}) {
+        const auto last = screen();
+        progress.setProgressForProgressBarUpdateWindow(value, bar, true);
+        EXPECT_TRUE(happensWhileBusy([&] { return screen() != last; })) << value;
+    }
 
-// What the X server shows, whatever Qt believes to be there.
-QImage screen()
-{
-    return QGuiApplication::primaryScreen()->grabWindow(0).toImage().convertToFormat(QImage::Format_RGB32);
-}
-
-TEST(Progress, IsShownAtOnceWithoutATurnOfTheEventLoop)
-{
-    bool isEventHandled = false;
-    QTimer::singleShot(0, [&] { isEventHandled = true; });
-    auto& progress = ProgressBarManager::sharedManager();
-    const auto before = screen();
-    const auto bar = progress.createProgressBar();
-    progress.setMaxValueForProgressBar(100, bar);
-    EXPECT_EQ(screen(), before);
-    progress.setLabelForProgressBarUpdateWindow("Loading Concert...", bar, true);
-    const auto empty = screen();
-    EXPECT_NE(empty, before);
-    progress.setProgressForProgressBarUpdateWindow(50, bar, true);
-    const auto half = screen();
-    EXPECT_NE(half, empty);
-
-    auto* window = progressWindow();
-    ASSERT_TRUE(window);
-    QImage drawn(window->size(), QImage::Format_RGB32);
-    window->render(&drawn);
-    EXPECT_EQ(half.copy(window->geometry()), drawn);
-    EXPECT_EQ(window->findChild<QProgressBar*>()->value(), 500);
-    EXPECT_FALSE(isEventHandled);
-
+    const auto second = showBar("Loading Patch...");
+    EXPECT_NE(second, bar);
     progress.removeProgressBar(bar);
     EXPECT_FALSE(progress.progressBarExists(bar));
-    EXPECT_FALSE(window->isVisible());
-    QApplication::processEvents();
+    EXPECT_TRUE(progress.progressBarExists(second));
+    progress.removeProgressBar(second);
+    EXPECT_TRUE(happensWhileBusy([&] { return screen() == empty; }));
+    EXPECT_TRUE(eventually([] { return processes().empty(); }));
 }
 
-TEST(Progress, KeepsBarsApart)
+TEST_F(Progress, GivesWayToAQuestion)
 {
-    auto& progress = ProgressBarManager::sharedManager();
-    const auto first = progress.createProgressBar();
-    const auto second = progress.createProgressBar();
-    EXPECT_NE(first, 0u);
-    EXPECT_NE(first, second);
-    progress.setIndeterminateForProgressBar(true, first);
-    progress.setProgressForProgressBarUpdateWindow(2, second, true);
-    auto* window = progressWindow();
-    const auto bars = window->findChildren<QProgressBar*>();
-    ASSERT_EQ(bars.size(), 2);
-    EXPECT_EQ(bars[0]->maximum(), 0);
-    EXPECT_EQ(bars[1]->value(), bars[1]->maximum());
+    const auto bar = showBar("Loading Concert...");
+    ASSERT_TRUE(eventually([&] { return screen() != empty; }));
+    QDialog question;
+    question.move(5000, 5000);
+    question.open();
+    EXPECT_TRUE(eventually([&] { return screen() == empty; }));
+    question.close();
+    progress.setProgressForProgressBarUpdateWindow(50, bar, true);
+    EXPECT_TRUE(eventually([&] { return screen() != empty; }));
+}
 
-    progress.hideWindow();
-    EXPECT_FALSE(window->isVisible());
-    progress.removeProgressBar(first);
-    EXPECT_FALSE(window->isVisible());
-    progress.setLabelForProgressBarUpdateWindow("gone", first, true);
-    EXPECT_FALSE(window->isVisible());
-    progress.removeProgressBar(second);
+TEST_F(Progress, GoesOnWithoutTallyman)
+{
+    showBar("Loading Concert...");
+    ASSERT_TRUE(eventually([&] { return screen() != empty; }));
+    const auto former = processes();
+    ASSERT_EQ(kill(std::atoi(former.c_str()), SIGKILL), 0);
+    EXPECT_TRUE(eventually([&] { return screen() == empty; }));
+    showBar("Loading Patch...");
+    EXPECT_TRUE(eventually([&] { return screen() != empty; }));
+    EXPECT_NE(processes(), former);
+}
+
+TEST_F(Progress, TellsThatTheUserWantsTheEnd)
+{
+    const auto bar = showBar("Copying...");
+    EXPECT_FALSE(progress.isProgressBarAborted(bar));
+    ASSERT_TRUE(eventually([&] { return screen() != empty; }));
+    EXPECT_TRUE(eventually([&] { return progress.isProgressBarAborted(bar); }, [] {
+        outputOf("xdotool search --onlyvisible --name '^Progress$' windowfocus --sync key Escape 2>&1");
+    }));
 }
 
 TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
