@@ -125,6 +125,7 @@ std::string WsDocument::channelStripName(qint32 instID) const
 void WsDocument::documentStartupText(const PnProgress& progress) const
 {
     auto& bars = ProgressBarManager::sharedManager();
+    bars.setIndeterminateForProgressBar(false, m_loadingProgressBar);
     bars.setProgressForProgressBarUpdateWindow(PnApplication_GetProgressValue(progress), m_loadingProgressBar, true);
     bars.setProgressInfoForProgressBarUpdateWindow(
         QString::fromStdString(PnApplication_GetProgressText(progress)), m_loadingProgressBar, true);

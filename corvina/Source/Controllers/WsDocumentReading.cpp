@@ -37,6 +37,7 @@ public:
         auto& bars = ProgressBarManager::sharedManager();
         const auto bar = m_document.m_loadingProgressBar = bars.createProgressBar();
         bars.setMaxValueForProgressBar(100, bar);
+        bars.setIndeterminateForProgressBar(true, bar);  // until instruments tell how far they are
         bars.setLabelForProgressBarUpdateWindow(tr("Loading Concert..."), bar, true);
         WsMIDILock();
     }

@@ -119,7 +119,11 @@ QJsonObject describeProgram()
 // Sends itself a message through the X server for each question. That arrives behind all input that was sent before.
 class Probe : public QObject, public QAbstractNativeEventFilter {
 public:
-    Probe() { QMetaObject::invokeMethod(this, &Probe::listen, Qt::QueuedConnection); }
+    Probe()
+    {
+        qunsetenv("QT_QPA_GENERIC_PLUGINS");  // a program that this one starts would take over the socket
+        QMetaObject::invokeMethod(this, &Probe::listen, Qt::QueuedConnection);
+    }
 
     bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override
     {
