@@ -19,6 +19,7 @@
 #include "frameworks/KxCore/ui/JxTimer.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
+#include "pelionloopbrowser/LBResourceProvider.h"
 #include "platform/ui/Alert.h"
 #include "resources/KxResources/KxResources.h"
 
@@ -99,25 +100,6 @@ private:
     QColor m_ground = theme::color("paneBackgroundColor");
 };
 
-enum Images { KeywordImage, CheckBoxImage, ResetImage, FavoritesImage, MoreImage };
-
-class GalleryImages : public JxResourceProvider {
-public:
-    Picture imageForIDAndState(int id, JxState state) override
-    {
-        constexpr const char* keywords[] {"0N", "0H", "0N", "1N", "1H", "1N"};
-        constexpr int checkBoxes[] {0, 1, 0, 2, 3, 3};
-        switch (id) {
-        case KeywordImage: return Picture::named(QString("Keyword") + keywords[int(state)]);
-        case CheckBoxImage: return PelionImageFromNameIndexed("Checkbox_dark", checkBoxes[int(state)]);
-        case ResetImage: return Picture::named("keyword-reset");
-        case FavoritesImage: return Picture::named("keyword-favorites");
-        case MoreImage: return GetThemeAtomImage(0x211C02);
-        default: return {};
-        }
-    }
-};
-
 QWidget* keywordMatrix()
 {
     auto* matrix = new DfDragMatrix;
@@ -126,15 +108,15 @@ QWidget* keywordMatrix()
     for (const auto* title : {"Reset", "Drums", "Bass", "Guitars", "Favorites", "Piano", "Electric Piano", "Organ",
              "All", "Strings", "Horn", "Woodwind", "Vocals", "Percussion", "Mallets", ""}) {
         auto button = matrix->addButton();
-        setUpJxButtonCell(*button, JxButtonStyle::Toggle, KeywordImage);
+        setUpJxButtonCell(*button, JxButtonStyle::Toggle, LBImage::KeywordButton);
         button->setTitle(title);
         button->toolTip = "Drag with Ctrl to move";
         button->disabledOpacity = 0.5;
     }
     const auto& buttons = matrix->buttons();
-    buttons[0]->rightImageID = ResetImage;
-    buttons[4]->rightImageID = FavoritesImage;
-    buttons[15]->contentImageID = MoreImage;
+    buttons[0]->rightImageID = LBImage::KeywordReset;
+    buttons[4]->rightImageID = LBImage::KeywordFavorites;
+    buttons[15]->contentImageID = LBImage::MoreGlyph;
     for (const auto fixed : {0, 4, 8, 15})
         buttons[size_t(fixed)]->isMovable = false;
     buttons[5]->setOn(true);
@@ -181,7 +163,7 @@ QWidget* favoritesTable()
         model->setData(model->index(row, 1), QString("Loop %1").arg(row + 1));
     }
     table->setModel(model);
-    table->setItemDelegateForColumn(0, new JxFavoriteTableCell(CheckBoxImage, table));
+    table->setItemDelegateForColumn(0, new JxFavoriteTableCell(LBImage::CheckBox, table));
     table->setSelectionBehavior(QAbstractItemView::SelectRows);
     table->selectRow(2);
     return table;
@@ -257,7 +239,7 @@ QWidget* picturesPage()
 
 QWidget* frameworkPage()
 {
-    JxResourceProvider::setDefaultResourceProvider(std::make_unique<GalleryImages>());
+    LBResourceProvider::initialize();
     auto* page = new QWidget;
     auto* buttons = new QHBoxLayout;
     const auto add = [&](const QString& title, auto act) {
