@@ -99,13 +99,14 @@ TEST_F(MIDIFiles, arriveWithinAMillisecondOfTheirTimes)
             heard.clear();
         }
         ASSERT_TRUE(WsMIDIPlayMIDIFile(data));
-        ASSERT_TRUE(hears(28));
         std::vector<Note> keys;
-        for (const auto& note : notes()) {
-            if (note.status == 0x90)
-                keys.push_back(note);
-        }
-        ASSERT_GE(keys.size(), 14);
+        ASSERT_TRUE(eventually(  // Releases by the panic before may still come in.
+            [&] {
+                keys = notes();
+                std::erase_if(keys, [](const Note& note) { return note.status != 0x90; });
+                return keys.size() >= 14;
+            },
+            [&] { mainThread.run(10ms); }));
         int punctual = 0;
         for (size_t i = 0; i < 14; ++i)
             punctual += std::abs(double(keys[i].time - keys[0].time) - double(i) * step) < 1000;
