@@ -37,7 +37,9 @@ void setUpSearchOnce()
     auto& center = NotificationCenter::defaultCenter();
     static const Observation observations[] = {
         center.addObserver(loopbrowser::addDirectories,
-            [](const auto& added) { looplibrary::addDirectories(added.paths, QApplication::activeWindow()); }),
+            [](const auto& added) {
+                looplibrary::searchEngineAddDirectories(added.paths, QApplication::activeWindow());
+            }),
         center.addObserver(loopbrowser::addSingleFiles,
             [](const auto& added) { looplibrary::addLoops(added.paths, false, QApplication::activeWindow()); }),
     };

@@ -58,7 +58,8 @@ void BasicLoopBrowserController::setupDropping()
 {
     m_view.setDroppingEnabled(true);
     m_view.addSingleLoops = [this](const auto& paths) { looplibrary::addLoops(paths, false, m_view.window()); };
-    m_view.addDirectories = [this](const auto& paths) { looplibrary::addDirectories(paths, m_view.window()); };
+    m_view.addDirectories = [this](
+                                const auto& paths) { looplibrary::searchEngineAddDirectories(paths, m_view.window()); };
     // The browser does not take its own loops.
     connect(m_view.table, &DfProSETableView::dragStarted, this, [this] { m_view.setDroppingEnabled(false); });
     connect(m_view.table, &DfProSETableView::dragEnded, this, [this] { m_view.setDroppingEnabled(true); });
@@ -116,7 +117,7 @@ void BasicLoopBrowserController::updateSEInterface()
 {
     const int count = m_view.results.rowCount();
     m_view.itemCount->setText(localized(count == 1 ? "%i item" : "%i items").replace("%i", QString::number(count)));
-    m_view.results.setPlayingPath(preListenedAudioFile());
+    m_view.results.setPlayingPath(getPreListenAudioFile());
     m_view.matrix->updateMoreButton();
 }
 
@@ -142,7 +143,7 @@ void BasicLoopBrowserController::sEngineSearchAction(const JxButtonCell* sender)
 
     auto& engine = sharedSEWrapper();
     auto found = choice.wantsAll ? engine.infoForNoFilters() : engine.doSearch();
-    enableKeywordsOfResult(choice);
+    enableKeywordsOfResult(choice, found);
     matrix.reset().setEnabled(!matrix.onButtons().empty());
     m_view.table->clearSelection();
     m_view.results.setSearchResults(choice.isReset ? DfSearchEngineWrapper::Results() : std::move(found));
@@ -174,14 +175,15 @@ void BasicLoopBrowserController::setSearchParameters(const Choice& choice)
     engine.setSearchNameFilter(m_view.searchField->text().toStdString());
     engine.setSearchKeyType(m_view.scale->currentData().toInt());
     engine.setSearchKeywordArray(choice.keywords);
-    engine.setProjectKey(preferences().isLoopSearchKeyLimited() ? globalKey() : -1);
+    engine.setProjectKey(preferences().isLoopSearchKeyLimited() ? getGlobalKey() : -1);
     if (choice.wantsFavorites)
         engine.setFavoritePaths(enginePaths(preferences().favoritePaths()));
     engine.setSearchForFavorites(choice.wantsFavorites);
 }
 
 // Leaves only those buttons enabled that narrow the search further.
-void BasicLoopBrowserController::enableKeywordsOfResult(const Choice& choice)
+void BasicLoopBrowserController::enableKeywordsOfResult(
+    const Choice& choice, const DfSearchEngineWrapper::Results& loops)
 {
     auto& engine = sharedSEWrapper();
     const auto favorites = enginePaths(preferences().favoritePaths());
@@ -196,9 +198,7 @@ void BasicLoopBrowserController::enableKeywordsOfResult(const Choice& choice)
         }
         const std::unordered_set<std::string> paths(favorites.begin(), favorites.end());
         const auto isFavorite = [&](const auto& loop) { return paths.contains(loop.filename()); };
-        hasFavorites = !paths.empty() && std::ranges::any_of(found, [&](const auto& entry) {
-            return std::ranges::any_of(entry.second, isFavorite);
-        });
+        hasFavorites = !paths.empty() && std::ranges::any_of(loops, isFavorite);
     } else {
         hasFavorites = !favorites.empty() && engine.anyResultsForPaths(favorites);
     }
@@ -338,11 +338,11 @@ DfBrowserControl::Rows BasicLoopBrowserController::keywordsOfResult()
     setSearchParameters(choice);
     m_view.results.setSearchResults(engine.doSearch());
 
+    m_loopsOfKeywords = engine.realKeywordResults();
     DfBrowserControl::Rows rows;
-    const auto& loops = engine.realKeywordResults();
     for (const auto& keyword : engine.localizedKeywordsForRealKeywords(engine.sortedKeywordsFromResult())) {
-        const auto found = loops.find(keyword.keyword());
-        const auto count = found == loops.end() ? 0 : found->second.size();
+        const auto found = m_loopsOfKeywords.find(keyword.keyword());
+        const auto count = found == m_loopsOfKeywords.end() ? 0 : found->second.size();
         rows.push_back(row(QString("%1 (%2)").arg(QString::fromStdString(keyword.localizedKeyword())).arg(count),
             QString::fromStdString(keyword.keyword()), "Select keywords.", true));
     }
@@ -356,11 +356,10 @@ void BasicLoopBrowserController::sEngineBrowserClicked()
     stopPrelistening();
     DfSearchEngineWrapper::Results found;
     if (m_view.browser->selectedColumn() == 2) {
-        const auto& loops = sharedSEWrapper().realKeywordResults();
         std::unordered_set<DfSearchEngineResultItem> known;
         for (const auto& keyword : m_view.browser->selectedRows(2)) {
-            const auto ofKeyword = loops.find(keyword->representedObject.toString().toStdString());
-            if (ofKeyword == loops.end())
+            const auto ofKeyword = m_loopsOfKeywords.find(keyword->representedObject.toString().toStdString());
+            if (ofKeyword == m_loopsOfKeywords.end())
                 continue;
             for (const auto& loop : ofKeyword->second)
                 if (known.insert(loop).second)
@@ -435,7 +434,7 @@ void BasicLoopBrowserController::setupTable()
     table.doKeyCommand = [this] { togglePrelistenOfSelectedRow(); };
 
     auto* reindex = new QAction(localized("Reindex Korvan Loops User Library"), &table);
-    connect(reindex, &QAction::triggered, this, [this] { looplibrary::reIndexAll(m_view.window()); });
+    connect(reindex, &QAction::triggered, this, [this] { looplibrary::searchEngineReIndexAll(m_view.window()); });
     table.addAction(reindex);
     table.setContextMenuPolicy(Qt::ActionsContextMenu);
     connect(&table, &DfProSETableView::deletePressed, this,
@@ -446,7 +445,7 @@ void BasicLoopBrowserController::setupTable()
 void BasicLoopBrowserController::sEngineTableClicked(int row)
 {
     const auto path = m_view.results.path(row);
-    const auto playing = preListenedAudioFile();
+    const auto playing = getPreListenAudioFile();
     if (playing.isEmpty()) {
         if (const auto playable = playablePath(row); !playable.isEmpty())
             preListenAudioFile(playable);
@@ -507,7 +506,7 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
         return;
     m_view.matrix->reset().setOn(true);
     sEngineSearchAction();
-    looplibrary::reIndexAll(m_view.window());
+    looplibrary::searchEngineReIndexAll(m_view.window());
 }
 
 // With its own keywords selected, whatever packs were searched before.

@@ -8,6 +8,8 @@
 #pragma once
 
 #include <QObject>
+#include <map>
+#include <string>
 #include <vector>
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
@@ -50,12 +52,12 @@ protected:
     virtual LoopSearchView selectedSEView() const = 0;
     virtual int selectedButtonLayout() const = 0;  // 0 or 1: each has keywords of its own
     virtual DfSignature signature() const = 0;
-    virtual int globalKey() const = 0;
+    virtual int getGlobalKey() const = 0;
     // Plays a loop; the one that is heard is stopped by asking for it again, or for none. Returns whether a loop is
     // heard.
     enum class Prelisten { Always, OnlyIfPlaying };
     virtual bool preListenAudioFile(const QString& path, Prelisten when = Prelisten::Always) = 0;
-    virtual QString preListenedAudioFile() const = 0;  // empty for none
+    virtual QString getPreListenAudioFile() const = 0;  // empty for none
 
     // Plays the selected loop, or stops it.
     void togglePrelistenOfSelectedRow();
@@ -83,7 +85,7 @@ private:
     struct Choice;
     Choice takeChoice(const JxButtonCell* sender);
     void setSearchParameters(const Choice& choice);
-    void enableKeywordsOfResult(const Choice& choice);
+    void enableKeywordsOfResult(const Choice& choice, const DfSearchEngineWrapper::Results& loops);
     void fillKeywordButtons();
 
     DfBrowserControl::Rows categories() const;
@@ -108,6 +110,8 @@ private:
     void reloadLibrary();
 
     std::vector<Observation> m_observations;
+    // Under the keywords of the last column; another browser may have searched since.
+    std::map<std::string, DfSearchEngineWrapper::Results> m_loopsOfKeywords;
     QString m_lastClickedPath;
     bool m_clearsSearchField = true;  // a search by keywords empties it
     bool m_searchesOnFilterChange = true;

@@ -67,6 +67,7 @@ void LBLoopBrowserController::setupSearchEngineController()
         const QScopedValueRollback guard(m_isSettingVolume, true);
         if (functions.setPrelistenVolume)
             functions.setPrelistenVolume(float(volume));
+        NotificationCenter::defaultCenter().post(loopbrowser::didChangePrelistenVolume, this);
     });
     m_view.volume->updateTooltip = [](const QMouseEvent* event, double volume) {
         if (functions.volumeTooltip)
@@ -116,7 +117,7 @@ void LBLoopBrowserController::updateSEInterface()
 
 // ---- The program outside -------------------------------------------------------------------------------------------
 
-int LBLoopBrowserController::globalKey() const { return functions.globalKey ? functions.globalKey() : 0; }
+int LBLoopBrowserController::getGlobalKey() const { return functions.globalKey ? functions.globalKey() : 0; }
 
 bool LBLoopBrowserController::preListenAudioFile(const QString& path, Prelisten when)
 {

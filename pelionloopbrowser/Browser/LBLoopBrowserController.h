@@ -19,7 +19,7 @@ public:
     void windowDidShow() { updatePrelistenVolumeSlider(); }
     using BasicLoopBrowserController::searchEngineClosed;
 
-    QString preListenedAudioFile() const override { return m_preListenAudioFile; }
+    QString getPreListenAudioFile() const override { return m_preListenAudioFile; }
     void updatePrelistenVolumeSlider();
     void updateMatchColumn();
 
@@ -41,7 +41,7 @@ protected:
     LoopSearchView selectedSEView() const override { return m_selectedView; }
     int selectedButtonLayout() const override { return m_selectedButtonLayout; }
     DfSignature signature() const override { return m_signature; }
-    int globalKey() const override;
+    int getGlobalKey() const override;
     bool preListenAudioFile(const QString& path, Prelisten when) override;
     void saveCustomKeywords(const QStringList& keywords) override;
 

@@ -252,12 +252,12 @@ void indexAll(LibraryJob& job)
 
 namespace looplibrary {
 
-void addDirectories(const QStringList& paths, QWidget* window)
+void searchEngineAddDirectories(const QStringList& paths, QWidget* window)
 {
     const auto way = paths.isEmpty() ? Way::Cancel : wayFor(paths);
     switch (way) {
     case Way::Cancel: return;
-    case Way::ReIndexAll: return reIndexAll(window);
+    case Way::ReIndexAll: return searchEngineReIndexAll(window);
     case Way::Copy:
     case Way::Move: return addLoops(paths, way == Way::Move, window);
     case Way::UseInPlace:
@@ -281,7 +281,7 @@ void addLoops(
     });
 }
 
-void reIndexAll(QWidget* window)
+void searchEngineReIndexAll(QWidget* window)
 {
     LibraryJobs::shared().add(window, [](LibraryJob& job) {
         indexAll(job);
@@ -289,7 +289,7 @@ void reIndexAll(QWidget* window)
     });
 }
 
-void reIndexSingleLoops(QWidget* window)
+void searchEngineReindexUserSingleFiles(QWidget* window)
 {
     LibraryJobs::shared().add(window, [folder = preferences().userLoopLibrarySingleFileFolder()](LibraryJob& job) {
         indexFolders(job, {DfResolveAliasPath(folder)}, true);
@@ -331,7 +331,7 @@ void removeLoop(const QString& path, QWidget* window)
     if (alert.runModal() != Alert::Alternate)
         return;
     QFile::remove(path);
-    reIndexSingleLoops(window);
+    searchEngineReindexUserSingleFiles(window);
 }
 
 }  // namespace looplibrary

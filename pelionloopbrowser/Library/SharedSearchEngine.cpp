@@ -24,7 +24,4 @@ DfSearchEngineWrapper& sharedSEWrapper()
     return *engine;
 }
 
-void deleteSharedSEWrapper()
-{
-    engine.reset();
-}
+void deleteSharedSEWrapper() { engine.reset(); }

@@ -14,14 +14,8 @@ DfSearchEngineWrapper& sharedSEWrapper();
 void deleteSharedSEWrapper();
 
 // Paths as the search interface has them: the bytes that the disk has.
-inline std::string enginePath(const QString& path)
-{
-    return QFile::encodeName(path).toStdString();
-}
-inline QString pathFromEngine(const std::string& path)
-{
-    return QFile::decodeName(path.c_str());
-}
+inline std::string enginePath(const QString& path) { return QFile::encodeName(path).toStdString(); }
+inline QString pathFromEngine(const std::string& path) { return QFile::decodeName(path.c_str()); }
 inline DfSearchEngineWrapper::Paths enginePaths(const QStringList& paths)
 {
     DfSearchEngineWrapper::Paths result;

@@ -176,7 +176,7 @@ TEST(LoopNames, AreCutAndCounted)
 struct AddingLoops : Copying {
     void add(const QString& path)
     {
-        looplibrary::addDirectories({path}, nullptr);
+        looplibrary::searchEngineAddDirectories({path}, nullptr);
         LibraryJobs::shared().waitForEnd();
     }
     QStringList indexed() const
@@ -252,7 +252,7 @@ TEST_F(AddingLoops, IndexesEverythingAnew)
     OwnHome::write(
         LBPreferences::sharedPreferences().factoryLoopLibraryFolder() + "/Pack/Bass/Bass 01.wav", silentLoop());
     sharedSEWrapper().deleteDirectory(enginePath(library.home.user() + "/Mine"));
-    looplibrary::reIndexAll(nullptr);
+    looplibrary::searchEngineReIndexAll(nullptr);
     LibraryJobs::shared().waitForEnd();
     EXPECT_EQ(indexed().size(), 2);
     EXPECT_EQ(LoopBrowserController::indexFilesDictionaries().size(), 2u) << "what is not in the library is forgotten";

@@ -400,6 +400,11 @@ TEST_F(Browsing, SearchesInColumns)
     click("Drums", 1);
     EXPECT_EQ(browser.loops(), "");
     EXPECT_EQ(columns.matrixInColumn(2)->model()->index(0, 0).data(), "Drums (2)");
+    {
+        const Browser other(host);
+        other.controller->setSettingsWithDict({{"LBSelectedView", 1}});
+        other.press("Bass");
+    }
     click("Clean (1)", 2);
     EXPECT_EQ(browser.loops(), "Funk");
     click("Single (1)", 2, Qt::ControlModifier);
