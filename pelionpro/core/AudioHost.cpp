@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 #include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
@@ -183,6 +184,8 @@ void AudioHost::restart(const Choice& choice)
     if (isHanging())
         return;
     notices::post(audioDriverWillChangeNotification);
+    if (std::exchange(m_requestsBlock, false))
+        requestBlockOf(choice);
     // Alerts about plug-ins wait until nobody waits for them.
     auto& isIdling = PnRuntime::shared().isIdling;
     const bool wasIdling = std::exchange(isIdling, true);
@@ -195,6 +198,20 @@ void AudioHost::restart(const Choice& choice)
     if (!isIdling)
         showPostponedAlerts();
     notices::post(audioDriverChangeNotification);
+}
+
+void AudioHost::requestBlockOf(const Choice& choice)
+{
+    const int driver = FindCoreAudioDriver(nameForEngine(choice.drivers[0]).c_str(), AudioSide::Output);
+    const auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
+    const int32_t step = std::clamp(choice.latencyStep, -9, 3);
+    const auto frames = uint32_t(step < 0 ? 512 >> -step : 512 << step);
+    const auto hasBlock = [&] { return device->blockSizes().contains(frames); };
+    if (!device || hasBlock() || !device->requestBlockSize(frames))
+        return;
+    // The server tells about it on a thread of its own.
+    for (const uint64_t start = microsecondsNow(); !hasBlock() && microsecondsNow() < start + kSecond;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
 }
 
 // ---- Idle ----------------------------------------------------------------------------------------------------------

@@ -49,6 +49,8 @@ public:
     const Choice& choice() const { return m_choice; }
     // For the next start.
     void setLatency(int32_t latencyStep, bool hasSafetyBuffer);
+    // Has the next restart ask for the block also where it is that of other programs, too.
+    void requestBlock() { m_requestsBlock = true; }
 
     // Lets the engine act on what its threads and devices reported; it may be another one afterwards.
     void idle();
@@ -63,6 +65,7 @@ private:
     void installAnswers();
     int32_t launch();
     void end();
+    void requestBlockOf(const Choice& choice);
     bool hasOtherPeriod() const;
     bool wantedDriverIsBack() const;
     void watchSilence();
@@ -78,6 +81,7 @@ private:
     MDPref m_preferences;
     // What it said while it was busy.
     bool m_wantsRelaunch = false;
+    bool m_requestsBlock = false;
     bool m_hasNewDevices = false;
     bool m_hasNews = false;  // for the client
     int m_numOverloads = 0;

@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "platform/audio/AudioDevices.h"
 
 using namespace pelion;
 
@@ -21,6 +22,7 @@ std::string nameOf(int driver, AudioSide side)
     switch (driver) {
     case kPnDriverNone: return "None";
     case kPnDriverOfSystem: return kSystemDefaultDevice;
+    case kPnDriverAsBefore: return audio().choice().drivers[size_t(side)];
     default: return GetCoreAudioDriverName(driver, side);
     }
 }
@@ -64,6 +66,16 @@ void PnAudioSetActiveDrivers(int input, int output)
 }
 
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer) { audio().setLatency(latencyStep, hasSafetyBuffer); }
+
+void PnAudioRequestLatency() { audio().requestBlock(); }
+
+int PnAudioGetSharedBuffer()
+{
+    const auto* devices = AudioDevices::current();
+    const auto device = devices ? devices->find(AudioDeviceId(engineInfo(kDrvOutputDevice))) : nullptr;
+    const auto sizes = device ? device->blockSizes() : AudioRange<uint32_t>();
+    return sizes.minimum == sizes.maximum ? int(sizes.minimum) : 0;
+}
 
 float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip)
 {

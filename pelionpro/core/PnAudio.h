@@ -14,6 +14,7 @@ inline constexpr NotificationName<> audioEngineResetNotification {"Audio Engine 
 
 constexpr int kPnDriverNone = -2;
 constexpr int kPnDriverOfSystem = -1;  // the one that the system prefers
+constexpr int kPnDriverAsBefore = -3;  // the one that was chosen last, also while another one stands in for it
 
 int PnAudioGetNumDrivers(AudioSide side);
 // Several drivers may belong to one device. 0: there is no such driver.
@@ -30,11 +31,15 @@ struct PnActiveDriver {
 };
 PnActiveDriver PnAudioGetActiveDriver(AudioSide side);
 
-// Starts the engine again on these drivers, or on kPnDriverNone or kPnDriverOfSystem. Strips and their sound settings
+// Starts the engine again on these drivers, which may be kPnDriverNone and so on. Strips and their sound settings
 // stay; what sounds ends.
 void PnAudioSetActiveDrivers(int input, int output);
 // See PnStartup. Takes effect with the next PnAudioSetActiveDrivers.
 void PnAudioSetLatency(int32_t latencyStep, bool hasSafetyBuffer);
+// Has that ask for the latency also where the buffer is that of other programs, too: only when the user says so.
+void PnAudioRequestLatency();
+// The frames of the device's present buffer where other programs share it; 0 where the latency alone decides.
+int PnAudioGetSharedBuffer();
 // What the device would have with blocks of that many frames, in milliseconds.
 float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip);
 

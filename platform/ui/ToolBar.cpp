@@ -155,7 +155,7 @@ void ToolBar::addItem(const QString& identifier)
         if (auto* view = m_makeView ? m_makeView(className) : nullptr)
             addView(view);
     } else if (segments.isEmpty()) {
-        addAction(makeAction(*found, command, {}));
+        addAction(makeAction(*found, command, found->value("tag")));
     } else if (found->contains("label")) {
         addSegments(*found, command);
     } else {

@@ -3,8 +3,8 @@
 //     "default set"    the items that the tool bar shows, by their identifiers
 //     "toolbar array"  a description of each item: its "identifier", its "label" and "help" in English, the picture
 //                      "image", another one, "imageAlt", for while the item is checked, and the command "action";
-//                      without it the identifier is the command. "segments" describe several buttons of one command;
-//                      each one's action has as its data() its "tag" or, without it, its place, from 0. When the item
+//                      without it the identifier is the command. The action's data() is the "tag". "segments" describe
+//                      several buttons of one command; without a "tag" each one's is its place, from 0. When the item
 //                      has a "label" itself, they are small and stand above it. An item with a "class" shows a view
 //                      that the owner of the tool bar makes
 //     "DisplayMode"    1 for pictures with labels, 2 for pictures alone, 3 for labels alone

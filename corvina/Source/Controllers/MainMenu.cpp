@@ -6,6 +6,7 @@
 #include <QMenuBar>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/Help/HelpMenu.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/Scripts/ScriptsMenu.h"
 #include "corvina/Source/Controllers/Support/DebugMenu.h"
@@ -107,7 +108,6 @@ std::vector<Menu> menus()
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
                 {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},
-        {tr("&Help"), {{tr("Create Support Profile..."), "createSupportProfile"}}},
     };
 }
 
@@ -133,7 +133,11 @@ void addMainMenu(QMainWindow& window)
         window.menuBar()->addMenu(new ScriptsMenu(&window));
     if (UserSettings::standard().boolForKey("debugMenu"))
         window.menuBar()->addMenu(setupDebugMenu(&window));
+    auto* help = Commands::menu(tr("&Help"), {}, &window);
+    setupHelpMenu(*help, window);
+    window.menuBar()->addMenu(help);
     auto* file = window.menuBar()->actions().first()->menu();
+    setupAppMenu(*file, window, tr("Preferences…"));
     auto* recent = new QMenu(tr("Open Recent"), file);
     QObject::connect(recent, &QMenu::aboutToShow, recent, [recent] { fillWithRecentConcerts(*recent); });
     file->insertMenu(file->actions().at(2), recent);

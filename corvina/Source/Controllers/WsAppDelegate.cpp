@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
 #include "corvina/Source/Controllers/Window/StageMessage.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -57,7 +58,11 @@ WsAppDelegate* g_shared = nullptr;
 
 UserSettings& settings() { return UserSettings::standard(); }
 
-void showStatus(const QString& text) { logText(text.toStdString()); }
+void showStatus(const QString& text)
+{
+    logText(text.toStdString());
+    WsSplashPanel::sharedInstance().setStatusString(text);
+}
 
 std::string driverName(const QString& preference)
 {
@@ -103,6 +108,7 @@ void WsAppDelegate::launch(const QStringList& files)
 
 bool WsAppDelegate::applicationWillFinishLaunching()
 {
+    WsSplashPanel::sharedInstance().showStartUpWindow();
     showStatus(tr("Initializing..."));
     PnApplicationRegisterAlertCallback(
         [](const std::string& key) {
@@ -168,6 +174,7 @@ bool WsAppDelegate::startAudio()
     WsPreferences::setAudioSafetyBuffer(startup.hasSafetyBuffer);
     if (const int32_t error = PnApplicationInit(startup)) {
         logMessage("The audio engine does not start (%d).", error);
+        WsSplashPanel::releaseSharedInstance();
         return false;
     }
     const double wanted = settings().doubleForKey("sampleRate");
@@ -187,13 +194,15 @@ void WsAppDelegate::forgetVelvoManager()
 
 void WsAppDelegate::applicationDidFinishLaunching()
 {
-    runCallbackScript("launch.scpt");
+    showStatus(tr("Initializing Graphics..."));
     WsWorkspaceManager::preloadGLData();
+    runCallbackScript("launch.scpt");
     openDeferredFiles(true);
     m_documents.applicationDidFinishLaunching();
     openDeferredFiles(false);
     m_isLoaded = true;
     registerObservers();
+    WsSplashPanel::releaseSharedInstance();
 }
 
 void WsAppDelegate::registerObservers()

@@ -1,8 +1,15 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 
+#include <QAction>
+#include <QDesktopServices>
+#include <QEventLoopLocker>
 #include <QKeyEvent>
+#include <QUrl>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Help/HelpViewer.h"
+#include "corvina/Source/Controllers/Help/WsAboutPanel.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/Remote/KorvanRemote.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -14,6 +21,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
+#include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
 
@@ -83,8 +91,10 @@ QString WsApplication::fullScreenCommand(const QString& command)
     return {};
 }
 
-bool WsApplication::validate(const QString& command, QAction&)
+bool WsApplication::validate(const QString& command, QAction& item)
 {
+    if (command == "openURLItem" && !item.data().toUrl().isValid())
+        return false;
     if ((command == "openKeyboardPanel" || command == "openCapsLockKeyboardPanel")
         && currentWindowMode() < WsWindowMode::Edit)
         return false;
@@ -123,6 +133,28 @@ void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSe
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
 
 void WsApplication::openAUManager(QObject*) { PnAudioUnitManager(); }
+
+void WsApplication::showPreferences(QObject*)
+{
+    const QEventLoopLocker keepsRunning;  // without a window the program would end
+    WsDocumentController::sharedDocumentController()->hideTemplates();
+    WsPreferencesController::sharedPreferencesController().showWindow();
+}
+
+void WsApplication::openAboutPanel(QObject*) { WsAboutPanel::showAboutPanel(); }
+
+void WsApplication::openURLItem(QObject* sender)
+{
+    const auto* item = qobject_cast<const QAction*>(sender);
+    if (const auto url = item ? item->data().toUrl() : QUrl(); url.isValid() && !QDesktopServices::openUrl(url))
+        logMessage("Nothing opens %s.", qUtf8Printable(url.toString()));
+}
+
+void WsApplication::openHelpBookItem(QObject* sender)
+{
+    if (const auto* item = qobject_cast<const QAction*>(sender))
+        HelpViewer::sharedInstance().showPage(item->data().toUrl());
+}
 
 void WsApplication::terminate(QObject*) { quit(); }
 

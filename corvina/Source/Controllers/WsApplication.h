@@ -36,6 +36,9 @@ public:
     static QString fullScreenCommand(const QString& command);
     bool validate(const QString& command, QAction& item) override;
 
+    // For whoever has to know exactly which program this is.
+    static QString versionCreditsString() { return applicationVersion(); }
+
     // The keyboard window lasts from its opening to its closing.
     void openKeyboardWindowForModeAndCenter(WsKeyboardViewMode mode, bool center);
     void closeKeyboardWindow();
@@ -77,6 +80,13 @@ public slots:
 
     // Shows the plug-ins of other makers.
     void openAUManager(QObject* sender);
+
+    // Takes the template chooser away, which would be in front.
+    void showPreferences(QObject* sender);
+    void openAboutPanel(QObject* sender);
+    // The sender's data() is the address to open, with the desktop's program for it, or the page of the help.
+    void openURLItem(QObject* sender);
+    void openHelpBookItem(QObject* sender);
 
     // Asks where to save what support staff need to know of program and machine: Support/SupportProfile.cpp.
     void createSupportProfile(QObject* sender);

@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
+#include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -151,6 +152,7 @@ QString WsDocumentController::templatePath() const
 std::unique_ptr<WsDocument> WsDocumentController::makeDocument(const std::function<bool(WsDocument&)>& read)
 {
     const QPointer<WsDocument> previous = m_currentDocument;
+    WsSplashPanel::sharedInstance().hideStartUpWindow();
     auto document = std::make_unique<WsDocument>();
     if (read(*document))
         return document;

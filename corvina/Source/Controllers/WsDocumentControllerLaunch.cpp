@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
+#include "corvina/Source/Controllers/Help/WsSplashPanel.h"
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -139,6 +140,7 @@ void WsDocumentController::showTemplates()
         m_templatePicker->didSelectTemplate =
             std::bind_front(&WsDocumentController::templatePickerDidSelectTemplateAtPathNewDocument, this);
     }
+    WsSplashPanel::sharedInstance().hideStartUpWindow();
     m_templatePicker->show();
 }
 

@@ -12,6 +12,7 @@
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
 #include "corvina/Source/Controllers/MainMenu.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 #include "corvina/Source/Controllers/Support/DebugCommands.h"
 #include "corvina/Source/Controllers/Window/WsMeterView.h"
@@ -103,6 +104,7 @@ void WsMainWindowController::windowDidLoad()
     connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this,
         [this] { m_mixerViewController->openNewChannelPanel(); });
     connect(document, &WsDocument::treeWillChange, this, [this] { setWindowMode(Edit); });
+    connect(document, &Document::closed, this, &WsPreferencesController::closeWithConcert);
     m_browserController->resetBrowserStatus(this);
     // Its commands work in the whole window.
     Commands::setOwner(m_browserController.get(), document);

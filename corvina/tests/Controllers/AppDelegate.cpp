@@ -195,7 +195,6 @@ TEST_F(AppDelegate, hasAReceiverForEveryCommand)
     commands.removeIf([](const QString& command) {  // the tests' application is a plain one
         return WsApplication::staticMetaObject.indexOfSlot(qPrintable(command + "(QObject*)")) >= 0;
     });
-    commands.removeOne("showPreferences");  // TODO(WsPreferencesController): it takes it.
     EXPECT_EQ(commands.join(' ').toStdString(), "");
 }
 

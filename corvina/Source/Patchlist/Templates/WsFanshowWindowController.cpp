@@ -118,7 +118,7 @@ WsFanshowWindowController::WsFanshowWindowController()
         view->didSelectItem = [this](int index) { didSelect(index); };
         view->cellWasDoubleClicked = [this](int) { chooseTemplate(); };
     }
-    // The only commands that work while this window waits. TODO(WsPreferencesController): close() when it opens.
+    // The only commands that work while this window waits.
     for (const auto& [command, keys] : {std::pair("terminate", "Ctrl+Q"), std::pair("showPreferences", "Ctrl+,")}) {
         auto* action = new QAction(this);
         action->setShortcut(QKeySequence(keys));

@@ -1,0 +1,63 @@
+#include "corvina/Source/Controllers/Help/HelpViewer.h"
+
+#include <QScrollBar>
+#include <QShortcut>
+#include <QTextBlock>
+
+namespace {
+
+// As web sites make anchors of headings: "While you play" has the anchor "while-you-play".
+QString anchorOf(const QString& heading) { return heading.toLower().replace(' ', '-'); }
+
+}  // namespace
+
+HelpViewer::HelpViewer()
+{
+    setWindowTitle(tr("Corvina Help"));
+    setAttribute(Qt::WA_QuitOnClose, false);
+    setOpenExternalLinks(true);
+    document()->setDocumentMargin(24);
+    resize(720, 640);
+    connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
+    connect(new QShortcut(QKeySequence::Back, this), &QShortcut::activated, this, &QTextBrowser::backward);
+}
+
+void HelpViewer::showPage(const QUrl& page)
+{
+    setSource(page);
+    show();
+    raise();
+    activateWindow();
+}
+
+void HelpViewer::doSetSource(const QUrl& name, QTextDocument::ResourceType type)
+{
+    // The pages stand elsewhere among the sources, and name other resources from there.
+    auto page = name;
+    page.setPath(name.path().remove("corvina/resources/"));
+    QTextBrowser::doSetSource(page, type);
+    spaceParagraphs();
+    scrollToHeading(page.fragment());
+}
+
+void HelpViewer::spaceParagraphs()
+{
+    for (auto block = document()->begin(); block.isValid(); block = block.next()) {
+        const bool isCode = block.blockFormat().hasProperty(QTextFormat::BlockCodeFence);
+        QTextBlockFormat space;
+        space.setTopMargin(block.blockFormat().headingLevel() > 1 ? 12 : 0);
+        space.setBottomMargin(isCode || QTextCursor(block).currentTable() ? 0 : 8);
+        QTextCursor(block).mergeBlockFormat(space);
+    }
+}
+
+void HelpViewer::scrollToHeading(const QString& anchor)
+{
+    for (auto block = document()->begin(); block.isValid() && !anchor.isEmpty(); block = block.next()) {
+        if (block.blockFormat().headingLevel() == 0 || anchorOf(block.text()) != anchor)
+            continue;
+        setTextCursor(QTextCursor(block));
+        verticalScrollBar()->setValue(verticalScrollBar()->value() + cursorRect().top());
+        return;
+    }
+}

@@ -1,0 +1,23 @@
+// The window for the program's help: the pages of docs/ that are for its users. Main thread only.
+//
+//     HelpViewer::sharedInstance().showPage(QUrl::fromLocalFile(page));    // "playing.md#sound" shows that heading
+#pragma once
+
+#include <QTextBrowser>
+
+#include "frameworks/KxCore/ui/JxSingleton.h"
+
+class HelpViewer : public QTextBrowser, public JxSingleton<HelpViewer> {
+    Q_OBJECT
+public:
+    void showPage(const QUrl& page);
+
+protected:
+    void doSetSource(const QUrl& name, QTextDocument::ResourceType type) override;
+
+private:
+    friend class JxSingleton<HelpViewer>;
+    HelpViewer();
+    void spaceParagraphs();
+    void scrollToHeading(const QString& anchor);
+};

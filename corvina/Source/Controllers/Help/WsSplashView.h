@@ -1,0 +1,31 @@
+// The program's title picture, as the splash and about panels show it. Main thread only.
+#pragma once
+
+#include <QWidget>
+
+#include "platform/ui/Picture.h"
+
+class WsSplashView : public QWidget {
+    Q_OBJECT
+public:
+    explicit WsSplashView(bool isAboutPanel, QWidget* parent = nullptr);
+
+signals:
+    void clicked();
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+    void mousePressEvent(QMouseEvent* event) override;
+
+private:
+    const Picture m_picture;
+};
+
+// A thin line between the picture and what stands beside it.
+class WsSplashSeparator : public QWidget {
+public:
+    explicit WsSplashSeparator(QWidget* parent = nullptr);
+
+protected:
+    void paintEvent(QPaintEvent* event) override;
+};

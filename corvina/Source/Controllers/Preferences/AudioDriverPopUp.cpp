@@ -1,0 +1,88 @@
+#include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
+
+#include "pelionpro/core/PnAudio.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr int nameRole = Qt::UserRole + 1;
+const QString systemDefault = "System Default";
+const QString none = "None";
+
+QString preferenceOf(AudioSide side)
+{
+    return side == AudioSide::Input ? "InputAudioDriverName" : "OutputAudioDriverName";
+}
+
+}  // namespace
+
+AudioDriverPopUp::AudioDriverPopUp(AudioSide side, QWidget* parent) : QComboBox(parent), m_side(side)
+{
+    setPlaceholderText(tr("No audio device selected"));
+}
+
+void AudioDriverPopUp::add(const QString& title, int driver, const QString& name)
+{
+    addItem(title, driver);
+    setItemData(count() - 1, name, nameRole);
+}
+
+QString AudioDriverPopUp::selectedName() const { return currentData(nameRole).toString(); }
+
+QString AudioDriverPopUp::storedName() const
+{
+    const auto name = UserSettings::standard().stringForKey(preferenceOf(m_side));
+    return name.isEmpty() ? systemDefault : name;
+}
+
+int AudioDriverPopUp::selectedDriver() const
+{
+    return currentIndex() < 0 ? kPnDriverAsBefore : currentData().toInt();
+}
+
+void AudioDriverPopUp::setupDriverMenu(bool isChosenByUser)
+{
+    clear();
+    const int driverCount = PnAudioGetNumDrivers(m_side);
+    setEnabled(driverCount > 0);
+    if (driverCount == 0) {
+        addItem(tr("No audio device found"));
+        return;
+    }
+    if (m_side == AudioSide::Input) {
+        add(tr("None"), kPnDriverNone, none);
+        insertSeparator(count());
+    }
+    add(tr("System Setting"), kPnDriverOfSystem, systemDefault);
+    // A device with several drivers is offered once, with its first.
+    AudioDeviceId lastDevice = 0;
+    for (int driver = 0; driver < driverCount; ++driver) {
+        const auto device = PnAudioGetDeviceID(driver, m_side);
+        const auto name = PnAudioGetDriverName(driver, m_side);
+        if (PnAudioIsReflectorDriver(driver, m_side) || !name || device == lastDevice)
+            continue;
+        lastDevice = device;
+        const auto title = PnAudioGetDriverNameCF(driver, m_side);
+        add(QString::fromStdString(title.value_or(*name)), driver, QString::fromStdString(*name));
+    }
+    selectActiveDriver(isChosenByUser);
+}
+
+void AudioDriverPopUp::selectActiveDriver(bool isChosenByUser)
+{
+    const auto active = PnAudioGetActiveDriver(m_side);
+    const bool isOff = active.driver < 0 && !active.followsSystem;
+    const int shown = active.followsSystem ? kPnDriverOfSystem : isOff ? kPnDriverNone : active.driver;
+    setCurrentIndex(findData(shown));  // none for an output without a driver, and for one that is not offered
+    const bool isWantedOneHere = findData(storedName(), nameRole) >= 0;
+    if (currentIndex() >= 0 && (isWantedOneHere || isChosenByUser))
+        UserSettings::standard().setValue(selectedName(), preferenceOf(m_side));
+}
+
+bool AudioDriverPopUp::differsFromActiveDriver() const
+{
+    const int selected = selectedDriver();
+    if (selected < 0)
+        return storedName() != selectedName();
+    return storedName() == systemDefault || PnAudioGetActiveDriver(m_side).driver != selected;
+}

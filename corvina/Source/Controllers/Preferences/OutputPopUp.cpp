@@ -1,0 +1,21 @@
+#include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
+
+#include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+
+OutputPopUp::OutputPopUp(const QString& key, QWidget* parent)
+    : QComboBox(parent),
+      m_key(key),
+      m_observation(NotificationCenter::defaultCenter().addObserver(
+          WsPreferencesController::outputMenuChangedNotification, nullptr, [this](const auto&) { updateMenu(); }))
+{
+    connect(this, &QComboBox::activated, this,
+        [this] { UserSettings::standard().setValue(currentData().toInt(), m_key); });
+    updateMenu();
+}
+
+void OutputPopUp::updateMenu()
+{
+    WsPreferencesController::configureOutputPopUpWithSelectedIndex(*this, UserSettings::standard().intForKey(m_key));
+}

@@ -1,0 +1,305 @@
+#include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QFormLayout>
+#include <QLabel>
+#include <QPushButton>
+#include <set>
+
+#include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
+#include "corvina/Source/Controllers/Preferences/AudioMIDISetup.h"
+#include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudio.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+// What waits to be applied, for all panes.
+struct PendingChanges {
+    bool outputDriver = false;
+    bool inputDriver = false;
+    bool sampleRate = false;
+    bool ioBuffer = false;
+    bool safetyBuffer = false;
+
+    bool operator==(const PendingChanges&) const = default;
+};
+PendingChanges g_pending;
+
+UserSettings& settings() { return UserSettings::standard(); }
+
+// A sound server's buffer can be another one than the user has chosen here: any program can change it.
+int bufferSize()
+{
+    const int shared = PnAudioGetSharedBuffer();
+    return shared > 0 ? shared : settings().intForKey("AudioLatency");
+}
+
+// Neither a configuration changes nor a stage runs while the devices do.
+class ConcertsHeld {
+public:
+    ConcertsHeld()
+    {
+        const auto* documents = WsDocumentController::sharedDocumentController();
+        for (auto* document : documents ? documents->documents() : std::vector<WsDocument*>())
+            m_managers.push_back(document->workspaceManager());
+        for (const auto& manager : m_managers)
+            manager->reconfigurationAccessLock();
+    }
+    ~ConcertsHeld()
+    {
+        for (const auto& manager : m_managers)
+            manager->reconfigurationAccessUnlock();
+    }
+    ConcertsHeld(const ConcertsHeld&) = delete;
+    ConcertsHeld& operator=(const ConcertsHeld&) = delete;
+
+private:
+    std::vector<std::shared_ptr<WsWorkspaceManager>> m_managers;
+};
+
+}  // namespace
+
+bool WsPreferencesAudio::driverNeedsUpdate() { return g_pending != PendingChanges(); }
+void WsPreferencesAudio::resetDriverChangeStatus() { g_pending = {}; }
+
+// ---- The fields ----------------------------------------------------------------------------------------------------
+
+WsPreferencesAudio::WsPreferencesAudio()
+    : m_outputDrivers(new AudioDriverPopUp(AudioSide::Output)),
+      m_inputDrivers(new AudioDriverPopUp(AudioSide::Input)),
+      m_IOBufferSize(new QComboBox),
+      m_sampleRate(new QComboBox),
+      m_safetyBuffer(new QCheckBox(tr("Safety Buffer"))),
+      m_latencyDisplay(new QPushButton),
+      m_applyChanges(new QPushButton(tr("Apply"))),
+      m_showsOverload(new QCheckBox(tr("Tell When the Machine Does Not Keep Up"))),
+      m_recordingsFolder(new QLabel)
+{
+    m_safetyBuffer->setToolTip(tr("Plays one buffer later, so that a busy machine keeps up"));
+    m_latencyDisplay->setCheckable(true);
+    m_latencyDisplay->setFlat(true);
+    m_latencyDisplay->setAutoDefault(false);
+
+    for (auto* drivers : {m_outputDrivers, m_inputDrivers})
+        connect(drivers, &QComboBox::activated, this, [this, drivers] { driverSelectionChange(*drivers); });
+    connect(m_sampleRate, &QComboBox::activated, this, &WsPreferencesAudio::sampleRateChanged);
+    connect(m_IOBufferSize, &QComboBox::activated, this, &WsPreferencesAudio::ioBufferSizeChanged);
+    connect(m_safetyBuffer, &QCheckBox::clicked, this, [this] { noteChange(g_pending.safetyBuffer, true); });
+    connect(m_latencyDisplay, &QPushButton::toggled, this, &WsPreferencesAudio::setupLatencyDisplay);
+    connect(m_applyChanges, &QPushButton::clicked, this, &WsPreferencesAudio::applyChanges);
+
+    connect(m_showsOverload, &QCheckBox::clicked, this,
+        [](bool shows) { settings().setValue(shows, "AudioShowOverloadMessage"); });
+
+    auto* form = new QFormLayout(this);
+    form->setContentsMargins(16, 16, 16, 16);
+    form->setLabelAlignment(Qt::AlignRight | Qt::AlignVCenter);
+    addDeviceRows(*form);
+    addRecordingRows(*form);
+}
+
+void WsPreferencesAudio::addDeviceRows(QFormLayout& form)
+{
+    const auto addDrivers = [&](const QString& title, AudioDriverPopUp* drivers) {
+        auto* setup = new QPushButton(tr("Setup…"));
+        setup->setAutoDefault(false);
+        setup->setEnabled(hasAudioMIDISetup());
+        setup->setToolTip(tr("Opens the desktop's program for sound devices"));
+        connect(setup, &QPushButton::clicked, drivers, [drivers] { openAudioMIDISetup(drivers->side()); });
+        drivers->setAccessibleName(title);
+        drivers->setMinimumWidth(220);
+        auto* row = new QHBoxLayout;
+        row->addWidget(drivers, 1);
+        row->addWidget(setup);
+        form.addRow(title + ':', row);
+    };
+    addDrivers(tr("Output Device"), m_outputDrivers);
+    addDrivers(tr("Input Device"), m_inputDrivers);
+    m_sampleRate->setAccessibleName(tr("Sample Rate"));
+    form.addRow(tr("Sample Rate:"), m_sampleRate);
+    m_IOBufferSize->setAccessibleName(tr("I/O Buffer Size"));
+    form.addRow(tr("I/O Buffer Size:"), m_IOBufferSize);
+    form.addRow({}, m_safetyBuffer);
+    form.addRow({}, m_latencyDisplay);
+    form.addRow({}, m_applyChanges);
+    form.addRow({}, m_showsOverload);
+}
+
+void WsPreferencesAudio::addRecordingRows(QFormLayout& form)
+{
+    auto* choose = new QPushButton(tr("Choose…"));
+    choose->setAutoDefault(false);
+    connect(choose, &QPushButton::clicked, this, &WsPreferencesAudio::selectAudioRecordingsFolder);
+    auto* output = new OutputPopUp("recordingOutputIndex");
+    output->setAccessibleName(tr("Recorded Output"));
+    form.addRow(tr("Recorded Output:"), output);
+    auto* folder = new QHBoxLayout;
+    folder->addWidget(m_recordingsFolder, 1);
+    folder->addWidget(choose);
+    form.addRow(tr("Recordings Folder:"), folder);
+}
+
+void WsPreferencesAudio::awakeFromNib()
+{
+    updateAudioPrefsInterface();
+    showRecordingsFolder();
+    m_observations.clear();
+    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { updateAudioPrefsInterface(); }));
+}
+
+void WsPreferencesAudio::removeFromWindow()
+{
+    m_observations.clear();
+    applyChanges();
+}
+
+void WsPreferencesAudio::updateAudioPrefsInterface()
+{
+    m_applyChanges->setEnabled(false);
+    m_outputDrivers->setupDriverMenu(g_pending.outputDriver);
+    m_inputDrivers->setupDriverMenu(g_pending.inputDriver);
+    updateBufferSizes();
+    m_safetyBuffer->setChecked(settings().boolForKey("AudioSafetyBuffer"));
+    m_showsOverload->setChecked(settings().boolForKey("AudioShowOverloadMessage"));
+    updateSampleRates();
+    setupLatencyDisplay();
+    resetDriverChangeStatus();
+}
+
+void WsPreferencesAudio::updateBufferSizes()
+{
+    const int present = bufferSize();
+    std::set<int> sizes {32, 64, 128, 256, 512, 1024, 2048};
+    if (present > 0)
+        sizes.insert(present);
+    m_IOBufferSize->clear();
+    for (const int frames : sizes)
+        m_IOBufferSize->addItem(tr("%1 Samples").arg(frames), frames);
+    m_IOBufferSize->setCurrentIndex(m_IOBufferSize->findData(present));
+}
+
+void WsPreferencesAudio::updateSampleRates()
+{
+    std::set<int, std::greater<>> rates;
+    for (int index = 0; const int rate = int(PnAudioGetSupportedSampleRate(index)); ++index)
+        rates.insert(rate);
+    m_sampleRate->clear();
+    for (const int rate : rates)
+        m_sampleRate->addItem(tr("%1 Hz").arg(rate), rate);
+    const int stored = m_sampleRate->findData(settings().intForKey("sampleRate"));
+    m_sampleRate->setCurrentIndex(stored >= 0 ? stored : m_sampleRate->findData(int(PnAudioGetSampleRate())));
+}
+
+float WsPreferencesAudio::calcLatencyForRoundtrip(bool isRoundtrip) const
+{
+    return PnAudioCalcCoreAudioLatency(m_IOBufferSize->currentData().toInt(), isRoundtrip);
+}
+
+void WsPreferencesAudio::setupLatencyDisplay()
+{
+    constexpr double metresInMillisecond = 0.343;  // that sound travels
+    const bool isRoundtrip = !m_latencyDisplay->isChecked();
+    const double latency = calcLatencyForRoundtrip(isRoundtrip);
+    const auto text = QString::number(latency, 'f', 1);
+    m_latencyDisplay->setText(isRoundtrip ? tr("Resulting Roundtrip Latency: %1 ms").arg(text)
+                                          : tr("Resulting Output Latency: %1 ms").arg(text));
+    m_latencyDisplay->setToolTip(
+        tr("This calculated value equals the acoustic latency when standing %1 meters away from your speaker.")
+            .arg(latency * metresInMillisecond, 0, 'f', 2));
+}
+
+// ---- What the user chooses -----------------------------------------------------------------------------------------
+
+void WsPreferencesAudio::noteChange(bool& flag, bool isPending)
+{
+    flag = isPending;
+    if (isPending)
+        m_applyChanges->setEnabled(true);
+}
+
+void WsPreferencesAudio::driverSelectionChange(AudioDriverPopUp& drivers)
+{
+    noteChange(drivers.side() == AudioSide::Input ? g_pending.inputDriver : g_pending.outputDriver,
+        drivers.differsFromActiveDriver());
+}
+
+void WsPreferencesAudio::sampleRateChanged()
+{
+    noteChange(g_pending.sampleRate, m_sampleRate->currentData().toInt() != PnAudioGetSampleRate());
+}
+
+void WsPreferencesAudio::ioBufferSizeChanged()
+{
+    noteChange(g_pending.ioBuffer, m_IOBufferSize->currentData().toInt() != bufferSize());
+    setupLatencyDisplay();
+}
+
+// ---- Applying it ---------------------------------------------------------------------------------------------------
+
+void WsPreferencesAudio::applyChanges()
+{
+    if (driverNeedsUpdate() && !PnApplicationRewireIsActive())
+        setUpdatedDriverSettings();
+}
+
+// A new buffer begins with the drivers, and they with the rate. In this order the devices start once for each.
+void WsPreferencesAudio::setUpdatedDriverSettings()
+{
+    const auto changes = g_pending;
+    const bool hasNewBuffer = changes.ioBuffer || changes.safetyBuffer;
+    if (changes.ioBuffer)
+        settings().setValue(m_IOBufferSize->currentData().toInt(), "AudioLatency");
+    if (changes.safetyBuffer) {
+        settings().setValue(int(m_safetyBuffer->isChecked()), "AudioSafetyBuffer");
+        WsPreferences::setAudioSafetyBuffer(m_safetyBuffer->isChecked());
+    }
+    if (changes.sampleRate)
+        settings().setValue(m_sampleRate->currentData().toDouble(), "sampleRate");
+    {
+        const ConcertsHeld concertsHeld;
+        if (hasNewBuffer)
+            PnAudioSetLatency(WsPreferences::audioLatencyEnum(), settings().boolForKey("AudioSafetyBuffer"));
+        if (changes.ioBuffer)
+            PnAudioRequestLatency();
+        if (hasNewBuffer || changes.outputDriver || changes.inputDriver) {
+            PnAudioSetActiveDrivers(changes.inputDriver ? m_inputDrivers->selectedDriver() : kPnDriverAsBefore,
+                changes.outputDriver ? m_outputDrivers->selectedDriver() : kPnDriverAsBefore);
+        }
+        if (hasNewBuffer || changes.outputDriver || changes.sampleRate)
+            PnAudioSetSampleRate(settings().doubleForKey("sampleRate"));
+    }
+    updateAudioPrefsInterface();
+}
+
+// ---- Recordings ----------------------------------------------------------------------------------------------------
+
+void WsPreferencesAudio::showRecordingsFolder()
+{
+    m_recordingsFolder->setText(abbreviatePath(WsPreferences::audioRecordingsFolder(), {}));
+}
+
+void WsPreferencesAudio::selectAudioRecordingsFolder()
+{
+    auto* panel = new QFileDialog(window(), tr("Recordings Folder"), WsPreferences::audioRecordingsFolder());
+    panel->setAttribute(Qt::WA_DeleteOnClose);
+    panel->setFileMode(QFileDialog::Directory);
+    panel->setOption(QFileDialog::ShowDirsOnly);
+    panel->setLabelText(QFileDialog::Accept, tr("Choose"));
+    connect(panel, &QFileDialog::fileSelected, this, [this](const QString& path) {
+        WsPreferences::setAudioRecordingsFolder(path);
+        showRecordingsFolder();
+    });
+    panel->open();
+}

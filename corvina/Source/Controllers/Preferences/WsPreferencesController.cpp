@@ -1,0 +1,169 @@
+#include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
+
+#include <QAction>
+#include <QBoxLayout>
+#include <QComboBox>
+#include <QEventLoopLocker>
+#include <QListView>
+#include <QWindow>
+
+#include "corvina/Source/Controllers/Preferences/SettingsPanes.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "pelionpro/core/PnAudio.h"
+#include "platform/base/Log.h"
+#include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
+#include "platform/ui/ToolBar.h"
+
+namespace {
+
+using PaneMaker = PreferencesPane* (*)();
+
+template <typename Pane>
+PreferencesPane* make()
+{
+    return new Pane;
+}
+
+constexpr std::pair<const char*, PaneMaker> panes[] {
+    {"WsPreferencesGlobal", make<WsPreferencesGlobal>},
+    {"WsPreferencesAudio", make<WsPreferencesAudio>},
+    {"WsPreferencesMIDI", make<WsPreferencesMIDI>},
+    {"WsPreferencesDisplay", make<WsPreferencesDisplay>},
+    {"WsPreferencesDebug", make<WsPreferencesDebug>},
+};
+
+}  // namespace
+
+WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPreferences", this))
+{
+    setWindowTitle(tr("Preferences"));
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->setSizeConstraint(QLayout::SetFixedSize);  // the window is as large as its pane
+    layout->addWidget(m_toolBar);
+    const bool isDebugging = UserSettings::standard().boolForKey("debugMenu");
+    for (auto* item : m_toolBar->actions())
+        item->setVisible(isDebugging || item->data() != "WsPreferencesDebug");
+
+    auto& center = NotificationCenter::defaultCenter();
+    const auto changed = [this](const auto&) { outputMenuChanged(); };
+    m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, changed));
+    m_observations.push_back(center.addObserver(WsDocument::didBecomeMainNotification, nullptr, changed));
+    m_observations.push_back(center.addObserver(WsDocument::didResignMainNotification, nullptr, changed));
+    connect(this, &QDialog::finished, this, &WsPreferencesController::windowWillClose);
+    selectPreferencesPane(m_toolBar->actions().first()->data().toString());
+}
+
+WsPreferencesController::~WsPreferencesController()
+{
+    m_observations.clear();
+}
+
+// ---- The window ----------------------------------------------------------------------------------------------------
+
+void WsPreferencesController::closeWithConcert()
+{
+    for (auto* window : QApplication::topLevelWidgets()) {
+        if (auto* controller = qobject_cast<WsPreferencesController*>(window); controller && controller->isVisible())
+            controller->accept();
+    }
+}
+
+void WsPreferencesController::showWindow()
+{
+    if (!isVisible()) {
+        m_keepsRunning = std::make_shared<QEventLoopLocker>();
+        m_pane->awakeFromNib();
+        winId();  // makes its window
+        const auto* controller = WsApplication::mainWindowController();
+        windowHandle()->setTransientParent(controller ? controller->window()->windowHandle() : nullptr);
+    }
+    show();
+    raise();
+    activateWindow();
+}
+
+void WsPreferencesController::windowWillClose(int result)
+{
+    m_pane->removeFromWindow();
+    const bool isClosedByUser = result == Rejected;
+    const auto offerTemplates = [isClosedByUser, keepsRunning = std::exchange(m_keepsRunning, nullptr)] {
+        auto* documents = WsDocumentController::sharedDocumentController();
+        if (isClosedByUser && documents && documents->documents().empty()
+            && UserSettings::standard().intForKey("StartupAction") >= 0)
+            documents->newDocument();
+    };
+    QMetaObject::invokeMethod(this, offerTemplates, Qt::QueuedConnection);
+}
+
+// ---- Panes ---------------------------------------------------------------------------------------------------------
+
+void WsPreferencesController::selectPreferencesPane(const QString& identifier)
+{
+    const auto found = std::ranges::find(panes, identifier, [](const auto& pane) { return QString(pane.first); });
+    if (!satisfied(found != std::end(panes), "PrefPane a subclass of PreferencesPane"))
+        return;
+    m_identifier = identifier;
+    switchToPane(found->second());
+    Commands::validateToolBars();
+}
+
+void WsPreferencesController::selectPreferencesPaneUsingToolbar(QObject* sender)
+{
+    if (const auto* item = qobject_cast<const QAction*>(sender))
+        selectPreferencesPane(item->data().toString());
+}
+
+void WsPreferencesController::switchToPane(PreferencesPane* pane)
+{
+    if (m_pane) {
+        m_pane->removeFromWindow();
+        layout()->removeWidget(m_pane);
+        m_pane->hide();
+        m_pane->deleteLater();  // its own button may have chosen the other one
+    }
+    m_pane = pane;
+    layout()->addWidget(pane);
+    setFocus();  // it may have been in the former one, and leads the tool bar's commands here
+    pane->awakeFromNib();
+}
+
+bool WsPreferencesController::validate(const QString&, QAction& item)
+{
+    item.setCheckable(true);
+    item.setChecked(item.data() == m_identifier);
+    return true;
+}
+
+// ---- Outputs -------------------------------------------------------------------------------------------------------
+
+void WsPreferencesController::configureOutputPopUpWithSelectedIndex(QComboBox& popUp, int selectedIndex)
+{
+    const int pairCount = PnAudioGetNumOutputs() / 2;
+    const auto add = [&](int pair) { popUp.addItem(tr("%1-%2").arg(2 * pair + 1).arg(2 * pair + 2), pair); };
+    popUp.clear();
+    for (int pair = 0; pair < pairCount; ++pair)
+        add(pair);
+    if (pairCount <= 0) {
+        popUp.addItem(tr("No Outputs"), -1);
+    } else if (selectedIndex >= pairCount) {
+        add(selectedIndex);
+        if (auto* list = qobject_cast<QListView*>(popUp.view()))
+            list->setRowHidden(popUp.count() - 1, true);
+    }
+    popUp.setEnabled(pairCount > 0);
+    popUp.setCurrentIndex(std::max(popUp.findData(selectedIndex), pairCount > 0 ? -1 : 0));
+}
+
+void WsPreferencesController::outputMenuChanged()
+{
+    NotificationCenter::defaultCenter().post(outputMenuChangedNotification, this);
+}

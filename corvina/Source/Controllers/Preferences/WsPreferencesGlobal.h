@@ -1,0 +1,28 @@
+// The pane "Global" of the preferences: how the program starts, its tuning and click, and how controls behave.
+#pragma once
+
+#include <vector>
+
+#include "corvina/Source/Controllers/Preferences/PreferencesPane.h"
+#include "platform/model/Observation.h"
+
+class Form;
+
+class WsPreferencesGlobal : public PreferencesPane {
+    Q_OBJECT
+public:
+    WsPreferencesGlobal();
+
+    void awakeFromNib() override;
+    void removeFromWindow() override { m_observations.clear(); }
+
+    // Lets all alerts that the user has silenced speak again.
+    static void showAlerts();
+
+private:
+    void addTuning(Form& form);
+    static void tuningChanged();
+    static void controllerBehaviorChanged();
+
+    std::vector<Observation> m_observations;
+};

@@ -1,0 +1,25 @@
+// The pane "MIDI" of the preferences: what is connected, how notes are called, and what MIDI does without a mapping.
+#pragma once
+
+#include <vector>
+
+#include "corvina/Source/Controllers/Preferences/PreferencesPane.h"
+#include "platform/model/Observation.h"
+
+class QLabel;
+
+class WsPreferencesMIDI : public PreferencesPane {
+    Q_OBJECT
+public:
+    WsPreferencesMIDI();
+
+    void awakeFromNib() override;
+    void removeFromWindow() override { m_observations.clear(); }
+
+private:
+    void updateMIDIInputs();
+    static void middleCChanged();
+
+    QLabel* m_midiDevices;
+    std::vector<Observation> m_observations;
+};

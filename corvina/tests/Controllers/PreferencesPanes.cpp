@@ -1,0 +1,180 @@
+// What the panes of the preferences window offer and apply, with a made-up audio device.
+#include <gtest/gtest.h>
+
+#include <QCheckBox>
+#include <QListView>
+#include <QMenu>
+#include <QPushButton>
+
+#include "corvina/Source/Controllers/Help/HelpMenu.h"
+#include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesGlobal.h"
+#include "corvina/Source/Controllers/Preferences/WsPreferencesMIDI.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/UI/Views/WsSlider.h"
+#include "corvina/tests/Mixer/OpenConcert.h"
+#include "kxaudioengine/tests/TestDevice.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/ui/NoteFormatter.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/testing/Eventually.h"
+#include "platform/ui/NumberField.h"
+
+namespace {
+
+struct PreferencesPanes : testing::Test {
+    PreferencesPanes()
+    {
+        devices.add(box);
+        settings.registerDefaults({{"AudioLatency", 256}, {"sampleRate", 48000}});
+    }
+    ~PreferencesPanes() override
+    {
+        PnApplicationExit();
+        for (const char* key : {"AudioLatency", "AudioSafetyBuffer", "sampleRate", "OutputAudioDriverName",
+                 "InputAudioDriverName", "globalTuning", "recordingOutputIndex"})
+            settings.remove(key);
+    }
+    void begin(const QString& output)
+    {
+        settings.setValue(output, "OutputAudioDriverName");
+        ASSERT_EQ(PnApplicationInit({"Test", output.toStdString(), "None", -1, false}), 0);
+    }
+    static void choose(QComboBox& popUp, const QString& text)
+    {
+        const int row = popUp.findText(text);
+        ASSERT_GE(row, 0) << text.toStdString();
+        popUp.setCurrentIndex(row);
+        emit popUp.activated(row);
+    }
+    static QComboBox& popUp(const QWidget& pane, const QString& name)
+    {
+        for (auto* found : pane.findChildren<QComboBox*>())
+            if (found->accessibleName() == name)
+                return *found;
+        throw std::runtime_error("There is no " + name.toStdString());
+    }
+    static QStringList titles(const QComboBox& popUp)
+    {
+        QStringList titles;
+        for (int row = 0; row < popUp.count(); ++row)
+            titles.append(popUp.itemText(row));
+        return titles;
+    }
+
+    AudioDevices devices;
+    const std::shared_ptr<TestDevice> box = std::make_shared<TestDevice>("Stage Box", 6, 2);
+    UserSettings& settings = UserSettings::standard();
+};
+
+TEST_F(PreferencesPanes, offerOutputsInPairsAndKeepTheOneThatIsAway)
+{
+    begin("Stage Box");
+    QComboBox popUp;
+    WsPreferencesController::configureOutputPopUpWithSelectedIndex(popUp, 1);
+    EXPECT_EQ(titles(popUp), (QStringList {"1-2", "3-4", "5-6"}));
+    EXPECT_EQ(popUp.currentText(), "3-4");
+    WsPreferencesController::configureOutputPopUpWithSelectedIndex(popUp, 5);
+    EXPECT_EQ(popUp.currentText(), "11-12");
+    EXPECT_EQ(popUp.currentData(), 5);
+    EXPECT_TRUE(dynamic_cast<QListView&>(*popUp.view()).isRowHidden(3));
+    PnApplicationExit();
+    WsPreferencesController::configureOutputPopUpWithSelectedIndex(popUp, 0);
+    EXPECT_EQ(popUp.currentText(), "No Outputs");
+    EXPECT_EQ(popUp.currentData(), -1);
+    EXPECT_FALSE(popUp.isEnabled());
+}
+
+TEST_F(PreferencesPanes, applyWhatWasChosenWhenTheUserLeaves)
+{
+    begin("Stage Box");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    EXPECT_EQ(popUp(pane, "Output Device").currentText(), "Stage Box");
+    EXPECT_EQ(popUp(pane, "Input Device").currentText(), "None");
+    EXPECT_EQ(titles(popUp(pane, "Sample Rate")), (QStringList {"48000 Hz", "44100 Hz"}));
+    choose(popUp(pane, "I/O Buffer Size"), "256 Samples");
+    EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate()) << "it has that already";
+    choose(popUp(pane, "I/O Buffer Size"), "64 Samples");
+    choose(popUp(pane, "Sample Rate"), "44100 Hz");
+    choose(popUp(pane, "Input Device"), "Stage Box");
+    EXPECT_EQ(settings.intForKey("AudioLatency"), 256) << "not yet";
+    pane.removeFromWindow();
+    EXPECT_EQ(settings.intForKey("AudioLatency"), 64);
+    EXPECT_EQ(box->currentRate, 44100);
+    EXPECT_EQ(settings.stringForKey("InputAudioDriverName"), "Stage Box");
+    EXPECT_GE(PnAudioGetActiveDriver(AudioSide::Input).driver, 0);
+    EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate());
+}
+
+// Otherwise a look at the preferences without the stage's interface would end its use.
+TEST_F(PreferencesPanes, keepADeviceThatIsAwayAsTheUsersChoice)
+{
+    devices.remove(box->id());
+    begin("Stage Box");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    EXPECT_EQ(popUp(pane, "Output Device").currentText(), "No Audio Device");
+    choose(popUp(pane, "I/O Buffer Size"), "64 Samples");
+    pane.removeFromWindow();
+    EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box");
+    devices.add(box);
+    EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [] { PnApplicationIdle(nullptr); }));
+}
+
+TEST_F(PreferencesPanes, tuneTheConcertThatIsPlayedAndLetAlertsSpeakAgain)
+{
+    OpenConcert concert;
+    WsDocumentController documents;
+    documents.setCurrentDocument(&concert.document);
+    WsPreferencesGlobal pane;
+    pane.awakeFromNib();
+    auto* slider = pane.findChild<WsSlider*>();
+    slider->setValue(-20);
+    EXPECT_EQ(settings.intForKey("globalTuning"), -20);
+    EXPECT_EQ(concert.document.corvinaEngine()->corvinaConfiguration().globalTuning(), -20);
+    slider->resetToDefault();
+    EXPECT_EQ(concert.document.corvinaEngine()->corvinaConfiguration().globalTuning(), 0);
+
+    settings.setValue(true, "dontWarnAgain_addFeedback");
+    settings.setValue(true, "warnAgain");
+    WsPreferencesGlobal::showAlerts();
+    EXPECT_FALSE(settings.boolForKey("dontWarnAgain_addFeedback"));
+    EXPECT_TRUE(settings.boolForKey("warnAgain"));
+    settings.remove("warnAgain");
+}
+
+TEST_F(PreferencesPanes, renameTheNotesInAllFields)
+{
+    NumberField field({.maximum = 127, .formatter = &NoteFormatter::sharedNoteFormatter()});
+    field.showNumber(60);
+    EXPECT_EQ(field.text(), "C3");
+    WsPreferencesMIDI pane;
+    pane.awakeFromNib();
+    settings.setValue(1, "MiddleC");
+    EXPECT_EQ(field.text(), "C4");
+    settings.remove("MiddleC");
+    EXPECT_EQ(field.text(), "C3");
+}
+
+TEST(MenuDefinitions, makeItemsThatLeadSomewhere)
+{
+    QWidget window;
+    QMenu menu;
+    setupHelpMenu(menu, window);
+    setupHelpMenu(menu, window);
+    const auto items = menu.actions();
+    EXPECT_EQ(std::ranges::count(items, QString("Create Support Profile..."), &QAction::text), 1);
+    ASSERT_GT(items.size(), 3);
+    EXPECT_TRUE(std::ranges::any_of(items, &QAction::isSeparator));
+    for (const auto* item : items) {
+        const auto page = item->data().toUrl();
+        if (page.isValid())
+            EXPECT_TRUE(QFile::exists(page.toLocalFile())) << page.toString().toStdString();
+    }
+}
+
+}  // namespace
