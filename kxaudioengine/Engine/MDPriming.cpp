@@ -7,6 +7,7 @@
 #include "kxaudioengine/Engine/Playing/MDDelayLine.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/ReWire/ReWireGlue.h"
+#include "kxaudioengine/Engine/Routing/RoutingGraph.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "platform/base/Log.h"
 #include "platform/base/Settings.h"
@@ -69,6 +70,32 @@ Long leadOf(Long level, const EngineSizes& sizes, const EngineState& state)
     if (state.deviceRate > 0 && state.sampleRate != state.deviceRate)
         frames = frames * state.sampleRate / state.deviceRate;
     return Long(std::clamp<int64_t>(frames, 0, sizes.memBlockLen - sizes.levelBlock[0]));
+}
+
+// Has a plug-in that stretches the time hear silence, until it is ready to play at once.
+void preRoll(MDPlug& plug, Long block, Long sampleRate)
+{
+    constexpr Long kAsItIs = 24000;
+    if (plug.flags != 0 || plug.GetControlValue(1) == kAsItIs)
+        return;
+    const auto frames = Long(settings::value("MD_PitchPreProcessTime").toDouble(1) * sampleRate);
+    if (frames < 1)
+        return;
+    std::array<std::vector<float>, 4> samples;
+    std::array<float*, 4> channels;
+    for (size_t i = 0; i < samples.size(); ++i) {
+        samples[i].resize(size_t(block));
+        channels[i] = samples[i].data();
+    }
+    for (Long position = -(frames / block + 1) * block; position < 0; position += block) {
+        std::ranges::fill(samples[0], 0.0F);
+        std::ranges::fill(samples[1], 0.0F);
+        MDPlugInputBusList inputs {.numBuses = 1, .buses = {}};
+        MDPlugOutputBusList outputs {.numBuses = 1, .buses = {}};
+        inputs.buses[0] = {plug.inputBusFormat[0], channels.data()};
+        outputs.buses[0] = {plug.outputBusFormat[0], channels.data() + 2};
+        plug.Process(&inputs, &outputs, position, block, 0, nullptr, eProcessLevel(0));
+    }
 }
 
 }  // namespace
@@ -245,6 +272,8 @@ void MD::EndPrepareForStart()
 Long MD::PrepareForMonitoring()
 {
     ThreadDelay(5);
+    if (m_parts.plan.get().timeStretchBus || findTimeStretch(GetStream(kOutputStream, 0)))
+        CompileRouting(Compile::Later);  // what may change only now
     CompileRouting(Compile::Now);
     m_parts.state.runState = -1;
     for (const auto& planned : m_parts.plan.get().streams) {
@@ -261,6 +290,13 @@ Long MD::PrimeProcess()
     m_processor.reset();
     m_callback.reset();
     state.scrubPos = 0;
+
+    if (state.currentRate != state.sampleRate) {
+        for (const auto& output : m_parts.streams.ofKind(kOutputStream)) {
+            if (MDPlug* plug = findTimeStretch(output.get()))
+                preRoll(*plug, m_parts.sizes.levelBlock[0], state.sampleRate);
+        }
+    }
 
     PlanReader reader(m_parts.plan);
     for (Long level = 0; level < kNumLevels; ++level) {

@@ -5,6 +5,7 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/Playing/ProcessThreads.h"
+#include "kxaudioengine/Engine/Playing/SampleLoops.h"
 #include "kxaudioengine/Engine/Playing/StreamProcessor.h"
 #include "platform/base/RealTimeThread.h"
 
@@ -68,7 +69,7 @@ void DeviceCallback::takeInput(const RoutingPlan& plan, const DeviceBuffers<cons
     if (m_inputPos <= 0)
         m_inputPos = inputs.sampleTime;
     const Long rate = isAlone ? inputRate(inputs.sampleTime) : state.currentRate.get();
-    const bool isDirect = rate == state.deviceRate && inputs.sampleTime == m_inputPos;
+    const bool isDirect = (rate == state.deviceRate && inputs.sampleTime == m_inputPos) || plan.timeStretchBus;
 
     // All inputs get equally far, the silent ones too.
     Long end = m_inputPos + inputs.frames;
@@ -160,12 +161,16 @@ Long DeviceCallback::giveOutput(const RoutingPlan& plan, const DeviceBuffers<flo
     load.open(kDeviceLevel);
     CMDPelionInterface::LowLevelMovieSync(state.outputPos, state.currentRate);
     const Chunks chunks = playAhead(plan, outputs.frames, isDirect);
+    if (plan.timeStretchBus)
+        m_scheduler.runLiveLevel();
     for (const PlannedStream* output : plan.ofKind[kOutputStream]) {
         const auto index = size_t(output->index);
         if (index >= std::min(m_outputConverters.size(), outputs.channels.size()) || !outputs.channels[index])
             continue;
         const bool isMuted = state.isMutedByLoss() || (output->mirror && !plan.deliversMirrors);
         write(*output, isMuted, outputs.channels[index], outputs.frames, chunks, isDirect);
+        if (plan.timeStretchBus && index < 2 && !isMuted)
+            addLive(plan, output->index, outputs.channels[index], outputs.frames);
     }
 
     m_parts.takenOutputs.forEach([&](Recording& recording) {
@@ -196,8 +201,8 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
     size_t count = 0;
     while (done < frames && count < m_chunks.size()) {
         if (!m_scheduler.run(plan, position))
-            m_lostEnd = state.levelPos[kDeviceLevel];
-        const Long ready = state.levelPos[kDeviceLevel] - position;
+            m_lostEnd = plan.timeStretchBus ? 0 : state.levelPos[kDeviceLevel].load();
+        const Long ready = std::max(state.levelPos[size_t(lastLevel(plan))] - position, 0);
         const Long room = blockLength - position % blockLength;
         Chunk chunk { .position = position, .available = std::min(ready, room), .start = done };
         chunk.isLost = position < m_lostEnd;
@@ -216,6 +221,17 @@ DeviceCallback::Chunks DeviceCallback::playAhead(const RoutingPlan& plan, Long f
         m_chunks[count++] = chunk;
     }
     return { m_chunks.data(), count };
+}
+
+// What went past the time stretch is in the device's time already.
+void DeviceCallback::addLive(const RoutingPlan& plan, Long side, float* samples, Long frames)
+{
+    ChannelMemory* memory = plan.timeStretchBus->memory;
+    const Long block = m_parts.sizes.levelBlock[kDeviceLevel];
+    const Long position = m_parts.state.levelPos[kDeviceLevel] - block;
+    const float* live = memory && position >= 0 ? memory->blockAt(position).channel(int(side)) : nullptr;
+    if (live)
+        add(samples, live + memory->offsetOf(position), std::min(frames, block));
 }
 
 void DeviceCallback::write(const PlannedStream& output, bool isMuted, float* samples, Long frames, Chunks chunks,

@@ -59,6 +59,7 @@ private:
 
     Long giveOutput(const RoutingPlan& plan, const DeviceBuffers<float>& outputs);
     Chunks playAhead(const RoutingPlan& plan, Long frames, bool isDirect);
+    void addLive(const RoutingPlan& plan, Long side, float* samples, Long frames);
     void write(const PlannedStream& output, bool isMuted, float* samples, Long frames, Chunks chunks, bool isDirect);
 
     EngineParts& m_parts;

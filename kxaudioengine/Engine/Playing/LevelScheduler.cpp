@@ -42,18 +42,27 @@ bool LevelScheduler::run(const RoutingPlan& plan, Long position)
             m_levels.process(eProcessLevel(level));
     }
 
+    if (plan.timeStretchBus)
+        return !loses(state.levelPos[kDeviceLevel - 1] > position);
     if (state.levelPos[kDeviceLevel] > position)
         return true;
     const bool isReady = state.levelPos[kDeviceLevel] < state.levelPos[kDeviceLevel - 1];
-    if (isReady) {
+    if (isReady)
         m_levels.process(kDeviceLevel);
-    } else {
+    else
+        m_levels.skip(kDeviceLevel);
+    return !loses(isReady);
+}
+
+bool LevelScheduler::loses(bool isReady)
+{
+    auto& state = m_parts.state;
+    if (!isReady) {
         if (!m_isLosing && state.lateCount == 0)
             m_parts.errors.write(engineError::kPeriodLost);
         if (state.runState >= 0)
             state.lateCount.add(1);
-        m_levels.skip(kDeviceLevel);
     }
     m_isLosing = !isReady;
-    return isReady;
+    return m_isLosing;
 }

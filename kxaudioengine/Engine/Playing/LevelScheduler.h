@@ -21,6 +21,8 @@ public:
     // To be called when the device has played up to `position`. False when level 7 could not do its block because the
     // levels before it are late: the block is lost.
     bool run(const RoutingPlan& plan, Long position);
+    // While a plug-in stretches the time, level 7 does a block in each period of the device, wherever the others are.
+    void runLiveLevel() { m_levels.process(kDeviceLevel); }
 
 private:
     bool runsHere(const RoutingPlan& plan, size_t level) const;
@@ -28,6 +30,8 @@ private:
 
     EngineParts& m_parts;
     Levels m_levels;
+    bool loses(bool isReady);
+
     bool m_isLosing = false;  // one report for blocks that are lost in a row
 };
 

@@ -1,5 +1,6 @@
 #include "kxaudioengine/Engine/Playing/StreamProcessor.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -383,8 +384,10 @@ void StreamProcessor::Process(eProcessLevel level, PlanReader& reader)
         block.tuning = CMDPelionInterface::GlobalCentOffsets();
     if (level == 0)
         clearAhead(block);
-    StreamProcessing(block);
     if (level == kDeviceLevel)
+        clearTimeStretchBus(block);
+    StreamProcessing(block);
+    if (level == lastLevel(pass.plan()))
         feedMirrors(block);
     if (level == m_parts.sizes.liveLevel()) {
         // Scrubbing begins where the transport is.
@@ -410,7 +413,7 @@ void StreamProcessor::clearAhead(const ProcessBlock& block)
 {
     for (const StreamKind kind : { kBusStream, kOutputStream }) {
         for (const PlannedStream* stream : block.plan.ofKind[size_t(kind)]) {
-            if (!stream->memory)
+            if (!stream->memory || stream == block.plan.timeStretchBus)
                 continue;
             MDMem& memory = stream->memory->blockAt(block.position);
             const Long offset = stream->memory->offsetOf(block.position);
@@ -420,6 +423,19 @@ void StreamProcessor::clearAhead(const ProcessBlock& block)
             }
             memory.clearUpTo(offset + block.frames);
         }
+    }
+}
+
+// The bus past a time stretch belongs to level 7 alone.
+void StreamProcessor::clearTimeStretchBus(const ProcessBlock& block)
+{
+    const PlannedStream* bus = block.plan.timeStretchBus;
+    if (!bus || !bus->memory)
+        return;
+    MDMem& memory = bus->memory->blockAt(block.position);
+    for (int slot = 0; slot < kNumChannelSlots; ++slot) {
+        if (float* samples = memory.channel(slot))
+            std::fill_n(samples + bus->memory->offsetOf(block.position), block.frames, 0.0F);
     }
 }
 

@@ -24,6 +24,7 @@ private:
     ProcessBlock nextBlock(eProcessLevel level, const RoutingPlan& plan);
     void finish(const ProcessBlock& block);
     void clearAhead(const ProcessBlock& block);
+    void clearTimeStretchBus(const ProcessBlock& block);
     void StreamProcessing(const ProcessBlock& block);
     void feedMirrors(const ProcessBlock& block);
 

@@ -39,6 +39,7 @@ public:
                 m_plan->ofKind[kind].push_back(find(m_graph.find(stream.get())));
         }
         m_plan->surroundInput = find(m_graph.find(m_parts.surroundInput.get()));
+        m_plan->timeStretchBus = find(m_graph.timeStretchBus());
         linkFileReaders();
         linkMirrors();
         return std::move(m_plan);

@@ -44,7 +44,8 @@ Long plugLatency(const EngineParts& parts, MDStream& stream)
     Long sum = 0;
     for (const auto& plug : stream.chain) {
         const Long latency = compensated ? latencyOf(*plug, parts.state.sampleRate) : 0;
-        const bool dropsOut = stream.kind == kOutputStream && isOn(kFeatureDSPHost32);
+        const bool dropsOut =
+            stream.kind == kOutputStream && (isOn(kFeatureDSPHost32) || plug.get() == findTimeStretch(&stream));
         if (!dropsOut || plug->flags == 0)
             sum += latency;
         setDelay(plug->bypassDelay, dropsOut ? 0 : latency, plug->inputBusFormat[0]);
@@ -141,7 +142,8 @@ void RoutingCompiler::compile(bool rebalance)
     const Long totalDelay = compensateLatency(graph);
 
     RoutingLevels levels = listLevels(graph);
-    const LowLatencyChanges changes = followLowLatencyMode(graph, levels, totalDelay);
+    LowLatencyChanges changes = followLowLatencyMode(graph, levels, totalDelay);
+    changes.ofOffsets = offsetPastTimeStretch(graph, totalDelay) || changes.ofOffsets;
     spreadLoad(parts, levels, rebalance);
     auto plan = writePlan(parts, graph, levels);
     plan->totalDelay = totalDelay;
@@ -262,6 +264,25 @@ LowLatencyChanges RoutingCompiler::followLowLatencyMode(RoutingGraph& graph, con
     if (wasOn)
         endLowLatency(graph);
     return { wasOn, wasOn };
+}
+
+// Events for live streams come sooner than for those whose time is stretched. Answers whether that is news.
+bool RoutingCompiler::offsetPastTimeStretch(const RoutingGraph& graph, Long totalDelay)
+{
+    const bool stretches = graph.timeStretchBus() != nullptr;
+    if (!stretches && !std::exchange(m_stretchedTime, false))
+        return false;
+    m_stretchedTime = stretches;
+    const auto& state = m_engine.parts().state;
+    const auto offset = -Long(int64_t(totalDelay) * state.sampleRate / std::max(state.currentRate.get(), 1));
+    bool isNew = false;
+    for (const RoutingNode* node : graph.sorted()) {
+        const bool isPast = stretches && node->hasLevel(kDeviceLevel) && node->stream->kind != kInputStream;
+        const Long now = isPast ? offset : 0;
+        isNew = isNew || node->stream->lowLatencyOffset != now;
+        node->stream->lowLatencyOffset = now;
+    }
+    return isNew;
 }
 
 // Leaves what the compilation found with the streams, and tells the host when instruments play sooner or later than

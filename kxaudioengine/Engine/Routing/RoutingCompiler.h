@@ -30,11 +30,13 @@ private:
     Long compensateLatency(RoutingGraph& graph);
     RoutingLevels listLevels(const RoutingGraph& graph) const;
     LowLatencyChanges followLowLatencyMode(RoutingGraph& graph, const RoutingLevels& levels, Long totalDelay);
+    bool offsetPastTimeStretch(const RoutingGraph& graph, Long totalDelay);
     void tellStreams(const RoutingGraph& graph, const LowLatencyChanges& changes);
 
     MD& m_engine;
     std::atomic<bool> m_pending = false;  // a timed control change can set it, too
     bool m_isLowLatency = false;
+    bool m_stretchedTime = false;
     uint32_t m_lastLoadCheck = 0;
 };
 

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxaudioengine/Engine/Routing/RoutingCompiler.h"
+#include "platform/base/Bytes.h"
 
 namespace {
 
@@ -44,17 +46,29 @@ Long numExtraLevels(const EngineSizes& sizes)
 
 Long RoutingNode::highestLevel() const { return Long(std::bit_width(levels)) - 1; }
 
+MDPlug* findTimeStretch(const MDStream* output)
+{
+    if (!output)
+        return nullptr;
+    const auto isIt = [](const auto& plug) {
+        return plug->engineMark && plug->typeCode == bytes::fourCC("tmpt") && plug->makerCode == bytes::fourCC("korv");
+    };
+    const auto found = std::ranges::find_if(output->chain, isIt);
+    return found == output->chain.end() ? nullptr : found->get();
+}
+
 RoutingGraph::RoutingGraph(EngineParts& parts)
     : m_parts(parts), m_live(parts.sizes.threadLevels), m_extraLevel(numExtraLevels(parts.sizes))
 {
     collect();
+    findWayPastTimeStretch();
     Long order = 0;
     Long pass = 0;
     for (RoutingNode* node : m_sorted) {
         node->order = order;
         Long level = 0;
         if (chooseLevel(*node, level))
-            order = walk(node, order, ++pass, level, 0);
+            order = walk(node, order, ++pass, leadPastTimeStretch(*node, level), 0);
     }
     joinPairs();
     joinSurroundOutputs();
@@ -65,6 +79,36 @@ RoutingGraph::RoutingGraph(EngineParts& parts)
 RoutingNode* RoutingGraph::find(const MDStream* stream)
 {
     return stream ? &m_nodes[stream->routingIndex] : nullptr;
+}
+
+void RoutingGraph::findWayPastTimeStretch()
+{
+    const auto& state = m_parts.state;
+    bool stretches = m_parts.plan.get().timeStretchBus != nullptr;
+    if (state.runState == 0 || state.synchronous) {
+        const MDPlug* plug = findTimeStretch(m_parts.streams.find(kOutputStream, 0));
+        stretches = plug && plug->flags == 0 && m_live == kDeviceLevel && !m_parts.preferences.lowLatency
+            && !state.offlineBounce;
+    }
+    const auto& buses = m_parts.streams.ofKind(kBusStream);
+    const auto unused = std::find_if(buses.rbegin(), buses.rend(), [](const auto& bus) { return !bus->enabled; });
+    if (stretches && !buses.empty())
+        m_timeStretchBus = find(unused == buses.rend() ? buses.back().get() : unused->get());
+}
+
+// What somebody plays now must be neither stretched nor delayed. Answers the level of all that follows.
+Long RoutingGraph::leadPastTimeStretch(RoutingNode& node, Long level)
+{
+    if (!m_timeStretchBus || level != kDeviceLevel)
+        return level;
+    RoutingNode* const silence = find(m_parts.hiddenBus.get());
+    node.addLevel(level);
+    bool isFirst = true;
+    for (auto& edge : node.edges) {
+        if (edge.send)
+            edge.first = edge.second = std::exchange(isFirst, false) ? m_timeStretchBus : silence;
+    }
+    return m_extraLevel;
 }
 
 // ---- Nodes and edges -----------------------------------------------------------------------------------------------
@@ -238,7 +282,7 @@ bool RoutingGraph::chooseInstrumentLevel(RoutingNode& node, Long& level)
 void RoutingGraph::lookAtOutput(RoutingNode& node)
 {
     MDStream& output = *node.stream;
-    if (node.levels && m_parts.state.runState > 0 && (output.routedLevels & 1U << m_live))
+    if (node.levels && !m_timeStretchBus && m_parts.state.runState > 0 && (output.routedLevels & 1U << m_live))
         node.addLevel(m_live);
     for (const auto& plug : output.chain) {
         if (!node.sideChain)
@@ -322,7 +366,8 @@ bool RoutingGraph::followInput(RoutingNode& node, Long& level)
     if (source.kind == kInputStream) {
         const bool worksOnInput = std::any_of(stream.chain.begin(), stream.chain.end(),
             [](const auto& plug) { return !(plug->routingFlags & 1); });
-        const bool monitors = stream.monitor && stream.recordEnabled && (!worksOnInput || m_parts.state.recordEnabled);
+        const bool monitors = (stream.monitor || m_timeStretchBus) && stream.recordEnabled
+            && (!worksOnInput || m_parts.state.recordEnabled);
         if (!isOn(kFeatureDSPHost32) || monitors)
             level = m_live;
         if (worksOnInput && isOn(kFeatureDSPHost32)) {

@@ -69,6 +69,9 @@ public:
     RoutingNode* find(const MDStream* stream);
     // All streams, those that the host cannot name at the end.
     std::vector<RoutingNode>& nodes() { return m_nodes; }
+    // Where live streams go past a plug-in that stretches the time; null when there is none. That changes only while
+    // nothing plays, since level 7 is in another time then.
+    RoutingNode* timeStretchBus() const { return m_timeStretchBus; }
     RoutingNode* surroundOutput(int channel) { return find(m_surroundOutputs[size_t(channel)]); }
     RoutingNode* surroundInput(int channel) { return find(m_surroundInputs[size_t(channel)]); }
 
@@ -84,6 +87,8 @@ private:
     void followExtraOutputs(MDPlug& plug, Long& level);
     bool followInput(RoutingNode& node, Long& level);
     bool useDeviceStreams(MDPlug& plug, RoutingNode& node);
+    void findWayPastTimeStretch();
+    Long leadPastTimeStretch(RoutingNode& node, Long level);
     void joinPairs();
     void joinSurroundOutputs();
 
@@ -92,11 +97,15 @@ private:
     const Long m_extraLevel;  // the last of the levels over which streams are spread
     std::vector<RoutingNode> m_nodes;
     std::vector<RoutingNode*> m_sorted;
+    RoutingNode* m_timeStretchBus = nullptr;
     std::array<MDStream*, kNumChannelSlots> m_surroundOutputs {};
     std::array<MDStream*, kNumChannelSlots> m_surroundInputs {};
 };
 
 }  // namespace kxaudioengine
+
+// The plug-in that stretches the time of all that an output plays, or null. It stands behind those of the user.
+MDPlug* findTimeStretch(const MDStream* output);
 
 // True when a plug-in of the stream needs to run without a pause.
 bool alwaysRuns(const MDStream& stream);

@@ -91,11 +91,21 @@ struct RoutingPlan {
     std::array<const PlannedStream*, kNumChannelSlots> surroundInputs {};
     const PlannedStream* surroundInput = nullptr;  // as a stream's input: all of surroundInputs
 
+    // While a plug-in on the outputs stretches the time: what live streams play goes past it, by this bus. Level 7 then
+    // runs in the device's time, and all others in the engine's.
+    const PlannedStream* timeStretchBus = nullptr;
+
     bool deliversMirrors = false;
     Long totalDelay = 0;  // frames from a live stream to the device, because of plug-ins
 
     // Keeps alive what the pointers above name.
     std::vector<std::shared_ptr<const void>> owned;
 };
+
+// The level that has to be done before the outputs can be heard.
+inline eProcessLevel lastLevel(const RoutingPlan& plan)
+{
+    return plan.timeStretchBus ? eProcessLevel(kDeviceLevel - 1) : kDeviceLevel;
+}
 
 }  // namespace kxaudioengine
