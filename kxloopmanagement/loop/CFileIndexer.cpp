@@ -62,7 +62,7 @@ std::optional<CFileIndexer::Entry> CFileIndexer::entryFor(const std::string& pat
 {
     try {
         return readEntry(path);
-    } catch (const ztcore::CException&) {
+    } catch (const std::exception&) {
         return {};
     }
 }
@@ -76,6 +76,9 @@ bool CFileIndexer::indexFile(const std::string& path, CIndexFile& index, int32_t
         const bool couldBeRead = problem.type() != ztcore::ErrorType::IO;
         if (m_deleteNotIndexableFiles && couldBeRead && ::unlink(path.c_str()) == 0)
             logMessage("Deleted \"%s\", which is no loop: %s", path.c_str(), problem.what());
+        return false;
+    } catch (const std::exception& problem) {
+        logMessage("\"%s\" is left out: %s", path.c_str(), problem.what());
         return false;
     }
     if (existingFileID)

@@ -114,7 +114,6 @@ void CIndexFile::load()
     } catch (const CException& problem) {
         logMessage("The index \"%s\" is damaged: %s", m_path.c_str(), problem.what());
         m_header.state = IndexState::Damaged;
-        m_header.consistencyMark = 0;
         m_paths.clear();
         m_records.clear();
         m_keywords.clear();
@@ -198,16 +197,27 @@ void CIndexFile::putRecord(Record record)
         m_records.emplace_back();
     auto& place = m_records[size_t(fileID - 1)];
     if (place)
-        m_paths.erase(place->fileName.view());
+        forgetPath(*place);
     place = std::move(record);
-    m_paths.erase(place->fileName.view());
     m_paths.emplace(place->fileName.view(), fileID);
+}
+
+void CIndexFile::forgetPath(const CFileIndexInfo& record)
+{
+    auto [entry, end] = m_paths.equal_range(record.fileName.view());
+    while (entry != end && entry->second != std::abs(record.fileID))
+        ++entry;
+    if (entry != end)
+        m_paths.erase(entry);
 }
 
 CIndexFile::Record CIndexFile::Reading::recordOfFile(std::string_view path) const
 {
-    const auto found = m_file.m_paths.find(path);
-    return found == m_file.m_paths.end() ? nullptr : m_file.recordWithID(found->second);
+    Record found;
+    for (auto [entry, end] = m_file.m_paths.equal_range(path); entry != end; ++entry)
+        if (!found || found->isDeleted())
+            found = m_file.recordWithID(entry->second);
+    return found;
 }
 
 std::vector<uint32_t> CIndexFile::Reading::filesWithKeyword(const SearchKey& keyword) const
@@ -299,8 +309,11 @@ void CIndexFile::setEnabled(bool enabled)
 {
     const std::lock_guard disk(m_disk);
     changeHeader([enabled](auto& header) { header.enabled = enabled; });
-    m_headerDirty = true;
-    storeHeader(m_header.consistencyMark);
+    // Nothing else is written: another program may have indexed the folder since this one has opened the file.
+    const auto header = encode(m_header);
+    const auto field = std::span(header).subspan(CIndexFileHeader::kEnabledOffset, sizeof(uint32_t));
+    if (const int error = write(field, CIndexFileHeader::kEnabledOffset))
+        CException(ErrorType::IO, SystemError {error}).appendMessage("failed to write '%s'", m_path.c_str()).raise();
 }
 
 void CIndexFile::clear()

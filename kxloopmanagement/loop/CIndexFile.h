@@ -62,7 +62,7 @@ public:
         std::span<const Record> records() const { return m_file.m_records; }
         // Throws a CException when there is none of that number.
         const Record& record(int32_t fileID) const { return m_file.recordWithID(fileID); }
-        // The last record of that file, or null when there is none. It may be a deleted one.
+        // The record of that file, or null when there is none. It is a deleted one when there is no other.
         Record recordOfFile(std::string_view path) const;
         // Sorted by number.
         std::vector<uint32_t> filesWithKeyword(const SearchKey& keyword) const;
@@ -94,6 +94,7 @@ private:
     void loadKeywords(uint64_t fileSize);
     const Record& recordWithID(int32_t fileID) const;
     void putRecord(Record record);
+    void forgetPath(const CFileIndexInfo& record);
     void changeHeader(auto change);
     void willChangeRecords();
     void storeRecord(const CFileIndexInfo& record);
@@ -116,7 +117,7 @@ private:
     mutable std::mutex m_mutex;  // guards what follows; who changes it holds m_disk too, so m_disk is enough to read it
     CIndexFileHeader m_header;
     std::vector<Record> m_records;
-    std::unordered_map<std::string_view, int32_t> m_paths;  // of the records, whose texts these are
+    std::unordered_multimap<std::string_view, int32_t> m_paths;  // of the records, whose texts these are
     std::map<SearchKey, std::vector<uint32_t>> m_keywords;  // the records that have a keyword, in the order they got it
 };
 

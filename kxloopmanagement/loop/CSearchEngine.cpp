@@ -56,7 +56,7 @@ void CSearchEngine::loadIndexFiles(const std::string& folder, const std::string&
     for (const auto& path : paths)
         try {
             loadIndexFile(path, prefix == kWebPrefix);
-        } catch (const ztcore::CException& problem) {
+        } catch (const std::exception& problem) {
             logMessage("The index \"%s\" is left out: %s", path.c_str(), problem.what());
         }
 }

@@ -160,7 +160,7 @@ DfSearchEngineInnerWrapper::SearchResult DfSearchEngineInnerWrapper::doSearch() 
     std::vector<SearchKey> all;
     std::vector<SearchKey> any;
     for (const auto& keyword : m_parameters.keywords) {
-        if (keyword.searchKeyIndexNumber() == DfLocalizedKeyword::kNone || keyword.keyword().empty())
+        if (keyword.keyword().empty())
             continue;
         if (const auto* special = findSpecialKeyword(keyword.keyword()))
             any.assign(special->members.begin(), special->members.end());

@@ -1,7 +1,6 @@
 // The folders of loops that DfSearchEngineWrapper indexes.
 #include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
 #include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
-#include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Log.h"
 #include "platform/base/Notices.h"
 
@@ -19,7 +18,7 @@ auto attempt(auto failed, auto&& run)
 {
     try {
         return decltype(failed)(run());
-    } catch (const ztcore::CException& problem) {
+    } catch (const std::exception& problem) {
         logMessage("Loops: %s", problem.what());
         return failed;
     }

@@ -10,7 +10,7 @@ namespace header {
 enum {
     Version = 0,
     Mark = 4,
-    Enabled = 8,
+    Enabled = CIndexFileHeader::kEnabledOffset,
     State = 12,
     RecordCount = 16,
     One = 20,

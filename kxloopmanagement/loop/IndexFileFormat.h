@@ -26,6 +26,7 @@ enum class IndexState : uint32_t {
 
 struct CIndexFileHeader {
     static constexpr size_t kSize = 1064;
+    static constexpr size_t kEnabledOffset = 8;  // four bytes
     static constexpr uint32_t kVersion = 2;
     static constexpr uint32_t kConsistent = 0xABCDDCBA;
 

@@ -261,6 +261,50 @@ TEST_F(IndexFiles, LeaveNothingBehindWhenTheyCannotBeMade)
     EXPECT_FALSE(std::filesystem::exists(path()));
 }
 
+// A file can be marked good and have lost its end, by a copy that was broken off.
+TEST_F(IndexFiles, AreMarkedAsChangingWhenATruncatedOneIsStartedOver)
+{
+    makeFile();
+    std::filesystem::resize_file(path(), std::filesystem::file_size(path()) - 1);
+    const auto file = CIndexFile::open(path());
+    ASSERT_EQ(file->state(), IndexState::Damaged);
+    file->clear();
+    for (int i = 0; i < 5; ++i)
+        file->addRecord(recordOf("/loops/again"), {});
+    EXPECT_EQ(CIndexFile::open(path())->state(), IndexState::Damaged);
+}
+
+// Two programs, or two users of the machine, have the same file open.
+TEST_F(IndexFiles, AreSwitchedOffWithoutHarmToWhatAnotherProgramHasAdded)
+{
+    makeFile();
+    {
+        const auto ours = CIndexFile::open(path());
+        const auto theirs = CIndexFile::open(path());
+        theirs->addRecord(recordOf("/loops/d.wav"), std::vector<SearchKey> {{"Bass"}});
+        theirs->flush();
+        ours->setEnabled(false);
+    }
+    const auto file = CIndexFile::open(path());
+    EXPECT_FALSE(file->isEnabled());
+    const CIndexFile::Reading index(*file);
+    EXPECT_EQ(index.records().size(), 4u);
+    EXPECT_EQ(index.filesWithKeyword(SearchKey("Bass")), (std::vector<uint32_t> {4}));
+}
+
+TEST_F(IndexFiles, KnowALoopByItsRecordThatIsNotDeleted)
+{
+    const auto file = CIndexFile::create(path(), "/loops");
+    for (int i = 0; i < 3; ++i)
+        file->addRecord(recordOf("/loops/a.wav"), {});
+    for (const int deleted : {1, 3}) {
+        file->setRecordDeleted(deleted, true);
+        const auto record = CIndexFile::Reading(*file).recordOfFile("/loops/a.wav");
+        ASSERT_TRUE(record);
+        EXPECT_FALSE(record->isDeleted()) << deleted;
+    }
+}
+
 // Run under ThreadSanitizer, too.
 TEST_F(IndexFiles, CanBeReadWhileTheyChange)
 {

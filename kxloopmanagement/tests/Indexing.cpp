@@ -5,6 +5,7 @@
 #include "kxloopmanagement/loop/CSearchEngine.h"
 #include "kxloopmanagement/tests/PlainLoops.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/FileSizeLimit.h"
 
 using namespace loop;
 
@@ -141,11 +142,26 @@ TEST_F(Indexing, EndsInTheBackgroundWithANoticeHoweverItGoes)
     EXPECT_FALSE(engine.hasIndexingFailed());
     EXPECT_EQ(index()->state(), IndexState::Complete);
 
-    CSearchEngine failing([](const std::string&) -> LoopFile { throw std::bad_alloc(); });
     loops.add("b.aif", "Drums");
-    failing.startIndexing(failing.findOrCreateIndexFile(loops.root()), [&] { ++notices; });
+    const FileSizeLimit fullDisk(0);
+    engine.startIndexing(index(), [&] { ++notices; });
     EXPECT_TRUE(eventually([&] { return notices == 2; }));
-    EXPECT_TRUE(failing.hasIndexingFailed());
+    EXPECT_TRUE(engine.hasIndexingFailed());
+    EXPECT_EQ(index()->state(), IndexState::Incomplete);
+}
+
+TEST_F(Indexing, PassesOverAFileWhateverIsWrongWithIt)
+{
+    loops.add("a.aif", "Drums");
+    loops.add("b.aif", "Drums");
+    CSearchEngine other([](const std::string& path) {
+        return path.ends_with("a.aif") ? throw std::bad_alloc() : PlainLoops::read(path);
+    });
+    const auto file = other.findOrCreateIndexFile(loops.root());
+    EXPECT_TRUE(other.indexNow(file));
+    EXPECT_EQ(other.counts().notIndexed, 1);
+    EXPECT_EQ(CIndexFile::Reading(*file).records().size(), 1u);
+    EXPECT_FALSE(other.indexer().entryFor(loops.root() + "/a.aif"));
 }
 
 TEST_F(Indexing, StopsWhenTheFolderIsRemoved)

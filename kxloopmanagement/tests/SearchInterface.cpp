@@ -156,9 +156,13 @@ TEST_F(SearchInterface, ForgetsAFolderWhoseIndexingWasCancelled)
 
 TEST_F(SearchInterface, RefusesAFolderWhoseIndexCannotBeMade)
 {
-    DfSearchEngineWrapper::setIndexDirectory("/dev/null/index");
-    EXPECT_FALSE(engine->startIndexingForDirectory(root()));
-    EXPECT_EQ(engine->index1Directory(root()), -1);
+    const std::string endless = folder.path() / "endless";
+    std::filesystem::create_symlink(endless, endless);
+    for (const auto& place : {std::string("/dev/null/index"), endless}) {
+        DfSearchEngineWrapper::setIndexDirectory(place);
+        EXPECT_FALSE(engine->startIndexingForDirectory(root()));
+        EXPECT_EQ(engine->index1Directory(root()), -1);
+    }
     EXPECT_TRUE(engine->indexFiles().empty());
 }
 

@@ -54,7 +54,8 @@ TEST_F(Searching, FindsLoopsThatHaveAllKeywords)
     EXPECT_EQ(search({"Horn/Wind", "Ensemble"}), "Brass Line");
     EXPECT_EQ(search({"Bass", "Trumpet"}), "");
     EXPECT_EQ(search({}), "");
-    EXPECT_EQ(search({"Tuba"}), "");  // no loop has it, so it is no keyword
+    EXPECT_EQ(search({"Tuba"}), "");  // no loop has it
+    EXPECT_EQ(search({"Horn/Wind", "Tuba"}), "");
 }
 
 TEST_F(Searching, TakesAKeywordThatStandsForSeveral)
@@ -62,6 +63,7 @@ TEST_F(Searching, TakesAKeywordThatStandsForSeveral)
     EXPECT_EQ(search({"Brass"}), "Brass Line, bone");
     EXPECT_EQ(search({"Brass", "Ensemble"}), "Brass Line");
     EXPECT_EQ(search({"Brass", "Single"}), "");  // no brass loop, though there are such loops
+    EXPECT_EQ(search({"Brass", "Jazz"}), "");
     EXPECT_EQ(search({"Woodwind"}), "Line");
 }
 

@@ -19,12 +19,13 @@ std::string newUUID()
 std::string uniquePathInDirectory(const std::string& directory, std::string_view namePattern)
 {
     std::string path;
+    std::error_code error;  // a folder that cannot be looked into tells so when the file is made
     do {
         std::string name(namePattern);
         if (const auto place = name.find("%s"); place != name.npos)
             name.replace(place, 2, newUUID());
         path = std::filesystem::path(directory) / name;
-    } while (std::filesystem::exists(path) && namePattern.find("%s") != namePattern.npos);
+    } while (std::filesystem::exists(path, error) && namePattern.find("%s") != namePattern.npos);
     return path;
 }
 
