@@ -19,7 +19,7 @@ enum class ErrorType : uint8_t {
     File = 3,         // the file utilities
     IO = 4,           // the system refused to open, read or write a file
     Thread = 6,       // threads and mutexes
-    Utility = 10,
+    Signal = 10,
 };
 
 // An errno value. The message then begins with "System Error = ", the number and the system's text for it.

@@ -1,8 +1,13 @@
 #include "kxloopmanagement/ztcore/CFileUtilities.h"
 
+#include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
 #include <random>
+#include <unistd.h>
+
+#include "kxloopmanagement/ztcore/CException.h"
 
 namespace ztcore {
 
@@ -27,6 +32,20 @@ std::string uniquePathInDirectory(const std::string& directory, std::string_view
         path = std::filesystem::path(directory) / name;
     } while (std::filesystem::exists(path, error) && namePattern.find("%s") != namePattern.npos);
     return path;
+}
+
+std::string createUniqueTempFile(const std::string& directory, std::string_view namePattern)
+{
+    for (;;) {
+        auto path = uniquePathInDirectory(directory, namePattern);
+        const int file = ::open(path.c_str(), O_RDONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+        if (file >= 0) {
+            ::close(file);
+            return path;
+        }
+        if (errno != EEXIST || namePattern.find("%s") == namePattern.npos)
+            CException(ErrorType::File, "could not create temporary file '%s'", path.c_str()).raise();
+    }
 }
 
 }  // namespace ztcore

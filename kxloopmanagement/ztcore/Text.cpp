@@ -1,9 +1,12 @@
 #include "kxloopmanagement/ztcore/Text.h"
 
+#include <algorithm>
+#include <charconv>
 #include <climits>
 #include <clocale>
 #include <cwchar>
 #include <cwctype>
+#include <limits>
 
 namespace ztcore {
 namespace {
@@ -74,5 +77,29 @@ size_t utf16Length(std::string_view text)
 }
 
 bool lessIgnoringCase(std::string_view a, std::string_view b) { return upperCase(a) < upperCase(b); }
+
+std::string textOfNumber(double number, bool trimsZeros, int decimals)
+{
+    decimals = std::clamp(decimals, 0, 100);
+    char text[std::numeric_limits<double>::max_exponent10 + 110];
+    const auto end = std::to_chars(text, std::end(text), number, std::chars_format::fixed, decimals).ptr;
+    std::string_view result(text, size_t(end - text));
+    if (trimsZeros && result.find('.') != result.npos) {
+        result = result.substr(0, result.find_last_not_of('0') + 1);
+        if (result.ends_with('.'))
+            result.remove_suffix(1);
+    }
+    return std::string(result);
+}
+
+double numberOfText(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
+    if (text.starts_with('+'))
+        text.remove_prefix(1);
+    double number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
 
 }  // namespace ztcore

@@ -1,5 +1,5 @@
-// Texts compared without regard to case. UTF-8; bytes that are none, as file names may have, stay as they are. From any
-// thread.
+// What std::string lacks: texts compared without regard to case, and numbers in them. UTF-8; bytes that are none, as
+// file names may have, stay as they are. From any thread, whatever the user's language.
 #pragma once
 
 #include <string>
@@ -15,5 +15,11 @@ size_t utf16Length(std::string_view text);
 
 // For sorting: "bass" stands before "Drums".
 bool lessIgnoringCase(std::string_view a, std::string_view b);
+
+// "2.5" of 2.5, and "3" of 3. Rounds to that many decimals, of which those that are 0 at the end are left out.
+std::string textOfNumber(double number, bool trimsZeros = true, int decimals = 6);
+
+// The number that the text begins with, or 0.
+double numberOfText(std::string_view text);
 
 }  // namespace ztcore

@@ -1,0 +1,136 @@
+#include "kxloopmanagement/ztcore/CURL.h"
+
+#include <charconv>
+
+#include "kxloopmanagement/ztcore/CException.h"
+
+namespace {
+
+using Text = std::optional<std::string_view>;
+
+bool isPlain(char c)
+{
+    return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z')
+        || std::string_view("/-._~!$&'()*+,=:@").find(c) != std::string_view::npos;
+}
+
+std::string withCodes(std::string_view text)
+{
+    constexpr char digits[] = "0123456789ABCDEF";
+    std::string result;
+    for (const char c : text)
+        if (isPlain(c))
+            result += c;
+        else
+            result += {'%', digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};
+    return result;
+}
+
+// What is no code stays as it is.
+std::string withoutCodes(std::string_view text)
+{
+    std::string result;
+    while (!text.empty()) {
+        uint8_t code = 0;
+        const char* digits = text.data() + 1;
+        const bool isCode = text.starts_with('%') && text.size() > 2 && text[1] != '-'
+            && std::from_chars(digits, digits + 2, code, 16).ptr == digits + 2;
+        result += isCode ? char(code) : text.front();
+        text.remove_prefix(isCode ? 3 : 1);
+    }
+    return result;
+}
+
+std::optional<std::string> withoutCodes(Text text) { return text ? std::optional(withoutCodes(*text)) : std::nullopt; }
+
+// Cuts the text at the first of these characters, and returns what stands behind that one.
+Text takeTail(std::string_view& text, const char* separators)
+{
+    const auto end = text.find_first_of(separators);
+    if (end == text.npos)
+        return {};
+    const auto tail = text.substr(end + 1);
+    text = text.substr(0, end);
+    return tail;
+}
+
+}  // namespace
+
+struct CURL::Parts {
+    std::string_view scheme, path;
+    Text user, password, host, port, parameters;
+};
+
+CURL::Parts CURL::parts() const
+{
+    Parts parts;
+    parts.scheme = m_url;
+    parts.path = takeTail(parts.scheme, ":").value_or("");
+    takeTail(parts.path, "?#");
+    if (parts.path.starts_with("//")) {
+        auto host = parts.path.substr(2);
+        const auto end = std::min(host.find('/'), host.size());
+        parts.path = host.substr(end);
+        host = host.substr(0, end);
+        if (const auto at = host.rfind('@'); at != host.npos) {
+            parts.user = host.substr(0, at);
+            parts.password = takeTail(*parts.user, ":");
+            host.remove_prefix(at + 1);
+        }
+        // An address of the sixth version has colons of its own, in brackets.
+        if (const auto colon = host.rfind(':'); colon != host.npos && host.find(']', colon) == host.npos) {
+            parts.port = host.substr(colon + 1);
+            host = host.substr(0, colon);
+        }
+        if (!host.empty())
+            parts.host = host;
+    }
+    const auto name = parts.path.rfind('/') + 1;
+    if (const auto semicolon = parts.path.find(';', name); semicolon != parts.path.npos) {
+        parts.parameters = parts.path.substr(semicolon + 1);
+        parts.path = parts.path.substr(0, semicolon);
+    }
+    return parts;
+}
+
+CURL::CURL(std::string url) : m_url(std::move(url))
+{
+    const auto colon = m_url.find_first_of(":/?#");
+    if (colon == 0 || colon == m_url.npos || m_url[colon] != ':')
+        ztcore::CNullPointerException("m_urlRef").raise();
+}
+
+CURL CURL::ofFile(std::string_view path, bool isDirectory)
+{
+    return CURL("file://" + withCodes(path) + (isDirectory && !path.ends_with('/') ? "/" : ""));
+}
+
+std::string CURL::getUnescapedString() const { return withoutCodes(std::string_view(m_url)); }
+std::string CURL::getScheme() const { return std::string(parts().scheme); }
+std::string CURL::getPath() const { return withoutCodes(parts().path); }
+std::optional<std::string> CURL::getHostName() const { return withoutCodes(parts().host); }
+std::optional<std::string> CURL::getUserName() const { return withoutCodes(parts().user); }
+std::optional<std::string> CURL::getPassword() const { return withoutCodes(parts().password); }
+
+std::optional<int> CURL::getPortNumber() const
+{
+    const auto text = parts().port.value_or("");
+    int port = 0;
+    const auto read = std::from_chars(text.data(), text.data() + text.size(), port);
+    return read.ec == std::errc() && read.ptr == text.data() + text.size() ? std::optional(port) : std::nullopt;
+}
+
+std::optional<std::string> CURL::getParameter(std::string_view name) const
+{
+    auto left = parts().parameters;
+    if (!left)
+        ztcore::CParamException("Paramter %s does not exist", std::string(name).c_str()).raise();
+    while (left) {
+        auto parameter = *left;
+        left = takeTail(parameter, "&");
+        const auto value = takeTail(parameter, "=");
+        if (value && withoutCodes(parameter) == name)
+            return withoutCodes(*value);
+    }
+    return {};
+}

@@ -1,0 +1,38 @@
+// A URL in its parts, with the codes for special characters taken out. Files go by their paths everywhere else; their
+// folders, names and extensions are std::filesystem::path's matter.
+//
+//     CURL::ofFile("/loops/a b.aif").getString();           // "file:///loops/a%20b.aif"
+//     CURL("file:///loops/a%20b.aif").getPath();            // "/loops/a b.aif"
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+class CURL {
+public:
+    // Throws a CException for what does not begin with a scheme, such as "http:".
+    explicit CURL(std::string url);
+    static CURL ofFile(std::string_view path, bool isDirectory = false);
+
+    const std::string& getString() const { return m_url; }
+    std::string getUnescapedString() const;
+    std::string getScheme() const;
+    std::string getPath() const;  // without parameters
+
+    // None when the URL has none.
+    std::optional<std::string> getHostName() const;
+    std::optional<std::string> getUserName() const;
+    std::optional<std::string> getPassword() const;
+    std::optional<int> getPortNumber() const;
+    // The value "2" of "b" in "http://host/file;a=1&b=2". Throws a CException when the URL has no parameters at all.
+    std::optional<std::string> getParameter(std::string_view name) const;
+
+    friend bool operator==(const CURL&, const CURL&) = default;
+
+private:
+    struct Parts;
+    Parts parts() const;
+
+    std::string m_url;
+};
