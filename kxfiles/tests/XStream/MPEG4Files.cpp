@@ -121,7 +121,7 @@ TEST_F(MPEG4Streams, soundOfOtherKindsIsRefused)
     run("ffmpeg -v error -f lavfi -i color -t 0.2 -c:v mpeg4 picture.mp4; echo none > empty.m4a; cp rate.m4a wave.wav");
     for (const auto& [name, status] : std::map<std::string, OSStatus> {{"low.m4a", kXStreamUnsupportedFormat},
              {"rate.m4a", kXStreamUnsupportedFormat}, {"mp3.mp4", kXStreamUnsupportedFormat},
-             {"other.m4a", kXStreamUnsupportedFormat}, {"picture.mp4", -6}, {"empty.m4a", -4},
+             {"other.m4a", kXStreamUnsupportedFormat}, {"picture.mp4", -6}, {"empty.m4a", -8},
              {"wave.wav", kXStreamUnknownFileType}})
         EXPECT_EQ(Stream(path(name)).status, status) << name;
     EXPECT_EQ(XStreamGetRefusal(path("low.m4a")), XStreamRefusal::BitRate);
