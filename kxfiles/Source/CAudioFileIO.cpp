@@ -36,15 +36,26 @@ int32_t CAudioFileIO::Open(const CFileRef& file, uint32_t openMode)
 int32_t CAudioFileIO::CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits,
                                     int32_t sampleRate, uint32_t fileType)
 {
+    return create(file, frames, channelCount(busFormat), busFormat, bits, sampleRate, fileType);
+}
+
+int32_t CAudioFileIO::CreateAndOpenChannels(
+    const CFileRef& file, int32_t frames, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType)
+{
+    return create(file, frames, channels, defaultBusFormat(channels), bits, sampleRate, fileType);
+}
+
+int32_t CAudioFileIO::create(const CFileRef& file, int32_t frames, int32_t channels, TAudioBusFormat busFormat,
+    int32_t bits, int32_t sampleRate, uint32_t fileType)
+{
     const CFileRef target = file;  // `file` may be this object
     if (const auto status = Close(); status != kFileOk)
         return status;
     m_info = {};
 
     std::array<char, kMaxAudioFileHeaderSize> header;
-    const auto channels = channelCount(busFormat);
     const auto headerSize = BuildAudioFileHeader(header.data(), fileType, frames, sampleRate, channels, bits, busFormat);
-    if (channels == 0 || (headerSize == 0 && fileType != bytes::fourCC("Sd2f")))
+    if (channels < 1 || channels > INT8_MAX || (headerSize == 0 && fileType != bytes::fourCC("Sd2f")))
         return kFileBadParameter;
     if (const auto status = CFileUtilCreate(target, 0, fileType, 0644); status != kFileOk)
         return status;

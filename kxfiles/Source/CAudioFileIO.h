@@ -63,6 +63,9 @@ public:
     // kFileBadParameter.
     int32_t CreateAndOpen(const CFileRef& file, int32_t frames, TAudioBusFormat busFormat, int32_t bits, int32_t sampleRate,
                           uint32_t fileType);
+    // The same for any number of channels. The file names their speakers when there is a usual order.
+    int32_t CreateAndOpenChannels(
+        const CFileRef& file, int32_t frames, int32_t channels, int32_t bits, int32_t sampleRate, uint32_t fileType);
 
     // Makes the header of a new file count the frames written, and closes. The answer is the first error.
     int32_t Close();
@@ -84,6 +87,9 @@ public:
 
     // The same for samples that have the file's width and kind already. They are signed, in the machine's byte order.
     int32_t WriteData(const void* samples, int32_t start, int32_t frames);
+
+    // Makes a file longer that is not new. What the added frames hold is left to the next Write().
+    int32_t AddFrames(int32_t frames);
 
     // An overview that gets all frames written from now on; null for none. It must outlive the file or the next call.
     void setOverview(MDOverview* overview) { m_overview = overview; }
@@ -110,6 +116,9 @@ public:
     // The code 0 finds none, but leaves the positions of the last chunk.
     int32_t FindChunk(uint32_t id, CChunkData& chunk);
 
+    // The same for the first chunk of that code, which may be empty.
+    int32_t FindFirstChunk(uint32_t id, CChunkData& chunk);
+
     // Adds a chunk behind all others, so that the sound stays where it is; with `replace` after RemoveChunk. A new
     // file cannot grow afterwards. Answers a ChunkStatus, or kFileTooLarge.
     int32_t AddChunk(uint32_t id, std::span<const uint8_t> data, bool replace);
@@ -118,11 +127,18 @@ public:
     // Removes all chunks of that code; from a CAF file the first. Answers 0 also when there is none.
     int32_t RemoveChunk(uint32_t id);
 
+    // Puts other data into the one chunk that was found, in its place. Answers a ChunkStatus or a FileStatus below 0.
+    int32_t ReplaceChunk(const CChunkData& found, std::span<const uint8_t> data);
+
 private:
     struct Chunk;
+    int32_t create(const CFileRef& file, int32_t frames, int32_t channels, TAudioBusFormat busFormat, int32_t bits,
+        int32_t sampleRate, uint32_t fileType);
+    int32_t readChunk(const Chunk& chunk, std::vector<uint8_t>* data);
     int64_t sizeOf(const ChkHeader& header) const;
     int32_t readHeader(int64_t position, ChkHeader* header);
     int32_t writeSize(int64_t position, int64_t size);
+    int64_t largestForm() const;
     int32_t walkChunks(const std::function<bool(const Chunk&)>& visit);
     int32_t appendChunk(const Chunk& last, uint32_t id, std::span<const uint8_t> data);
 

@@ -78,6 +78,8 @@ int32_t CAudioFileIO::writeSize(int64_t position, int64_t size)
     return CFileIO::Write(field.data().data(), position + 4, int32_t(field.size()));
 }
 
+int64_t CAudioFileIO::largestForm() const { return m_info.fileType == fourCC("WAVE") ? UINT32_MAX : INT32_MAX; }
+
 int64_t CAudioFileIO::NextChunkHeader(int64_t position, const ChkHeader& current, ChkHeader* next, int32_t* error)
 {
     if (position == 0) {
@@ -143,19 +145,43 @@ int32_t CAudioFileIO::FindChunk(
     });
     if (!found)
         return status;
-    if (data) {
-        if (found->size < 0 || found->size > std::min<int64_t>(GetEOF() - found->dataPosition, INT32_MAX))
-            return kChunkBadData;
-        data->resize(size_t(found->size));
-        if (!data->empty() && CFileIO::Read(data->data(), found->dataPosition, int32_t(found->size)) != kFileOk) {
-            data->clear();
-            return kChunkBadData;
-        }
-    }
+    if (const auto read = data ? readChunk(*found, data) : kChunkDone; read != kChunkDone)
+        return read;
     *size = int32_t(std::clamp<int64_t>(found->size, 0, INT32_MAX));
     *position = found->position;
     *nextPosition = found->nextPosition;
     return kChunkDone;
+}
+
+int32_t CAudioFileIO::readChunk(const Chunk& chunk, std::vector<uint8_t>* data)
+{
+    if (chunk.size < 0 || chunk.size > std::min<int64_t>(GetEOF() - chunk.dataPosition, INT32_MAX))
+        return kChunkBadData;
+    data->resize(size_t(chunk.size));
+    if (!data->empty() && CFileIO::Read(data->data(), chunk.dataPosition, int32_t(chunk.size)) != kFileOk) {
+        data->clear();
+        return kChunkBadData;
+    }
+    return kChunkDone;
+}
+
+int32_t CAudioFileIO::FindFirstChunk(uint32_t id, CChunkData& chunk)
+{
+    chunk = {};
+    if (!isOpen())
+        return kChunkNoWalk;
+    std::optional<Chunk> first;
+    const auto status = walkChunks([&](const Chunk& next) {
+        if (next.id == id)
+            first = next;
+        return !first;
+    });
+    if (!first)
+        return status;
+    chunk.id = id;
+    chunk.position = first->position;
+    chunk.nextPosition = first->nextPosition;
+    return readChunk(*first, &chunk.data);
 }
 
 int32_t CAudioFileIO::FindChunk(uint32_t id, CChunkData& chunk)
@@ -256,8 +282,7 @@ int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<cons
     const auto dataAt = lastEnd + int64_t(header.size());
     const auto size = std::ssize(data);
     const auto end = dataAt + size + (!isCAF() && size % 2 != 0);
-    const int64_t largestForm = m_info.fileType == fourCC("WAVE") ? UINT32_MAX : INT32_MAX;
-    if (size > INT32_MAX || (!isCAF() && end - kHeaderSize > largestForm))
+    if (size > INT32_MAX || (!isCAF() && end - kHeaderSize > largestForm()))
         return kFileTooLarge;
 
     if (lastSize != last.size && writeSize(last.position, lastSize) != kFileOk)
@@ -273,4 +298,79 @@ int32_t CAudioFileIO::appendChunk(const Chunk& last, uint32_t id, std::span<cons
         || (dataAt + size < end && CFileIO::Write(&kPad, dataAt + size, 1) != kFileOk))
         return kChunkNotWritten;
     return isCAF() || writeSize(0, end - kHeaderSize) == kFileOk ? kChunkDone : kChunkBadData;
+}
+
+int32_t CAudioFileIO::ReplaceChunk(const CChunkData& found, std::span<const uint8_t> data)
+{
+    if (!isWritable())
+        return kChunkNotWritable;
+    ChkHeader form;
+    if (UpdateHeader() != kFileOk || readHeader(0, &form) != kFileOk)
+        return kChunkBadHeader;
+    const auto dataAt = found.position + (isCAF() ? kCAFHeaderSize : kHeaderSize);
+    const auto size = std::ssize(data);
+    const auto end = dataAt + size + (!isCAF() && size % 2 != 0);
+    const auto growth = end - found.nextPosition;
+    if (size > INT32_MAX || (!isCAF() && sizeOf(form) + growth > largestForm()))
+        return kFileTooLarge;
+
+    if (const auto status = BlockMove(found.nextPosition, end); status != kFileOk)
+        return status;
+    closeStream();
+    if (found.position < m_info.dataOffset)
+        m_info.dataOffset += int32_t(growth);
+    constexpr uint8_t kPad = 0;
+    if (writeSize(found.position, size) != kFileOk
+        || (size > 0 && CFileIO::Write(data.data(), dataAt, int32_t(size)) != kFileOk)
+        || (dataAt + size < end && CFileIO::Write(&kPad, dataAt + size, 1) != kFileOk))
+        return kChunkNotWritten;
+    return isCAF() || writeSize(0, sizeOf(form) + growth) == kFileOk ? kChunkDone : kChunkBadData;
+}
+
+int32_t CAudioFileIO::AddFrames(int32_t frames)
+{
+    if (!isWritable())
+        return kFileNotOpenForWriting;
+    if (frames < 0 || m_info.isCompressed || m_info.readError != 0)
+        return kFileBadParameter;
+    if (const auto status = UpdateHeader(); status != kFileOk)
+        return status;
+
+    // What follows the sound moves back.
+    const auto added = int64_t(frames) * frameBytes();
+    auto next = GetEOF();
+    auto newNext = next + added;
+    ChkHeader form;
+    bool isPadded = false;
+    const bool hasForm = !isCAF() && IsChunkBased();
+    if (hasForm || isCAF()) {
+        std::optional<Chunk> sound;
+        walkChunks([&](const Chunk& chunk) {
+            if (holdsSound(chunk.id))
+                sound = chunk;
+            return !sound;
+        });
+        const bool isOpenEnded = sound && isCAF() && sound->size == -1;
+        if (!sound || !(sound->fits() || isOpenEnded) || readHeader(0, &form) != kFileOk)
+            return kFileBadFormat;
+        if (!isOpenEnded) {
+            const auto end = sound->dataPosition + sound->size;
+            isPadded = hasForm && (sound->size + added) % 2 != 0;
+            next = std::min(sound->nextPosition, end + sound->size % 2);
+            newNext = end + added + isPadded;
+        }
+    }
+    // UpdateAudioFileHeader() counts the samples alone, and not a pad byte that has come or gone.
+    const auto padding = newNext - next - added;
+    if (hasForm && sizeOf(form) + added + padding > largestForm())
+        return kFileTooLarge;
+    auto status = BlockMove(next, newNext);
+    constexpr uint8_t kPad = 0;
+    if (status == kFileOk && isPadded)
+        status = CFileIO::Write(&kPad, newNext - 1, 1);
+    if (status == kFileOk && padding != 0)
+        status = writeSize(0, sizeOf(form) + padding);
+    if (status == kFileOk)
+        UpdateAudioFileHeader(*this, added, 0, 0, &m_info);
+    return status;
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/FileStatus.h"
 
 // The folder that holds what was thrown away on that volume; it is made when it is missing.
 int32_t CFileUtilGetTrashRef(int16_t volume, CFileRef* trash);
@@ -23,8 +24,13 @@ int32_t CFileUtilEmptyAndDeleteDir(const CFileRef& folder, bool immediately);
 int32_t CFileUtilCopyComment(const CFileRef& item, std::optional<std::string>* comment);
 int32_t CFileUtilSetComment(const CFileRef& item, std::string_view comment);
 
-// Has the file manager show and select the item; -1 when none answers.
+// Has the file manager show and select the item, and waits until it has answered; -1 when none does in five seconds.
 int32_t CFileUtilShowInFinder(const CFileRef& item);
+// The same for callers that may have no item.
+inline int32_t ShowInFinder(const CFileRef* item)
+{
+    return item ? CFileUtilShowInFinder(*item) : int32_t(kFileBadParameter);
+}
 
 // True for what lies in the folder where programs keep what supports them for all users.
 bool CFileUtilIsInLocalLibraryFolder(const CFileRef& item);

@@ -1,5 +1,6 @@
-// Describes the input as an audio file, fetches its lists and its overview, and edits its chunks. The input's first
-// bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a Sound Designer II file.
+// Describes the input as an audio file, fetches its lists and its overview, edits its chunks and appends to it. The
+// input's first bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a Sound
+// Designer II file.
 #include <filesystem>
 #include <fstream>
 
@@ -9,6 +10,7 @@
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/OverviewStorage.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "kxfiles/Source/Samples/CAuFileIO.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -48,5 +50,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     std::vector<float> frame(INT8_MAX);
     audio.Read(frame.data(), 0, 1);
     audio.RemoveChunk(bytes::fourCC("free"));
+    audio.Close();
+
+    CAuFileIO samples;
+    if (samples.Open(file, true) == kFileOk) {
+        samples.AddChunk({.data = {1, 2, 3}, .id = bytes::fourCC("LIST")});
+        samples.WriteFloat(frame.data(), int32_t(samples.NumFrames()), 1);
+        samples.RemoveChunk(bytes::fourCC("LIST"));
+    }
     return 0;
 }

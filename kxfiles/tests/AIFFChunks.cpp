@@ -24,19 +24,6 @@ std::string instrument(uint8_t note, int8_t cents, uint16_t loopMode, uint16_t l
                                  loopBegin, loopEnd, zeros(6)));
 }
 
-std::string loopDescription(uint32_t beats, int16_t rootKey, int16_t numerator, int16_t denominator, int16_t loopType)
-{
-    return aiffChunk("basc", big(uint32_t(1), beats, rootKey, int16_t(0), numerator, denominator, loopType, zeros(66)));
-}
-
-std::string transients(const std::vector<uint32_t>& positions, uint32_t count, uint16_t version = 1)
-{
-    std::string data = big(version, zeros(70), count);
-    for (const auto position : positions)
-        data += big(uint16_t(1), uint16_t(0), position, zeros(16));
-    return aiffChunk("trns", data);
-}
-
 std::string region(int64_t start, int64_t end, int64_t sync, int64_t source, int64_t time, const std::string& name)
 {
     return big(zeros(16), start, end, sync, source, time, uint8_t(name.size()), (name + zeros(31)).substr(0, 31));
@@ -156,7 +143,7 @@ TEST(AIFFChunks, instrumentAndItsLoop)
 
 TEST(AIFFChunks, loopDescriptions)
 {
-    const auto some = transients({0, 500, 900}, 3);
+    const auto some = loopTransients({0, 500, 900}, 3);
     const struct {
         const char* name;
         std::string chunks;
@@ -170,8 +157,8 @@ TEST(AIFFChunks, loopDescriptions)
         {"no transients", loopDescription(8, 57, 4, 4, 1), 0, false, 0, 60},
         {"one-shot", loopDescription(8, 57, 4, 4, 2) + some, 0, true, 0, 60},
         {"no denominator", loopDescription(8, 57, 4, 0, 1) + some, 0, false, 0, 60},
-        {"other version", loopDescription(8, 57, 4, 4, 1) + transients({0, 5}, 2, 2), 0, false, 0, 60},
-        {"more than there are", loopDescription(8, 57, 4, 4, 1) + transients({0, 5}, 0x7FFFFFFF), 16, false, 2, 57},
+        {"other version", loopDescription(8, 57, 4, 4, 1) + loopTransients({0, 5}, 2, 2), 0, false, 0, 60},
+        {"more than there are", loopDescription(8, 57, 4, 4, 1) + loopTransients({0, 5}, 0x7FFFFFFF), 16, false, 2, 57},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

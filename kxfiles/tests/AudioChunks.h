@@ -36,4 +36,18 @@ std::vector<Record> listOf(const std::string& contents, eGetDataType type, size_
     return records;
 }
 
+// The chunks of an AIFF file that is a loop.
+inline std::string loopDescription(uint32_t beats, int16_t rootKey, int16_t numerator, int16_t denominator, int16_t loopType)
+{
+    return aiffChunk("basc", big(uint32_t(1), beats, rootKey, int16_t(0), numerator, denominator, loopType, zeros(66)));
+}
+
+inline std::string loopTransients(const std::vector<uint32_t>& positions, uint32_t count, uint16_t version = 1)
+{
+    std::string data = big(version, zeros(70), count);
+    for (const auto position : positions)
+        data += big(uint16_t(1), uint16_t(0), position, zeros(16));
+    return aiffChunk("trns", data);
+}
+
 }  // namespace files_tests

@@ -6,8 +6,10 @@
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/Search/CFileUtilSearch.h"
+#include "kxfiles/Source/Search/LocateFile.h"
 #include "kxfiles/Source/Search/SearchEngine.h"
 #include "kxfiles/tests/XStream/Streams.h"
+#include "platform/testing/Slowness.h"
 
 using bytes::fourCC;
 namespace fs = std::filesystem;
@@ -200,6 +202,67 @@ TEST_F(MovingAndFinding, missingFilesAreFoundByNameOrPath)
     for (const std::string volume : {"/Volumes/Old", "/mnt/Old", "/media/player/Old", "/run/media/player/Old"})
         EXPECT_EQ(CFileUtilFindPathOnOtherVolumes(CFileRef((volume + path).c_str())), at("Flöte.aif")) << volume;
     EXPECT_FALSE(CFileUtilFindPathOnOtherVolumes(CFileRef("/mnt/Old")).IsValid());
+}
+
+TEST_F(MovingAndFinding, theFamilysFoldersAreFound)
+{
+    setVariable("XDG_DATA_DIRS", folder.path() / "machine");
+    make({"data/Loops/x", "data/Quillon/Loops/x", "machine/Pelion/Loops/x", "machine/Quillon/Loops/x", "Korvan/Loops/x",
+        "Loops/x", "Korvan/Sounds/x"});
+    const struct {
+        Domain domain;
+        const char* name;
+        uint32_t type;
+        int32_t status;
+        const char* found;
+    } cases[] = {
+        {Domain::User, "Loops", kApplicationSupportFolder, kFileOk, "data/Quillon/Loops"},
+        {Domain::Machine, "Loops", kApplicationSupportFolder, kFileOk, "machine/Pelion/Loops"},
+        {Domain::User, "Loops", kCurrentUserFolder, kFileOk, "Loops"},
+        {Domain::User, "Sounds", kCurrentUserFolder, kFileOk, "Korvan/Sounds"},
+        {Domain::User, "Sounds", kApplicationSupportFolder, kFileNotFound, "old"},
+        {Domain::Machine, "Loops", kCurrentUserFolder, kFileNotFound, nullptr},
+    };
+    for (const auto& c : cases) {
+        CFileRef found = at("old");
+        EXPECT_EQ(StandardFolder(c.domain, c.name, &found, c.type), c.status) << c.name;
+        EXPECT_EQ(std::string(found), c.found ? std::string(at(c.found)) : "");
+    }
+}
+
+TEST_F(MovingAndFinding, aMissingFileIsResolvedAndThenItsNeighbours)
+{
+    setVariable("XDG_DATA_DIRS", folder.path() / "machine");
+    make({"data/Pelion/Drums/New/kick.aif", "data/Pelion/Drums/New/snare.aif", "machine/Korvan/Drums/hat.aif"});
+    const auto resolved = [this](const std::string& name, const char* folderName) {
+        auto file = at(name);
+        return ResolveFile(&file, folderName, kApplicationSupportFolder) ? fs::relative(std::string(file), folder.path()).string()
+                                                                        : "";
+    };
+    EXPECT_EQ(resolved("old/hat.aif", "Drums"), "machine/Korvan/Drums/hat.aif");
+    EXPECT_EQ(resolved("old/snare.aif", "None"), "");
+    EXPECT_EQ(resolved("old/kick.aif", "Drums"), "data/Pelion/Drums/New/kick.aif");
+    EXPECT_EQ(resolved("old/snare.aif", "None"), "data/Pelion/Drums/New/snare.aif") << "without a search";
+    EXPECT_EQ(resolved("machine/Korvan/Drums/hat.aif", "None"), "machine/Korvan/Drums/hat.aif");
+    EXPECT_FALSE(ResolveFile(nullptr, "Drums", kApplicationSupportFolder));
+}
+
+TEST_F(MovingAndFinding, ofFilesWithOneNameTheOneInTheLikeliestFolderIsTaken)
+{
+    // Others may test at the same time, and the whole machine is searched.
+    const auto mark = folder.path().filename().string();
+    const auto impulse = "it's \"" + mark + "\".HALV", trashed = "trashed " + mark;
+    make({"A/Impulses/Large Hall/" + impulse, "B/Other/" + impulse, "data/Korvan/Plate/" + impulse,
+        "data/Trash/files/" + impulse, "data/Trash/files/" + trashed});
+    const auto found = [&](const CFileRef& missing, const std::string& name = {}) {
+        auto file = missing;
+        return TrySpotlight(&file, name, slowness) ? fs::relative(std::string(file), folder.path()).string() : "";
+    };
+    EXPECT_EQ(found(at("Gone/Hall/" + impulse)), "A/Impulses/Large Hall/" + impulse);
+    EXPECT_EQ(found(at("Gone/Plate/x"), impulse), "data/Korvan/Plate/" + impulse);
+    EXPECT_EQ(found(CFileRef(), trashed), "data/Trash/files/" + trashed);
+    EXPECT_EQ(found(CFileRef()), "");
+    EXPECT_FALSE(TrySpotlight(nullptr, impulse));
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ constexpr const char* kOtherEncodings[] = {"UTF-8", "MAC-CENTRALEUROPE", "MAC-CY
 std::vector<std::string> everywhere()
 {
     auto roots = otherVolumeRoots("/");
-    roots.insert(roots.begin(), homeFolder());
+    roots.insert(roots.begin(), {homeFolder(), applicationSupportFolder(Domain::User)});
     roots.emplace_back("/");
     return roots;
 }
@@ -33,8 +33,11 @@ void walk(
     for (const auto& root : roots)
         if (const auto path = filesystem::realPath(root); path && std::ranges::find(folders, *path) == folders.end())
             folders.push_back(*path);
+    auto leftOut = folders;
+    if (const auto trash = filesystem::realPath(applicationSupportFolder(Domain::User) / "Trash"))
+        leftOut.push_back(*trash);
     for (const auto& folder : folders) {
-        for (FolderWalk items(folder, deadline, folders); const auto item = items.next();) {
+        for (FolderWalk items(folder, deadline, leftOut); const auto item = items.next();) {
             if (item->isHidden())
                 items.skipContents();
             else if (!visit(*item))
@@ -74,12 +77,13 @@ std::vector<std::string> pathsBelowVolume(const std::string& path)
 int32_t CFileUtilGetSpotlightStatus(const CFileRef&) { return -1; }
 
 int32_t CFileUtilSpotlightSearch(
-    const std::string& name, std::span<CFileRef> results, const std::vector<std::string>* scopes, bool allowFolders)
+    const std::string& name, std::span<CFileRef> results, const std::vector<std::string>* scopes, bool allowFolders,
+    double seconds)
 {
     size_t hits = 0, stored = 0;
     if (results.empty())
         return 0;
-    walk(scopes ? *scopes : everywhere(), kFileSearchSeconds, [&](const auto& item) {
+    walk(scopes ? *scopes : everywhere(), seconds, [&](const auto& item) {
         if (item.name != name)
             return true;
         if (item.isFile())

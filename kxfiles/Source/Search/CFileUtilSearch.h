@@ -14,10 +14,10 @@ constexpr double kFileSearchSeconds = 10;
 int32_t CFileUtilGetSpotlightStatus(const CFileRef& item);
 
 // Stores the files of exactly that name (UTF-8) that lie below the folders in `scopes`, as far as `results` has room,
-// and answers their number. Null searches the home folder and then all volumes. With `allowFolders` a folder of that
-// name uses up room, but is not stored.
+// and answers their number. Null searches the home folder, what programs have installed for the user, and then all
+// volumes, but not the trash. With `allowFolders` a folder of that name uses up room, but is not stored.
 int32_t CFileUtilSpotlightSearch(const std::string& name, std::span<CFileRef> results,
-    const std::vector<std::string>* scopes, bool allowFolders = false);
+    const std::vector<std::string>* scopes, bool allowFolders = false, double seconds = kFileSearchSeconds);
 int32_t CFileUtilSpotlightSearch(const std::string& name, std::span<CFileRef> results, const CFileRef& folder);
 
 // The same, everywhere, for a name whose encoding nobody noted. Files that have the name as Mac Roman reads it are

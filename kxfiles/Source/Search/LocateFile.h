@@ -1,0 +1,35 @@
+// Finds the files that a document refers to and that are no longer at their place: below the folders in which the
+// product family keeps its contents, or anywhere. Each search ends after ten seconds. From any thread but those that
+// play.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/Search/CFileUtilSearch.h"
+#include "platform/base/Bytes.h"
+#include "platform/base/Folders.h"
+
+inline namespace kxfiles {
+
+// Where StandardFolder() looks. Others do not exist here.
+enum FolderType : uint32_t {
+    kApplicationSupportFolder = bytes::fourCC("asup"),
+    kCurrentUserFolder = bytes::fourCC("cusr"),  // the home folder; there is none for the machine
+};
+
+}  // namespace kxfiles
+
+// The product family's folder of that name, which stands below "Korvan", "Pelion" or "Quillon" in the standard folder,
+// or, but for application support, directly in there. kFileNotFound when there is none.
+int32_t StandardFolder(Domain domain, const std::string& name, CFileRef* folder, uint32_t folderType);
+
+// Points the reference to a file of the same name: in the folder where the last one was found, else anywhere below
+// StandardFolder() for all users and then for this one. True when it names a file now, or did before; else it stays.
+bool ResolveFile(CFileRef* file, const std::string& folderName, uint32_t folderType);
+
+// The same with all places of the machine, for a file of that name (UTF-8) or, without one, of the reference's. Of
+// several files that one is taken whose folders are named most like the reference's, and one in the trash only when
+// there is no other.
+bool TrySpotlight(CFileRef* file, const std::string& name = {}, double seconds = kFileSearchSeconds);
