@@ -501,8 +501,9 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
         localized("Pelion couldn't find the selected loop in the indexed location. Do you want to continue, or reindex "
                   "your loops? If you have loops located on an external drive, make sure the drive is connected and "
                   "click Continue to use the loops."));
-    alert.setButtons(localized("Continue"), localized(isWebLoop ? "Goto Web Velvos" : "Reindex Loops"));
-    if (alert.runModal() == Alert::Default || isWebLoop)
+    // Escape presses the first, for want of a second.
+    alert.setButtons(localized("Continue"), {}, localized(isWebLoop ? "Goto Web Velvos" : "Reindex Loops"));
+    if (alert.runModal() != Alert::Other || isWebLoop)
         return;
     m_view.matrix->reset().setOn(true);
     sEngineSearchAction();

@@ -7,6 +7,17 @@
 // Qt itself finds the keys of the parent's menus, as this is a tool window.
 void LBProPanel::keyPressEvent(QKeyEvent* event)
 {
+    switch (event->key()) {
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+    case Qt::Key_Home:
+    case Qt::Key_End: return;  // a list has come to its end; in the program they could choose another sound
+    default: break;
+    }
     if (parentWidget())
         QCoreApplication::sendEvent(parentWidget()->window(), event);
     else

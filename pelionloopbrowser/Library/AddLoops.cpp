@@ -327,8 +327,8 @@ void removeLoop(const QString& path, QWidget* window)
     Alert alert(Alert::Informational, localized("Delete Korvan Loop?"),
         localized(
             "Do you want to permanently remove this Korvan Loop from the loop library and from the existing song?"));
-    alert.setButtons(localized("No"), localized("Yes"));
-    if (alert.runModal() != Alert::Alternate)
+    alert.setButtons(localized("No"), {}, localized("Yes"));  // Escape presses the first, for want of a second
+    if (alert.runModal() != Alert::Other)
         return;
     QFile::remove(path);
     searchEngineReindexUserSingleFiles(window);

@@ -46,8 +46,7 @@ void LibraryJob::onMainThread(const std::function<void()>& work)
 {
     const auto call = std::make_shared<Call>();
     call->work = work;
-    QMetaObject::invokeMethod(
-        &m_jobs, [call] { call->run(); }, Qt::QueuedConnection);
+    m_jobs.handToMainThread([call] { call->run(); });
     while (!call->isDone.try_acquire_for(lookInterval)) {
         if (!m_jobs.m_isStopping)
             continue;
@@ -171,8 +170,27 @@ void LibraryJobs::startNext()
             else
                 startNext();
         };
-        QMetaObject::invokeMethod(this, end, Qt::QueuedConnection);
+        handToMainThread(end);
     });
+}
+
+// The work travels under a lock of our own, as the thread sanitizer does not see those of Qt.
+void LibraryJobs::handToMainThread(std::function<void()> work)
+{
+    {
+        const std::lock_guard lock(m_mutex);
+        m_handedOver.push(std::move(work));
+    }
+    QMetaObject::invokeMethod(this, "doHandedOver", Qt::QueuedConnection);
+}
+
+void LibraryJobs::doHandedOver()
+{
+    std::unique_lock lock(m_mutex);
+    const auto next = std::move(m_handedOver.front());
+    m_handedOver.pop();
+    lock.unlock();
+    next();
 }
 
 void LibraryJobs::waitForEnd()

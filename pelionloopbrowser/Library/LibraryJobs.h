@@ -11,6 +11,7 @@
 #include <QPointer>
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <queue>
 #include <thread>
 
@@ -68,6 +69,8 @@ private:
     friend class LibraryJob;
     LibraryJobs();
     void startNext();
+    void handToMainThread(std::function<void()> work);
+    Q_INVOKABLE void doHandedOver();
 
     struct Job {
         QPointer<QWidget> window;
@@ -78,5 +81,7 @@ private:
     std::thread m_thread;
     int m_jobNumber = 0;
     std::atomic<bool> m_isStopping = false;
+    std::mutex m_mutex;
+    std::queue<std::function<void()>> m_handedOver;  // under the mutex
     DfProgressPanelController m_panel;
 };

@@ -3,6 +3,8 @@
 #include <QDirIterator>
 #include <QMimeData>
 #include <QStandardPaths>
+#include <QTest>
+#include <QTimer>
 #include <QUrl>
 
 #include "pelionloopbrowser/Browser/DfDropView.h"
@@ -256,6 +258,24 @@ TEST_F(AddingLoops, IndexesEverythingAnew)
     LibraryJobs::shared().waitForEnd();
     EXPECT_EQ(indexed().size(), 2);
     EXPECT_EQ(LoopBrowserController::indexFilesDictionaries().size(), 2u) << "what is not in the library is forgotten";
+}
+
+TEST_F(AddingLoops, DeletesALoopOnlyWhenTheUserSaysYes)
+{
+    copy({writeLoop("Jazz Drums.wav")});
+    const auto loop = loops + "/SingleFiles/Jazz Drums.wav";
+    const auto remove = [](const QString& path) {
+        looplibrary::removeLoop(path, nullptr);
+        LibraryJobs::shared().waitForEnd();
+    };
+    QTimer::singleShot(0, qApp, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    remove(loop);
+    EXPECT_TRUE(QFile::exists(loop));
+    const AlertAnswer yes("Yes");
+    remove(writeLoop("Elsewhere.wav"));
+    EXPECT_EQ(yes.messages(), QStringList()) << "it is none of the library";
+    remove(loop);
+    EXPECT_FALSE(QFile::exists(loop));
 }
 
 TEST(Dropping, TakesLoopsAndFoldersButNoVolume)

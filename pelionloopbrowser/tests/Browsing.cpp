@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -315,6 +316,25 @@ TEST_F(Browsing, TellsWhenALoopIsGone)
     browser.click("Funk");
     EXPECT_EQ(answer.messages(), QStringList("Can't Find Loop"));
     EXPECT_EQ(calls, QStringList());
+}
+
+TEST_F(Browsing, LeavesOtherKeysToTheProgramButNotThoseOfItsLists)
+{
+    struct Window : QWidget {
+        void keyPressEvent(QKeyEvent* event) override { keys.append(event->key()); }
+        QList<int> keys;
+    } program;
+    program.show();
+    const Browser browser(host);
+    browser.controller->showWindow(&program);
+    ASSERT_TRUE(becomesActive(*browser.controller->window()));
+    browser.press("All");
+    browser.click("Waltz");
+    browser.type(Qt::Key_Down);
+    browser.view.searchField->setFocus();
+    browser.type(Qt::Key_Down);
+    browser.type(Qt::Key_F5);
+    EXPECT_EQ(program.keys, QList<int>({Qt::Key_F5}));
 }
 
 TEST_F(Browsing, SearchesOnThoughTheFirstLoopIsGone)

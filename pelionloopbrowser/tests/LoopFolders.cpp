@@ -11,7 +11,8 @@ namespace {
 struct FoldersOfLoops : testing::Test {
     QStringList names() const
     {
-        return QDir(LBPreferences::sharedPreferences().userLoopLibraryFolder()).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
+        return QDir(LBPreferences::sharedPreferences().userLoopLibraryFolder())
+            .entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot);
     }
 
     LoopLibrary library;

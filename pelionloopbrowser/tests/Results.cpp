@@ -40,7 +40,9 @@ TEST_F(Results, AreSortedByNameWhereAColumnIsAlike)
 
     // A column that is clicked again has the order that it had last.
     results.sort(LoopResults::Name, Qt::AscendingOrder);
-    const auto order = [&](int section) { return results.headerData(section, Qt::Horizontal, Qt::InitialSortOrderRole); };
+    const auto order = [&](int section) {
+        return results.headerData(section, Qt::Horizontal, Qt::InitialSortOrderRole);
+    };
     EXPECT_EQ(order(LoopResults::Tempo), Qt::DescendingOrder);
     EXPECT_EQ(order(LoopResults::Beats), Qt::AscendingOrder);
 }
