@@ -82,6 +82,9 @@ void BasicLoopBrowserController::setupKeywords()
     m_view.browser->titleForColumn = [](int) { return QString(); };
     connect(m_view.browser, &DfBrowserControl::clicked, this, &BasicLoopBrowserController::sEngineBrowserClicked);
     m_view.browser->loadColumnZero();
+    const QString columns[] = {tr("Categories"), tr("Keywords"), tr("Keywords that occur with it")};
+    for (int column = 0; column < DfProBrowser::columns; ++column)
+        m_view.browser->matrixInColumn(column)->setAccessibleName(columns[column]);
 
     m_view.scale->setCurrentIndex(0);
     connect(m_view.scale, &QComboBox::activated, this, &BasicLoopBrowserController::filterPopUpAction);

@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QMenu>
 #include <QMimeData>
+#include <QSet>
 
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "pelionloopbrowser/Browser/DfProBrowser.h"
@@ -429,6 +430,23 @@ TEST_F(Browsing, SearchesInColumns)
     EXPECT_EQ(browser.loops(), "Funk");
     click("Single (1)", 2, Qt::ControlModifier);
     EXPECT_EQ(browser.loops(), "Funk, Kick");
+}
+
+TEST_F(Browsing, HasANameForAllThatTheKeyboardReaches)
+{
+    const Browser browser(host);
+    for (const int view : {1, 0}) {
+        browser.controller->setSettingsWithDict({{"LBSelectedView", view}});
+        settle();
+        QSet<QWidget*> reached;
+        for (auto* widget = QApplication::focusWidget(); widget && !reached.contains(widget);
+             widget = QApplication::focusWidget()) {
+            reached.insert(widget);
+            EXPECT_NE(widget->accessibleName(), "") << widget->metaObject()->className();
+            browser.type(Qt::Key_Tab);
+        }
+        EXPECT_GE(reached.size(), 9);
+    }
 }
 
 TEST_F(Browsing, KeepsTheKeywordsThatTheUserGivesItsButtons)
