@@ -38,6 +38,14 @@ struct AudioFormat {
     bool operator==(const AudioFormat&) const = default;
 };
 
+// A socket, a microphone or a clock that a device can be switched to.
+struct AudioSource {
+    uint32_t code = 0;
+    std::string name;
+
+    bool operator==(const AudioSource&) const = default;
+};
+
 struct AudioBlock {
     uint32_t frames = 0;                    // the same number in every call of a stream
     std::span<const float* const> inputs;   // one buffer per channel
@@ -116,8 +124,18 @@ public:
     {
         return {};
     }
-    // Which socket or microphone the side is switched to, as a four-character code.
+    // The same volume as decibels() counts it.
+    virtual std::optional<float> gain(AudioSide, std::optional<uint32_t> /* channel */) const { return {}; }
+    virtual bool setGain(AudioSide, std::optional<uint32_t> /* channel */, float /* decibels */) { return false; }
+    virtual std::optional<bool> isMuted(AudioSide) const { return {}; }
+    virtual bool setMuted(AudioSide, bool) { return false; }
+    // Which socket or microphone the side is switched to, as a four-character code, and those that there are.
     virtual std::optional<uint32_t> dataSource(AudioSide) const { return {}; }
+    virtual std::vector<AudioSource> dataSources(AudioSide) const { return {}; }
+    virtual bool setDataSource(AudioSide, uint32_t /* code */) { return false; }
+    // Whose clock the device follows, and those that it can follow.
+    virtual std::optional<uint32_t> clockSource() const { return {}; }
+    virtual std::vector<AudioSource> clockSources() const { return {}; }
 
     // Properties of the maker's own, by their four-character code, as the bytes that its driver defines.
     virtual std::optional<std::vector<uint8_t>> makersProperty(uint32_t /* code */, AudioSide,
@@ -136,7 +154,8 @@ public:
 
 protected:
     // Tells those that listen to AudioDevices, once the device is in its list.
-    void announce(AudioProperty property, AudioSide side = AudioSide::Output, uint32_t channel = 0) const
+    void announce(
+        AudioProperty property, AudioSide side = AudioSide::Output, std::optional<uint32_t> channel = {}) const
     {
         if (const auto events = m_events.lock())
             events->post({m_id, property, side, channel});

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "platform/base/Bytes.h"
@@ -22,6 +23,11 @@ enum class AudioProperty : uint32_t {
     Rate = bytes::fourCC("nsrt"),
     Alive = bytes::fourCC("livn"),
     Volume = bytes::fourCC("volm"),
+    Gain = bytes::fourCC("vold"),
+    GainRange = bytes::fourCC("vdb#"),
+    Mute = bytes::fourCC("mute"),
+    DataSource = bytes::fourCC("ssrc"),
+    ClockSource = bytes::fourCC("csrc"),
     Format = bytes::fourCC("pft "),
     ChannelName = bytes::fourCC("chnm"),
     BlockSizes = bytes::fourCC("fsz#"),
@@ -37,7 +43,7 @@ struct AudioEvent {
     AudioDeviceId device = 0;
     AudioProperty property {};
     AudioSide side = AudioSide::Output;
-    uint32_t channel = 0;
+    std::optional<uint32_t> channel = {};  // none: of the whole side
 };
 
 class AudioEvents {

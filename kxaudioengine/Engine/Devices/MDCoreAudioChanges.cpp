@@ -59,6 +59,11 @@ void MDCoreAudioDriver::hear(const AudioEvent& event)
         if (event.device == m_output.device->id() || (m_input.device && event.device == m_input.device->id()))
             m_events.add(event);
         break;
+    case AudioProperty::Gain:
+    case AudioProperty::GainRange:
+    case AudioProperty::Mute:
+    case AudioProperty::DataSource:
+    case AudioProperty::ClockSource:
     case AudioProperty::Connections:
     case AudioProperty::Alive: break;  // a device that is gone is also missing from the list
     }
