@@ -1,0 +1,46 @@
+// The fields that all panels share: a level with slider and number, and a choice that shows all its sides. Main thread.
+#pragma once
+
+#include <QStringList>
+#include <QWidget>
+
+class Form;
+class FormRow;
+class NumberField;
+class QButtonGroup;
+class QSlider;
+
+// Any number can be typed; whoever gets it decides what becomes of it.
+class LevelField : public QWidget {
+    Q_OBJECT
+public:
+    explicit LevelField(const QString& name);
+
+    void setRange(std::pair<int, int> range);
+    void showLevel(int decibels);
+
+signals:
+    void taken(int decibels);
+
+private:
+    QSlider* m_slider;
+    NumberField* m_number;
+};
+
+class RadioButtons : public QWidget {
+    Q_OBJECT
+public:
+    RadioButtons(const QString& name, const QStringList& titles);
+
+    void showChoice(int index);
+
+signals:
+    void taken(int index);
+
+private:
+    QButtonGroup* m_buttons;
+};
+
+// Rows for them. The range is asked for each time that the level is shown.
+FormRow& addLevel(Form& form, const QString& label, const QString& key, std::function<std::pair<int, int>()> range);
+FormRow& addRadioButtons(Form& form, const QString& label, const QString& key, const QStringList& titles);
