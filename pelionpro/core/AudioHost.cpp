@@ -14,6 +14,7 @@
 #include "pelionpro/core/Files/EngineFiles.h"
 #include "pelionpro/core/OwnNodes.h"
 #include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnApogee.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/audio/AudioDevices.h"
@@ -99,6 +100,9 @@ void AudioHost::installAnswers()
         m_hasNewDevices = m_hasNewDevices || message == kMsgNewDevice;
         return answerEngineMessage(message, first, second);
     });
+    Host::SetApogeeDeviceFoundCB(
+        [](eApogeeDeviceID model, const std::string&) { apogeeDeviceFound(apogee::Model(model)); });
+    Host::SetSendApogeeSettingsCB([](eApogeeDeviceID) { sendApogeeSettings(); });
     Host::SetMDalmmessCB([this](EAlmMsgID message) {
         if (message == kAlmOverload)
             ++m_numOverloads;

@@ -4,15 +4,18 @@
 #include <utility>
 
 #include "frameworks/KxAudioUnitSupport/Instance.h"
+#include "kxapogeesupport/core/SimulatedApogee.h"
 #include "kxaudioengine/Engine/Playing/KxAEProfile.h"
 #include "kxaudioengine/Sampler/SampleOnDisk.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "pelionpro/core/EngineAccess.h"
 #include "pelionpro/core/EngineMessages.h"
 #include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnApogee.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/SlotEditing.h"
+#include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;
@@ -26,6 +29,8 @@ int32_t PnApplicationInit(const PnStartup& startup)
     choice.latencyStep = startup.latencyStep;
     choice.hasSafetyBuffer = startup.hasSafetyBuffer;
     auto& runtime = PnRuntime::shared();
+    if (auto* devices = AudioDevices::current())
+        apogee::addSimulatedDevices(*devices);
     MDInitDDS();
     return runtime.audio.start(choice);
 }
@@ -77,6 +82,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
         runtime.audio.watchPlugIns();
         audiounit::Instance::endOthers();
         runtime.takeAudioUnits();
+        apogeeIdle();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();
         showWaitingMessages();
@@ -107,7 +113,7 @@ void PnApplicationSetLiveMode(bool isLive)
 void PnApplicationSavePreferences() {}
 
 bool PnApplicationRewireIsActive() { return false; }
-bool PnApplicationIsApogeeAvailable() { return false; }
+bool PnApplicationIsApogeeAvailable() { return PnApogeeModel() != apogee::Model::None; }
 
 int PnApplicationCPUCount() { return gCPU2InUseDisplay; }
 

@@ -32,7 +32,7 @@ void PnApplicationSavePreferences();
 
 // Whether another program's audio runs through this one, so that it must not quit now. Never here.
 bool PnApplicationRewireIsActive();
-// Whether there is an interface with settings of its own. Never here: their drivers do not open them.
+// Whether there is an audio interface with settings of its own, for which PnApplicationOpenApogeeDialog() has a panel.
 bool PnApplicationIsApogeeAvailable();
 
 // Processors that play, and the part of its time, in per cent, that each needs. Any thread.

@@ -6,6 +6,7 @@
 
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 #include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnApogee.h"
 #include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -33,12 +34,14 @@ void PnDocumentSetActiveDocument(PNDOCUMENT document)
     active = document;
     if (active)
         active->setActiveProject(true);
+    apogeeProjectChanged();
 }
 
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
 {
     if (!document)
         return {};
+    keepApogeeSettings(*document);
     auto data = document->data();
     replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
     return writeProject(data, document->path);
@@ -101,6 +104,7 @@ int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, P
     tellOfMissingPlugInsOf(*project);
     document->path = path;
     document->setData(std::move(*project));
+    apogeeProjectChanged();
     return 0;
 }
 

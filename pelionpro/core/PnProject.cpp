@@ -70,7 +70,7 @@ std::string PnProject::storedPath(const std::string& file) const
 ProjectData PnProject::data() const
 {
     AudioUnitNode::concertFolder = path;
-    ProjectData data { song, {}, m_unknown };
+    ProjectData data { song, {}, m_unknown, interfaceSettings };
     data.song.meter = transport.meter;
     data.song.tuning = tuning.get();
     for (const auto& [instance, strip] : m_strips)
@@ -89,6 +89,7 @@ void PnProject::setData(ProjectData data)
     applyTempo();
     tuning.set(song.tuning);
     m_unknown = std::move(data.unknown);
+    interfaceSettings = std::move(data.interfaceSettings);
     for (auto& strip : data.strips) {
         if (Strip* made = create(PnTypeOfInstance(strip.instance), PnIndexOfInstance(strip.instance)))
             fill(*made, std::move(strip));
@@ -108,6 +109,7 @@ void PnProject::clear()
     transport.tempo = song.tempo;
     transport.meter = song.meter;
     m_unknown.clear();
+    interfaceSettings.clear();
     setActiveProject(wasActive);
 }
 

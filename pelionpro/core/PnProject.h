@@ -62,6 +62,7 @@ public:
     // What the stored project is to name for a file that is played.
     std::string storedPath(const std::string& file) const;
     void* nsDocument = nullptr;
+    std::vector<uint8_t> interfaceSettings;  // see PnApogee.h
 
     pelion::ProjectData data() const;
     // Replaces everything.

@@ -64,6 +64,7 @@ struct ProjectData {
     SongData song;
     std::vector<StripData> strips;
     std::vector<UnknownChunk> unknown;
+    std::vector<uint8_t> interfaceSettings;
 };
 
 }  // namespace pelion

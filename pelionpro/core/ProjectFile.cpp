@@ -30,6 +30,7 @@ enum Signature : uint32_t {
 enum ChunkId : uint32_t {
     kSong = fourCC("song"),
     kTuning = fourCC("tuni"),
+    kInterface = fourCC("intf"),  // settings of the audio interface
     kStrip = fourCC("strp"),
     kCategory = fourCC("catg"),
     // of a strip
@@ -424,6 +425,8 @@ std::vector<uint8_t> writeProject(const ProjectData& project, const std::filesys
     });
     if (project.song.tuning != PnTuning())
         to.chunk(kTuning, [&] { writeTuning(to, project.song.tuning); });
+    if (!project.interfaceSettings.empty())
+        to.chunk(kInterface, [&] { to.writeBytes(project.interfaceSettings); });
     for (const auto& strip : project.strips)
         to.chunk(kStrip, [&] { writeStrip(to, strip, folder); });
     to.unknown(project.unknown);
@@ -441,6 +444,9 @@ std::optional<ProjectData> readProject(std::span<const uint8_t> data, const std:
                 readSong(chunk, project.song);
             } else if (id == kTuning) {
                 readTuning(chunk, project.song.tuning);
+            } else if (id == kInterface) {
+                const auto settings = chunk.readBytes(chunk.left());
+                project.interfaceSettings.assign(settings.begin(), settings.end());
             } else if (id == kStrip) {
                 project.strips.push_back(readStrip(chunk, folder));
                 check(instances.insert(project.strips.back().instance).second && instances.size() <= kMostStrips);

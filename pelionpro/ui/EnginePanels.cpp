@@ -6,6 +6,7 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxfiles/Source/CFileRef.h"
+#include "pelionpro/ui/PnApogeeDialog.h"
 
 namespace {
 
@@ -40,6 +41,7 @@ bool isMainThread() { return qGuiApp && QThread::currentThread() == qGuiApp->thr
 
 void installEnginePanels()
 {
+    installApogeeKeeper();
     Host::SetDSPFileOpenDialogCB(openFile);
     Host::SetFileSaveDialogCB(saveFile);
     Host::SetMDbusyInitCB([] {
@@ -54,6 +56,7 @@ void installEnginePanels()
 
 void removeEnginePanels()
 {
+    removeApogeeKeeper();
     Host::SetDSPFileOpenDialogCB(nullptr);
     Host::SetFileSaveDialogCB(nullptr);
     Host::SetMDbusyInitCB(nullptr);

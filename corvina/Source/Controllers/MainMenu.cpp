@@ -44,6 +44,7 @@ std::vector<Menu> menus()
                 {},
                 {tr("Preferences…"), "showPreferences", QKeySequence("Ctrl+,")},
                 {tr("Plug-in Manager…"), "openAUManager"},
+                {tr("Audio Interface Setup…"), "openApogeePanel"},
                 {},
                 {tr("Quit"), "terminate", QKeySequence("Ctrl+Q")},
             }},

@@ -20,6 +20,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/ui/PnApogeeDialog.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
@@ -98,6 +99,8 @@ bool WsApplication::validate(const QString& command, QAction& item)
     if ((command == "openKeyboardPanel" || command == "openCapsLockKeyboardPanel")
         && currentWindowMode() < WsWindowMode::Edit)
         return false;
+    if (command == "openApogeePanel" && !PnApplicationIsApogeeAvailable())
+        return false;
     return hasCommandInMode(command, currentWindowMode())
         && !WsDocumentController::sharedDocumentController()->isLoading();
 }
@@ -133,6 +136,7 @@ void WsApplication::performPreviousSet(QObject*) { currentDocument()->previousSe
 void WsApplication::performNextSet(QObject*) { currentDocument()->nextSet(this); }
 
 void WsApplication::openAUManager(QObject*) { PnAudioUnitManager(); }
+void WsApplication::openApogeePanel(QObject*) { PnApplicationOpenApogeeDialog(); }
 
 void WsApplication::showPreferences(QObject*)
 {

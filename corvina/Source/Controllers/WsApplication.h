@@ -80,6 +80,8 @@ public slots:
 
     // Shows the plug-ins of other makers.
     void openAUManager(QObject* sender);
+    // Shows the settings of an audio interface that has some of its own.
+    void openApogeePanel(QObject* sender);
 
     // Takes the template chooser away, which would be in front.
     void showPreferences(QObject* sender);
