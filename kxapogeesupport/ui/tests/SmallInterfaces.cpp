@@ -10,6 +10,7 @@
 #include "kxapogeesupport/ui/ApogeeOneSetupController.h"
 #include "kxapogeesupport/ui/tests/SimulatedUnits.h"
 #include "platform/base/Bytes.h"
+#include "platform/testing/Screen.h"
 
 namespace {
 
@@ -84,7 +85,7 @@ TEST(DuetPanel, takesChoicesByKeyboard)
     const SimulatedUnits units(Model::Duet);
     ApogeeDuetSetupController panel;
     panel.showWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(panel.window()));
+    ASSERT_TRUE(becomesActive(*panel.window()));
     auto* inputs = find<QRadioButton>(panel, "Meters", "Inputs");
     auto* outputs = find<QRadioButton>(panel, "Meters", "Outputs");
     EXPECT_TRUE(outputs->isChecked());
