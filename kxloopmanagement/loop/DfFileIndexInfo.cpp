@@ -1,6 +1,7 @@
 #include "kxloopmanagement/loop/DfFileIndexInfo.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace loop {
 namespace {
@@ -30,6 +31,13 @@ std::string withBars(const SearchKey& keyword)
 }
 
 }  // namespace
+
+int DfFileIndexInfo::wholeTempo() const
+{
+    constexpr float kMaxTempo = 100000;
+    const float tempo = m_record->additionalFileInfo.tempo;
+    return std::abs(tempo) < kMaxTempo ? int(tempo) : 0;
+}
 
 std::vector<std::string_view> DfFileIndexInfo::allKeywords() const
 {

@@ -17,6 +17,9 @@ public:
     std::string_view fileName() const { return m_record->fileName.view(); }  // the absolute path
     bool isWebLoop() const { return m_isWebLoop; }
 
+    // Without its fraction; 0 for a tempo that no loop can have.
+    int wholeTempo() const;
+
     // Instrument, subtype, genre and moods, as far as the loop has them. Valid as long as this.
     std::vector<std::string_view> allKeywords() const;
 

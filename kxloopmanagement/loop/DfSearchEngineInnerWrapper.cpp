@@ -278,7 +278,7 @@ std::optional<std::string> DfSearchEngineInnerWrapper::findPathForLoopname(
     if (!found)
         return {};
     if (tempo == 0)
-        tempo = int(found->record().additionalFileInfo.tempo);
+        tempo = found->wholeTempo();
     if (rootNote == 0)
         rootNote = found->record().additionalFileInfo.rootNote;
     return std::string(found->fileName());

@@ -101,7 +101,7 @@ DfSearchEngineResultItem DfSearchEngineWrapper::resultItemFrom(const DfFileIndex
             .numberOfBeats = file.numberOfBeats,
             .isMidiFile = record.contentFileType == ContentFileType::Midi,
             .signature = {record.timeSignature.topNumber, record.timeSignature.bottomNumber},
-            .fileMatch = m_fileMatch ? m_fileMatch(rootNote, int(file.tempo) * 10000) : 0,
+            .fileMatch = m_fileMatch ? m_fileMatch(rootNote, info.wholeTempo() * 10000) : 0,
             .isWebLoop = info.isWebLoop() && !fileExists(info.fileName()),
         }};
 }
@@ -185,6 +185,8 @@ DfSearchEngineWrapper::Paths DfSearchEngineWrapper::loopFamilyForName(const std:
             return {};
         stem = shorter;
     }
+    if (stem.empty())
+        return {};  // every loop would be of the family "03"
     auto paths = inner().findLoopFamilyForName(std::string(stem));
     std::ranges::stable_sort(paths, ztcore::lessIgnoringCase, nameOfPath);
     return paths;

@@ -118,7 +118,7 @@ TEST_F(SearchInterface, FindsTheFamilyOfANumberedLoop)
         root() + "/Funk Beat 02.aif", root() + "/Funk Beat 03.aif", root() + "/Slow Funk Beat 1.aif"};
     EXPECT_EQ(engine->loopFamilyForName("Funk Beat 03.aif"), family);
     EXPECT_EQ(engine->loopFamilyForName("Funk Beat 03.1.aif"), family);
-    for (const char* alone : {"Funk Beat.aif", "Funk Beat.1.aif", "", ".aif"})
+    for (const char* alone : {"Funk Beat.aif", "Funk Beat.1.aif", "", ".aif", "03.aif", "1.2.aif"})
         EXPECT_TRUE(engine->loopFamilyForName(alone).empty()) << alone;
 }
 

@@ -1,3 +1,4 @@
+#include <cmath>
 #include <gtest/gtest.h>
 
 #include "kxloopmanagement/loop/DfSearchEngineInnerWrapper.h"
@@ -192,4 +193,14 @@ TEST_F(Searching, NamesTheIconOfALoop)
     EXPECT_EQ(icon("/Brass Line.aif"), "Horn|Wind-Trumpet-Section");
     EXPECT_EQ(icon("/bone.aif"), "Horn|Wind-Trombone");
     EXPECT_EQ(icon("/Slap Bass.aif"), "Bass");
+}
+
+TEST(LoopInfo, HasNoTempoThatNoLoopCanHave)
+{
+    const std::pair<float, int> cases[] = {{120.9f, 120}, {-1, -1}, {1e30f, 0}, {-INFINITY, 0}, {NAN, 0}};
+    for (const auto& [tempo, whole] : cases) {
+        const auto record = std::make_shared<CFileIndexInfo>();
+        record->additionalFileInfo.tempo = tempo;
+        EXPECT_EQ(DfFileIndexInfo(record, false).wholeTempo(), whole) << tempo;
+    }
 }
