@@ -69,6 +69,13 @@ TEST(Exceptions, AreCaughtAsTheirBaseWhateverWasBuilt)
     }
 }
 
+TEST(Exceptions, TellAllInOneLine)
+{
+    const auto problem = CException(ErrorType::File, "gone").setSubtypes(2, 1);
+    EXPECT_EQ(problem.typeWord(), 0x03020100u);
+    EXPECT_EQ(problem.reason(), "type = 50462976, error = 0, message = gone");
+}
+
 TEST(Exceptions, CutLongMessagesBetweenCharacters)
 {
     CException problem(ErrorType::IO, SystemError {ENOENT});

@@ -27,6 +27,8 @@ TEST(Values, AreHadAsAnyOtherType)
     EXPECT_EQ(text->toInt(), 12);
     EXPECT_EQ(text->toDouble(), 12.7);
     EXPECT_THROW(text->toFloat(), CException);
+    EXPECT_EQ(CString::createWithFourCharCode(CString("abcd").toFourCharCode())->toString(), "abcd");
+    EXPECT_THROW(CString("abc").toFourCharCode(), CException);
 }
 
 TEST(Values, HaveATextWithoutNeedlessZeros)

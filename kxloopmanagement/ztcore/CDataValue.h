@@ -115,6 +115,9 @@ using CBool = CNumberTemplate<bool>;
 class CString final : public CDataValue {
 public:
     explicit CString(std::string utf8) : m_text(std::move(utf8)) {}
+    // Four characters as one number, the first one in its lowest byte, and back. Other texts throw a CException.
+    static CDataValueRef createWithFourCharCode(uint32_t code);
+    uint32_t toFourCharCode() const;
 
     std::string toString() const override { return m_text; }
     // The number that the text begins with, or 0.

@@ -30,6 +30,17 @@ CException& CException::appendMessage(const char* format, ...)
     return *this;
 }
 
+CException& CException::setSubtypes(uint8_t first, uint8_t second, uint8_t third)
+{
+    m_subtypes = uint32_t(first << 16 | second << 8 | third);
+    return *this;
+}
+
+std::string CException::reason() const
+{
+    return "type = " + std::to_string(typeWord()) + ", error = " + std::to_string(m_error) + ", message = " + m_message;
+}
+
 void CException::append(const char* format, va_list arguments)
 {
     char text[kMaxMessage + 1];

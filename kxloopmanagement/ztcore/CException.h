@@ -37,19 +37,25 @@ public:
 
     [[gnu::format(printf, 2, 3)]] CException& appendMessage(const char* format, ...);
 
+    // Up to three finer numbers beside the type.
+    CException& setSubtypes(uint8_t first, uint8_t second = 0, uint8_t third = 0);
+
     // Throws a copy of this as a CException.
     [[noreturn]] void raise() const;
 
     ErrorType type() const { return m_type; }
     bool hasType() const { return m_type != ErrorType::None; }
+    uint32_t typeWord() const { return uint32_t(m_type) << 24 | m_subtypes; }  // 0x03020100: type 3 with 2, 1 and 0
     int error() const { return m_error; }  // an errno value; 0 when the system has nothing to do with it
     const std::string& message() const { return m_message; }
     const char* what() const noexcept override { return m_message.c_str(); }
+    std::string reason() const;  // all of it in one line, to be told to another program
 
 protected:
     void append(const char* format, va_list arguments);
 
     ErrorType m_type = ErrorType::None;
+    uint32_t m_subtypes = 0;  // three bytes, the first one on top
     int m_error = 0;
     std::string m_message;
 };

@@ -44,7 +44,7 @@ std::string createUniqueTempFile(const std::string& directory, std::string_view 
             return path;
         }
         if (errno != EEXIST || namePattern.find("%s") == namePattern.npos)
-            CException(ErrorType::File, "could not create temporary file '%s'", path.c_str()).raise();
+            CException(ErrorType::File, "could not create temporary file '%s'", path.c_str()).setSubtypes(2, 1).raise();
     }
 }
 
