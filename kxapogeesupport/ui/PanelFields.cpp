@@ -27,7 +27,6 @@ LevelField::LevelField(const QString& name)
     row->setContentsMargins(0, 0, 0, 0);
     row->addWidget(m_slider, 1);
     row->addWidget(m_number);
-    setFocusProxy(m_slider);
     connect(m_slider, &QSlider::valueChanged, this, &LevelField::taken);
     connect(m_number, &NumberField::taken, this, [this](double number) { emit taken(qRound(number)); });
 }

@@ -95,6 +95,31 @@ TEST(DuetPanel, takesChoicesByKeyboard)
     EXPECT_EQ(units.get(0, "GeneralMeterDisplaySelect"), 1);
 }
 
+// By Tab, in the order in which they stand.
+TEST(DuetPanel, isReachedWholeByKeyboard)
+{
+    const SimulatedUnits units(Model::Duet);
+    ApogeeDuetSetupController panel;
+    panel.showWindow();
+    ASSERT_TRUE(becomesActive(*panel.window()));
+    std::vector<QWidget*> reached;
+    for (int step = 0; step < 12; ++step) {
+        reached.push_back(QApplication::focusWidget());
+        QTest::keyClick(panel.window()->windowHandle(), Qt::Key_Tab);
+    }
+    std::vector<QWidget*> expected;
+    for (const char* form : {"Input 1", "Input 2"}) {
+        expected.push_back(find<QComboBox>(panel, form, "Type:"));
+        expected.push_back(find<QSlider>(panel, form, "Gain"));
+        expected.push_back(find<NumberField>(panel, form, "Gain"));
+        expected.push_back(find<QCheckBox>(panel, form, "48 V"));
+        expected.push_back(find<QCheckBox>(panel, form, "Invert Phase"));
+    }
+    expected.push_back(find<QCheckBox>(panel, "Both Inputs", "Change Gains Together"));
+    expected.push_back(find<QComboBox>(panel, "Output", "Type:"));
+    EXPECT_EQ(reached, expected);
+}
+
 TEST(OnePanel, showsASecondGainInStereo)
 {
     const SimulatedUnits units(Model::One);
