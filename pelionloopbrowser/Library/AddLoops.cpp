@@ -64,15 +64,15 @@ void announceChangedLibrary(LibraryJob& job)
     });
 }
 
-// Each folder once, until the user cancels.
+// Each folder once, until the user cancels or the disk refuses one.
 void indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
 {
     job.setLowerText(localized("Adding Loops to the Loop Browser"));
     job.setAnimated(true);
     folders.removeDuplicates();
     for (const auto& folder : folders)
-        if (!job.isCanceled())
-            job.indexFolder(folder, toUserDirectory);
+        if (job.isCanceled() || job.indexFolder(folder, toUserDirectory) == LibraryJob::Indexed::Failed)
+            break;
     job.setAnimated(false);
 }
 
@@ -131,8 +131,8 @@ void useFolder(LibraryJob& job, const QString& path, const Destination& destinat
         job.indexFolder(known, destination.isUsersOwn);
         return;
     }
-    if (!job.indexFolder(folder, destination.isUsersOwn)) {
-        if (!job.isCanceled())
+    if (const auto indexed = job.indexFolder(folder, destination.isUsersOwn); indexed != LibraryJob::Indexed::Loops) {
+        if (indexed == LibraryJob::Indexed::NoLoops && !job.isCanceled())
             job.ask(DfCopyFilesController::noLoops());
         return;
     }

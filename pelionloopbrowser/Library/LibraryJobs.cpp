@@ -91,7 +91,7 @@ DfCopyFilesController::Panel LibraryJob::panel()
         .ask = [this](const auto& question) { return ask(question); }};
 }
 
-bool LibraryJob::indexFolder(const QString& folder, bool toUserDirectory)
+LibraryJob::Indexed LibraryJob::indexFolder(const QString& folder, bool toUserDirectory)
 {
     const auto path = enginePath(folder);
     std::binary_semaphore isFinished {0};
@@ -114,15 +114,21 @@ bool LibraryJob::indexFolder(const QString& folder, bool toUserDirectory)
         onMainThread([] { sharedSEWrapper().cancelIndexing(); });
         break;
     }
+    bool hasFailed = !isStarted;
     bool hasLoops = false;
     onMainThread([&] {
         auto& engine = sharedSEWrapper();
-        engine.finishIndexingForDirectory(path);
+        hasFailed |= engine.finishIndexingForDirectory(path) < 0;
         hasLoops = engine.numberOfIndexFilesForDirectory(path) > 0;
         if (!hasLoops)
             engine.deleteDirectory(path);
     });
-    return hasLoops;
+    if (hasFailed)
+        ask({.title = LBResourceProvider::localizedString("The loops could not be added"),
+            .message =
+                LBResourceProvider::localizedString("The index of loops could not be written. Check that there is room "
+                                                    "on the disk, and that you are allowed to write to it.")});
+    return hasFailed ? Indexed::Failed : hasLoops ? Indexed::Loops : Indexed::NoLoops;
 }
 
 // ---- One after the other -------------------------------------------------------------------------------------------

@@ -36,9 +36,10 @@ public:
     // The copier's way to the user.
     DfCopyFilesController::Panel panel();
 
-    // Forgets what is known of the folder, and indexes it anew. Returns whether any loop was found; a folder without
-    // any, or whose indexing was cancelled, is not in the index afterwards.
-    bool indexFolder(const QString& folder, bool toUserDirectory);
+    // Forgets what is known of the folder, and indexes it anew. A folder without loops, or whose indexing was cancelled
+    // or has failed, is not in the index afterwards. The user is told of a failure.
+    enum class Indexed { Loops, NoLoops, Failed };
+    Indexed indexFolder(const QString& folder, bool toUserDirectory);
 
 private:
     LibraryJobs& m_jobs;

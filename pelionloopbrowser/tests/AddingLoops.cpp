@@ -212,6 +212,26 @@ TEST_F(AddingLoops, UsesAFolderOfTheSameDiskWhereItLies)
     EXPECT_EQ(indexed(), QStringList("Mine"));
 }
 
+TEST_F(AddingLoops, TellsThatTheIndexCannotBeWritten)
+{
+    writeLoop("Mine/Drums Funk 01.wav");
+    writeLoop("Mine/Drums Funk 02.wav");
+    const AlertAnswer answer("OK");
+    const QString message("The loops could not be added");
+    {
+        const FileSizeLimit fullDisk(2000);  // an index without loops would fit
+        add(library.home.user() + "/Mine");
+    }
+    EXPECT_EQ(answer.messages(), QStringList(message));
+    EXPECT_EQ(indexed(), QStringList());
+
+    DfSearchEngineWrapper::setUserIndexDirectory("/dev/null/index");
+    looplibrary::addLoops({library.home.user() + "/Mine"}, false, nullptr);
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(answer.messages(), QStringList({message, message}));
+    EXPECT_EQ(indexed(), QStringList());
+}
+
 TEST_F(AddingLoops, AsksBeforeAnotherFolderOfThatNameIsReplaced)
 {
     writeLoop("Mine/Drums Funk 01.wav");
