@@ -506,7 +506,8 @@ void BasicLoopBrowserController::showMissingLoopAlert(bool isWebLoop)
                   "click Continue to use the loops."));
     // Escape presses the first, for want of a second.
     alert.setButtons(localized("Continue"), {}, localized(isWebLoop ? "Goto Web Velvos" : "Reindex Loops"));
-    if (alert.runModal() != Alert::Other || isWebLoop)
+    const QPointer browser = this;
+    if (alert.runModal() != Alert::Other || isWebLoop || !browser)
         return;
     m_view.matrix->reset().setOn(true);
     sEngineSearchAction();

@@ -76,9 +76,10 @@ QWidget* LoopBrowserWindowController::getLBViewAndSwitchToViewMode()
         m_view->setParent(nullptr);
         delete m_window;
     }
-    if (m_view)
+    const auto view = m_view;
+    if (view)
         didShow();
-    return m_view;
+    return view;
 }
 
 void LoopBrowserWindowController::didShow()

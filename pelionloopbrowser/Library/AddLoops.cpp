@@ -2,6 +2,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <QPointer>
 #include <QStandardPaths>
 #include <QWidget>
 #include <algorithm>
@@ -26,6 +27,8 @@ LBPreferences& preferences() { return LBPreferences::sharedPreferences(); }
 struct Destination {
     bool isUsersOwn = preferences().indexToUserDirectoryEnabled();
     QString folder = isUsersOwn ? preferences().userLoopLibraryFolder() : preferences().sharedUserLoopLibraryFolder();
+
+    QString singleLoopsFolder() const { return DfCopyFilesController::singleLoopsFolder(folder); }
 };
 
 // The permission to write there, for as long as it lives. The user's own folder needs none.
@@ -137,11 +140,18 @@ void useFolder(LibraryJob& job, const QString& path, const Destination& destinat
         return;
     }
     const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
-    const bool isTaken = QFileInfo::exists(place) || QFileInfo(place).isSymLink();
+    const bool isLibrarysOwn = place == destination.singleLoopsFolder();
+    if (isLibrarysOwn)
+        QDir().mkpath(place);  // so that the alias gets another name
+    const bool isTaken = !isLibrarysOwn && (QFileInfo::exists(place) || QFileInfo(place).isSymLink());
     const auto answer = isTaken ? job.ask(DfCopyFilesController::folderIsThere(place)) : Alert::Other;
     const auto alias = answer == Alert::Alternate ? QString() : DfCreateFolderAlias(folder, destination.folder);
-    if (alias.isEmpty())
-        return forgetFolders(job, {folder});
+    if (alias.isEmpty()) {
+        forgetFolders(job, {folder});
+        if (answer != Alert::Alternate)
+            job.ask({.title = localized("The loops could not be added"), .message = folder});
+        return;
+    }
     if (answer != Alert::Default)
         return;
     if (const auto former = DfResolveAliasPath(place); !former.isEmpty())
@@ -252,8 +262,9 @@ void indexAll(LibraryJob& job)
 
 namespace looplibrary {
 
-void searchEngineAddDirectories(const QStringList& paths, QWidget* window)
+void searchEngineAddDirectories(const QStringList& paths, QWidget* windowOfDrop)
 {
+    const QPointer window = windowOfDrop;  // it can be closed while the user is asked
     const auto way = paths.isEmpty() ? Way::Cancel : wayFor(paths);
     switch (way) {
     case Way::Cancel: return;
@@ -318,8 +329,9 @@ void reIndexFolder(const QString& path)
     });
 }
 
-void removeLoop(const QString& path, QWidget* window)
+void removeLoop(const QString& path, QWidget* windowOfLoop)
 {
+    const QPointer window = windowOfLoop;  // it can be closed while the user is asked
     const QFileInfo loop(path);
     const auto folder = DfResolveAliasPath(preferences().userLoopLibrarySingleFileFolder());
     if (folder.isEmpty() || QFileInfo(loop.canonicalFilePath()).path() != folder)

@@ -7,6 +7,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <algorithm>
+#include <cerrno>
 #include <string>
 #include <utility>
 
@@ -75,6 +76,11 @@ Question noRoom()
     return {.title = localized("Not Enough Disk Space"),
         .message = localized("There is not enough free space on your computer's hard disk to copy the Korvan Loops."),
         .isCritical = true};
+}
+
+Question notCopied(const QString& paths)
+{
+    return {.title = localized("Some loops could not be copied"), .message = paths};
 }
 
 Question loopIsThere(const QString& path)
@@ -152,6 +158,10 @@ DfCopyFilesController::~DfCopyFilesController() = default;
 
 DfCopyFilesController::Result DfCopyFilesController::copyFiles()
 {
+    if (m_libraryPlace.isEmpty()) {
+        m_panel.ask(notCopied(m_request.destination));
+        return {};
+    }
     findLoops();
     if (std::ranges::none_of(m_items, [](const Item& item) { return item.isInPlace || !item.loops.empty(); })) {
         m_panel.ask(noLoops());
@@ -165,9 +175,9 @@ DfCopyFilesController::Result DfCopyFilesController::copyFiles()
         if (!isOver() && !item.loops.empty() && chooseTarget(item))
             copyItem(item);
     Result result;
-    if (!isOver()) {
+    if (!isOver() && flushDisks()) {
         result = putInPlace();
-        if (m_request.moves)
+        if (m_request.moves && flushDisks())
             deleteSources();
     }
     m_workFolders.clear();  // with all that has found no place
@@ -183,12 +193,14 @@ void DfCopyFilesController::findLoops()
     for (const auto& path : m_request.files) {
         const QFileInfo source(QDir::cleanPath(path));
         const auto place = source.canonicalFilePath();
-        if (place.isEmpty())
+        if (place.isEmpty() || source.fileName().isEmpty())
             continue;
         Item item {.source = source.filePath(), .isFolder = source.isDir()};
-        item.target = inFolder(
-            item.isFolder ? m_request.destination : inFolder(m_request.destination, "SingleFiles"), source.fileName());
+        const auto singleLoops = singleLoopsFolder(m_request.destination);
+        item.target = inFolder(item.isFolder ? m_request.destination : singleLoops, source.fileName());
         item.isInPlace = DfResolveAliasPath(item.target) == place;
+        if (item.isFolder && !item.isInPlace && item.target == singleLoops)
+            item.target += " 2";
         if (item.isFolder)
             findLoopsInFolder(item);
         else if (!item.isInPlace && source.isFile() && isLoop(item.source))
@@ -264,15 +276,26 @@ const WorkFolder& DfCopyFilesController::workFolderBeside(const QString& path)
     return m_workFolders.try_emplace(folder, bytesOf(folder)).first->second;
 }
 
+// Only a copy that has reached the disk may take the place of something, or leave its source to be deleted.
+bool DfCopyFilesController::flushDisks()
+{
+    for (const auto& [folder, work] : m_workFolders) {
+        if (!work.isOpen() || work.flushDisk())
+            continue;
+        m_isDiskFull = errno == ENOSPC || errno == EDQUOT;
+        m_failedFiles.append(folder);
+        return false;
+    }
+    return true;
+}
+
 DfCopyFilesController::Result DfCopyFilesController::putInPlace()
 {
     Result result;
-    for (const auto& [folder, work] : m_workFolders)
-        m_isDiskFull |= work.isOpen() && !work.flushDisk();
     for (auto& item : m_items) {
         if (item.isInPlace)
             result.copied.append(item.target);
-        if (!item.isStaged || m_isDiskFull)
+        if (!item.isStaged)
             continue;
         const auto& work = workFolderBeside(item.target);
         const auto stagedName = bytesOf(QFileInfo(item.target).fileName());
@@ -351,7 +374,6 @@ void DfCopyFilesController::showProgress(double copiedSize)
         m_panel.showProgress(percent);
 }
 
-// What was copied is on the disk by now.
 void DfCopyFilesController::deleteSources()
 {
     for (const auto& item : m_items)
@@ -365,6 +387,5 @@ void DfCopyFilesController::tellOfFailures() const
     if (m_isDiskFull)
         m_panel.ask(noRoom());
     else if (!m_failedFiles.isEmpty() && !m_panel.isCanceled())
-        m_panel.ask({.title = localized("Some loops could not be copied"),
-            .message = m_failedFiles.mid(0, 5).join('\n') + (m_failedFiles.size() > 5 ? "\n…" : "")});
+        m_panel.ask(notCopied(m_failedFiles.mid(0, 5).join('\n') + (m_failedFiles.size() > 5 ? "\n…" : "")));
 }

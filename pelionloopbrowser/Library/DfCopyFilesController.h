@@ -48,6 +48,9 @@ public:
     // Called once.
     Result copyFiles();
 
+    // Where a library has the loops that came as single files. Nothing replaces that folder.
+    static QString singleLoopsFolder(const QString& library) { return library + "/SingleFiles"; }
+
     // What to do with a folder whose name is taken: replace the old one, leave it out, or give it another name.
     static Question folderIsThere(const QString& path);
     static Question noLoops();
@@ -66,6 +69,7 @@ private:
     bool copyFile(const QString& from, const QString& to, qint64 size);
     void showProgress(double copiedSize);
     const WorkFolder& workFolderBeside(const QString& path);
+    bool flushDisks();
     Result putInPlace();
     void deleteSources();
     void tellOfFailures() const;

@@ -1,4 +1,6 @@
 #include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <QDirIterator>
 #include <QMimeData>
@@ -15,6 +17,16 @@
 #include "pelionloopbrowser/tests/LoopLibrary.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/FileSizeLimit.h"
+
+// A disk can fail while it takes what the system has held back, long after each file was written.
+static bool isDiskFailing = false;
+int syncfs(int descriptor) noexcept
+{
+    if (!isDiskFailing)
+        return int(syscall(SYS_syncfs, descriptor));
+    errno = EIO;
+    return -1;
+}
 
 namespace {
 
@@ -153,6 +165,39 @@ TEST_F(Copying, KeepsTheOldLoopWhenTheNewOneCannotBeWritten)
     EXPECT_TRUE(QFile::exists(other));
 }
 
+TEST_F(Copying, MovesNothingWhenTheDiskFailsInTheEnd)
+{
+    copy({write("Kick.wav", "old")});
+    const auto other = write("other/Kick.wav", "new");
+    isDiskFailing = true;
+    EXPECT_EQ(copy({other}, true), QStringList());
+    isDiskFailing = false;
+    EXPECT_EQ(questions, QStringList({"Loop name already exists", "Some loops could not be copied"}));
+    EXPECT_TRUE(QFile::exists(other));
+    EXPECT_EQ(read("SingleFiles/Kick.wav"), "old");
+}
+
+TEST_F(Copying, NeverReplacesTheFolderOfSingleLoops)
+{
+    copy({write("Kick.wav", "only one")});
+    write("SingleFiles/Snare.wav", "new");
+    EXPECT_EQ(copy({write("Tom.wav"), library.home.user() + "/SingleFiles"}, true),
+        QStringList({"SingleFiles/Tom.wav", "SingleFiles 2"}));
+    EXPECT_EQ(questions, QStringList());
+    EXPECT_EQ(contents(),
+        QStringList({"SingleFiles", "SingleFiles 2", "SingleFiles 2/Snare.wav", "SingleFiles/Kick.wav",
+            "SingleFiles/Tom.wav"}));
+}
+
+TEST_F(Copying, TellsWhenThereCanBeNoLibrary)
+{
+    const auto loop = write("Kick.wav");
+    OwnHome::write(loops);  // a file in its place
+    copy({loop}, true);
+    EXPECT_EQ(questions, QStringList("Some loops could not be copied"));
+    EXPECT_TRUE(QFile::exists(loop));
+}
+
 TEST_F(Copying, DeletesWhatItHasMoved)
 {
     const auto loop = write("Drums/a.wav");
@@ -248,6 +293,15 @@ TEST_F(AddingLoops, AsksBeforeAnotherFolderOfThatNameIsReplaced)
     EXPECT_EQ(indexed(), QStringList("other/Mine"));
     EXPECT_EQ(contents(), QStringList("Mine"));
     EXPECT_TRUE(QFile::exists(library.home.user() + "/Mine/Drums Funk 01.wav"));
+}
+
+TEST_F(AddingLoops, UsesAFolderBesideThatOfSingleLoops)
+{
+    writeLoop("SingleFiles/Drums Funk 01.wav");
+    add(library.home.user() + "/SingleFiles");
+    EXPECT_EQ(contents(), QStringList({"SingleFiles", "SingleFiles 2"}));
+    EXPECT_TRUE(DfIsAliasFile(loops + "/SingleFiles 2"));
+    EXPECT_FALSE(DfIsAliasFile(loops + "/SingleFiles"));
 }
 
 TEST_F(AddingLoops, OffersToMoveWhatLiesOnTheDesktop)

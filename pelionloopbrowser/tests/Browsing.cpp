@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <QMimeData>
 #include <QSet>
+#include <QTimer>
 
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "pelionloopbrowser/Browser/DfProBrowser.h"
@@ -17,6 +18,7 @@
 #include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
 #include "pelionloopbrowser/Browser/LoopKeywordMatrix.h"
 #include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/Library/AddLoops.h"
 #include "pelionloopbrowser/Library/LibraryJobs.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
@@ -317,6 +319,38 @@ TEST_F(Browsing, TellsWhenALoopIsGone)
     browser.click("Funk");
     EXPECT_EQ(answer.messages(), QStringList("Can't Find Loop"));
     EXPECT_EQ(calls, QStringList());
+}
+
+TEST_F(Browsing, CanBeClosedWhileItAsks)
+{
+    const auto loop =
+        OwnHome::write(LBPreferences::sharedPreferences().userLoopLibrarySingleFileFolder() + "/Kick.wav");
+    const std::function<void(LoopBrowserView&)> questions[] = {
+        [&](auto& view) { looplibrary::removeLoop(loop, view.window()); },
+        [&](auto& view) {
+            QFile::remove(funk);
+            view.table->selectRowAndShow(0);
+            view.table->doKeyCommand();
+            settle();
+        },
+    };
+    for (const auto& ask : questions) {
+        auto browser = std::make_unique<Browser>(host);
+        browser->press("All");
+        bool hasAsked = false;
+        QTimer look;
+        look.callOnTimeout([&] {
+            if (!QApplication::activeModalWidget())
+                return;
+            look.stop();
+            hasAsked = true;
+            browser = nullptr;
+        });
+        look.start(10);
+        ask(browser->view);
+        EXPECT_TRUE(hasAsked);
+    }
+    EXPECT_TRUE(QFile::exists(loop));
 }
 
 TEST_F(Browsing, LeavesOtherKeysToTheProgramButNotThoseOfItsLists)

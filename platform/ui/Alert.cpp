@@ -97,10 +97,14 @@ Alert::Answer Alert::runModal()
 {
     if (isSilenced())
         return m_silentAnswer;
-    const auto box = makeBox(windowInFront());
-    m_box = box.get();
+    const QPointer box = makeBox(windowInFront()).release();
+    m_box = box.data();
     box->exec();
-    return answerOf(*box);
+    if (!box)
+        return Alternate;  // the window in front was closed, and took it along
+    const auto answer = answerOf(*box);
+    delete box;
+    return answer;
 }
 
 void Alert::close()
