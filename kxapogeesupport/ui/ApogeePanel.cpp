@@ -4,6 +4,7 @@
 #include <QEvent>
 #include <QLayout>
 #include <QPushButton>
+#include <QShortcut>
 
 #include "platform/ui/Form.h"
 
@@ -11,6 +12,8 @@ ApogeePanel::ApogeePanel(const QString& title) : WindowController(std::make_uniq
 {
     window()->setAttribute(Qt::WA_QuitOnClose, false);
     window()->setWindowTitle(title);
+    for (const auto& keys : {QKeySequence(QKeySequence::Close), QKeySequence(Qt::Key_Escape)})
+        connect(new QShortcut(keys, window()), &QShortcut::activated, window(), &QWidget::close);
 }
 
 Form* ApogeePanel::addForm(QLayout& layout, const QString& title)

@@ -15,6 +15,8 @@ TEST(InterfaceSetup, opensForTheInterfaceThatIsThere)
         const auto mute = windows.find({"Output", "Mute"});
         return mute && mute->isChecked;
     }));
+    program.press("Escape");
+    EXPECT_TRUE(program.showsNo({"Output", "Mute"}));
     EXPECT_EQ(program.quit(), 0);
 }
 
