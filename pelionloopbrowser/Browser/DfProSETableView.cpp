@@ -4,11 +4,13 @@
 #include <QHeaderView>
 #include <QKeyEvent>
 #include <QMimeData>
+#include <QPainter>
 
 #include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionloopbrowser/Browser/LoopResults.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
+#include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -99,6 +101,20 @@ void DfProSETableView::keyPressEvent(QKeyEvent* event)
         return;
     default: return QTableView::keyPressEvent(event);
     }
+}
+
+// Says what to do while there are no loops at all.
+void DfProSETableView::paintEvent(QPaintEvent* event)
+{
+    QTableView::paintEvent(event);
+    if (m_results.rowCount() > 0 || sharedSEWrapper().totalNumberOfLoops() > 0)
+        return;
+    constexpr int margin = 24;
+    QPainter painter(viewport());
+    painter.setFont(theme::font(12));
+    painter.setPen(palette().color(QPalette::PlaceholderText));
+    painter.drawText(viewport()->rect().adjusted(margin, margin, -margin, -margin), Qt::AlignCenter | Qt::TextWordWrap,
+        tr("There are no loops yet. Drop some here, or a folder of them."));
 }
 
 void DfProSETableView::startDrag(Qt::DropActions)

@@ -50,7 +50,7 @@ int preference(ESelector selector, int32_t latencyStep)
     case kPrefDeviceBlock: return latencyStep;
     case kPrefNumInstruments: return 255;
     case kPrefNumBuses: return 64;
-    case kPrefNumAuxes: return 255 + 2;  // the last are the tuner's and the metronome's
+    case kPrefNumAuxes: return 255 + 3;  // the last are the audition's, the tuner's and the metronome's
     case kPrefNumSends: return 8;
     default: return 0;
     }

@@ -5,6 +5,7 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/Selectors.h"
+#include "pelionpro/core/Audition/AuditionNode.h"
 #include "pelionpro/core/Metronome.h"
 #include "pelionpro/core/PeakNode.h"
 #include "pelionpro/core/PnRuntime.h"
@@ -28,6 +29,8 @@ void OwnNode::install()
                 return new ClickNode;
             if (number == Tap)
                 return new TapNode;
+            if (number == Loop)
+                return new AuditionNode;
             return number == Peak ? new PeakNode : PnRuntime::shared().audioUnits.make(number - NumKinds);
         });
 }

@@ -10,7 +10,7 @@ namespace pelion {
 
 class OwnNode : public MDPlug {
 public:
-    enum Kind : Long { Click, Tap, Peak, NumKinds };
+    enum Kind : Long { Click, Tap, Peak, Loop, NumKinds };
 
     // Tells the engine how to make them, before it starts.
     static void install();

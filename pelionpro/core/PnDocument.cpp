@@ -37,6 +37,8 @@ void PnDocumentSetActiveDocument(PNDOCUMENT document)
     apogeeProjectChanged();
 }
 
+PNDOCUMENT PnDocumentGetActiveDocument() { return PnRuntime::shared().activeProject; }
+
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
 {
     if (!document)

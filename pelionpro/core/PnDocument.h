@@ -22,6 +22,7 @@ void PnDocumentDelete(PNDOCUMENT document);
 
 // The project that sounds, or null for none. Strips that no longer sound keep their settings.
 void PnDocumentSetActiveDocument(PNDOCUMENT document);
+PNDOCUMENT PnDocumentGetActiveDocument();
 
 // A project as bytes, to be stored with the concert.
 std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document);

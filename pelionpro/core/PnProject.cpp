@@ -629,6 +629,8 @@ void PnProject::endListening()
 
 void PnProject::setActiveProject(bool isActive)
 {
+    if (m_isActive != isActive)
+        PnRuntime::shared().audition.stop();  // it follows the transport of the active project
     m_isActive = isActive;
     tuning.setActive(isActive);
     updateSound();

@@ -17,6 +17,8 @@ PnRuntime::PnRuntime() : audio(makeClient())
         [this] { return float(activeProject ? activeProject->song.tempo : SongData().tempo); });
 }
 
+const Transport* PnRuntime::transport() const { return activeProject ? &activeProject->transport : nullptr; }
+
 void PnRuntime::takeAudioUnits()
 {
     if (!audioUnits.update() || !audio.engine())
@@ -32,6 +34,7 @@ AudioHost::Client PnRuntime::makeClient()
         .willStop =
             [this] {
                 recorder.engineWillStop();
+                audition.stop();
                 for (PnProject* project : projects)
                     project->engineWillStop();
             },

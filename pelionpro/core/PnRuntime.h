@@ -11,6 +11,7 @@
 
 #include "pelionpro/core/AudioHost.h"
 #include "pelionpro/core/AudioUnits.h"
+#include "pelionpro/core/Audition/Audition.h"
 #include "pelionpro/core/PlugInCatalogue.h"
 #include "pelionpro/core/PnTypes.h"
 #include "pelionpro/core/Recorder.h"
@@ -25,9 +26,11 @@ public:
     pelion::AudioUnits audioUnits;
     pelion::SamplerInstruments instruments;
     pelion::Recorder recorder;
+    pelion::Audition audition;
 
     std::vector<PNDOCUMENT> projects;
     PNDOCUMENT activeProject = nullptr;
+    const pelion::Transport* transport() const;  // the active project's; null without one
 
     bool isLive = false;    // nothing may wait for the user
     bool isIdling = false;  // within PnApplicationIdle

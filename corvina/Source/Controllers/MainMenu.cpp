@@ -106,6 +106,7 @@ std::vector<Menu> menus()
                 {tr("Channel Strips"), "toggleChannelStrips"},
                 {tr("Hide Plug-ins"), "togglePlugins"},
                 {tr("Customize Toolbar…"), "customizeToolbar"},
+                {tr("Loop Browser"), "openLoopBrowser"},
                 {tr("Keyboard"), "openKeyboardPanel", QKeySequence("Ctrl+K")},
                 {tr("Keystrum"), "openCapsLockKeyboardPanel", QKeySequence("Ctrl+Shift+K")},
             }},

@@ -31,6 +31,7 @@
 #include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
+#include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
@@ -227,6 +228,7 @@ void WsAppDelegate::applicationWillTerminate()
     stopIdleTimer();
     m_observations.clear();
     m_delayed.cancelAll();
+    PnLoopBrowserDelete();
     if (!PnApplicationExit()) {
         // It would keep the program from ending, too. All is saved by now.
         settings().synchronize();

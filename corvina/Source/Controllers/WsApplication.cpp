@@ -22,6 +22,7 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "pelionpro/ui/PnAudioUnitManager.h"
+#include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
@@ -158,6 +159,12 @@ void WsApplication::openHelpBookItem(QObject* sender)
 {
     if (const auto* item = qobject_cast<const QAction*>(sender))
         HelpViewer::sharedInstance().showPage(item->data().toUrl());
+}
+
+void WsApplication::openLoopBrowser(QObject*)
+{
+    const auto* controller = mainWindowController();
+    PnLoopBrowserOpen(controller ? controller->window() : nullptr);
 }
 
 void WsApplication::terminate(QObject*) { quit(); }

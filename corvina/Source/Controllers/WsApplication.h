@@ -82,6 +82,8 @@ public slots:
     void openAUManager(QObject* sender);
     // Shows the settings of an audio interface that has some of its own.
     void openApogeePanel(QObject* sender);
+    // Shows the loops of the user's library.
+    void openLoopBrowser(QObject* sender);
 
     // Takes the template chooser away, which would be in front.
     void showPreferences(QObject* sender);

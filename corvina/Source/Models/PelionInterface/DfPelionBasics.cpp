@@ -6,6 +6,7 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/PnAudition.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/model/NotificationCenter.h"
@@ -51,6 +52,7 @@ void WsDocument::panicWithExternalInstrumentsAllNotesOff(bool externalInstrument
     const bool wasMuted = PnStripGetParam(project, master, -1, kPnMute) != 0;
     PnStripSetParam(project, master, -1, kPnMute, 1);
     WsMIDIPanic(externalInstruments, allNotesOff);
+    PnAuditionStop();
     PnStripSetParam(project, master, -1, kPnMute, wasMuted);
     NotificationCenter::defaultCenter().post(panicNotification, this);
 }

@@ -1,0 +1,58 @@
+// Plays the loop that the user listens to. Another one takes over at once, or on a beat of the song.
+#pragma once
+
+#include <atomic>
+
+#include "frameworks/KxDSP/Loops/Replaceable.h"
+#include "pelionpro/core/Audition/LoopReader.h"
+#include "pelionpro/core/Audition/LoopVoice.h"
+#include "pelionpro/core/OwnNodes.h"
+
+namespace pelion {
+
+class Transport;
+
+class AuditionNode final : public OwnNode {
+public:
+    AuditionNode() { isGenerator = 1; }
+
+    // ---- The main thread
+
+    void play(std::shared_ptr<LoopVoice> loop);
+    // To be called again and again.
+    void idle() { m_loops.collect(); }
+
+    const Transport* transport = nullptr;  // set before it plays; null without a song
+
+    // ---- Any thread
+
+    // By itself.
+    bool hasEnded() const { return m_hasEnded || m_reader.hasFailed(); }
+    // The song plays, but the loop is not on its beats; answers so once. Then it has to be played anew.
+    bool takeLostBeat() { return m_hasLostBeat.exchange(false); }
+
+    Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
+    Long PlugInfo(short selector) override;
+    void Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position, Long frames,
+        Long latencyAhead, const float* centOffsets, eProcessLevel level) override;
+
+private:
+    SongMoment songAt(Long position) const;
+    int32_t startOfNext(const SongMoment& now, int32_t frames) const;
+    void takeNext(const SongMoment& now);
+    void render(float* const* outputs, int32_t frames, const SongMoment& now);
+    void watchBeat(const SongMoment& now);
+
+    double m_rate = 44100;
+    Replaceable<LoopVoice> m_loops;
+    LoopReader m_reader;
+    std::atomic<bool> m_hasEnded = false;
+    std::atomic<bool> m_hasLostBeat = false;
+
+    // The playing thread's.
+    LoopVoice* m_ending = nullptr;  // it fades out
+    float m_endingGain = 0;
+    bool m_wasOffBeat = false;
+};
+
+}  // namespace pelion

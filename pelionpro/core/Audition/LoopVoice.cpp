@@ -1,0 +1,116 @@
+#include "pelionpro/core/Audition/LoopVoice.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
+#include "kxloopmanagement/loop/ReadLoopFile.h"
+#include "kxloopmanagement/ztcore/CException.h"
+#include "pelionpro/core/PnAudition.h"
+
+namespace pelion {
+
+namespace {
+
+// By the shorter way.
+int32_t semitonesTo(int32_t key, int32_t rootNote)
+{
+    if (key == PnAuditionKey::Original || rootNote <= 0)
+        return 0;
+    const int32_t wanted = key == PnAuditionKey::Project ? kPnProjectKey : key;
+    const int32_t up = ((wanted - rootNote) % 12 + 12) % 12;
+    return up <= 6 ? up : up - 12;
+}
+
+}  // namespace
+
+// A sound file that is no loop file has none.
+LoopVoice::Facts LoopVoice::factsOf(const std::string& path)
+{
+    try {
+        const auto file = loop::readLoopFile(path);
+        const auto& numbers = file.additionalFileInfo;
+        const double quarters =
+            numbers.tempo > 0 ? numbers.numberOfBeats * 4.0 / std::max<int>(file.timeSignature.bottomNumber, 1) : 0;
+        return {quarters, numbers.rootNote};
+    } catch (const ztcore::CException&) {
+        return {};
+    }
+}
+
+std::shared_ptr<LoopVoice> LoopVoice::open(const std::string& path, int32_t key, double sampleRate, double bpm)
+{
+    auto file = openSoundFile(path, sampleRate);
+    if (!file)
+        return nullptr;
+    auto stream = std::make_shared<SoundStream>(path, std::move(file), nullptr, sampleRate);
+    const Facts facts = factsOf(path);
+    stream->follow(0, facts.quarters > 0);
+    while (!stream->isReadAhead() && stream->work() == SoundStream::Work::MoreToDo) {}
+    if (!stream->isReadable())
+        return nullptr;
+    return std::shared_ptr<LoopVoice>(new LoopVoice(std::move(stream), facts, key, sampleRate, bpm));
+}
+
+LoopVoice::LoopVoice(
+    std::shared_ptr<SoundStream> stream, const Facts& facts, int32_t key, double sampleRate, double bpm)
+    : m_stream(std::move(stream)),
+      m_framesPerQuarter(facts.quarters > 0 ? double(m_stream->length()) / facts.quarters : 0),
+      // The others would take up to half of a short period's time.
+      m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, sampleRate))
+{
+    m_elastic->SetPitch(semitonesTo(key, facts.rootNote));
+    m_elastic->SetSpeed(isLoop() ? m_framesPerQuarter * bpm / 60 / sampleRate : 1);
+    m_tail = 2 * m_elastic->Latency();  // it reads ahead by no more
+    m_elastic->Begin([this](float* const* channels, int32_t frames) { read(channels, frames); });
+}
+
+// ---- The playing thread --------------------------------------------------------------------------------------------
+
+void LoopVoice::start(const SongMoment& now)
+{
+    if (now.isPlaying && isLoop())
+        m_startedAt = now.quarters;
+    m_expected = now.quarters;
+}
+
+void LoopVoice::render(float* const* outputs, int32_t frames, const SongMoment& now)
+{
+    const auto source = [this](float* const* channels, int32_t count) { read(channels, count); };
+    if (isLoop()) {
+        constexpr double kJump = 0.02;  // quarters; what follows the tempo late differs by less
+        if (!now.isPlaying || std::abs(now.quarters - m_expected) > kJump)
+            m_startedAt.reset();
+        const double speed = now.quartersPerFrame * m_framesPerQuarter;
+        if (m_startedAt)
+            m_elastic->Follow((now.after(m_elastic->Latency()).quarters - *m_startedAt) * m_framesPerQuarter, speed);
+        else
+            m_elastic->SetSpeed(speed);
+        m_expected = now.after(frames).quarters;
+    } else if (m_frame == m_stream->length()) {
+        m_tail = std::max(m_tail - frames, 0);
+    }
+    m_elastic->Render(outputs, frames, source);
+}
+
+void LoopVoice::read(float* const* channels, int32_t frames)
+{
+    for (int32_t done = 0; done < frames;) {
+        if (m_frame == m_stream->length() && isLoop())
+            m_frame = 0;
+        const int32_t left = frames - done;
+        const auto sound =
+            m_frame < m_stream->length() ? m_stream->frames(m_frame, 0) : SoundStream::Frames {.count = left};
+        const int32_t count = std::min(sound.count, left);
+        for (const auto& [from, to] : {std::pair(sound.left, channels[0]), std::pair(sound.right, channels[1])}) {
+            if (from)
+                std::copy_n(from, count, to + done);
+            else
+                std::fill_n(to + done, count, 0.0F);
+        }
+        m_frame = std::min(m_frame + count, m_stream->length());
+        done += count;
+    }
+}
+
+}  // namespace pelion

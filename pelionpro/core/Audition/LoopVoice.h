@@ -1,0 +1,71 @@
+// A loop as it is heard: read ahead from its file, in the song's tempo and in the wanted key. The main thread makes it,
+// and one playing thread has it then.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "frameworks/KxDSP/CElasticAudio.h"
+#include "frameworks/KxDSP/Loops/SoundStream.h"
+
+namespace pelion {
+
+// The song at one frame of the sound. It goes on by the quarter, also where its tempo changes.
+struct SongMoment {
+    bool isPlaying = false;
+    double quarters = 0;  // from its start
+    double quartersPerFrame = 0;
+
+    SongMoment after(int32_t frames) const
+    {
+        return {isPlaying, quarters + frames * quartersPerFrame, quartersPerFrame};
+    }
+};
+
+class LoopVoice {
+public:
+    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played. The key is a
+    // PnAuditionKey.
+    static std::shared_ptr<LoopVoice> open(const std::string& path, int32_t key, double sampleRate, double bpm);
+
+    // For the thread that reads on.
+    const std::shared_ptr<SoundStream>& stream() const { return m_stream; }
+
+    // ---- The playing thread
+
+    // From the next frame on; `now` is the song there.
+    void start(const SongMoment& now);
+    // The next frames. There are at most kMostFrames of them.
+    static constexpr int32_t kMostFrames = 256;
+    void render(float* const* outputs, int32_t frames, const SongMoment& now);
+
+    // Its beats are those of the song; no longer when that has jumped, or was started or stopped.
+    bool isOnBeat() const { return m_startedAt.has_value(); }
+    // What is no loop has no tempo, and is heard once.
+    bool isLoop() const { return m_framesPerQuarter > 0; }
+    bool hasEnded() const { return m_tail == 0; }
+    // Says where it will read on; true when something has to be read for that.
+    bool readsOn() { return m_stream->follow(m_frame, isLoop()); }
+
+private:
+    struct Facts {
+        double quarters = 0;   // the loop's length; 0 for what has no tempo
+        int32_t rootNote = 0;  // a MIDI note; 0 for none
+    };
+    static Facts factsOf(const std::string& path);
+
+    LoopVoice(std::shared_ptr<SoundStream> stream, const Facts& facts, int32_t key, double sampleRate, double bpm);
+
+    void read(float* const* channels, int32_t frames);
+
+    const std::shared_ptr<SoundStream> m_stream;
+    const double m_framesPerQuarter;  // of the file; 0 for what has no tempo
+    const std::unique_ptr<CElasticAudio> m_elastic;
+    int64_t m_frame = 0;                // where it reads on
+    int32_t m_tail;                     // frames until it has ended, once all is read
+    std::optional<double> m_startedAt;  // quarters of the song
+    double m_expected = 0;              // and where that is to be next
+};
+
+}  // namespace pelion

@@ -1,0 +1,109 @@
+#include "pelionpro/ui/PnLoopBrowser.h"
+
+#include <QDirIterator>
+#include <QFile>
+#include <QMouseEvent>
+#include <QToolTip>
+#include <cmath>
+#include <memory>
+
+#include "pelionloopbrowser/Browser/LoopBrowserWindowController.h"
+#include "pelionloopbrowser/LBPelionFunctions.h"
+#include "pelionloopbrowser/LBPreferences.h"
+#include "pelionloopbrowser/Library/AddLoops.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnAudition.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnTransport.h"
+#include "platform/model/UserSettings.h"
+
+namespace {
+
+constexpr char settingsKey[] = "loopBrowser";
+
+std::unique_ptr<LoopBrowserWindowController> browser;
+
+void showVolume(const QMouseEvent* event, double volume)
+{
+    if (!event)
+        return QToolTip::hideText();
+    // As PnAuditionSetVolume() has it: the square.
+    const auto text =
+        volume > 0 ? QStringLiteral("%1 dB").arg(40 * std::log10(volume), 0, 'f', 1) : QStringLiteral("-∞ dB");
+    QToolTip::showText(event->globalPosition().toPoint(), text);
+}
+
+// They outlive every concert, and each asks for the one that is active by then.
+LBPelionFunctions functionsForBrowsers()
+{
+    return {
+        .globalKey = [] { return kPnProjectKey; },
+        .startPrelisten = [](const QString& path,
+                              int key) { return PnAuditionStart(QFile::encodeName(path).toStdString(), key); },
+        .stopPrelisten = [] { PnAuditionStop(); },
+        .setPrelistenVolume = [](float volume) { PnAuditionSetVolume(volume); },
+        .prelistenVolume = [] { return PnAuditionGetVolume(); },
+        .fileMatch = [](int rootNote, int tempo) { return PnAuditionMatch(rootNote, tempo / 10000.0); },
+        .isPlaying = [] { return PnTransportIsPlaying(PnDocumentGetActiveDocument()); },
+        .volumeTooltip = showVolume,
+    };
+}
+
+bool hasFiles(const QString& folder)
+{
+    return QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks).hasNext();
+}
+
+// Loops may lie in the library before anything has indexed them: from a package, or from another machine.
+void indexLibraryOnce()
+{
+    const auto& preferences = LBPreferences::sharedPreferences();
+    if (LoopBrowserController::indexFilesDictionaries().empty()
+        && (hasFiles(preferences.factoryLoopLibraryFolder()) || hasFiles(preferences.userLoopLibraryFolder())))
+        looplibrary::searchEngineReIndexAll(browser->window());
+}
+
+void makeBrowser()
+{
+    // An empty library says by itself what to do.
+    constexpr bool warnsOfNoLoops = false;
+    browser = LoopBrowserController::createLoopBrowserWindowController(
+        functionsForBrowsers(), LoopBrowserController::ViewMode::OwnWindow, warnsOfNoLoops);
+    browser->setSettingsWithDict(UserSettings::standard().value(settingsKey).toMap());
+    PnAuditionRegisterCallbacks({
+        .ended = LoopBrowserController::sendPelionDidStopPrelisteningToRegisteredLoopBrowsers,
+        .transportChanged = LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers,
+        .matchesChanged = [] { browser->updateMatchColumn(); },
+    });
+    // A concert's window takes the browser along.
+    QObject::connect(browser->window(), &QObject::destroyed, [] { PnAuditionStop(); });
+}
+
+void storeSettings()
+{
+    if (const auto settings = browser->getSettingsDict(); !settings.isEmpty())
+        UserSettings::standard().setValue(settings, settingsKey);
+}
+
+}  // namespace
+
+void PnLoopBrowserOpen(QWidget* programWindow)
+{
+    const bool isFirst = !browser;
+    if (!browser || !browser->window())
+        makeBrowser();
+    browser->showWindow(programWindow);
+    if (isFirst)
+        indexLibraryOnce();
+}
+
+void PnLoopBrowserDelete()
+{
+    if (!browser)
+        return;
+    PnAuditionStop();
+    PnAuditionRegisterCallbacks({});
+    storeSettings();
+    browser = nullptr;
+    LoopBrowserController::deleteSharedObjects();
+}
