@@ -374,11 +374,12 @@ void DfCopyFilesController::showProgress(double copiedSize)
         m_panel.showProgress(percent);
 }
 
+// A folder that was reached through a link is not what the user has moved: others may need what is in it.
 void DfCopyFilesController::deleteSources()
 {
     for (const auto& item : m_items)
         for (const auto& loop : item.loops)
-            if (item.isStaged && loop.isCopied)
+            if (item.isStaged && loop.isCopied && !(item.isFolder && QFileInfo(item.source).isSymLink()))
                 QFile::remove(item.pathOf(loop));
 }
 

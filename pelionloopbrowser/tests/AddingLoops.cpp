@@ -208,6 +208,15 @@ TEST_F(Copying, DeletesWhatItHasMoved)
     EXPECT_EQ(contents(), QStringList({"Drums", "Drums/a.wav"}));
 }
 
+TEST_F(Copying, LeavesWhatAMovedLinkLeadsTo)
+{
+    const auto loop = write("elsewhere/Drums/a.wav");
+    const auto link = DfCreateFolderAlias(library.home.user() + "/elsewhere/Drums", library.home.user());
+    EXPECT_EQ(copy({link}, true), QStringList("Drums"));
+    EXPECT_EQ(read("Drums/a.wav"), "sound");
+    EXPECT_TRUE(QFile::exists(loop));
+}
+
 TEST(LoopNames, AreCutAndCounted)
 {
     const auto shortName = [](const QString& name) {
