@@ -127,6 +127,22 @@ TEST_F(Learning, knowsSomeControlsByOneMessage)
     EXPECT_EQ(learned[2].type(), WsController::Absolute);
 }
 
+TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLetGo)
+{
+    UserSettings::standard().setValue(true, "AutoPassThrough");
+    manager->setLearnMode(true);
+    const auto typeAfter = [&](int controller, const std::vector<int>& values) {
+        for (const int value : values)
+            receive(0xB0, controller, value);
+        return learned.back().type();
+    };
+    EXPECT_EQ(typeAfter(20, {127}), WsController::Absolute);
+    EXPECT_EQ(typeAfter(20, {0}), WsController::ButtonMomentary);
+    EXPECT_EQ(typeAfter(20, {127, 0}), WsController::ButtonMomentary);
+    EXPECT_EQ(typeAfter(21, {0, 1}), WsController::Absolute);
+    EXPECT_EQ(typeAfter(21, {40, 90, 127}), WsController::Absolute);
+}
+
 TEST_F(Learning, takesAChosenControllerWithItsLastValue)
 {
     const WsController fader({Port::Hardware, 1}, 1, 7, WsController::Absolute);

@@ -45,6 +45,14 @@ int32_t ControllerValues::controllerType()
     return quarters == 0b0110 ? WsController::RelativeSM : WsController::Absolute;
 }
 
+bool ControllerValues::arePresses() const
+{
+    const auto pressed = std::ranges::find_if(m_values, [](int32_t value) { return value != 0; });
+    constexpr int32_t least = 64;
+    return pressed != m_values.end() && *pressed >= least && std::ranges::count(m_values, 0) > 0
+        && std::ranges::all_of(m_values, [&](int32_t value) { return value == 0 || value == *pressed; });
+}
+
 unsigned ControllerValues::mainQuarters() const
 {
     std::array<unsigned, 4> order {0, 1, 2, 3};

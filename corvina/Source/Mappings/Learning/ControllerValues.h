@@ -15,6 +15,8 @@ public:
     // The WsController::Type that fits the values best. Each call adds to the weight of the values that are there: what
     // a control did at first counts more than what follows.
     int32_t controllerType();
+    // Whether they are those of a button that is pressed and let go.
+    bool arePresses() const;
 
 private:
     // The quarters of the range in which most values are, at most two, as a bit for each.

@@ -22,11 +22,7 @@ std::optional<int32_t> typeKnownByMessage(const WsController& controller)
     if ((message >= WsController::Start && message <= WsController::Reset)
         || (message >= WsController::FirstMMCCommand && message <= WsController::LastMMCCommand))
         return WsController::ButtonSingle;
-    if (message < 0)
-        return controller.type();
-    if (!WsMIDIControllerPassesThrough(controller.port(), controller))
-        return {};
-    return message == midi::Sustain ? WsController::ButtonMomentary : WsController::Absolute;
+    return message < 0 ? std::optional(controller.type()) : std::nullopt;
 }
 
 }  // namespace
@@ -61,7 +57,10 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     if (!isLearnMode() || !activity.controller)
         return;
     auto controller = *activity.controller;
-    if (const auto type = typeKnownByMessage(controller)) {
+    auto type = typeKnownByMessage(controller);
+    if (!type && WsMIDIControllerPassesThrough(controller.port(), controller))
+        type = typeOfPassingController(controller);
+    if (type) {
         // What was moved before is not to be looked at any more.
         clearLearnQueue();
         controller.setType(*type);
@@ -78,6 +77,18 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     }
     constexpr double secondsToMoveIt = 0.25;
     m_delayed.perform("parseLearnQueue", secondsToMoveIt, [this] { parseLearnQueue(); });
+}
+
+// It is learned at its first message. A button that stayed a knob would act again when it is let go.
+int32_t WsControllerEventManager::typeOfPassingController(const WsController& controller)
+{
+    if (controller.controllerID() == midi::Sustain)
+        return WsController::ButtonMomentary;
+    if (!m_passingController || !(*m_passingController == controller))
+        m_passingValues = {};
+    m_passingController = controller;
+    m_passingValues.add(controller.value());
+    return m_passingValues.arePresses() ? WsController::ButtonMomentary : WsController::Absolute;
 }
 
 void WsControllerEventManager::parseLearnQueue()

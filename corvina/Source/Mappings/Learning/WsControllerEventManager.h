@@ -62,6 +62,7 @@ public:
 
 private:
     void addToLearnQueue(const MIDIActivity& activity);
+    int32_t typeOfPassingController(const WsController& controller);
     void parseLearnQueue();
     void learn(const WsController& controller);
     void announce(const WsController& controller);
@@ -73,6 +74,9 @@ private:
     std::mutex m_lock;
     std::optional<WsController> m_currentController;  // that is being moved, while its type is not known
     ControllerValues m_controllerValues;
+
+    std::optional<WsController> m_passingController;  // that is being moved. Main thread
+    ControllerValues m_passingValues;
 
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
