@@ -120,7 +120,9 @@ bool WsAppDelegate::applicationWillFinishLaunching()
     if (const int stream = settings().intForKey("XSTREAM"); stream & 8)
         settings().setValue(stream & ~8, "XSTREAM");
 
-    if (!checkTesselVersion(TesselVersionNumber) || !checkStageResources() || !startAudio()) {
+    if (const auto damaged = WsDamagedStageResource(); !damaged.isEmpty())
+        logMessage("The file \"%s\" is missing or damaged. Please install Corvina again.", qUtf8Printable(damaged));
+    if (!checkTesselVersion(TesselVersionNumber) || !startAudio()) {
         QCoreApplication::exit(EXIT_FAILURE);
         return false;
     }
@@ -133,18 +135,6 @@ bool WsAppDelegate::applicationWillFinishLaunching()
         forgetVelvoManager();
     }
     return true;
-}
-
-bool WsAppDelegate::checkStageResources()
-{
-    const auto damaged = WsDamagedStageResource();
-    if (damaged.isEmpty())
-        return true;
-    Alert alert(Alert::Critical, tr("Corvina is not installed completely."),
-        tr("The file \"%1\" is missing or damaged. Please install Corvina again.").arg(damaged));
-    alert.setButtons(tr("Quit"));
-    alert.runModal();
-    return false;
 }
 
 bool WsAppDelegate::checkTesselVersion(double version)

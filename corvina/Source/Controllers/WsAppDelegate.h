@@ -78,7 +78,6 @@ private:
     void midiObjectRemoved();
     void midiObjectRemovedWarning();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
-    static bool checkStageResources();
 
     WsDocumentController& m_documents;
     std::unique_ptr<JackClient> m_jack;

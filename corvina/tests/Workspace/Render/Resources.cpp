@@ -223,6 +223,14 @@ TEST_F(Resources, whatIsNoPictureGivesNoTextureAndOneLine)
     EXPECT_EQ(WsGLTexture::delayedLoadTextureForDataWithKey(png({128, 64}), key)->size(), QSizeF(32, 16));
 }
 
+TEST_F(Resources, aPlainTextureStandsInForAMissingChainOfTheProgram)
+{
+    const auto chain = WsGLTextureMipmap::textureMipMapChainName("Missing.png", {64, 64}, WsGLAlpha::Straight, gl, key);
+    ASSERT_TRUE(chain->isLoaded());
+    EXPECT_EQ(firstTexel(*chain, 0), QColor(Qt::gray).rgba());
+    EXPECT_NE(log.take().find("Missing.png"), std::string::npos);
+}
+
 TEST_F(Resources, chainEndsAtItsFirstMissingLevel)
 {
     write("Plate16x8.png", png({16, 8}, QColor(0, 0, 255, 128)));

@@ -61,7 +61,7 @@ void WsGLMeshLoad::createTextureSetForSizeInContext(const QSizeF& size, GLContex
             return;
         texture = textureForKeyAndSizeInContext(role, size, gl);
         if (!texture && failure && WsIsProgramResource(m_mesh->meshPath()))
-            stopProgram(QString(failure).arg(textureFolder()).toStdString());
+            logText(QString(failure).arg(textureFolder()).toStdString());
     };
     create(m_colorTex, "Color", "Could not create a color texture (%1)!");
     create(m_normalTex, "Normal", "Could not create a normal texture (%1)!");

@@ -9,5 +9,5 @@ QString WsStageResourcePath(const QString& folder, const QString& fileName = {})
 bool WsIsProgramResource(const QString& path);
 
 // The first of the stage's files that is missing or has not the size that the generator has listed; empty when all are
-// there. The program asks when it starts, so that no such file stops it in the middle of a concert.
+// there. The program logs it when it starts: what needs the file looks wrong, and plays.
 QString WsDamagedStageResource(const QString& folder = WsStageResourcePath({}));

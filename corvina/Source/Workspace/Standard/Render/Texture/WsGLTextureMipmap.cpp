@@ -46,10 +46,19 @@ std::shared_ptr<WsGLTextureMipmap> WsGLTextureMipmap::textureMipMapChainName(
     const QString& fileName, const QSizeF& size, WsGLAlpha alpha, GLContext& gl, WsGLContextKey key)
 {
     const auto path = WsStageResourcePath("Textures", fileName);
-    auto chain = textureMipMapChainPath(path, size, alpha, &gl, key);
-    if (!chain)
-        stopProgram(failureText(path, size));
-    return chain;
+    if (auto chain = textureMipMapChainPath(path, size, alpha, &gl, key))
+        return chain;
+    // A damaged file of the program costs a control its look, but never the concert.
+    const auto plainTexture = [&] {
+        auto plain = std::make_shared<WsGLTextureMipmap>(path, QSizeF(1, 1), alpha);
+        QImage pixel(1, 1, QImage::Format_ARGB32);
+        pixel.fill(Qt::gray);
+        plain->m_mipmapData = {pixel};
+        return plain;
+    };
+    const auto plain = glObjectWithContextKey<WsGLTextureMipmap>(key, path + " plain", plainTexture);
+    plain->loadMipMapChainInContextObj(gl);
+    return plain;
 }
 
 QSizeF WsGLTextureMipmap::cappedSize(QSizeF size)
