@@ -394,6 +394,7 @@ void ControlStage::put(Keyboard& keyboard)
 
 void Keyboard::press(int note)
 {
+    key(note).isPressed = true;
     using namespace measures::key;
     const float share = isBlack(note) ? blackShare : 1;
     key(note).keyMatrix = key(note).keyMatrix * M::translation(0, share * pushDepth) * M::rotationX(share * pushAngle);

@@ -212,6 +212,7 @@ TEST(KeyboardRenderer, onlyThePressedKeyShowsItsShadeAndRemovedKeysAreGone)
     auto keyboard = stage.keyboard({53, 30, 34, 20}, 60, 72);
     const Keyboard atRest = keyboard;
     keyboard.press(64);
+    keyboard.press(70);
     stage.put(keyboard);
     stage.remove(keyboard.key(69));
     stage.remove(keyboard.key(61));
@@ -225,6 +226,7 @@ TEST(KeyboardRenderer, onlyThePressedKeyShowsItsShadeAndRemovedKeysAreGone)
     EXPECT_GT(colorOf(64, 0.03F, 0.125F).saturation(), 100);
     EXPECT_THAT(colorOf(69, 0.03F, 0.125F), Not(isIvory));
     EXPECT_THAT(colorOf(63, 0.041F, 0.08F), IsDark());
+    EXPECT_GT(colorOf(70, 0.041F, 0.08F).blue(), 120) << "a black one lights up";
     EXPECT_THAT(colorOf(61, 0.041F, 0.08F), Not(IsDark()));
 }
 

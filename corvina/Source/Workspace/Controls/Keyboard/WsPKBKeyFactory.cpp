@@ -67,7 +67,8 @@ void WsPKBKeyFactory::updateCalc(const WsMatrix& row, bool regenerate)
     using namespace measures::key;
     auto matrix = WsMatrix::translation(m_offset + keyKinds[m_keyID % 12].shift, 0).then(row);
     m_meshKey->setDrawMatrix(matrix);
-    if (m_keyboardModel.isKeyDown(m_keyID)) {
+    m_keyTypeItem.isPressed = m_keyboardModel.isKeyDown(m_keyID);
+    if (m_keyTypeItem.isPressed) {
         const float downPercent = isBlack() ? blackShare : 1;
         matrix = WsMatrix::rotationX(downPercent * pushAngle)
                      .then(WsMatrix::translation(0, downPercent * pushDepth))

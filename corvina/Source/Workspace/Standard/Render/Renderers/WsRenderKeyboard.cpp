@@ -61,12 +61,14 @@ WsRenderKeyboard::Keys::Keys(const WsRenderHost& workspace, const QString& meshN
     mesh->createObjectUseForHitTesting("Key", true);
 }
 
-void WsRenderKeyboard::Keys::draw(GLContext& gl) const
+template <typename Prepare>
+void WsRenderKeyboard::Keys::draw(GLContext& gl, Prepare prepare) const
 {
     if (items.empty())
         return;
     mesh->bindMeshInContext(gl);
     for (const auto& key : items.rtItems<WsRKeyTypeItem>()) {
+        prepare(key);
         loadMatrix(gl, key.keyMatrix);
         mesh->fastDrawObjectInCGLContextObj("Key", gl);
     }
@@ -191,16 +193,19 @@ void WsRenderKeyboard::drawKeys(GLContext& gl, WsGLRenderer& renderer) const
 {
     const auto& shader = useProgram(gl, renderer.shaders.Keyboard);
     m_blackKeyTexture->bindTextureInContextObj(gl);
-    gl.glUniform3f(shader.ambient, 0, 0, 0);
     setSpecular(gl, grey(0.25F), 2.5F);
-    m_blackKeys.draw(gl);
+    // Its way down is too short to be seen from the stage. With its texture, this light has the colour that a pressed
+    // white key uncovers.
+    m_blackKeys.draw(gl, [&](const WsRKeyTypeItem& key) {
+        key.isPressed ? gl.glUniform3f(shader.ambient, 0.5F, 0.8F, 1) : gl.glUniform3f(shader.ambient, 0, 0, 0);
+    });
 
     if (m_whiteKeyTexture)
         m_whiteKeyTexture->bindTextureInContextObj(gl);
     gl.glUniform3f(shader.ambient, 0.25F, 0.25F, 0.25F);
     setSpecular(gl, grey(0.125F), 50);
     for (const auto& [shape, keys] : m_whiteKeys)
-        keys.draw(gl);
+        keys.draw(gl, [](const WsRKeyTypeItem&) {});
 }
 
 // ---- Zones ---------------------------------------------------------------------------------------------------------

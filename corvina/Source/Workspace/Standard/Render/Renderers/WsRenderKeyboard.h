@@ -32,7 +32,9 @@ private:
         WsGLItemMap items;
 
         Keys(const WsRenderHost& workspace, const QString& meshName);
-        void draw(GLContext& gl) const;
+        // Calls `prepare` with the item of each key before it.
+        template <typename Prepare>
+        void draw(GLContext& gl, Prepare prepare) const;
     };
 
     void drawCase(GLContext& gl, const WsRKeyboardItem& keyboard) const;
