@@ -87,6 +87,7 @@ void DrawThread::threadedDraw(GLContext& gl, const std::function<void()>& frame)
 {
     becomeStageThread("stage draw");
     const CurrentContext current(gl);
+    lowerRendererThreads();
     const auto hasWork = [this] { return m_endThreadedDraw || !m_jobs.empty() || (m_isWoken && !m_pauseThreadedDraw); };
     while (true) {
         std::unique_lock lock(m_lock);

@@ -4,6 +4,11 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <string>
+
 // Names the calling thread and puts it below all other threads of the program. It keeps a fair share beside other
 // programs, as the main thread waits for it when the window is resized.
 inline void becomeStageThread(const char* name)
@@ -12,4 +17,19 @@ inline void becomeStageThread(const char* name)
     pthread_setname_np(pthread_self(), name);
     const auto thread = id_t(gettid());
     setpriority(PRIO_PROCESS, thread, getpriority(PRIO_PROCESS, thread) + stepsDown);
+}
+
+// Has the threads of Mesa's software renderer, which does most of the drawing where there is no graphics card, stand
+// back as the calling thread does. They are there as soon as a context is.
+inline void lowerRendererThreads()
+{
+    const int priority = getpriority(PRIO_PROCESS, id_t(gettid()));
+    std::error_code error;
+    for (std::filesystem::directory_iterator task("/proc/self/task", error), end; !error && task != end;
+         task.increment(error)) {
+        std::string name;
+        std::ifstream(task->path() / "comm") >> name;
+        if (name.starts_with("llvmpipe"))
+            setpriority(PRIO_PROCESS, id_t(std::atoi(task->path().filename().c_str())), priority);
+    }
 }
