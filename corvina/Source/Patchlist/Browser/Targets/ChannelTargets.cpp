@@ -229,13 +229,15 @@ QVariantMap plugInParameterTree(const DfPlugIn& plugIn)
         if (plugIn.valueLimitOfParam(parameter) <= 0 || (isReadOnly && !showsReadOnly) || (isHidden && !showsHidden)
             || (!isAutomatable && (isHidden || !showsNonAutomation)))
             continue;
+        const auto name = plugIn.paramName(parameter);
+        if (name.isEmpty())  // nobody could choose it
+            continue;
         const auto path = plugIn.paramPath(parameter);
         auto* group = groupAt(root, path);
         if (!group) {
             logMessage("Element in the path %s is already used as a parameter name", qUtf8Printable(path));
             continue;
         }
-        const auto name = plugIn.paramName(parameter);
         const auto extension =
             isReadOnly ? WsBrowserDictionaryItem::lockedExtension : WsBrowserDictionaryItem::leafExtension;
         auto key = name + extension;
