@@ -89,7 +89,7 @@ struct StageKeys : TemplateConcert {
         } controls[] = {
             {"Pitch", "Mod/Pitch Wheel", {3.4, 2, 6.5, 13}, WsController::pitchWheelForMainController({})},
             {"Mod", "Mod/Pitch Wheel", {10.6, 2, 6.5, 13}, WsController::modWheelForMainController({})},
-            {"Pedal", "Sustain", {129.8, 4, 7, 13}, WsController::sustainPedalForMainController({})},
+            {"Pedal", "Sustain", {129.8, 1.8, 7, 13}, WsController::sustainPedalForMainController({})},
         };
         for (const auto& [name, type, frame, controller] : controls) {
             const auto control = addControl(type, frame, true);
@@ -247,7 +247,7 @@ struct StageKeys : TemplateConcert {
             const char* name;
             uint8_t note;
             QColor color;
-        } pads[] = {{"Crash", 49, violet}, {"Ride", 51, violet}, {"Shaker", 70, violet}, {"Cowbell", 56, violet},
+        } pads[] = {{"Crash", 49, violet}, {"Ride", 51, violet}, {"Shaker", 70, violet}, {"Bell", 56, violet},
             {"Kick", 36, red}, {"Snare", 38, red}, {"Clap", 39, red}, {"Hat", 42, red}};
         for (int i = 0; i < 8; ++i) {
             const auto pad = addControl("Drum Pad", {92.4 + 8.5 * (i % 4), 42.2 - 12 * (i / 4), 7.9, 10.7});
