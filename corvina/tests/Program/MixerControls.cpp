@@ -2,7 +2,7 @@
 #include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Program/StageOnScreen.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "pelionpro/core/tests/Stage.h"
 
@@ -12,7 +12,6 @@ using namespace stage;
 
 constexpr uint8_t faderController = 20;
 constexpr uint8_t padNote = 81;  // 880 Hz
-constexpr QSizeF stageBlocks(140, 87.5);
 constexpr QRectF faderPlace(10, 30, 10, 56), meterPlace(25, 30, 10, 56), padPlace(40, 66, 16, 20);
 constexpr QRectF knobPlace(70, 60, 16, 24);
 const QColor firstColor(0xF2, 0xB5, 0x44), secondColor(0xB9, 0x8A, 0xF0);
@@ -68,8 +67,8 @@ struct ConcertAuthor : Stage, ConcertWithLayout {
     MixerControl knob = addMixerControl(stage(), "Round Knob", knobPlace);
 };
 
-struct MixerControlsOnStage : testing::Test {
-    MixerControlsOnStage()
+struct MixerControlsOnStage : testing::Test, StageOnScreen {
+    MixerControlsOnStage() : StageOnScreen(program)
     {
         const auto path = program.pathOf("Controls.concert");
         ConcertAuthor {path};
@@ -77,24 +76,10 @@ struct MixerControlsOnStage : testing::Test {
         program.press("ctrl+3");  // to perform
     }
 
-    // In pixels of the view, which has black bars where its proportions are not those of the stage.
-    static QRectF pixelsOf(const QRectF& place, const QSizeF& view)
-    {
-        const double scale = stageBlocks.scaled(view, Qt::KeepAspectRatio).width() / stageBlocks.width();
-        const QPointF fromCentre(place.x() - stageBlocks.width() / 2, stageBlocks.height() / 2 - place.bottom());
-        return {QRectF({}, view).center() + fromCentre * scale, place.size() * scale};
-    }
-    Control centreOf(const QRectF& place)
-    {
-        const QSizeF view = program.find(theStage()).frame.size();
-        const auto centre = pixelsOf(place, view).center();
-        return theStage().at(centre.x() / view.width(), centre.y() / view.height());
-    }
     // How much of the height above the control's label has a pixel that fits.
     double shareOf(const QRectF& place, const std::function<bool(const QColor&)>& fits)
     {
-        const auto all = program.pictureOf(theStage());
-        const auto part = all.copy(pixelsOf(place.adjusted(0, 6, 0, 0), all.size()).toRect());
+        const auto part = pictureOf(place.adjusted(0, 6, 0, 0));
         int rows = 0;
         for (int y = 0; y < part.height(); ++y) {
             bool isFound = false;

@@ -1,20 +1,16 @@
 // The real program is steered from the stage and from hardware: patches, tempo and transport. What the screen controls
 // say is read off their picture.
-#include <QRegularExpression>
-
 #include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/tests/Engine/Player.h"
-#include "corvina/tests/Program/RunningProgram.h"
+#include "corvina/tests/Program/StageOnScreen.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
-#include "corvina/tests/Workspace/Renderers/ControlStage.h"
 
 namespace {
 
 using namespace stage;
 
-constexpr QSizeF stageBlocks(140, 87.5);
 constexpr QRectF selectorPlace(4, 56, 60, 28);
 constexpr QRectF nextPlace(70, 70, 30, 16), playPlace(104, 70, 30, 16);
 constexpr QRectF patchPlace(70, 54, 60, 12), tempoPlace(70, 40, 60, 12), clockPlace(70, 26, 60, 12),
@@ -69,8 +65,8 @@ struct ActionsAuthor : ConcertWithLayout {
     }
 };
 
-struct StageActions : testing::Test {
-    StageActions()
+struct StageActions : testing::Test, StageOnScreen {
+    StageActions() : StageOnScreen(program)
     {
         const auto path = program.pathOf("Actions.concert");
         ActionsAuthor {path};
@@ -79,32 +75,6 @@ struct StageActions : testing::Test {
     }
     ~StageActions() override { controls::keep(program.pictureOf(theStage()), "actions"); }
 
-    static QRectF pixelsOf(const QRectF& place, const QSizeF& view)
-    {
-        const double scale = stageBlocks.scaled(view, Qt::KeepAspectRatio).width() / stageBlocks.width();
-        const QPointF fromCentre(place.x() - stageBlocks.width() / 2, stageBlocks.height() / 2 - place.bottom());
-        return {QRectF({}, view).center() + fromCentre * scale, place.size() * scale};
-    }
-    Control centreOf(const QRectF& place)
-    {
-        const QSizeF view = program.find(theStage()).frame.size();
-        const auto centre = pixelsOf(place, view).center();
-        return theStage().at(centre.x() / view.width(), centre.y() / view.height());
-    }
-    // Without blanks, which are hard to see between digits.
-    QString textIn(const QRectF& place)
-    {
-        const auto all = program.pictureOf(theStage());
-        const auto part = all.copy(pixelsOf(place.adjusted(1, 0, -1, -1), all.size()).toRect());
-        return controls::readText(part.scaledToWidth(4 * part.width(), Qt::SmoothTransformation)).remove(' ');
-    }
-    testing::AssertionResult shows(const QRectF& place, const QString& pattern)
-    {
-        QString read;
-        if (eventually([&] { return (read = textIn(place)).contains(QRegularExpression(pattern)); }))
-            return testing::AssertionSuccess();
-        return testing::AssertionFailure() << "it says " << read.toStdString();
-    }
     void press(uint8_t controller)
     {
         program.keyboard.play({0xB0, controller, 127});
@@ -209,7 +179,7 @@ TEST_F(StageActions, areLearnedLikeTheirButton)
 
 TEST_F(StageActions, giveWayToTheTunerUntilTheNextPatch)
 {
-    const QRectF wholeStage({}, stageBlocks);
+    const QRectF wholeStage({}, StageOnScreen::blocks);
     Player guitar(program.server.name());
     guitar.play("synth 2 sine 441 vol 0.3");
     ASSERT_TRUE(eventually([&] {
