@@ -142,6 +142,9 @@ void WsDocument::close()
     m_layoutProxyNode.reset();
     m_hardwareSetup.reset();
     m_workspaceManager.reset();
+    // What still waits for the stage's thread, which has ended, would keep the engine that posted it.
+    m_corvinaEngine->workspaceCenter().bindToCurrentThread();
+    m_corvinaEngine->workspaceCenter().unbind();
     m_corvinaEngine.reset();
     m_isPelionDocumentValid = false;
     clearPelionCallbacks();

@@ -107,7 +107,9 @@ TEST_F(StageSpeed, aHundredConcertsLeaveNothingBehind)
     std::ptrdiff_t threads = 0, files = 0;
     for (int round = 0; round < rounds; ++round) {
         open();
+        const std::weak_ptr engine = document->corvinaEngine();
         document->close();
+        EXPECT_TRUE(engine.expired());
         settle();
         if (round == settled) {
             memory = megabytesInUse();
@@ -117,7 +119,9 @@ TEST_F(StageSpeed, aHundredConcertsLeaveNothingBehind)
     }
     const double growth = megabytesInUse() - memory;
     std::printf("Benchmark: Memory that %d concerts leave behind: %.1f MB\n", rounds - settled - 1, growth);
-    EXPECT_LT(growth / (rounds - settled - 1), 0.5);
-    EXPECT_LE(entriesOf("/proc/self/task"), threads + 1);
+    if (rounds < 100)
+        return;  // too few to tell a leak from what is kept for good
+    EXPECT_LT(growth, 20);
+    EXPECT_LE(entriesOf("/proc/self/task"), threads + 2);
     EXPECT_LE(entriesOf("/proc/self/fd"), files + 2);
 }

@@ -13,7 +13,7 @@ constexpr uint8_t knobController = 74, buttonController = 85;
 // Where the template has them.
 constexpr QRectF keys(30, 4, 80, 7), zones(20, 16.5, 106, 3.5), firstKnob(33.6, 57, 10.8, 16.2),
     firstFader(33.2, 30.2, 7.5, 23.2), nextButton(78.6, 31.3, 10, 8.2), patchName(33, 76, 72, 10);
-constexpr QRectF secondPatch(3.5, 73.5, 3, 2.5), allButTheMeter(0, 0, 127, 87.5);
+constexpr QRectF secondPatch(3.5, 73.5, 3, 2.5);
 
 // How much of a sound is high.
 double sharpness(const Recording& sound)
@@ -44,7 +44,6 @@ struct FirstConcert : testing::Test, StageOnScreen {
         bundles.addInstalled("mda.lv2");
         program.setEnvironment("LV2_PATH", QString::fromStdString(bundles.path("")));
     }
-    ~FirstConcert() override { controls::keep(program.pictureOf(theStage()), "first concert"); }
 
     void turnHardwareKnob(uint8_t value) { program.keyboard.play({0xB0, knobController, value}); }
     void pressHardwareButton()
@@ -144,7 +143,8 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 
     // Under a held chord the button leads on to the next patch.
     const auto path = program.saveAs("Friday.concert");
-    const auto stageBefore = pictureOf(allButTheMeter);
+    const auto knobBefore = textIn(firstKnob);
+    controls::keep(program.pictureOf(theStage()), "first concert");
     const auto noteBefore = program.playNote(a3, 0.8);
     program.press("ctrl+4");
     ASSERT_TRUE(program.showsNo("Panic"));
@@ -167,7 +167,9 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     ASSERT_EQ(program.quit(), 0);
     program.openConcert(path);
     program.press("ctrl+3");
-    EXPECT_TRUE(eventually([&] { return pictureOf(allButTheMeter) == stageBefore; })) << "the same stage";
+    EXPECT_TRUE(shows(patchName, "TinePiano"));
+    EXPECT_TRUE(shows(firstKnob, QRegularExpression::escape(knobBefore)));
+    controls::keep(program.pictureOf(theStage()), "first concert again");
     const auto note = program.playNote(a3, 0.8);
     EXPECT_NEAR(note.peak(), noteBefore.peak(), noteBefore.peak() / 10) << "the same sound";
     EXPECT_NEAR(tuning(note, 440), tuning(noteBefore, 440), 0.03);

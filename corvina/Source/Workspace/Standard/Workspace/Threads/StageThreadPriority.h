@@ -13,7 +13,7 @@
 // programs, as the main thread waits for it when the window is resized.
 inline void becomeStageThread(const char* name)
 {
-    constexpr int stepsDown = 10;
+    constexpr int stepsDown = 5;
     pthread_setname_np(pthread_self(), name);
     const auto thread = id_t(gettid());
     setpriority(PRIO_PROCESS, thread, getpriority(PRIO_PROCESS, thread) + stepsDown);
