@@ -143,7 +143,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 
     // Under a held chord the button leads on to the next patch.
     const auto path = program.saveAs("Friday.concert");
-    const auto knobBefore = textIn(firstKnob);
+    const auto valueBefore = QRegularExpression("[\\d.]+$").match(textIn(firstKnob)).captured();
     controls::keep(program.pictureOf(theStage()), "first concert");
     const auto noteBefore = program.playNote(a3, 0.8);
     program.press("ctrl+4");
@@ -168,7 +168,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     program.openConcert(path);
     program.press("ctrl+3");
     EXPECT_TRUE(shows(patchName, "TinePiano"));
-    EXPECT_TRUE(shows(firstKnob, QRegularExpression::escape(knobBefore)));
+    EXPECT_TRUE(shows(firstKnob, "Cutoff" + QRegularExpression::escape(valueBefore)));
     controls::keep(program.pictureOf(theStage()), "first concert again");
     const auto note = program.playNote(a3, 0.8);
     EXPECT_NEAR(note.peak(), noteBefore.peak(), noteBefore.peak() / 10) << "the same sound";

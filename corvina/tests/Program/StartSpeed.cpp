@@ -14,6 +14,7 @@ TEST(StartSpeed, aConcertSoundsAtTheFirstKey)
 
     // Somebody tries the same key again and again meanwhile.
     Milliseconds time {};
+    std::atomic<bool> isHeard = false;
     std::jthread player([&](const std::stop_token& stop) {
         time = timeOf([&] {
             while (program.sound.left() < silence && !stop.stop_requested()) {
@@ -21,9 +22,10 @@ TEST(StartSpeed, aConcertSoundsAtTheFirstKey)
                 std::this_thread::sleep_for(std::chrono::milliseconds(20));
             }
         });
+        isHeard = !stop.stop_requested();
     });
     program.start({path});
-    ASSERT_TRUE(program.sounds());
+    ASSERT_TRUE(eventually([&] { return isHeard.load(); }));
     player.join();
     reportTime("From the start to the first sound", time, std::chrono::seconds(2));
 }
