@@ -3,6 +3,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsLoadInfo.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -53,8 +54,13 @@ void WsDocument::registerPelionCallbacks()
     PnApplicationRegisterPluginWindowTitleCallback(project, [this](auto instID) { return pluginWindowTitle(instID); });
     PnApplicationRegisterChannelStripNameCallback(project, [this](auto instID) { return channelStripName(instID); });
     PnApplicationRegisterDocumentStartupTextCallback(project, [this](const auto& progress) {
-        // Instruments that come into an open concert load while it is played.
-        if (auto& bars = ProgressBarManager::sharedManager(); !bars.progressBarExists(m_loadingProgressBar)) {
+        auto& bars = ProgressBarManager::sharedManager();
+        // Instruments that come into an open concert load while it is played. Nothing must lie on the stage then.
+        if (m_mainWindowController && isPerforming(m_mainWindowController->windowMode())) {
+            bars.removeProgressBar(m_loadingProgressBar);
+            return;
+        }
+        if (!bars.progressBarExists(m_loadingProgressBar)) {
             m_loadingProgressBar = bars.createProgressBar(ProgressBarManager::Shown::WhenItTakesLong);
             bars.setMaxValueForProgressBar(100, m_loadingProgressBar);
             bars.setLabelForProgressBarUpdateWindow(tr("Loading Instruments..."), m_loadingProgressBar, false);

@@ -2,6 +2,7 @@
 
 #include <sys/ipc.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -40,6 +41,13 @@ template <typename T>
 void put(uint8_t* to, T value)
 {
     std::memcpy(to, &value, sizeof value);
+}
+
+// Anyone can make a segment with the key that is waited for, and give it away.
+bool isFromThisUser(int id)
+{
+    shmid_ds about {};
+    return shmctl(id, IPC_STAT, &about) == 0 && about.shm_perm.cuid == geteuid() && about.shm_perm.uid == geteuid();
 }
 
 size_t sizeThatFits(const std::string& text)
@@ -85,6 +93,10 @@ std::optional<Segment> Segment::open(key_t key, int& error)
     const int id = shmget(key, kSize, kOnlyThisUser);
     if (id == -1) {
         error = errno;
+        return std::nullopt;
+    }
+    if (!isFromThisUser(id)) {
+        error = EACCES;
         return std::nullopt;
     }
     return attach(key, id, error);

@@ -76,7 +76,8 @@ public:
 
     // A new one, which only this user can open. None when the system refuses.
     static std::optional<Segment> create();
-    // That of a client. None when there is none, with ENOENT, or when it cannot be used, with another `error`.
+    // That of a client of the same user. None when there is none, with ENOENT, or when it cannot be used, with another
+    // `error`.
     static std::optional<Segment> open(key_t key, int& error);
     Segment(Segment&& other) noexcept;
     Segment& operator=(Segment&&) = delete;

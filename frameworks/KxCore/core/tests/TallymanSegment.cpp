@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/shm.h>
+#include <unistd.h>
 
 #include <cerrno>
 
@@ -100,6 +101,19 @@ TEST_F(TallymanSegment, IsFoundUntilItIsRemoved)
     EXPECT_EQ(error, ENOENT);
     EXPECT_TRUE(client.writeCommand({.code = Command::SetProgress, .object = 5}));
     EXPECT_EQ(tallyman->readCommand()->object, 5u);
+}
+
+TEST_F(TallymanSegment, IsNotTakenFromAnotherUser)
+{
+    const int id = shmget(client.key(), 0, 0);
+    shmid_ds about {};
+    ASSERT_EQ(shmctl(id, IPC_STAT, &about), 0);
+    about.shm_perm.uid = geteuid() + 1;
+    about.shm_perm.mode = 0666;
+    ASSERT_EQ(shmctl(id, IPC_SET, &about), 0);
+    int error = 0;
+    EXPECT_FALSE(Segment::open(client.key(), error));
+    EXPECT_EQ(error, EACCES);
 }
 
 }  // namespace
