@@ -52,7 +52,7 @@ QVariant DuetSettings::derivedValue(const QString& key) const
     if (key.startsWith("canBePowered"))
         return inputType(channel) == MicrophoneType;
     if (key == "outputType")
-        return stored("OutputsAnalogLineGainSelectOnMainChannel") - 1;
+        return std::max(stored("OutputsAnalogLineGainSelectOnMainChannel") - 1, 0);  // 0 until one was chosen
     if (key == "canAdjustLevel")
         return derivedValue("outputType") == 0;
     if (key == "information")

@@ -204,6 +204,8 @@ bool EnsembleSettings::loadFile(const QString& path)
     if (settings.typeId() != QMetaType::QVariantMap)
         return false;
     auto all = settings.toMap();
+    if (std::ranges::none_of(all.keys(), [](const QString& key) { return key.startsWith("Apogee"); }))
+        return false;
     all["PreferencesFileName"] = file.fileName();
     load(all);
     return true;

@@ -29,6 +29,14 @@ QVariantMap settingsIn(std::span<const uint8_t> bytes)
     return readPropertyList({reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size())}).toMap();
 }
 
+// What the concert has kept for interfaces that are not there stays.
+std::vector<uint8_t> settingsToKeep()
+{
+    auto all = settingsIn(PnDocumentGetApogeeSettings(activeProject()));
+    all.insert(ensemblePanel()->saveApogeeSettingsIntoSong());
+    return bytesOf(all);
+}
+
 void recall()
 {
     const auto kept = PnDocumentGetApogeeSettings(activeProject());
@@ -54,8 +62,8 @@ ApogeePanel* makePanel(apogee::Model model)
 
 void panelHasClosed()
 {
-    if (const auto* ensemble = ensemblePanel())
-        PnDocumentSetApogeeSettings(activeProject(), bytesOf(ensemble->saveApogeeSettingsIntoSong()));
+    if (ensemblePanel())
+        PnDocumentSetApogeeSettings(activeProject(), settingsToKeep());
     panel->deleteLater();
     panel.clear();
 }
@@ -80,11 +88,7 @@ void PnApplicationOpenApogeeDialog()
 void installApogeeKeeper()
 {
     PnApplicationRegisterApogeeKeeper({
-        .settings =
-            [] {
-                const auto* ensemble = ensemblePanel();
-                return ensemble ? bytesOf(ensemble->saveApogeeSettingsIntoSong()) : std::vector<uint8_t>();
-            },
+        .settings = [] { return ensemblePanel() ? settingsToKeep() : std::vector<uint8_t>(); },
         .send =
             [](std::span<const uint8_t> settings) {
                 if (auto* ensemble = ensemblePanel())

@@ -210,7 +210,8 @@ TEST(EnsembleSetups, thatAreNoneChangeNothing)
     const SimulatedUnits units(Model::Ensemble);
     EnsembleSettings settings;
     const auto before = settings.prefs();
-    for (const char* text : {"", "loud", "<plist><array/></plist>"}) {
+    for (const char* text :
+        {"", "loud", "<plist><array/></plist>", "<plist><dict><key>volume</key><integer>3</integer></dict></plist>"}) {
         const auto path = folder.write("x.plist", text);
         EXPECT_FALSE(settings.loadFile(QString::fromStdString(std::filesystem::path(path).string()))) << text;
     }

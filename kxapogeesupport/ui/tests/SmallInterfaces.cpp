@@ -76,6 +76,8 @@ TEST(DuetPanel, followsTheEncoder)
     choose(find<QComboBox>(panel, "Output", "Type:"), "Fixed Level, +4 dBu");
     deliverEvents();
     EXPECT_FALSE(level->isEnabled());
+    units.turn(0, "OutputsAnalogLineGainSelectOnMainChannel", 0);  // as long as nobody has chosen
+    EXPECT_TRUE(eventually([&] { return level->isEnabled(); }));
     units.pullOut();
     EXPECT_TRUE(eventually([&] { return !mutes->isEnabled() && !says("Press and hold"); }));
 }

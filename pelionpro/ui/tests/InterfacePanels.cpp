@@ -9,6 +9,7 @@
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
 #include "platform/model/EngineServices.h"
+#include "platform/model/PropertyList.h"
 #include "platform/testing/Eventually.h"
 
 namespace {
@@ -121,4 +122,24 @@ TEST_F(InterfacePanels, concertsBringTheirSettingsAlong)
     pelion::sendApogeeSettings();
     PnApplicationIdle(stage.document);
     EXPECT_EQ(level(*again), -44);
+}
+
+// A musician who rehearses with one of two interfaces still needs the other one's settings on stage.
+TEST_F(InterfacePanels, concertsKeepTheSettingsOfInterfacesThatAreNotThere)
+{
+    const auto kept = writePropertyList(QVariantMap {{"Apogee1_OutputsMainLevel", -7}}, PropertyListFormat::Binary);
+    PnDocumentSetApogeeSettings(stage.document, {kept.begin(), kept.end()});
+    const auto device = plugIn(Model::Ensemble);
+    setLevel(*device, -33);
+    PnApplicationOpenApogeeDialog();
+    const auto keptLevels = [this] {
+        const auto bytes = PnDocumentGetApogeeSettings(stage.document);
+        const auto all =
+            readPropertyList({reinterpret_cast<const char*>(bytes.data()), qsizetype(bytes.size())}).toMap();
+        return std::pair(all["Apogee0_OutputsMainLevel"].toInt(), all["Apogee1_OutputsMainLevel"].toInt());
+    };
+    PnDocumentGetData(stage.document);
+    EXPECT_EQ(keptLevels(), std::pair(-33, -7)) << "saved";
+    closePanel();
+    EXPECT_EQ(keptLevels(), std::pair(-33, -7)) << "closed";
 }
