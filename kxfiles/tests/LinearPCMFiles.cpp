@@ -208,4 +208,24 @@ TEST_F(LinearPCMFiles, haveChunksOfOtherPrograms)
     }
 }
 
+// Some refuse a file with an empty list of texts.
+TEST_F(LinearPCMFiles, areStillReadByOthersWhenAChunkIsRemoved)
+{
+    const auto list = waveChunk("LIST", "INFO" + waveChunk("ICMT", "comment"));
+    const auto path = folder.write("a.wav",
+        waveFile(waveFormat(1, 1, 16, 44100) + list + waveChunk("data", zeros(2000)) + waveChunk("APPL", "one")
+            + waveChunk("APPL", "two")));
+    CAuFileIO file;
+    ASSERT_EQ(file.Open(CFileRef(path.c_str()), true), kFileOk);
+    EXPECT_EQ(file.RemoveChunk(fourCC("LIST")), kFileOk);
+    EXPECT_EQ(file.RemoveChunk(fourCC("APPL")), kFileOk);
+    CChunkData chunk;
+    EXPECT_EQ(file.FindChunk(fourCC("APPL"), chunk), -2) << "the second one does not take its place";
+    const auto samples = chirps(100, 1);
+    EXPECT_EQ(file.WriteFloat(samples.data(), 1000, 100), kFileOk);
+    file.CloseFileAndInit();
+    EXPECT_EQ(outputOf("ffprobe -v error -show_entries stream=duration_ts -of csv=p=0 " + std::string(path)), "1100\n");
+    EXPECT_NE(contentsOf(path).find("two"), std::string::npos);
+}
+
 }  // namespace

@@ -172,6 +172,10 @@ int32_t CAuFileIO::RemoveChunk(uint32_t type)
     const auto result = m_file->FindFirstChunk(type, old);
     if (result == kChunkNone || (result == kChunkDone && old.data.empty()))
         return kFileOk;
+    // Some programs refuse files with an empty chunk. Ahead of another one of its type it has to stay, as the first.
+    if (CChunkData last; result == kChunkDone && !m_file->isCAF() && m_file->FindChunk(type, last) == kChunkDone
+        && last.position == old.position)
+        return m_file->RemoveChunk(type);
     const auto removed = result == kChunkDone ? m_file->ReplaceChunk(old, {}) : result;
     return removed == kChunkDone ? int32_t(kFileOk) : removed;
 }

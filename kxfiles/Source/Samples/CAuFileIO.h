@@ -63,7 +63,7 @@ public:
     int32_t FindChunk(uint32_t type, CChunkData& chunk);
     // Adds the chunk, or puts its data into the one that is there. 1, or -1 when that fails.
     int32_t AddChunk(const CChunkData& chunk);
-    // Empties the chunk. -1 when the file is not open for writing.
+    // Takes the chunk away, or empties it when others of its type follow. -1 when the file is not open for writing.
     int32_t RemoveChunk(uint32_t type);
     // The file describes itself as a loop.
     bool IsKorvanLoop();
