@@ -69,9 +69,11 @@ void CDiskFileData::load(CPartialFileData& partial)
 {
     const int64_t firstSample = (&partial - m_partials.data()) * m_samplesPerPartial;
     const int64_t lastSample = std::min(firstSample + m_samplesPerPartial, m_sampleCount);
+    // Only what could be read takes the place of another piece.
+    std::vector<uint8_t> converted(size_t(lastSample - firstSample) * m_converter->bytesPerSample());
+    m_converter->read(firstSample / m_converter->channels(), converted);
     CBufferPool::shared().assignBuffer(partial);
-    m_converter->read(firstSample / m_converter->channels(),
-        partial.buffer().first(size_t(lastSample - firstSample) * m_converter->bytesPerSample()));
+    std::ranges::copy(converted, partial.buffer().begin());
 }
 
 }  // namespace loop

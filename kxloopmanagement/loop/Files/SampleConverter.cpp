@@ -1,6 +1,7 @@
 #include "kxloopmanagement/loop/Files/SampleConverter.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/audio/codecs/AudioFormats.h"
@@ -48,7 +49,8 @@ SampleConverter::SampleConverter(IFileData& file, const SampleConversion& conver
 
 void SampleConverter::read(int64_t firstFrame, std::span<uint8_t> frames)
 {
-    if (firstFrame != m_nextFrame) {
+    // Unknown until the end: should the file fail, the next call begins anew.
+    if (firstFrame != std::exchange(m_nextFrame, -1)) {
         const auto start = m_converter->startingPointFor(firstFrame);
         m_converter->reset();
         m_nextSourceFrame = start.sourceFrame;

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "kxloopmanagement/loop/Files/CDiskFileData.h"
 #include "kxloopmanagement/tests/Files/LoopFiles.h"
 #include "platform/audio/codecs/AudioFormats.h"
 #include "platform/testing/Command.h"
@@ -41,6 +42,18 @@ std::vector<uint8_t> readAll(IFileData& file, size_t bytesPerSample, size_t numS
     }
     return all;
 }
+
+// A file on a disk that can be pulled out.
+struct RemovableFile : CDiskFileData {
+    using CDiskFileData::CDiskFileData;
+    size_t readAt(int64_t position, std::span<uint8_t> to) override
+    {
+        if (position >= goneFrom)
+            ztcore::CParamException("failed reading file").raise();
+        return CDiskFileData::readAt(position, to);
+    }
+    int64_t goneFrom = INT64_MAX;
+};
 
 std::string noise(size_t size)
 {
@@ -145,4 +158,21 @@ TEST(LoopSamples, OfFilesLongerThanAllBuffersAreRead)
     for (const size_t i : {size_t(0), size_t(8192), kFrames / 2, kFrames - 1})
         EXPECT_EQ(bytes::loadLittle<float>(samples.data() + i * sizeof(float)), float(uint8_t(sound[i]) - 128) / 128)
             << i;
+}
+
+TEST(LoopSamples, AreNotTakenForLoadedWhenTheDiskFails)
+{
+    const OpenLoop loop("loop.wav", waveFile(waveFormat(1, 2, 16, kRate) + waveChunk("data", noise(100'000))));
+    for (const int rate : {kRate, 700}) {
+        const auto conversion = conversionOf(loop.parser, rate, 2, 16, kInteger);
+        loop.file->fileData()->setSampleConversion(conversion);
+        const auto expected = loop.file->fileData()->readSamples(0);
+        RemovableFile disk(loop.path, ByteOrder::Little);
+        disk.setSampleConversion(conversion);
+        disk.goneFrom = 10'000;
+        EXPECT_THROW(readAll(disk, 2, 1), ztcore::CException);
+        EXPECT_FALSE(disk.areSamplesLoaded(0, 0));
+        disk.goneFrom = INT64_MAX;
+        EXPECT_TRUE(std::ranges::equal(readAll(disk, 2, expected.size() / 2), expected)) << rate;
+    }
 }
