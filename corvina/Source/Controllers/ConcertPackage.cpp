@@ -15,9 +15,6 @@ namespace {
 QString tr(const char* text) { return QCoreApplication::translate("WsDocument", text); }
 
 constexpr int rareOldVersion = 25037;
-// How much newer a concert may be before it is doubtful, and before it is hopeless.
-constexpr int doubtful = 1000;
-constexpr int hopeless = 5000;
 
 // A project holds the settings of all plug-ins, so it can be large.
 constexpr size_t longestProject = size_t(4) << 30;
@@ -60,15 +57,10 @@ QString missingArchiveOfNode(const FileWrapper& folder, const QString& path, boo
 
 }  // namespace
 
-concertPackage::Fate concertPackage::fateOfVersion(int fileVersion)
+FileFate concertPackage::fateOfVersion(int fileVersion)
 {
-    if (fileVersion >= version + hopeless)
-        return Fate::IsTooNew;
-    if (fileVersion >= version + doubtful)
-        return Fate::MayOpen;
-    const bool isKnown = fileVersion >= version || fileVersion == rareOldVersion
-        || fileVersion <= lastVersionWithFormerMappings;
-    return isKnown ? Fate::Opens : Fate::IsUnfinished;
+    return fileVersion == rareOldVersion ? FileFate::Opens
+                                         : openFileVersion(fileVersion, version, lastVersionWithFormerMappings);
 }
 
 std::optional<QByteArray> concertPackage::pelionData(const FileWrapper& package)

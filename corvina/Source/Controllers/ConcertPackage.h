@@ -21,6 +21,7 @@
 #include <optional>
 
 #include "corvina/Source/Controllers/DocumentError.h"
+#include "corvina/Source/Controllers/FileVersion.h"
 #include "platform/ui/PackagePanel.h"
 
 class FileWrapper;
@@ -32,9 +33,7 @@ constexpr const char* autosaveMember = "autosave.plist";
 // Up to this one, some mappings have other names.
 constexpr int lastVersionWithFormerMappings = 20019;
 
-// What becomes of a concert by the version of the program that wrote it.
-enum class Fate { Opens, MayOpen, IsTooNew, IsUnfinished };
-Fate fateOfVersion(int version);  // TODO(openFileVersion): one such gate for concerts, layouts and patch files
+FileFate fateOfVersion(int version);
 
 // The engine framework's project; none when the package lacks it.
 std::optional<QByteArray> pelionData(const FileWrapper& package);

@@ -97,16 +97,16 @@ bool mayOpenVersion(int version, DocumentError& error)
 {
     const auto tooNew = tr("The Concert could not be opened, because it was created with a newer version of Corvina.");
     switch (concertPackage::fateOfVersion(version)) {
-    case concertPackage::Fate::Opens:
+    case FileFate::Opens:
         return true;
-    case concertPackage::Fate::IsTooNew:
+    case FileFate::IsTooNew:
         error = {tooNew, tr("You have to update Corvina to the latest version to use this concert.")};
         return false;
-    case concertPackage::Fate::IsUnfinished:
+    case FileFate::IsUnfinished:
         error = {tr("The Concert could not be opened, because it was created with a debug build."),
             tr("This Concert should no longer be used. It will need to be recreated.")};
         return false;
-    case concertPackage::Fate::MayOpen:
+    case FileFate::MayOpen:
         break;
     }
     error = {};

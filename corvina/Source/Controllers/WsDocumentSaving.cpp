@@ -90,7 +90,6 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
         addFile(*package, "pelionDataZ", compressed(*project));
     else
         addFile(*package, "pelionData", *project);
-    // TODO(documentDataZ): a stand-in for older programs. A reader must not take it for a damaged "pelionDataZ".
     if (isProject())
         addFile(*package, "isProject", {});
     return package;

@@ -2,6 +2,7 @@
 
 #include <QDir>
 
+#include "corvina/Source/Controllers/FileVersion.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
@@ -19,18 +20,23 @@ public:
     // Throws when the file cannot be read, and warns when that is doubtful.
     static void check(int version)
     {
-        constexpr int firstFinished = 25012;
-        if (version >= patchFile::version + 5000)
+        constexpr int firstReleased = 25012;
+        const int counted = version >= firstReleased ? std::max(version, patchFile::version) : version;
+        switch (openFileVersion(counted, patchFile::version, patchFile::lastVersionOfFormerProgram)) {
+        case FileFate::Opens:
+            return;
+        case FileFate::IsTooNew:
             throw ArchiveError(tr("The patches or sets you are trying to import were created with a newer version of "
                                   "Corvina and cannot be imported."));
-        if (version > patchFile::lastVersionOfFormerProgram && version < firstFinished)
+        case FileFate::IsUnfinished:
             throw ArchiveError(tr("The patches or sets you are trying to import were created with an intermediate "
                                   "debug version of Corvina and should no longer be used. They will need to be "
                                   "recreated."));
-        if (version >= patchFile::version + 1000)
+        case FileFate::MayOpen:
             Alert(Alert::Warning, tr("These patches or sets were created with a newer version of Corvina."),
                 tr("They may not behave as intended."))
                 .runModal();
+        }
     }
 };
 

@@ -245,10 +245,10 @@ TEST_F(Concerts, ofThreeHundredPatchesAreSavedAndOpenedQuickly)
 
 TEST_F(Concerts, ofOtherVersionsOpenWhenThatIsSafe)
 {
-    using concertPackage::Fate;
-    const std::pair<int, Fate> cases[] = {{12000, Fate::Opens}, {20019, Fate::Opens}, {20020, Fate::IsUnfinished},
-        {25037, Fate::Opens}, {25038, Fate::IsUnfinished}, {26036, Fate::IsUnfinished}, {26037, Fate::Opens},
-        {27036, Fate::Opens}, {27037, Fate::MayOpen}, {31036, Fate::MayOpen}, {31037, Fate::IsTooNew}};
+    const std::pair<int, FileFate> cases[] = {{12000, FileFate::Opens}, {20019, FileFate::Opens},
+        {20020, FileFate::IsUnfinished}, {25037, FileFate::Opens}, {25038, FileFate::IsUnfinished},
+        {26036, FileFate::IsUnfinished}, {26037, FileFate::Opens}, {27036, FileFate::Opens}, {27037, FileFate::MayOpen},
+        {31036, FileFate::MayOpen}, {31037, FileFate::IsTooNew}};
     for (const auto& [version, fate] : cases)
         EXPECT_EQ(concertPackage::fateOfVersion(version), fate) << version;
 

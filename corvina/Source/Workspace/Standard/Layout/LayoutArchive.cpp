@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <cmath>
 
+#include "corvina/Source/Controllers/FileVersion.h"
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsMapping.h"
@@ -26,21 +27,20 @@ struct Texts {
     Q_DECLARE_TR_FUNCTIONS(WsWorkspaceManager)
 };
 
-// How far a layout's version may lie above ours before the user is asked, and before it is refused.
-constexpr int newerVersionStep = 1000;
-constexpr int tooNewVersionStep = 5000;
 constexpr int lastVersionWithDirectMappings = 2;
 
 bool mayOpenVersion(int version)
 {
-    if (version >= WsWorkspaceManager::version() + tooNewVersionStep) {
+    const int current = WsWorkspaceManager::version();
+    const auto fate = openFileVersion(version, current, current);
+    if (fate == FileFate::IsTooNew) {
         Alert(Alert::Warning, Texts::tr("Can't open Layout"),
             Texts::tr("The layout you are trying to import was created with an newer version of Corvina and cannot be "
                       "imported. Please recreate your layout."))
             .runModal();
         return false;
     }
-    if (version < WsWorkspaceManager::version() + newerVersionStep)
+    if (fate == FileFate::Opens)
         return true;
     Alert question(Alert::Warning, Texts::tr("Layout created with newer version of Corvina."),
         Texts::tr("This layout was created using a newer version of Corvina. It may not play or behave as intended "

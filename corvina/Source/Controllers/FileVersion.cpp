@@ -1,0 +1,12 @@
+#include "corvina/Source/Controllers/FileVersion.h"
+
+FileFate openFileVersion(int version, int currentVersion, int lastVersion)
+{
+    constexpr int doubtful = 1000;
+    constexpr int hopeless = 5000;
+    if (version >= currentVersion + hopeless)
+        return FileFate::IsTooNew;
+    if (version >= currentVersion + doubtful)
+        return FileFate::MayOpen;
+    return version > lastVersion && version < currentVersion ? FileFate::IsUnfinished : FileFate::Opens;
+}
