@@ -149,6 +149,7 @@ int32_t AudioHost::launch()
         m_engine->SetStreamVolume(kOutputStream, output, kUnityLevel, kUnityLevel);
     if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
         m_engine->SetSampleRate(rate);
+    m_channels = channelsOfDevices();
     m_wantsRelaunch = false;
     m_position = 0;
     m_lastSound = microsecondsNow();
@@ -231,7 +232,7 @@ void AudioHost::idle()
     const bool devicesCame = std::exchange(m_hasNewDevices, false);
     const bool isSilent = microsecondsNow() - m_lastSound > kLongSilence;
     if (m_wantsRelaunch || error == kDeviceChanged || (devicesCame && wantedDriverIsBack())
-        || (isSilent && hasOtherPeriod())) {
+        || (isSilent && hasOtherFormat())) {
         restart(Choice(m_choice));
         m_hasNews = true;
     }
@@ -297,7 +298,17 @@ void AudioHost::watchOverload()
 // ---- Devices -------------------------------------------------------------------------------------------------------
 
 // Where another program sets the block, it may have changed: until it suits again, sound comes later than it need.
-bool AudioHost::hasOtherPeriod() const
+std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
+{
+    const auto channelsOf = [this](short selector, AudioSide side) {
+        const auto device = AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(selector)));
+        const auto format = device ? device->format(side) : std::nullopt;
+        return format ? format->channels : 0;
+    };
+    return { channelsOf(kDrvOutputDevice, AudioSide::Output), channelsOf(kDrvInputDevice, AudioSide::Input) };
+}
+
+bool AudioHost::hasOtherFormat() const
 {
     const auto deviceOf = [this](short selector) {
         return AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(selector)));
@@ -306,6 +317,8 @@ bool AudioHost::hasOtherPeriod() const
     const auto input = deviceOf(kDrvInputDevice);
     if (!output || !output->isAlive() || (input && !input->isAlive()))
         return false;
+    if (channelsOfDevices() != m_channels)
+        return true;
     auto frames = uint32_t(m_engine->DrvGetInfo(kDrvBlockWanted));
     if (input && input != output)
         frames = input->blockSizes().clamp(frames);

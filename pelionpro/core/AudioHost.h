@@ -66,7 +66,9 @@ private:
     int32_t launch();
     void end();
     void requestBlockOf(const Choice& choice);
-    bool hasOtherPeriod() const;
+    // The device that plays has another period or other channels than it began with: a sound server was started anew.
+    bool hasOtherFormat() const;
+    std::array<uint32_t, 2> channelsOfDevices() const;
     bool wantedDriverIsBack() const;
     void watchSilence();
     void watchTime();
@@ -86,6 +88,7 @@ private:
     bool m_hasNews = false;  // for the client
     int m_numOverloads = 0;
 
+    std::array<uint32_t, 2> m_channels {};  // of the devices when they began, by AudioSide
     Long m_position = 0;
     uint64_t m_lastSound = 0;  // microseconds
     uint64_t m_firstOverload = 0;

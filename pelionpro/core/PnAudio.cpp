@@ -83,10 +83,16 @@ float PnAudioCalcCoreAudioLatency(int frames, bool isRoundtrip)
     const double rate = PnAudioGetSampleRate();
     if (rate <= 0)
         return 0;
+    const bool isShared = PnAudioGetSharedBuffer() > 0 && block > 0;
+    const auto ofDevice = [&](short latency) {
+        const Long delay = engineInfo(latency) - block;
+        // A sound server has further buffers of the same size.
+        return isShared ? delay / block * frames + delay % block : delay;
+    };
     const bool hasSafetyBuffer = audio().choice().hasSafetyBuffer;
-    Long samples = engineInfo(kDrvOutputLatency) - block + frames * (hasSafetyBuffer ? 2 : 1);
+    Long samples = ofDevice(kDrvOutputLatency) + frames * (hasSafetyBuffer ? 2 : 1);
     if (isRoundtrip)
-        samples += engineInfo(kDrvInputLatency) - block + frames;
+        samples += ofDevice(kDrvInputLatency) + frames;
     return float(samples * 1000.0 / rate);
 }
 

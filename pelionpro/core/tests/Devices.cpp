@@ -134,6 +134,25 @@ TEST_F(Devices, routesToMissingChannelsAreSilentUntilTheDeviceHasThem)
     EXPECT_THAT(listen(), ElementsAre(near(0), near(0), near(0.3F), near(0.4F)));
 }
 
+// A sound server that was started again for another interface.
+TEST_F(Devices, newChannelsOfTheSameDeviceAreUsed)
+{
+    begin("Stage Box", "None");
+    box->channels = { 6, 4 };
+    EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, idle));
+    EXPECT_EQ(active(AudioSide::Output), "Stage Box");
+}
+
+TEST_F(Devices, theLatencyOfASoundServerGrowsWithAllItsBuffers)
+{
+    box->sizes = { 256, 256 };
+    box->latencies = { 256 + 30, 30 };
+    begin("Stage Box", "Stage Box");
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(256, false), 1000 * (2 * 256 + 30) / 48000.0, 0.01);
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(1024, false), 1000 * (2 * 1024 + 30) / 48000.0, 0.01);
+    EXPECT_NEAR(PnAudioCalcCoreAudioLatency(1024, true), 1000 * (3 * 1024 + 60) / 48000.0, 0.01);
+}
+
 TEST_F(Devices, aMissingDeviceDoesNotKeepTheProgramFromStarting)
 {
     begin("Box at Home", "Microphone at Home");
