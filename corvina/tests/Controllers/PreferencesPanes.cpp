@@ -5,8 +5,10 @@
 #include <QListView>
 #include <QMenu>
 #include <QPushButton>
+#include <QTextBlock>
 
 #include "corvina/Source/Controllers/Help/HelpMenu.h"
+#include "corvina/Source/Controllers/Help/HelpViewer.h"
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
@@ -20,7 +22,9 @@
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/audio/AudioDevices.h"
+#include "platform/model/EngineServices.h"
 #include "platform/testing/Eventually.h"
+#include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/NumberField.h"
 
 namespace {
@@ -28,6 +32,7 @@ namespace {
 struct PreferencesPanes : testing::Test {
     PreferencesPanes()
     {
+        installEngineServices();
         devices.add(box);
         settings.registerDefaults({{"AudioLatency", 256}, {"sampleRate", 48000}});
     }
@@ -125,6 +130,21 @@ TEST_F(PreferencesPanes, keepADeviceThatIsAwayAsTheUsersChoice)
     EXPECT_TRUE(eventually([] { return PnAudioGetNumOutputs() == 6; }, [] { PnApplicationIdle(nullptr); }));
 }
 
+TEST_F(PreferencesPanes, showWhatPlaysWhenTheDeviceIsPulledAndDropWhatWasNotApplied)
+{
+    begin("Stage Box");
+    WsPreferencesAudio pane;
+    pane.awakeFromNib();
+    choose(popUp(pane, "Output Device"), "System Setting");
+    devices.remove(box->id());
+    const auto& output = popUp(pane, "Output Device");
+    EXPECT_TRUE(eventually(
+        [&] { return output.currentText() == "No Audio Device"; }, [] { PnApplicationIdle(nullptr); }));
+    EXPECT_EQ(output.findText("Stage Box"), -1);
+    EXPECT_FALSE(WsPreferencesAudio::driverNeedsUpdate());
+    EXPECT_EQ(settings.stringForKey("OutputAudioDriverName"), "Stage Box") << "what stands in is nobody's choice";
+}
+
 TEST_F(PreferencesPanes, tuneTheConcertThatIsPlayedAndLetAlertsSpeakAgain)
 {
     OpenConcert concert;
@@ -175,6 +195,25 @@ TEST(MenuDefinitions, makeItemsThatLeadSomewhere)
         if (page.isValid())
             EXPECT_TRUE(QFile::exists(page.toLocalFile())) << page.toString().toStdString();
     }
+}
+
+// The window is made with the first page, and hidden when the user has read it.
+TEST(HelpViewer, scrollsToTheHeadingAlsoWhenItWasHidden)
+{
+    TemporaryFolder folder;
+    std::string text = "# Top\n\n";
+    for (int i = 0; i < 60; ++i)
+        text += "A paragraph.\n\n" + std::string(i == 30 ? "## While you play\n\n" : "");
+    folder.write("page.md", text);
+    auto page = QUrl::fromLocalFile(QString::fromStdString((folder.path() / "page.md").string()));
+    page.setFragment("while-you-play");
+    auto& viewer = HelpViewer::sharedInstance();
+    for (int time = 0; time < 2; ++time) {
+        viewer.showPage(page);
+        EXPECT_EQ(viewer.cursorForPosition({0, 0}).block().text(), "While you play");
+        viewer.close();
+    }
+    HelpViewer::releaseSharedInstance();
 }
 
 }  // namespace

@@ -24,8 +24,8 @@ HelpViewer::HelpViewer()
 
 void HelpViewer::showPage(const QUrl& page)
 {
+    show();  // a hidden page does not scroll to its heading
     setSource(page);
-    show();
     raise();
     activateWindow();
 }

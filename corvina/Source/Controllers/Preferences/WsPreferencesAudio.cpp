@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QDir>
 #include <QFileDialog>
 #include <QFormLayout>
 #include <QLabel>
@@ -155,8 +156,14 @@ void WsPreferencesAudio::awakeFromNib()
     updateAudioPrefsInterface();
     showRecordingsFolder();
     m_observations.clear();
-    m_observations.push_back(NotificationCenter::defaultCenter().addObserver(
+    auto& center = NotificationCenter::defaultCenter();
+    m_observations.push_back(center.addObserver(
         WsDocument::audioDeviceChangedNotification, nullptr, [this](const auto&) { updateAudioPrefsInterface(); }));
+    // That one is not posted while another device stands in for one that is away. Later, as the pane itself starts the
+    // engine again, too.
+    m_observations.push_back(center.addObserver(audioDriverChangeNotification, nullptr, [this](const auto&) {
+        QMetaObject::invokeMethod(this, [this] { updateAudioPrefsInterface(); }, Qt::QueuedConnection);
+    }));
 }
 
 void WsPreferencesAudio::removeFromWindow()
@@ -165,11 +172,11 @@ void WsPreferencesAudio::removeFromWindow()
     applyChanges();
 }
 
-void WsPreferencesAudio::updateAudioPrefsInterface()
+void WsPreferencesAudio::updateAudioPrefsInterface(bool hasChosenOutput, bool hasChosenInput)
 {
     m_applyChanges->setEnabled(false);
-    m_outputDrivers->setupDriverMenu(g_pending.outputDriver);
-    m_inputDrivers->setupDriverMenu(g_pending.inputDriver);
+    m_outputDrivers->setupDriverMenu(hasChosenOutput);
+    m_inputDrivers->setupDriverMenu(hasChosenInput);
     updateBufferSizes();
     m_safetyBuffer->setChecked(settings().boolForKey("AudioSafetyBuffer"));
     m_showsOverload->setChecked(settings().boolForKey("AudioShowOverloadMessage"));
@@ -280,7 +287,7 @@ void WsPreferencesAudio::setUpdatedDriverSettings()
         if (hasNewBuffer || changes.outputDriver || changes.sampleRate)
             PnAudioSetSampleRate(settings().doubleForKey("sampleRate"));
     }
-    updateAudioPrefsInterface();
+    updateAudioPrefsInterface(changes.outputDriver, changes.inputDriver);
 }
 
 // ---- Recordings ----------------------------------------------------------------------------------------------------
@@ -292,7 +299,9 @@ void WsPreferencesAudio::showRecordingsFolder()
 
 void WsPreferencesAudio::selectAudioRecordingsFolder()
 {
-    auto* panel = new QFileDialog(window(), tr("Recordings Folder"), WsPreferences::audioRecordingsFolder());
+    const auto folder = WsPreferences::audioRecordingsFolder();
+    QDir().mkpath(folder);  // the panel begins elsewhere when it is missing, as before the first recording
+    auto* panel = new QFileDialog(window(), tr("Recordings Folder"), folder);
     panel->setAttribute(Qt::WA_DeleteOnClose);
     panel->setFileMode(QFileDialog::Directory);
     panel->setOption(QFileDialog::ShowDirsOnly);

@@ -31,7 +31,9 @@ public:
 private:
     void addDeviceRows(QFormLayout& form);
     void addRecordingRows(QFormLayout& form);
-    void updateAudioPrefsInterface();
+    // Shows what the engine has. What else was chosen is forgotten, unless it has just been applied: then the drivers
+    // are kept as the user's choice.
+    void updateAudioPrefsInterface(bool hasChosenOutput = false, bool hasChosenInput = false);
     void updateBufferSizes();
     void updateSampleRates();
     void setupLatencyDisplay();
