@@ -127,6 +127,8 @@ void WsApplication::createSupportProfile(QObject*)
     const auto bar = progress.createProgressBar();
     progress.setIndeterminateForProgressBar(true, bar);
     progress.setLabelForProgressBarUpdateWindow(tr("Creating Support Profile..."), bar, true);
+    // Lets the windows draw what the panel has covered: they will not for a while.
+    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 50);
     const auto problem = writeSupportProfile(path);
     progress.hideWindow();
     progress.removeProgressBar(bar);

@@ -7,9 +7,12 @@
 // Writes the archive, a folder in a compressed tar file. Waits for the tools that it asks; what one of them cannot tell
 // is left out. The files:
 //
-//     crashes.txt                  where the program crashed, if the system has noted it
-//     system_profile.spx           the machine, without names and serial numbers
-//     logs.txt                     what the program, the sound servers and the system's core have logged since the
-//     start df.txt, top.txt, ps.txt, lsof.txt folders.txt                  the sound devices, and the folders of
-//     plug-ins com.korvan.corvina.plist     the user's preferences com.korvan.audio.units.cache info.txt versions
+// - crashes.txt: where the program crashed, if the system has noted it
+// - system_profile.spx: the machine, without names and serial numbers
+// - logs.txt: what the program, the sound servers and the system's core have logged since the start
+// - df.txt, top.txt, ps.txt, lsof.txt: the disks, what runs, and which files it has open
+// - folders.txt: the sound devices, and the folders of plug-ins
+// - com.korvan.corvina.plist: the user's preferences
+// - com.korvan.audio.units.cache: what is known of plug-ins
+// - info.txt: versions
 [[nodiscard]] std::error_code writeSupportProfile(const QString& path);
