@@ -35,7 +35,7 @@ WsPreferencesGlobal::WsPreferencesGlobal()
     addTuning(*form);
     form->field(tr("Metronome Output:"), "metronomeOutputIndex", new OutputPopUp("metronomeOutputIndex"),
         [](const QVariant&) {});  // it reads the preference itself
-    form->number(tr("Former Patch Fades After:"), "fadeOutInactivePatches",
+    form->number(tr("Former Patch May Fade After:"), "fadeOutInactivePatches",
         {.maximum = 3600, .decimals = 1, .unit = tr(" s")});
     form->checkBox(tr("Mute While Tuning"), "BypassWhileTuning");
 
