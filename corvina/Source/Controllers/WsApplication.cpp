@@ -179,6 +179,7 @@ bool WsApplication::event(QEvent* event)
             return true;
         }
         PnApplicationSavePreferences();
+        PnLoopBrowserDelete();  // what it still does has a panel, which would keep the program from quitting
     }
     return QApplication::event(event);
 }

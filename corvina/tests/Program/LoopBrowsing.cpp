@@ -89,4 +89,17 @@ TEST_F(LoopBrowsing, playsALoopOnTheBeatsOfTheConcert)
     EXPECT_EQ(program.quit(), 0);
 }
 
+TEST_F(LoopBrowsing, endsWithTheProgramThoughLoopsAreStillIndexed)
+{
+    addLoop();
+    const std::filesystem::path folder = program.pathOf("Audio/Korvan Loops/User Loops/Mine").toStdString();
+    for (int i = 0; i < 30000; ++i)
+        std::filesystem::create_hard_link(
+            folder / "Funk Drum Beat.wav", folder / ("Jazz Drum Beat " + std::to_string(i) + ".wav"));
+    program.openConcert();
+    program.choose({"View", "Loop Browser"});  // which begins with what lies there
+    ASSERT_TRUE(program.shows("Adding Loops to the Loop Browser"));
+    EXPECT_EQ(program.quit(), 0);
+}
+
 }  // namespace
