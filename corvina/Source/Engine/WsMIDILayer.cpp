@@ -19,6 +19,7 @@
 #include "corvina/Source/Engine/Files/MIDIRecorder.h"
 #include "corvina/Source/Engine/HeldControls.h"
 #include "corvina/Source/Engine/Mapping/MappingTable.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/PartPlayer.h"
 #include "corvina/Source/Engine/Scripts/ControllerScripts.h"
 #include "corvina/Source/Engine/Time/MIDIClock.h"
@@ -696,7 +697,7 @@ void WsMIDIShowPatch(const WsCorvinaEngine& engine)
     if (!scripts || &engine != g_engine.get() || !node || node == engine.defaultsNode())
         return;
     const auto set = node->parent();
-    scripts->show({.patch = node->name(),
+    scripts->show({.patch = titleOf(*node),
         .set = set && set != concert ? set->name() : QString(),
         .concert = concert ? concert->name() : QString(),
         .program = node->hasProgramChangeNumber() ? node->programChangeNumber() : -1});

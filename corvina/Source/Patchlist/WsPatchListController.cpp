@@ -10,6 +10,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
@@ -22,13 +23,7 @@
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
 #include "corvina/Source/UI/Views/WsOutlineViewAdditions.h"
 
-QString WsPatchListController::titleOf(const WsAbstractNode& node)
-{
-    if (!node.isPatch() || !node.name().isEmpty())
-        return node.name();
-    const auto channelName = node.engineNode()->channelName();
-    return channelName.isEmpty() ? tr("Untitled Patch") : channelName;
-}
+QString WsPatchListController::titleOf(const WsAbstractNode& node) { return ::titleOf(*node.engineNode()); }
 
 WsPatchListController::WsPatchListController(
     WsDocument* document, WsPatchListOutlineView& outlineView, QObject* parent)

@@ -72,6 +72,14 @@ TEST_F(ConcertList, listsWhatIsEnabledAndSelectsTheFirstEnabledPatchOfASet)
     EXPECT_EQ(playing(), "Empty");
 }
 
+TEST_F(ConcertList, aPatchWithoutANameIsListedLikeInThePatchList)
+{
+    const auto patch = addSet("Set", {""})->childAtIndex(0);
+    EXPECT_EQ(outlineOf(newList()->allNodes()), "Piano Set(Untitled Patch)");
+    patch->engineNode()->setChannelName("Drum Kit");
+    EXPECT_EQ(outlineOf(newList()->allNodes()), "Piano Set(Drum Kit)");
+}
+
 TEST_F(ConcertList, aBlockHoldsEventsBackAndEndsWithOneOfEach)
 {
     const auto list = newList();

@@ -1,9 +1,6 @@
 #include "corvina/tools/templates/StageKeys.h"
 
-#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
-#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
-#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
-#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
+#include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
@@ -20,16 +17,10 @@
 #include "corvina/tools/templates/TemplateConcert.h"
 #include "kxaudioengine/Sampler/SamplerControls.h"
 #include "pelionpro/core/PnStrip.h"
-#include "platform/midi/Midi.h"
 
 namespace {
 
-using Control = std::shared_ptr<WsPMixerPlugin>;
-using Channel = std::shared_ptr<WsAbstractChannel>;
-
-// A colour says what a control belongs to.
-const QColor blue(0x5F, 0xB4, 0xEE), amber(0xF2, 0xB5, 0x44), green(0x7E, 0xD5, 0x6F), red(0xF0, 0x65, 0x5F),
-    violet(0xB9, 0x8A, 0xF0), teal(0x56, 0xD1, 0xC4);
+using namespace lights;
 
 struct StageKeys : TemplateConcert {
     StageKeys()
@@ -41,7 +32,6 @@ struct StageKeys : TemplateConcert {
         addPlate({32, 55.5, 95, 19.5});
         addPlate({32, 29, 33, 25.5});
         addPlate({66, 29, 24, 25.5});
-        addPlate({91, 29, 36, 25.5});
         addPlate({128, 29, 10, 56.5});
         for (int i = 0; i < 8; ++i)
             knobs.append(addControl("Directional Knob", {33.6 + 11.6 * i, 57, 10.8, 16.2}));
@@ -51,31 +41,6 @@ struct StageKeys : TemplateConcert {
         addEffects();
         addSounds();
         addMeter();
-    }
-
-    WsAbstractNode& concert() { return *document.concert(); }
-
-    // What is set while a node is current is that node's, and that of all below it.
-    void look(const Control& control, const QColor& color, const QString& label = {})
-    {
-        control->reloadAttributeDictionary();
-        control->setObjectColor(color);
-        control->setOverrideObjectColor(true);
-        if (!label.isEmpty())
-            control->setCustomLabel(label);
-    }
-    // One line of text in place of two.
-    void showOnlyName(const Control& control)
-    {
-        constexpr float lineHeight = 2.6F;  // in blocks
-        control->setShowParameterName(true);
-        control->setShowParameterValue(false);
-        control->setLabelLocation(lineHeight * document.workspaceManager()->viewState()->buildingBlockSize());
-    }
-    void setAction(const Control& control, WsAction action)
-    {
-        map(*control, concert(),
-            WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document));
     }
 
     void addWheels()
@@ -142,9 +107,7 @@ struct StageKeys : TemplateConcert {
     void addMeter()
     {
         const auto meter = addControl("Vertical Level Meter", {129, 30, 8, 54.5});
-        map(*meter, concert(),
-            WsLevelParameterMapping::levelMappingWithChannelParameterIndex(
-                document.mixerModel()->masterChannel(), WsLevelParameterMapping::Output));
+        map(*meter, concert(), levelOf(document.mixerModel()->masterChannel()));
         look(meter, green, "Out");
     }
 
@@ -211,9 +174,9 @@ struct StageKeys : TemplateConcert {
             look(faders.at(1), teal, "Swell");
         }
         PnStripSetParam(document.pelionDocument(), last->instID(), 0, kControlFilter, 1);
-        constexpr std::array<std::pair<const char*, SamplerControl>, 5> shaped {{{"Cutoff", kControlCutoff},
-            {"Resonance", kControlResonance}, {"Attack", kControlEnv2Attack}, {"Release", kControlEnv2Release},
-            {"Drive", kControlDrive}}};
+        constexpr std::array<std::pair<const char*, SamplerControl>, 5> shaped {
+            {{"Cutoff", kControlCutoff}, {"Resonance", kControlResonance}, {"Attack", kControlEnv2Attack},
+                {"Release", kControlEnv2Release}, {"Drive", kControlDrive}}};
         for (int i = 0; const auto& [label, control] : shaped) {
             map(*knobs.at(i), *patch,
                 WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(last, 0, control));
@@ -227,36 +190,14 @@ struct StageKeys : TemplateConcert {
         }
     }
 
-    static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter)
-    {
-        return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, parameter);
-    }
-
-    // Drums that are there in every patch. No keyboard plays them.
     void addPads()
     {
-        document.setCurrentNode(document.concert());
-        const auto drums = addInstrument(concert(), "Drum Kit");
-        drums->keyboardLayer()->setKeyboardIndex(-1);
+        const auto drums = addDrums({91, 29});
         map(*faders.at(2), concert(), channelParameter(drums, BaseplateParameter::Volume));
         look(faders.at(2), red, "Drums");
         map(*faders.at(3), concert(),
             channelParameter(document.mixerModel()->masterChannel(), BaseplateParameter::Volume));
         look(faders.at(3), green, "Master");
-        const struct {
-            const char* name;
-            uint8_t note;
-            QColor color;
-        } pads[] = {{"Crash", 49, violet}, {"Ride", 51, violet}, {"Shaker", 70, violet}, {"Bell", 56, violet},
-            {"Kick", 36, red}, {"Snare", 38, red}, {"Clap", 39, red}, {"Hat", 42, red}};
-        for (int i = 0; i < 8; ++i) {
-            const auto pad = addControl("Drum Pad", {92.4 + 8.5 * (i % 4), 42.2 - 12 * (i / 4), 7.9, 10.7});
-            map(*pad, concert(),
-                WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(
-                    drums, midi::NoteOn, pads[i].note));
-            showOnlyName(pad);
-            look(pad, pads[i].color, pads[i].name);
-        }
     }
 
     QList<Control> knobs, faders;

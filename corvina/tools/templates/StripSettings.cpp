@@ -3,7 +3,6 @@
 #include <QDir>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/tools/templates/TemplateConcert.h"
 
@@ -38,11 +37,7 @@ void writePlaybackSetting(const QString& path)
     TemplateConcert concert;
     const auto channel =
         concert.document.mixerModel()->getChannelWithTypeIndexCreateIfMissing(WsChannelType::Instrument, 0, true);
-    qint32 playback = 0;
-    while (playback < PnPlugInCount() && PnPlugInRecordAt(playback)->id != kPnPlayback)
-        ++playback;
-    if (!channel->setCurrentPlugInIndexForSlot(playback, 0))
-        qFatal("There is no Playback plug-in.");
+    concert.putPlaybackInto(*channel);
     if (const auto problem = channel->saveChannelStripToFile(path))
         qFatal("%s: %s", qUtf8Printable(path), qUtf8Printable(*problem));
 }

@@ -5,6 +5,10 @@
 #include <QtMath>
 #include <functional>
 
+#include "corvina/Source/Mappings/Actions/WsActionParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
+#include "corvina/Source/Mappings/Channel/WsLevelParameterMapping.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
@@ -17,6 +21,7 @@
 #include "corvina/Source/Workspace/Standard/Layout/LayoutPreview.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnPlugIn.h"
@@ -24,6 +29,7 @@
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/PropertyList.h"
 
 namespace {
@@ -65,6 +71,7 @@ TemplateConcert::TemplateConcert()
 }
 
 WsStandardWorkspace& TemplateConcert::stage() const { return *document.workspaceManager()->standardWorkspace(); }
+WsAbstractNode& TemplateConcert::concert() const { return *document.concert(); }
 
 // ---- Sounds --------------------------------------------------------------------------------------------------------
 
@@ -95,6 +102,26 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addInstrument(
     return channel;
 }
 
+void TemplateConcert::putPlaybackInto(WsAbstractChannel& channel) const
+{
+    if (!channel.setCurrentPlugInIndexForSlot(
+            catalogueIndexOf([](const auto& plugIn) { return plugIn.id == kPnPlayback; }), 0))
+        qFatal("There is no Playback plug-in.");
+}
+
+TemplateConcert::Channel TemplateConcert::addPlayback(const QString& track) const
+{
+    const auto channel = document.mixerModel()->createChannelWithType(WsChannelType::Instrument);
+    document.concert()->addChannelInteractively(channel, false);
+    putPlaybackInto(*channel);
+    const auto path = (resourceFolder() / "Backing Tracks" / (track.toStdString() + ".wav")).string();
+    if (!channel->loadAudioFileAtPath(QString::fromStdString(path)))
+        qFatal("%s cannot be played.", path.c_str());
+    channel->setNameIsCustom(track, false);
+    channel->keyboardLayer()->setKeyboardIndex(-1);
+    return channel;
+}
+
 std::shared_ptr<WsAbstractChannel> TemplateConcert::addEffect(
     const QString& name, int bus, const QString& plugIn, const QMap<QString, double>& parameters) const
 {
@@ -103,8 +130,8 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addEffect(
     channel->setInputIndexIsBus(bus, true);
     document.concert()->addChannelInteractively(channel, false);
     channel->setNameIsCustom(name, true);
-    const int index = catalogueIndexOf(
-        [&](const auto& known) { return !known.isOwn && known.menuName == plugIn.toStdString(); });
+    const int index =
+        catalogueIndexOf([&](const auto& known) { return !known.isOwn && known.menuName == plugIn.toStdString(); });
     if (index < 0 || !channel->setCurrentPlugInIndexForSlot(index, 0))
         qFatal("%s is not installed.", qPrintable(plugIn));
     auto missing = parameters;
@@ -158,6 +185,64 @@ void TemplateConcert::map(
     const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping)
 {
     node.setMappingAtIndexForPluginIdentity(mapping, 0, control.identity());
+}
+
+void TemplateConcert::setAction(const Control& control, WsAction action)
+{
+    map(*control, concert(),
+        WsActionParameterMapping::actionMappingWithIndexReferenceDocument(int32_t(action), {}, &document));
+}
+
+std::shared_ptr<WsMapping> TemplateConcert::channelParameter(const Channel& channel, int32_t parameter)
+{
+    return WsBaseplateParameterMapping::mappingWithChannelParameterIndex(channel, parameter);
+}
+
+std::shared_ptr<WsMapping> TemplateConcert::levelOf(const Channel& channel)
+{
+    return WsLevelParameterMapping::levelMappingWithChannelParameterIndex(channel, WsLevelParameterMapping::Output);
+}
+
+void TemplateConcert::look(const Control& control, const QColor& color, const QString& label)
+{
+    control->reloadAttributeDictionary();
+    control->setObjectColor(color);
+    control->setOverrideObjectColor(true);
+    if (!label.isEmpty())
+        control->setCustomLabel(label);
+}
+
+void TemplateConcert::showOnlyName(const Control& control) const
+{
+    constexpr float lineHeight = 2.6F;  // in blocks
+    control->setShowParameterName(true);
+    control->setShowParameterValue(false);
+    control->setLabelLocation(lineHeight * document.workspaceManager()->viewState()->buildingBlockSize());
+}
+
+TemplateConcert::Channel TemplateConcert::addDrums(const QPointF& plate)
+{
+    using namespace lights;
+    const struct {
+        const char* name;
+        uint8_t note;
+        QColor color;
+    } pads[] = {{"Crash", 49, violet}, {"Ride", 51, violet}, {"Shaker", 70, violet}, {"Bell", 56, violet},
+        {"Kick", 36, red}, {"Snare", 38, red}, {"Clap", 39, red}, {"Hat", 42, red}};
+
+    document.setCurrentNode(document.concert());
+    const auto drums = addInstrument(concert(), "Drum Kit");
+    drums->keyboardLayer()->setKeyboardIndex(-1);
+    addPlate({plate, QSizeF(36, 25.5)});
+    for (int i = 0; i < 8; ++i) {
+        const QPointF place(1.4 + 8.5 * (i % 4), 13.2 - 12 * (i / 4));
+        const auto pad = addControl("Drum Pad", {plate + place, QSizeF(7.9, 10.7)});
+        map(*pad, concert(),
+            WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(drums, midi::NoteOn, pads[i].note));
+        showOnlyName(pad);
+        look(pad, pads[i].color, pads[i].name);
+    }
+    return drums;
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------

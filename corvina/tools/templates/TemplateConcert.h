@@ -25,7 +25,20 @@ class WsPluginFactory;
 class WsShelf;
 class WsStandardWorkspace;
 
+enum class WsAction : int32_t;
+
+// A colour says what a control belongs to.
+namespace lights {
+
+inline const QColor blue(0x5F, 0xB4, 0xEE), amber(0xF2, 0xB5, 0x44), green(0x7E, 0xD5, 0x6F), red(0xF0, 0x65, 0x5F),
+    violet(0xB9, 0x8A, 0xF0), teal(0x56, 0xD1, 0xC4);
+
+}  // namespace lights
+
 struct TemplateConcert {
+    using Control = std::shared_ptr<WsPMixerPlugin>;
+    using Channel = std::shared_ptr<WsAbstractChannel>;
+
     // Where the template chooser's pictures lie: PNG files with the names of the concerts. One without shows a
     // document.
     static inline QString pictures;
@@ -40,6 +53,7 @@ struct TemplateConcert {
     TemplateConcert();
 
     WsStandardWorkspace& stage() const;
+    WsAbstractNode& concert() const;
 
     std::shared_ptr<WsAbstractNode> addPatch(const QString& name, WsAbstractFolder& folder) const;
     // The sampler, which plays the instrument of that name.
@@ -47,6 +61,10 @@ struct TemplateConcert {
     // A strip whose sampler plays the instrument of that name, on these keys.
     std::shared_ptr<WsAbstractChannel> addInstrument(
         WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
+
+    void putPlaybackInto(WsAbstractChannel& channel) const;
+    // A strip of the concert that plays the backing track of that name.
+    Channel addPlayback(const QString& track) const;
 
     // An aux of the concert that hears the bus, with an effect of another maker and its parameters from 0 to 1.
     std::shared_ptr<WsAbstractChannel> addEffect(
@@ -59,6 +77,16 @@ struct TemplateConcert {
     std::shared_ptr<WsPMixerPlugin> addControl(const QString& type, const QRectF& frame, bool isOnShelf = false) const;
     // For the node and all below it that have no other.
     static void map(const WsPluginFactory& control, WsAbstractNode& node, const std::shared_ptr<WsMapping>& mapping);
+    void setAction(const Control& control, WsAction action);
+    static std::shared_ptr<WsMapping> channelParameter(const Channel& channel, int32_t parameter);
+    static std::shared_ptr<WsMapping> levelOf(const Channel& channel);
+
+    // What is set while a node is current is that node's, and that of all below it.
+    static void look(const Control& control, const QColor& color, const QString& label = {});
+    // One line of text in place of two.
+    void showOnlyName(const Control& control) const;
+    // A drum kit that is there in every patch and that no keyboard plays, with a plate of eight pads for it.
+    Channel addDrums(const QPointF& plate);
 
     // With the first patch chosen.
     void write(const QString& folder, const Description& description);

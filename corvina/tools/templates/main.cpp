@@ -1,5 +1,5 @@
-// Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The build runs it, so
-// that they are always of the form that the program itself writes.
+// Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The
+// build runs it, so that they are always of the form that the program itself writes.
 #include <QApplication>
 #include <QTemporaryDir>
 #include <cstdio>
@@ -7,6 +7,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/registerClasses.h"
+#include "corvina/tools/templates/Backing.h"
 #include "corvina/tools/templates/GroupedControls.h"
 #include "corvina/tools/templates/StageKeys.h"
 #include "corvina/tools/templates/StripSettings.h"
@@ -103,6 +104,7 @@ int main(int argc, char** argv)
     TemplateConcert::pictures = QString::fromLocal8Bit(argv[2]);
     writeKeyboard(folder + "/Corvina Concerts");
     writeStageKeys(folder + "/Corvina Concerts");
+    writeBacking(folder + "/Corvina Concerts");
     writeStripSettings(folder + "/Channel Strip Settings");
     writePlaybackSetting(folder + "/Playback.cst");
     writeGroupedControls(folder + "/Corvina Grouped Controls");

@@ -1,8 +1,9 @@
 // Makes the sampler instruments that come with the program: computes their samples and writes them, with the instrument
-// files, into a folder. The build runs it.
+// files, into a folder; and a backing track. The build runs it.
 #include <cstdio>
 #include <filesystem>
 
+#include "BackingTrack.h"
 #include "Sounds.h"
 #include "kxaudioengine/Sampler/CSamplerInst.h"
 #include "kxaudioengine/Sampler/SamplerControls.h"
@@ -172,11 +173,12 @@ bool makeDrumKit(const std::filesystem::path& folder)
 
 int main(int argc, char** argv)
 {
-    if (argc != 2) {
-        std::fprintf(stderr, "usage: makeInstruments FOLDER\n");
+    if (argc != 3) {
+        std::fprintf(stderr, "usage: makeInstruments FOLDER TRACK\n");
         return 1;
     }
-    if (makeElectricPiano(argv[1]) && makeFingerBass(argv[1]) && makeWarmPad(argv[1]) && makeDrumKit(argv[1]))
+    if (makeElectricPiano(argv[1]) && makeFingerBass(argv[1]) && makeWarmPad(argv[1]) && makeDrumKit(argv[1])
+        && makeBackingTrack(argv[2]))
         return 0;
     std::fprintf(stderr, "The instruments cannot be written to %s.\n", argv[1]);
     return 1;

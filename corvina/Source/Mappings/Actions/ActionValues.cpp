@@ -5,6 +5,7 @@
 #include <QTime>
 #include <algorithm>
 
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Actions/Scene.h"
 #include "pelionpro/core/PnTransport.h"
@@ -27,7 +28,7 @@ QString tr(const char* text) { return QCoreApplication::translate("WsActionParam
 
 QString nameOf(const std::shared_ptr<WsNodeEngine>& node, const QString& without = {})
 {
-    return node ? node->name() : without;
+    return node ? titleOf(*node) : without;
 }
 
 bool isPatch(const std::shared_ptr<WsNodeEngine>& node)
@@ -205,7 +206,7 @@ QString WsActionParameterMapping::nameOfNumber(const Scene& scene, int32_t numbe
     if (!isPatch(patch))
         return nothing;
     if (action() == CurrentPatch)
-        return patch->name();
+        return titleOf(*patch);
     return patch->patchNumber() == 0 ? nothing : QString::number(patch->patchNumber());
 }
 

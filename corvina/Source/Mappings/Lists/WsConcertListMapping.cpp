@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
@@ -16,7 +17,7 @@ WsListEntries nodeDisplayHierarchyForNodes(const NodeEngines& nodes)
         if (node->disabled())
             continue;
         const auto* folder = dynamic_cast<const WsFolderEngine*>(node.get());
-        entries.append({.label = node->name(),
+        entries.append({.label = titleOf(*node),
             .isLeaf = !folder,
             .uniqueValue = WsNodeHandle {node},
             .children = folder ? nodeDisplayHierarchyForNodes(folder->children()) : WsListEntries()});
