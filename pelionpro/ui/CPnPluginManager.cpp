@@ -34,12 +34,27 @@ CPnPluginWindow* CPnPluginManager::windowFor(int32_t instance, int32_t slot) con
     return found == m_windows.end() ? nullptr : *found;
 }
 
+// Window managers put it into a corner, over the main window's menus, when that fills the screen.
+void CPnPluginManager::placeWindow(QWidget& window) const
+{
+    constexpr int step = 24;
+    constexpr int numSteps = 6;
+    if (!mainWindow)
+        return;
+    window.adjustSize();
+    const int shift = int(m_windows.size() - 1) % numSteps * step;
+    const auto frame = mainWindow->geometry();
+    const auto free = frame.size() - window.size();
+    window.move(frame.topLeft() + QPoint(std::max(free.width(), 0), std::max(free.height(), 0)) / 2 + QPoint(shift, shift));
+}
+
 CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
 {
-    auto* window = m_windows.emplace_back(new CPnPluginWindow({m_document, instance, slot}));
+    auto* window = m_windows.emplace_back(new CPnPluginWindow({m_document, instance, slot}, mainWindow));
     window->changeSetting = [this, window](const auto& load) {
         return changeSetting(window->channelStripIndex(), window->insert(), load);
     };
+    connect(window, &QObject::destroyed, this, [this, window] { m_windows.removeOne(window); });
     connect(window, &CPnPluginWindow::closed, this, [this, window] {
         m_windows.removeOne(window);
         window->deleteLater();
@@ -51,6 +66,7 @@ CPnPluginWindow* CPnPluginManager::makeWindow(int32_t instance, int32_t slot)
         setBypass(window->channelStripIndex(), window->insert(), bypasses);
         NotificationCenter::defaultCenter().post(plugInBypassPressedNotification, this, {window, bypasses});
     });
+    placeWindow(*window);
     return window;
 }
 

@@ -3,6 +3,8 @@
 
 #include <QList>
 #include <QObject>
+#include <QPointer>
+#include <QWidget>
 #include <functional>
 #include <memory>
 
@@ -42,6 +44,8 @@ public:
     void showAllPlugins();
     bool pluginsAreHidden() const { return m_areHidden; }
 
+    // New windows belong to this one, and open in its middle.
+    QPointer<QWidget> mainWindow;
     // How a window's button bypasses its plug-in. The program replaces it, to make that an undo step.
     std::function<void(int32_t instance, int32_t slot, bool bypasses)> setBypass;
     // How a window gives its plug-in another setting or instrument: `load` does it, false for a failure. Replaced
@@ -51,6 +55,7 @@ public:
 private:
     explicit CPnPluginManager(PNDOCUMENT document);
     CPnPluginWindow* windowFor(int32_t instance, int32_t slot) const;
+    void placeWindow(QWidget& window) const;
     CPnPluginWindow* makeWindow(int32_t instance, int32_t slot);
 
     const PNDOCUMENT m_document;

@@ -3,6 +3,7 @@
 #include <QBoxLayout>
 #include <QFileDialog>
 #include <QInputDialog>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMenu>
 #include <QMessageBox>
@@ -30,8 +31,8 @@ QPushButton* addButton(QBoxLayout& row, const QString& name, int stretch = 0)
 
 }  // namespace
 
-CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place)
-    : QWidget(nullptr, Qt::Tool), m_place(place), m_message(new QLabel)
+CPnPluginWindow::CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow)
+    : QWidget(mainWindow, Qt::Tool), m_place(place), m_message(new QLabel)
 {
     setAttribute(Qt::WA_QuitOnClose, false);
     setFocusPolicy(Qt::StrongFocus);
@@ -96,6 +97,29 @@ void CPnPluginWindow::closeEvent(QCloseEvent*)
     delete std::exchange(m_ownView, nullptr);
     m_place.call(PnPlugInCloseEditor);
     emit closed();
+}
+
+// ---- Keys
+
+// A tool window has the shortcuts of its parent, and that would close the concert.
+bool CPnPluginWindow::event(QEvent* event)
+{
+    if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->matches(QKeySequence::Close)) {
+        event->accept();
+        return true;
+    }
+    return QWidget::event(event);
+}
+
+// What has no shortcut goes there by hand: Space for the transport, and the keys that pedals send.
+void CPnPluginWindow::keyPressEvent(QKeyEvent* event)
+{
+    if (event->matches(QKeySequence::Close))
+        close();
+    else if (parentWidget())
+        QCoreApplication::sendEvent(parentWidget(), event);
+    else
+        event->ignore();
 }
 
 // ---- What it shows

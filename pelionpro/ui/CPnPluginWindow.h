@@ -18,7 +18,8 @@ class QPushButton;
 class CPnPluginWindow : public QWidget {
     Q_OBJECT
 public:
-    explicit CPnPluginWindow(const PlugInPlace& place);
+    // The main window's keys work in this one, too, which stays above it. Close closes this one.
+    explicit CPnPluginWindow(const PlugInPlace& place, QWidget* mainWindow = nullptr);
     ~CPnPluginWindow() override;
 
     // The strip's instance number, and the slot.
@@ -46,6 +47,8 @@ signals:
     void closed();
 
 protected:
+    bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
     void showEvent(QShowEvent*) override;
     void hideEvent(QHideEvent*) override;
     void closeEvent(QCloseEvent*) override;

@@ -334,15 +334,16 @@ void WsAppDelegate::midiObjectRemoved()
 
 void WsAppDelegate::midiObjectRemovedWarning()
 {
-    // A loose plug would pile them up.
-    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput)
+    constexpr const char* silencedKey = "dontWarnAgain_MIDIInputLost";
+    // A loose plug would pile them up. Nor may a message that is not shown end full screen.
+    if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput || settings().boolForKey(silencedKey))
         return;
     m_isWarningOfMIDIInput = true;
     makeRoomForAlert();
     Alert alert(Alert::Warning, tr("MIDI Input no longer available"),
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
-    alert.setDontWarnDefaultsKey("dontWarnAgain_MIDIInputLost", Alert::Default);
+    alert.setDontWarnDefaultsKey(silencedKey, Alert::Default);
     showStageMessage(alert, [this] { m_isWarningOfMIDIInput = false; });
 }
 

@@ -100,6 +100,7 @@ void WsMainWindowController::windowDidLoad()
     connect(layoutView, &WsLayoutView::dividerDoubleClicked, this, &WsMainWindowController::dividerWasDoubleClicked);
     mainWindow()->setCentralWidget(layoutView);
     mainWindow()->correctWindowFrame(*document);
+    document->pluginManager()->mainWindow = window();
     observeDocument();
     connect(outlineController(), &WsPatchListController::newChannelPanelWanted, this,
         [this] { m_mixerViewController->openNewChannelPanel(); });
@@ -186,10 +187,12 @@ void WsMainWindowController::enterWindowMode()
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    // In full screen they stay as they are.
+    // In full screen they stay as they are, but plug-ins may not cover the stage.
     if (m_windowMode != FullScreen) {
         showPlugins(m_windowMode != Layout);
         showKeyboardWindow(m_windowMode != Layout);
+    } else if (QGuiApplication::screens().size() == 1) {
+        showPlugins(false);
     }
 }
 

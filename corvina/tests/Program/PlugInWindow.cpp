@@ -26,7 +26,10 @@ TEST(PlugInWindow, whatIsTypedIntoItIsHeardAndSavedWithTheConcert)
     EXPECT_TRUE(program.showsValue("Coarse Tune value", "+7"));
     EXPECT_TRUE(pitchIs(659.3, 440));
 
-    program.press("alt+F4");
+    program.click("Bypass");
+    program.press("ctrl+z");  // the main window's keys work here, too
+    EXPECT_TRUE(program.showsThat([](const auto& windows) { return !windows.find("Bypass")->isChecked; }));
+    program.press("ctrl+w");
     EXPECT_TRUE(program.showsNo("Groups"));
     const auto path = program.saveAs("Fifth.concert");
     EXPECT_EQ(program.quit(), 0);
