@@ -41,7 +41,7 @@ SampleConverter::SampleConverter(IFileData& file, const SampleConversion& conver
 {
     refuseUnsupported(conversion.source, conversion.destination);
     if (AudioConverter::make(m_source, packed(conversion.destination), m_converter) != 0)
-        CParamException("could not create audio converter.").raise();
+        CParamException("error: IFileData::convertSampleRates: could not create audio converter.").raise();
     const int64_t bytesThere = std::max<int64_t>(file.size() - m_dataOffset, 0);
     m_sourceFrames = std::clamp<int64_t>(conversion.frameCount, 0, bytesThere / m_source.bytesPerFrame);
     m_frameCount = int64_t(double(m_sourceFrames) * m_converter->outputFormat().sampleRate / m_source.sampleRate);
@@ -73,7 +73,7 @@ uint32_t SampleConverter::convert(std::span<uint8_t> frames)
         AudioPackets output {{&buffer, 1}, wanted - done};
         const auto input = [this](uint32_t count, AudioPackets& packets) { return supply(count, packets); };
         if (m_converter->fill(input, output) != 0)
-            CParamException("could not convert buffer.").raise();
+            CParamException("error: IFileData::convertSampleRates: could not convert buffer.").raise();
         if (output.count == 0)
             break;
         done += output.count;
