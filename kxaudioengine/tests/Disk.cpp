@@ -538,6 +538,8 @@ TEST_F(Disk, moreIsReadAheadForSlowDisksThatHaveSettings)
     settings::setValue("MD_NumFileBlocksPerTrack", 12);
     settings::setValue("MD_AdditionalFileBlocks", 3);
     EXPECT_GT(framesAhead(), 150'000);
+    settings::setValue("MD_AdditionalFileBlocks", 1000);
+    EXPECT_LT(ReadAhead().blocksAhead(), 32) << "each costs the playing thread time";
     for (const auto* key : {"MD_DoubleFileBlockSize", "MD_NumFileBlocksPerTrack", "MD_AdditionalFileBlocks"})
         settings::setValue(key, {});
 }
