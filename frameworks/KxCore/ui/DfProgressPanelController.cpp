@@ -15,6 +15,7 @@ public:
     explicit Panel(const QString& title)
     {
         setWindowTitle(title);
+        setAttribute(Qt::WA_QuitOnClose, false);  // the program does not go on for it alone, without a window to use
         setFixedWidth(380);
         bar->setRange(0, 100);
         cancel->setAutoDefault(false);

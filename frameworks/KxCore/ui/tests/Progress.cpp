@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QScreen>
+#include <QTimer>
 
 #include "frameworks/KxCore/ui/DfProgressPanelController.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
@@ -131,6 +132,18 @@ TEST(ProgressPanel, LetsTheUserCancelAndStaysUntilTheTaskEnds)
     EXPECT_FALSE(panel.canceled());
     EXPECT_EQ(panel.doubleValue(), 0);
     EXPECT_FALSE(QApplication::activeModalWidget());
+}
+
+TEST(ProgressPanel, DoesNotKeepAProgramWhoseLastWindowIsClosed)
+{
+    QWidget window;
+    showOnScreen(window);
+    DfProgressPanelController panel;
+    panel.openProgressPanel();
+    QObject::connect(qApp, &QGuiApplication::lastWindowClosed, &window, [] { QCoreApplication::exit(0); });
+    QTimer::singleShot(0, &window, &QWidget::close);
+    QTimer::singleShot(std::chrono::seconds(5), &window, [] { QCoreApplication::exit(1); });
+    EXPECT_EQ(QApplication::exec(), 0);
 }
 
 }  // namespace
