@@ -171,6 +171,45 @@ TEST_F(MappedControllers, pickUpStartsAnewWhenSomethingElseMovesTheValue)
     }
 }
 
+TEST_F(MappedControllers, aKnobStandsWhereItsCurveHasTheValue)
+{
+    const WsGraphPoint start {0, 0};
+    WsGraphPoint hardTouch {1, 1};
+    hardTouch.isCurve = true;
+    hardTouch.cpx = 0.9;
+    hardTouch.cpy = 0.1;
+    const auto knob = addControl(20);
+    const auto mapping = addMapping(*patch, knob, valueOf(piano, kPnVolume));
+    mapping->setScalingGraph({start, hardTouch});
+    choose(*patch, knob, "controllerBehavior", ControllerBehavior::Relative);
+    // A mapping of few values, many of whose positions lead to the lowest.
+    const auto other = addPatch("Other");
+    const auto coarse = addMapping(*other, knob, valueOf(add(WsChannelType::Instrument, other), kPnExpression));
+    coarse->setScalingGraph({start, {0.5, 0}, {1, 1}});
+    for (const auto& node : {patch, other})
+        choose(*node, knob, "patchChangeBehavior", PatchChangeBehavior::Keep);
+    rebuild();
+    for (const int position : {5, 40, 64, 100, 127}) {
+        moveOnScreen(knob, float(position) / 127);
+        const auto level = piano->longVolume();
+        changeTo(other);
+        moveOnScreen(knob, 30 / 127.0F);
+        changeTo(patch);
+        EXPECT_EQ(mapping->inputController()->value(), position) << "after another patch";
+        changeTo(other);
+        EXPECT_EQ(coarse->inputController()->value(), 30);
+        changeTo(patch);
+
+        moveOnScreen(knob, 0.2F);
+        piano->setLongVolume(level);  // as when a concert opens
+        document.corvinaController()->parameterTouchedAndUpdated(valueOf(piano, kPnVolume));
+        EXPECT_EQ(mapping->inputController()->value(), position) << "after the value has come back";
+        turn(20, 60);
+        turn(20, 59);
+        EXPECT_NEAR(mapping->inputController()->value(), position - 1, 1) << "the knob goes on from there";
+    }
+}
+
 TEST_F(MappedControllers, aPatchComesBackAsItsBehaviorSays)
 {
     const auto knob = addControl(20);

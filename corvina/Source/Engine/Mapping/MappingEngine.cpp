@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 #include "corvina/Source/Engine/Deliveries.h"
 #include "corvina/Source/Engine/Mapping/ControllerFeedback.h"
@@ -26,6 +27,34 @@ int32_t actionValue(const Record& record, Position position)
     return int32_t(part * CEv::fromValue7(midi::highestValue));
 }
 
+// Where the curve reaches that part of the range, or comes nearest to it. Of several places the one nearest to `usual`.
+Position positionOnCurve(const Curve& curve, double part, double usual)
+{
+    std::pair least(std::numeric_limits<double>::max(), 0.0);
+    double nearest = 0;
+    for (size_t i = 0; i + 1 < curve.size(); ++i) {
+        const double from = curve[i], to = curve[i + 1], start = double(i);
+        const double reached = std::clamp(part, std::min(from, to), std::max(from, to));
+        const double place =
+            from == to ? std::clamp(usual, start, start + 1) : start + (reached - from) / (to - from);
+        const std::pair distance(std::abs(reached - part), std::abs(place - usual));
+        if (distance < least) {
+            least = distance;
+            nearest = place;
+        }
+    }
+    return Position(nearest);
+}
+
+// Several positions can lead to one value: the mapping keeps the last one, also in its file. None when it leads to
+// another value.
+std::optional<Position> lastPosition(const Record& record, int32_t value)
+{
+    const auto input = record.parameter->inputController();
+    const Position position = input ? top * input->objectValue() : 0;
+    return input && record.output(position) == value ? std::optional(position) : std::nullopt;
+}
+
 Position positionOfValue(const Record& record, int32_t value)
 {
     // The plug-in's setting is none of the list.
@@ -33,10 +62,11 @@ Position positionOfValue(const Record& record, int32_t value)
         return 0;
     if (record.rangeHigh == record.rangeLow)
         return value == record.rangeHigh ? top : 0;
-    const double part = (double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow);
-    const auto output = float(std::clamp(record.isFlipped ? 1 - part : part, 0.0, 1.0));
-    const auto graph = record.parameter->scalingGraph();
-    return top * std::clamp(graph.isEmpty() ? output : inverseValueForValue(output, graph), 0.0F, 1.0F);
+    if (const auto last = lastPosition(record, value))
+        return *last;
+    const double part =
+        std::clamp((double(value) - record.rangeLow) / (double(record.rangeHigh) - record.rangeLow), 0.0, 1.0);
+    return positionOnCurve(*record.curve, part, top * (record.isFlipped ? 1 - part : part));
 }
 
 void setInput(const Record& record, const std::optional<WsController>& controller, Position position)
@@ -166,8 +196,11 @@ void MappingEngine::takeOver(const Control& control, const Control* before, bool
         if (!isNew)
             control.shownValues[index] = before->shownValues[index].load();
         // The others are found at the next tick, if they differ at all.
-        if (index == control.leader)
-            followRecord(control, record, Cause::Program);
+        if (index != control.leader)
+            continue;
+        if (const auto last = isNew ? lastPosition(record, record.parameter->longValue()) : std::nullopt)
+            control.state->position = *last;
+        followRecord(control, record, Cause::Program);
     }
     sendFeedback(control, microsecondsNow());
 }
@@ -211,8 +244,10 @@ void MappingEngine::restore(const Control& control, PatchChangeBehavior behavior
             return;
         control.state->position = hardware;
         control.eachRecord({.position = hardware}, [&](const Record& record, Position position) {
-            if (canBeRestored(record))
-                send(record, record.output(position), control.controller);
+            if (!canBeRestored(record))
+                return;
+            setInput(record, control.controller, position);
+            send(record, record.output(position), control.controller);
         });
     } else if (behavior != PatchChangeBehavior::Keep) {
         control.state->movedAt = 0;
