@@ -120,6 +120,9 @@ void WsMIDIParameterMapping::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsMIDIParameterMapping::initWithCoder(Coder& coder)
 {
-    setController(withValue(controllerIn(coder.decodeObjectForKey("Controller")), 0));
+    auto message = withValue(controllerIn(coder.decodeObjectForKey("Controller")), 0);
+    if (message && message->autoCenters())
+        message->setValue(message->defaultValue());  // a pitch wheel rests in the middle
+    setController(message);
     return WsParameterMapping::initWithCoder(coder);
 }

@@ -10,6 +10,7 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
+#include "platform/midi/Midi.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
 #include "platform/model/UserSettings.h"
@@ -88,6 +89,17 @@ TEST_F(MIDIMappings, passMessagesOnFromAnyPort)
     EXPECT_FALSE(mapping->isEqual(*make<WsAutoAssociateParameterMapping>(WsController(port, 2, 8))));
     EXPECT_FALSE(mapping->isEqual(*make<WsPassThroughParameterMapping>(WsController(Port::all(), 2, 7))));
     EXPECT_TRUE(mapping->isAutoAssociate());
+}
+
+TEST_F(MIDIMappings, startWhereTheControllerRests)
+{
+    const auto positionOf = [&](const WsController& controller) {
+        const auto mapping = archivedAndRead(make<WsAutoAssociateParameterMapping>(controller));
+        mapping->resetInputController();  // as a screen control does that shows it first
+        return mapping->inputFloatValue();
+    };
+    EXPECT_NEAR(positionOf(wheel(Port::all(), 99)), 0.5, 0.001);
+    EXPECT_EQ(positionOf(WsController(Port::all(), 2, midi::Modulation)), 0);
 }
 
 TEST_F(MIDIMappings, standForTheLayoutsOwn)
