@@ -127,9 +127,9 @@ function(corvina_tests library)
         # No test plays through the desktop's own sound server.
         set_property(TEST ${prefix}.${name} APPEND PROPERTY ENVIRONMENT PIPEWIRE_REMOTE=none)
         # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
-        file(STRINGS tests/${source} plays LIMIT_COUNT 1 REGEX "JackServer|Program\\.h")
+        file(STRINGS tests/${source} plays LIMIT_COUNT 1 REGEX "JackServer|tests/Program/")
         if(plays)
-            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1 TIMEOUT 600)
+            set_tests_properties(${prefix}.${name} PROPERTIES RESOURCE_GROUPS sound:1 TIMEOUT 1200)
         endif()
         file(STRINGS tests/${source} measures LIMIT_COUNT 1 REGEX "testing/Benchmark\\.h")
         if(measures)

@@ -140,6 +140,7 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     EXPECT_NEAR(tuningAt(127) - lowest, 0.75, 0.08) << "the range";
     EXPECT_TRUE(shows(firstKnob, "0\\.750?$"));
     EXPECT_LT(tuningAt(64) - lowest, 0.3) << "the curve";
+    EXPECT_TRUE(shows(firstKnob, "0\\.[0-3]\\d*$"));
 
     // Under a held chord the button leads on to the next patch.
     const auto path = program.saveAs("Friday.concert");
