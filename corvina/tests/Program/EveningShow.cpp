@@ -1,7 +1,7 @@
 // The way from one concert to the next evening's show, with what goes wrong on it.
 #include <gtest/gtest.h>
 
-#include <filesystem>
+#include <QDir>
 
 #include "corvina/tests/Program/RunningProgram.h"
 
@@ -49,7 +49,7 @@ TEST(EveningShow, aSetIsTakenIntoAnotherConcert)
     EXPECT_GT(program.playNote(69, 1).levelOf(440), 0.005);
 }
 
-TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndAfterTheEndOfTheSoundServer)
+TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndWithAnotherSoundServer)
 {
     RunningProgram program;
     program.setPreferences({{"dontWarnAgain_MIDIInputLost", true}});
@@ -68,13 +68,17 @@ TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndAfterTheEndOfTheSoundServ
     program.keyboard.play({0x90, 57, 100});
     ASSERT_TRUE(program.sounds());
     program.server.kill();
-    program.server.start();
+    constexpr int otherRate = 44100;
+    const BackgroundCommand otherServer("jackd --no-realtime --sync --timeout 500 -n " + program.server.name()
+        + " -d dummy -r " + std::to_string(otherRate) + " -p 512 -C 2 -P 2");
     ASSERT_TRUE(eventually([&] {
         return program.server.areConnected("Keyboard:out", "Corvina:")
             && program.server.areConnected("Listener:left", "Corvina:");
     }));
     program.press("Prior");
-    EXPECT_GT(program.playNote(69, 1).levelOf(440), 0.005);
+    EXPECT_GT(program.playNote(69, 1).levelOf(440.0 * rate / otherRate), 0.005);
+    const QDir recordings(program.pathOf("Music/Corvina"));
+    EXPECT_TRUE(eventually([&] { return recordings.entryList(QDir::Files).size() == 2; })) << "one for each rate";
     EXPECT_TRUE(program.showsNo("Panic")) << "a message that is silenced does not end full screen";
     program.press("Escape");
     EXPECT_TRUE(program.shows("Panic"));

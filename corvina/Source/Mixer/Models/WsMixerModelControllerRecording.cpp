@@ -111,7 +111,11 @@ bool WsMixerModelController::startRecordingOutErrorFromMapping(
         return fail(error, describeStart(PnRecordError::NoFolder, folder));
     const auto hasEnded = [this, folder](PnRecordError reason) {
         setRecording(false, nullptr);
-        describeEnd(reason, folder).present();
+        DocumentError error = describeEnd(reason, folder);
+        // The engine was made anew, as for a sound server that has come back with another rate. The show goes on.
+        if (reason == PnRecordError::None)
+            startRecordingOutErrorFromMapping(&error, nullptr);
+        error.present();
     };
     const auto result = PnRecordStart(newFile(folder, m_document->displayName()).toStdString(),
         UserSettings::standard().intForKey("recordingOutputIndex"), hasEnded);
