@@ -48,6 +48,7 @@ AuditionStream::~AuditionStream()
 {
     if (!m_node)
         return;
+    m_node->endReading();  // patches that are to be heard at once wait for the lock
     const MidiLock lock;
     m_engine.EnableStream(kAuxStream, m_stream, 0);
     m_engine.GetActMeters(0);

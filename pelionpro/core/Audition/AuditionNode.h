@@ -21,6 +21,8 @@ public:
     void play(std::shared_ptr<LoopVoice> loop);
     // To be called again and again.
     void idle() { m_loops.collect(); }
+    // Before it is removed. What has been read is still heard.
+    void endReading() { m_reader.end(); }
 
     const Transport* transport = nullptr;  // set before it plays; null without a song
 

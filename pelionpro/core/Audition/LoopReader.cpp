@@ -4,8 +4,12 @@ namespace pelion {
 
 LoopReader::LoopReader() : m_thread([state = m_state] { state->run(); }) {}
 
-LoopReader::~LoopReader()
+LoopReader::~LoopReader() { end(); }
+
+void LoopReader::end()
 {
+    if (!m_thread.joinable())
+        return;
     constexpr uint64_t patience = 100'000;  // microseconds
     m_state->ends = true;
     m_state->hasWork.post();

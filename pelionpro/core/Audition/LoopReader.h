@@ -20,6 +20,9 @@ public:
     LoopReader(const LoopReader&) = delete;
     LoopReader& operator=(const LoopReader&) = delete;
 
+    // Waits for the thread, though not for long. Call it before locks are taken for the rest. Main thread.
+    void end();
+
     // The loops that play, in place of those before. Main thread.
     void setStreams(std::vector<std::shared_ptr<SoundStream>> streams);
     // One of them needs more. The playing thread.

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxloopmanagement/loop/ReadLoopFile.h"
 #include "kxloopmanagement/ztcore/CException.h"
 #include "pelionpro/core/PnAudition.h"
+#include "platform/base/Semaphore.h"
 
 namespace pelion {
 
@@ -38,18 +40,37 @@ LoopVoice::Facts LoopVoice::factsOf(const std::string& path)
     }
 }
 
+// What the thread has that opens a file. It may outlive the wish to hear it.
+struct LoopVoice::Opening {
+    void run(const std::string& path, double sampleRate)
+    {
+        if (auto file = openSoundFile(path, sampleRate)) {
+            stream = std::make_shared<SoundStream>(path, std::move(file), nullptr, sampleRate);
+            facts = factsOf(path);
+            stream->follow(0, facts.quarters > 0);
+            while (!stream->isReadAhead() && stream->work() == SoundStream::Work::MoreToDo) {}
+        }
+        hasEnded.post();
+    }
+
+    std::shared_ptr<SoundStream> stream;  // null when it is no sound
+    Facts facts;
+    Semaphore hasEnded;
+};
+
 std::shared_ptr<LoopVoice> LoopVoice::open(const std::string& path, int32_t key, double sampleRate, double bpm)
 {
-    auto file = openSoundFile(path, sampleRate);
-    if (!file)
+    constexpr uint64_t patience = 1'000'000;  // microseconds; the whole program stands still meanwhile
+    const auto opening = std::make_shared<Opening>();
+    std::thread thread([=] { opening->run(path, sampleRate); });
+    if (!opening->hasEnded.waitFor(patience)) {
+        thread.detach();
         return nullptr;
-    auto stream = std::make_shared<SoundStream>(path, std::move(file), nullptr, sampleRate);
-    const Facts facts = factsOf(path);
-    stream->follow(0, facts.quarters > 0);
-    while (!stream->isReadAhead() && stream->work() == SoundStream::Work::MoreToDo) {}
-    if (!stream->isReadable())
+    }
+    thread.join();
+    if (!opening->stream || !opening->stream->isReadable())
         return nullptr;
-    return std::shared_ptr<LoopVoice>(new LoopVoice(std::move(stream), facts, key, sampleRate, bpm));
+    return std::shared_ptr<LoopVoice>(new LoopVoice(std::move(opening->stream), opening->facts, key, sampleRate, bpm));
 }
 
 LoopVoice::LoopVoice(

@@ -25,8 +25,8 @@ struct SongMoment {
 
 class LoopVoice {
 public:
-    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played. The key is a
-    // PnAuditionKey.
+    // Reads the file's beginning, so that it can be played at once. Null when it cannot be played, also because its
+    // disk takes too long. The key is a PnAuditionKey.
     static std::shared_ptr<LoopVoice> open(const std::string& path, int32_t key, double sampleRate, double bpm);
 
     // For the thread that reads on.
@@ -54,6 +54,7 @@ private:
         int32_t rootNote = 0;  // a MIDI note; 0 for none
     };
     static Facts factsOf(const std::string& path);
+    struct Opening;
 
     LoopVoice(std::shared_ptr<SoundStream> stream, const Facts& facts, int32_t key, double sampleRate, double bpm);
 

@@ -1,6 +1,10 @@
 #include "pelionpro/core/PnAudition.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cmath>
+#include <csignal>
 #include <numbers>
 
 #include "pelionpro/core/PnAudio.h"
@@ -149,6 +153,22 @@ TEST(Audition, leavesWhatPlaysAloneWhenAFileCannotBePlayed)
         EXPECT_FALSE(PnAuditionStart(path, PnAuditionKey::Project)) << path;
     stage.play(2);
     EXPECT_GE(stage.onsets(AuditionStage::Loop).size(), 3U);
+}
+
+TEST(Audition, doesNotWaitForADiskThatHangs)
+{
+    AuditionStage stage;
+    const auto path = makeSound(stage.folder, "slow.wav", "synth 1 sine 440").string();
+    ASSERT_TRUE(PnAuditionStart(stage.beats, PnAuditionKey::Project));
+    // Who opens the file waits until this one is closed, or for the kernel's 45 seconds.
+    const int holder = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    ASSERT_EQ(fcntl(holder, F_SETSIG, SIGURG), 0);
+    ASSERT_EQ(fcntl(holder, F_SETLEASE, F_WRLCK), 0);
+    const auto time = timeOf([&] { EXPECT_FALSE(PnAuditionStart(path, PnAuditionKey::Project)); });
+    EXPECT_LT(time, std::chrono::seconds(20));
+    EXPECT_TRUE(PnAuditionIsPlaying()) << "what was heard before goes on";
+    close(holder);
+    EXPECT_TRUE(eventually([&] { return PnAuditionStart(path, PnAuditionKey::Project); }));
 }
 
 TEST(Audition, playsWhatIsNoLoopOnceAndAsItIs)
