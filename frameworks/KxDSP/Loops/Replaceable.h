@@ -26,6 +26,8 @@ public:
         collect();
     }
     std::shared_ptr<T> newest() const { return m_objects.empty() ? nullptr : m_objects.back(); }
+    // All that may be in use, the newest last.
+    const std::vector<std::shared_ptr<T>>& objects() const { return m_objects; }
     void collect()
     {
         // In this order: what is no longer current is the previous one by then.

@@ -48,7 +48,8 @@ AuditionStream::~AuditionStream()
 {
     if (!m_node)
         return;
-    m_node->endReading();  // patches that are to be heard at once wait for the lock
+    // They go after the lock, for which patches wait that are to be heard at once: their disks may take long.
+    const auto loops = m_node->loops();
     const MidiLock lock;
     m_engine.EnableStream(kAuxStream, m_stream, 0);
     m_engine.GetActMeters(0);

@@ -18,12 +18,8 @@ constexpr float kFadeSeconds = 0.005F;
 
 void AuditionNode::play(std::shared_ptr<LoopVoice> loop)
 {
-    std::vector<std::shared_ptr<SoundStream>> streams {loop->stream()};
-    if (const auto former = m_loops.newest())  // it may play on until the next beat
-        streams.push_back(former->stream());
     m_loops.replace(std::move(loop));
     m_hasEnded = false;
-    m_reader.setStreams(std::move(streams));
 }
 
 Long AuditionNode::Load(Long blockSize, Long sampleRate, Long largestBlock)
@@ -109,8 +105,7 @@ void AuditionNode::render(float* const* outputs, int32_t frames, const SongMomen
             for (int32_t i = 0; i < frames; ++i)
                 outputs[side][i] += sound[side][size_t(i)] * std::max(gain - step * float(i), 0.0F);
         }
-        if (loop->readsOn())
-            m_reader.wake();
+        loop->readOn();
     }
     if (m_ending) {
         m_endingGain -= float(frames) / (kFadeSeconds * float(m_rate));

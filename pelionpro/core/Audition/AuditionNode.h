@@ -4,7 +4,6 @@
 #include <atomic>
 
 #include "frameworks/KxDSP/Loops/Replaceable.h"
-#include "pelionpro/core/Audition/LoopReader.h"
 #include "pelionpro/core/Audition/LoopVoice.h"
 #include "pelionpro/core/OwnNodes.h"
 
@@ -21,15 +20,15 @@ public:
     void play(std::shared_ptr<LoopVoice> loop);
     // To be called again and again.
     void idle() { m_loops.collect(); }
-    // Before it is removed. What has been read is still heard.
-    void endReading() { m_reader.end(); }
+    // By itself. Once there is a loop.
+    bool hasEnded() const { return m_hasEnded || m_loops.newest()->hasFailed(); }
+    // All that may be heard.
+    const std::vector<std::shared_ptr<LoopVoice>>& loops() const { return m_loops.objects(); }
 
     const Transport* transport = nullptr;  // set before it plays; null without a song
 
     // ---- Any thread
 
-    // By itself.
-    bool hasEnded() const { return m_hasEnded || m_reader.hasFailed(); }
     // The song plays, but the loop is not on its beats; answers so once. Then it has to be played anew.
     bool takeLostBeat() { return m_hasLostBeat.exchange(false); }
 
@@ -47,7 +46,6 @@ private:
 
     double m_rate = 44100;
     Replaceable<LoopVoice> m_loops;
-    LoopReader m_reader;
     std::atomic<bool> m_hasEnded = false;
     std::atomic<bool> m_hasLostBeat = false;
 

@@ -1,12 +1,11 @@
-// The thread that reads loops on while they play. A disk that has gone can hold it up for long, and nobody waits for
-// that.
+// The thread that reads a loop on while it plays. A disk that has gone can hold it up for long; nobody waits for that,
+// and no other loop.
 #pragma once
 
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <thread>
-#include <vector>
+#include <utility>
 
 #include "frameworks/KxDSP/Loops/SoundStream.h"
 #include "platform/base/Semaphore.h"
@@ -15,33 +14,28 @@ namespace pelion {
 
 class LoopReader {
 public:
-    LoopReader();
+    explicit LoopReader(std::shared_ptr<SoundStream> stream);
     ~LoopReader();
     LoopReader(const LoopReader&) = delete;
     LoopReader& operator=(const LoopReader&) = delete;
 
-    // Waits for the thread, though not for long. Call it before locks are taken for the rest. Main thread.
-    void end();
-
-    // The loops that play, in place of those before. Main thread.
-    void setStreams(std::vector<std::shared_ptr<SoundStream>> streams);
-    // One of them needs more. The playing thread.
+    // The stream needs more. The playing thread.
     void wake() { m_state->hasWork.post(); }
-    // What plays could not be read. Any thread.
+    // Any thread.
     bool hasFailed() const { return m_state->hasFailed; }
 
 private:
     struct State {
+        explicit State(std::shared_ptr<SoundStream> read) : stream(std::move(read)) {}
         void run();
 
-        std::mutex mutex;
-        std::vector<std::shared_ptr<SoundStream>> streams;  // with the mutex
+        const std::shared_ptr<SoundStream> stream;
         Semaphore hasWork;
         std::atomic<bool> hasFailed = false;
         std::atomic<bool> ends = false;
         Semaphore hasEnded;
     };
-    const std::shared_ptr<State> m_state = std::make_shared<State>();
+    const std::shared_ptr<State> m_state;
     std::thread m_thread;
 };
 

@@ -78,7 +78,8 @@ LoopVoice::LoopVoice(
     : m_stream(std::move(stream)),
       m_framesPerQuarter(facts.quarters > 0 ? double(m_stream->length()) / facts.quarters : 0),
       // The others would take up to half of a short period's time.
-      m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, sampleRate))
+      m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, sampleRate)),
+      m_reader(m_stream)
 {
     m_elastic->SetPitch(semitonesTo(key, facts.rootNote));
     m_elastic->SetSpeed(isLoop() ? m_framesPerQuarter * bpm / 60 / sampleRate : 1);

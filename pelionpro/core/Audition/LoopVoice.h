@@ -8,6 +8,7 @@
 
 #include "frameworks/KxDSP/CElasticAudio.h"
 #include "frameworks/KxDSP/Loops/SoundStream.h"
+#include "pelionpro/core/Audition/LoopReader.h"
 
 namespace pelion {
 
@@ -29,8 +30,8 @@ public:
     // disk takes too long. The key is a PnAuditionKey.
     static std::shared_ptr<LoopVoice> open(const std::string& path, int32_t key, double sampleRate, double bpm);
 
-    // For the thread that reads on.
-    const std::shared_ptr<SoundStream>& stream() const { return m_stream; }
+    // Its file could not be read on. Any thread.
+    bool hasFailed() const { return m_reader.hasFailed(); }
 
     // ---- The playing thread
 
@@ -45,8 +46,12 @@ public:
     // What is no loop has no tempo, and is heard once.
     bool isLoop() const { return m_framesPerQuarter > 0; }
     bool hasEnded() const { return m_tail == 0; }
-    // Says where it will read on; true when something has to be read for that.
-    bool readsOn() { return m_stream->follow(m_frame, isLoop()); }
+    // Has fetched what comes next.
+    void readOn()
+    {
+        if (m_stream->follow(m_frame, isLoop()))
+            m_reader.wake();
+    }
 
 private:
     struct Facts {
@@ -67,6 +72,7 @@ private:
     int32_t m_tail;                     // frames until it has ended, once all is read
     std::optional<double> m_startedAt;  // quarters of the song
     double m_expected = 0;              // and where that is to be next
+    LoopReader m_reader;
 };
 
 }  // namespace pelion

@@ -171,6 +171,20 @@ TEST(Audition, doesNotWaitForADiskThatHangs)
     EXPECT_TRUE(eventually([&] { return PnAuditionStart(path, PnAuditionKey::Project); }));
 }
 
+TEST(Audition, beginsThoughTheOneBeforeCannotBeReadOn)
+{
+    AuditionStage stage;
+    PnSong_SetTempo(stage.document, 20);  // so the one before is heard for up to three seconds more
+    PnTransportStart(stage.document, true);
+    const auto former = makeSound(stage.folder, "former.wav", "synth 60 sine 440");
+    ASSERT_TRUE(PnAuditionStart(former.string(), PnAuditionKey::Project));
+    stage.play(3.1);
+    ASSERT_TRUE(PnAuditionStart(stage.beats, PnAuditionKey::Project));
+    std::filesystem::resize_file(former, 1000);
+    stage.play(2);
+    EXPECT_TRUE(PnAuditionIsPlaying());
+}
+
 TEST(Audition, playsWhatIsNoLoopOnceAndAsItIs)
 {
     AuditionStage stage;
