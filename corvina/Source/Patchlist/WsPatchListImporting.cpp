@@ -349,7 +349,8 @@ bool WsPatchListController::loadPatch(const QString& path)
 
     willUnloadPatch(old);
     removeNodesDeleteChannels({old}, true, {});
-    if (!wasBlank)
+    // The file of a patch has attributes of its own, and a new patch nothing but its number.
+    if (!wasBlank || !patchFile::hasExtension(path))
         takeOverAttributes(*patch->engineNode(), *old->engineNode());
     patch->setPatchPath(path);
     didLoadPatch(patch);

@@ -323,6 +323,15 @@ std::unique_ptr<QWidget> newSplitPointInspector(std::unique_ptr<WsSplitPointView
     auto* vertical = scrollView->verticalScrollBar();
     QObject::connect(
         vertical, &QScrollBar::rangeChanged, vertical, [vertical](int, int maximum) { vertical->setValue(maximum); });
+    // The middle of a piano is in view until the user scrolls.
+    auto* horizontal = scrollView->horizontalScrollBar();
+    QObject::connect(horizontal, &QScrollBar::rangeChanged, horizontal, [horizontal, start = 0](int, int end) mutable {
+        constexpr int middle = 64;
+        if (horizontal->value() != start)
+            return;
+        start = std::clamp(keyPlaces::notePosition(middle) - (keyPlaces::width - end) / 2, 0, end);
+        horizontal->setValue(start);
+    });
     scrollView->setWidget(view.release());
     return scrollView;
 }

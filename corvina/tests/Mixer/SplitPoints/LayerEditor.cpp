@@ -168,6 +168,22 @@ TEST_F(LayerEditor, aLostReleaseEndsTheEdit)
     EXPECT_EQ(announcements, 1);
 }
 
+TEST_F(LayerEditor, showsTheMiddleOfAPianoUntilItIsScrolled)
+{
+    auto* bar = qobject_cast<QScrollArea*>(inspector.get())->horizontalScrollBar();
+    for (const int width : {400, 1000, 600}) {
+        inspector->resize(width, 260);
+        settle();
+        EXPECT_LT(bar->value(), keyPlaces::notePosition(52)) << width;
+        EXPECT_GT(bar->value() + width, keyPlaces::notePosition(76)) << width;
+        EXPECT_GT(bar->value(), 0) << width;
+    }
+    bar->setValue(20);
+    inspector->resize(500, 260);
+    settle();
+    EXPECT_EQ(bar->value(), 20);
+}
+
 TEST_F(LayerEditor, scrollsOnWhileTheMouseRestsOutside)
 {
     inspector->resize(500, 200);
