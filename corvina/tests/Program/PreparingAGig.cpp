@@ -44,6 +44,58 @@ struct PreparingAGig : testing::Test {
     RunningProgram program;
 };
 
+TEST_F(PreparingAGig, anEmptyStageIsFilledFromThePaletteAndTaught)
+{
+    chooseTemplate("Starting Points");
+    program.press("ctrl+1");  // to the layout
+    program.click(theStage().at(0.97, 0.1));
+    program.press("ctrl+a Delete");
+    ASSERT_TRUE(program.showsNo("Controller, All, Channel 1-16, Keyboard"));
+
+    const struct {
+        const char* tab;
+        const char* item;
+        double x, y;
+    } items[] = {
+        {"Shelf Controls", "Keyboard", 0.5, 0.9},
+        {"Shelf Controls", "Sustain Pedal", 0.9, 0.95},
+        {"Grouped Controls", "Eight Knobs", 0.25, 0.25},
+        {"Grouped Controls", "Sixteen Pads", 0.75, 0.35},
+        {"Panel Controls", "Patch Selector", 0.2, 0.6},
+        {"Panel Controls", "Waveform", 0.45, 0.6},
+        {"Panel Controls", "Text", 0.5, 0.45},
+        {"Panel Controls", "Button", 0.47, 0.2},
+    };
+    for (const auto& [tab, item, x, y] : items) {
+        program.click(tab);
+        program.dragTo({"Palette", item}, theStage().at(x, y));
+    }
+    for (const char* name : {"Controller, All, Channel 1-16, Keyboard", "64 (Sustain), All, Channel 1-16, Absolute",
+             "C1, All, Channel 1-16, Note", "selector", "waveform"})
+        EXPECT_TRUE(program.shows({"Workspace", name}));
+
+    program.click({"Workspace", "text"}, "shift");
+    program.click("Align Left");
+    EXPECT_TRUE(eventually([&] {
+        return program.find({"Workspace", "text"}).frame.left() == program.find({"Workspace", "button"}).frame.left();
+    }));
+    program.click("Group");
+
+    program.click({"Workspace", "directional knob"});
+    const auto turn = [&] {
+        for (uint8_t value = 0; value < 128; value += 4)
+            program.keyboard.play({0xB0, 21, value});
+    };
+    learn("Learn the hardware control", "21 (Undefined), ", turn);
+    program.press("ctrl+2");  // to edit
+    program.click({"Workspace", "directional knob"});
+    learn("Learn the parameter", "Volume in Electric Piano", [&] { program.drag({"mixer", "Volume"}, {0, 20}); });
+    program.keyboard.play({0xB0, 21, 0});
+    EXPECT_FALSE(isHeard(69));
+    turn();
+    EXPECT_TRUE(isHeard(69));
+}
+
 TEST_F(PreparingAGig, aSetGetsASplitWithTempoNumberAndAFaderOfItsOwn)
 {
     chooseTemplate("Playing Along");
