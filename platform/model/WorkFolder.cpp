@@ -44,8 +44,12 @@ WorkFolder::WorkFolder(const fs::path& parent)
     m_path = name;
     if (!lock())
         return;
-    fs::create_directory(m_path / "new");
-    fs::create_directory(m_path / "old");
+    std::error_code error;
+    if (fs::create_directory(m_path / "new", error) && fs::create_directory(m_path / "old", error))
+        return;
+    removeProtected(m_path);
+    ::close(std::exchange(m_lock, -1));
+    errno = error.value();
 }
 
 WorkFolder::WorkFolder(WorkFolder&& other) noexcept

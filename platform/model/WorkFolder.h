@@ -12,8 +12,8 @@
 
 class WorkFolder {
 public:
-    // It is not open when it cannot be made in that folder. Begins with clearing away what programs that were killed
-    // left there, after putting back what stood nowhere else.
+    // It is not open when it cannot be made in that folder, and errno says why. Begins with clearing away what programs
+    // that were killed left there, after putting back what stood nowhere else.
     explicit WorkFolder(const std::filesystem::path& parent);
     WorkFolder(WorkFolder&& other) noexcept;
     // Removes itself with all that was not put in place, and with what stood in those places before.

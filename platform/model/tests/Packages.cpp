@@ -137,6 +137,21 @@ TEST(Packages, aFailedSaveSaysSoAndChangesNothing)
     EXPECT_EQ(error, std::errc::no_such_file_or_directory);
 }
 
+// As on a disk that runs full. Here the path of the folder that it makes is the longest that there can be.
+TEST(Packages, aSaveThatCanOnlyBeginSaysSo)
+{
+    constexpr size_t parentLength = 4070, longestName = 200;
+    const TemporaryFolder folder;
+    auto parent = folder.path().string();
+    while (parent.size() < parentLength) {
+        const auto left = parentLength - parent.size();
+        parent += '/' + std::string(left > longestName + 2 ? longestName : left - 1, 'x');
+    }
+    fs::create_directories(parent);
+    EXPECT_EQ(numberedPackage(1).write(QString::fromStdString(parent + "/a")), std::errc::filename_too_long);
+    EXPECT_TRUE(fs::is_empty(parent));
+}
+
 TEST(Packages, linksAndDevicesInAPackageAreNotFollowed)
 {
     const TemporaryFolder folder;
