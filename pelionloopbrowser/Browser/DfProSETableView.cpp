@@ -51,13 +51,24 @@ DfProSETableView::DfProSETableView(LoopResults& results, QWidget* parent) : QTab
     header.restoreState(UserSettings::standard().value(columnsKey).toByteArray());
     setSortingEnabled(true);
     sortByColumn(LoopResults::Name, Qt::AscendingOrder);
-    const auto store = [this] { UserSettings::standard().setValue(horizontalHeader()->saveState(), columnsKey); };
-    connect(&header, &QHeaderView::sectionResized, this, store);
-    connect(&header, &QHeaderView::sectionMoved, this, store);
+    // The last column fills the window, and its width says nothing.
+    connect(&header, &QHeaderView::sectionResized, this, [this, &header](int column) {
+        if (header.visualIndex(column) < header.count() - 1)
+            storeColumns();
+    });
+    connect(&header, &QHeaderView::sectionMoved, this, &DfProSETableView::storeColumns);
     connect(&results, &QAbstractItemModel::layoutChanged, this, [this] {
         if (selectedRow() >= 0)
             scrollTo(currentIndex());
     });
+}
+
+// Not for each step of the mouse, as settings are written to the disk.
+void DfProSETableView::storeColumns()
+{
+    m_delayed.cancelAll();
+    m_delayed.perform("storeColumns", 0.5,
+        [this] { UserSettings::standard().setValue(horizontalHeader()->saveState(), columnsKey); });
 }
 
 int DfProSETableView::selectedRow() const

@@ -5,6 +5,8 @@
 #include <QTableView>
 #include <functional>
 
+#include "platform/model/DelayedCalls.h"
+
 class LoopResults;
 
 class DfProSETableView : public QTableView {
@@ -34,5 +36,8 @@ protected:
     void startDrag(Qt::DropActions actions) override;
 
 private:
+    void storeColumns();
+
     LoopResults& m_results;
+    DelayedCalls m_delayed;
 };

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QComboBox>
+#include <QHeaderView>
 #include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
@@ -24,6 +25,7 @@
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 
@@ -514,6 +516,28 @@ TEST_F(Browsing, KeepsWhatIsChosenWhenTheLibraryChanges)
     center.post(loopbrowser::loopLibraryChanged);
     EXPECT_TRUE(browser.button("Drums").isOn());
     EXPECT_EQ(browser.loops(), "Funk, Kick, New");
+}
+
+TEST_F(Browsing, StoresItsColumnsOnceTheUserHasLetGo)
+{
+    int timesStored = 0;
+    const auto observation =
+        UserSettings::standard().observe("LOOPBROWSER_TABLEVIEW", [&](const auto&) { ++timesStored; });
+    const auto widen = [](const Browser& browser, int width) {
+        browser.view.table->horizontalHeader()->resizeSection(LoopResults::Name, width);
+    };
+    {
+        const Browser browser(host);
+        auto& window = *browser.controller->window();
+        window.resize(window.width() + 100, window.height());
+        settle();
+        for (int width = 140; width <= 160; ++width)
+            widen(browser, width);
+        EXPECT_EQ(timesStored, 0);
+        EXPECT_TRUE(QTest::qWaitFor([&] { return timesStored > 0; }));
+        EXPECT_EQ(timesStored, 1);
+    }
+    EXPECT_EQ(Browser(host).view.table->horizontalHeader()->sectionSize(LoopResults::Name), 160);
 }
 
 TEST_F(Browsing, LivesInAWindowOfTheProgram)
