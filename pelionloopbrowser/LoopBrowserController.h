@@ -43,8 +43,8 @@ public:
     static void setLoopIndexFolder(const QString& path);
     static QString loopIndexFolder();
 
-    // Adds a folder to the user's library, where it lies, and indexes it. Returns when that is done; the program goes on
-    // meanwhile. Nothing happens for what is no folder.
+    // Adds a folder to the user's library, where it lies, and indexes it. Returns when that is done; the program goes
+    // on meanwhile. Nothing happens for what is no folder.
     static void addIndexDirectory(const QString& path);
     // Returns when it is done.
     static void reIndexDirectory(const QString& path);
@@ -58,8 +58,8 @@ public:
         long size = 0;  // the number of loops
     };
     static std::vector<IndexDirectory> indexFilesDictionaries();
-    // Runs the program's event loop until indexing in the background has ended. When `isCanceled` returns true, which is
-    // asked again and again, indexing is given up.
+    // Runs the program's event loop until indexing in the background has ended. When `isCanceled` returns true, which
+    // is asked again and again, indexing is given up.
     static void waitForEndOfIndexing(const std::function<bool()>& isCanceled = {});
 
     // Gives the keyword buttons their first keywords back.

@@ -2,15 +2,14 @@
 // that have changed, and adds new ones.
 //
 //     IndexingCounts counts;
-//     CIndexingThread indexing(index, indexer, counts);     // works until it is done
-//     indexing.cancel();                                    // returns when it has stopped; what is indexed stays
+//     CIndexingThread indexing(index, indexer, counts, tell);  // works until it is done, and calls tell() then
+//     indexing.cancel();                                       // returns when it has stopped; what is indexed stays
 #pragma once
 
 #include <atomic>
 #include <thread>
 
 #include "kxloopmanagement/loop/CFileIndexer.h"
-#include "platform/base/NotificationName.h"
 
 namespace loop {
 

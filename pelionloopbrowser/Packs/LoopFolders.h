@@ -14,8 +14,8 @@ public:
     static std::unique_ptr<LoopFolders> ofSearchEngine();
 
     virtual QStringList folders() = 0;
-    virtual bool isEmpty(
-        const QString& folder) = 0;  // as its first loops may still be on their way while it is indexed
+    virtual bool isEmpty(const QString& folder) = 0;
+    // The first loops of an empty folder may still be on their way then.
     virtual bool isIndexing() = 0;
     virtual bool isOnTheWeb(const QString& folder) = 0;
     virtual bool isEnabled(const QString& folder) = 0;

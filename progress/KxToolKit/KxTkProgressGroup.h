@@ -6,8 +6,8 @@
 //     group.setLabelForProgressBar(tr("Copying"), bar);
 //     group.setVisibilityForProgressBar(true, bar);
 //
-// A new bar is hidden and indeterminate, has no texts and goes from 0 to 1. Operations on a bar that is not in the group do
-// nothing and return false, or no value.
+// A new bar is hidden and indeterminate, has no texts and goes from 0 to 1. Operations on a bar that is not in the
+// group do nothing and return false, or no value.
 #pragma once
 
 #include <QPointer>
@@ -36,7 +36,7 @@ struct KxTkProgressAbort {
 constexpr NotificationName<KxTkProgressAbort> KxTkProgressAbortNotification {"KxTkProgressAbortNotification"};
 
 enum class KxTkToolkit : int32_t {
-    Pro = 0,      // small texts
+    Pro = 0,  // small texts
     Standard = 1
 };
 
@@ -57,7 +57,8 @@ public:
     KxTkProgressGroup(const KxTkProgressGroup&) = delete;
     KxTkProgressGroup& operator=(const KxTkProgressGroup&) = delete;
 
-    // Goes with the group, or earlier with its window. Its height follows from the visible bars, which stand in the order in which they were made.
+    // Goes with the group, or earlier with its window. Its height follows from the visible bars, which stand in the
+    // order in which they were made.
     QWidget* progressGroupView() const;
     // Outlives the group, or is taken back with null.
     KxTkProgressGroupClient* client() const { return m_client; }

@@ -1,5 +1,5 @@
-// The way to the client: has its commands carried out, one at a time and in their order, and sends events and replies. Main
-// thread only; nothing here waits.
+// The way to the client: has its commands carried out, one at a time and in their order, and sends events and replies.
+// Main thread only; nothing here waits.
 #pragma once
 
 #include <QTimer>
@@ -15,8 +15,8 @@ public:
     // Carries out a command, and returns the reply to those that get one.
     using Execute = std::function<std::optional<tallyman::Reply>(const tallyman::CommandRecord&)>;
 
-    // Waits for the segment of that key to appear, and says that it is ready then. `end` is called once: when the client
-    // wants it, is gone, or has not told its process within 5 seconds.
+    // Waits for the segment of that key to appear, and says that it is ready then. `end` is called once: when the
+    // client wants it, is gone, or has not told its process within 5 seconds.
     ClientConnection(key_t key, Execute execute, std::function<void()> end);
     ~ClientConnection();
     ClientConnection(const ClientConnection&) = delete;

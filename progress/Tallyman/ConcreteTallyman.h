@@ -1,5 +1,5 @@
-// Shows progress bars for another process: carries out its commands on a group of bars, decides when bars and their window
-// can be seen, and tells the client what the user does with them. Main thread only.
+// Shows progress bars for another process: carries out its commands on a group of bars, decides when bars and their
+// window can be seen, and tells the client what the user does with them. Main thread only.
 #pragma once
 
 #include <map>

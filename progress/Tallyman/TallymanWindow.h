@@ -1,5 +1,5 @@
-// The panel with the progress bars. It floats above other windows and leaves the keyboard to them, until the user clicks on it
-// or activate() is called. It can be dragged anywhere.
+// The panel with the progress bars. It floats above other windows and leaves the keyboard to them, until the user
+// clicks on it or activate() is called. It can be dragged anywhere.
 //
 // Places are those of its client: x to the right, y upwards from the lower edge of the main screen.
 #pragma once
