@@ -125,13 +125,14 @@ bool LBLoopBrowserController::preListenAudioFile(const QString& path, Prelisten 
         return false;
     if (when == Prelisten::OnlyIfPlaying && m_preListenAudioFile.isEmpty())
         return false;
-    const auto former = std::exchange(m_preListenAudioFile, {});
-    if (path.isEmpty() || path == former) {
+    if (path.isEmpty() || path == m_preListenAudioFile) {
+        m_preListenAudioFile.clear();
         functions.stopPrelisten();
         return false;
     }
+    // Then the one before plays on, and can still be stopped.
     if (!functions.startPrelisten(path, m_prelistenKeyScale))
-        return false;
+        return !m_preListenAudioFile.isEmpty();
     m_preListenAudioFile = path;
     NotificationCenter::defaultCenter().post(loopbrowser::didStartPrelistening, this);
     return true;

@@ -256,6 +256,19 @@ TEST_F(Browsing, HasOnePlayMarkForAllBrowsers)
     EXPECT_EQ(second.playing(), "");
 }
 
+TEST_F(Browsing, KeepsTheLoopThatPlaysWhenTheNextCannotBePlayed)
+{
+    host.startPrelisten = [](const QString& path, int) { return !path.endsWith("Kick.wav"); };
+    const Browser browser(host);
+    browser.press("All");
+    browser.click("Funk");
+    browser.click("Kick");
+    EXPECT_EQ(browser.playing(), "Funk");
+    browser.press("Drums");
+    EXPECT_EQ(calls, QStringList("stop")) << "as a new search does";
+    EXPECT_EQ(browser.playing(), "");
+}
+
 TEST_F(Browsing, PlaysInAnotherKeyUnlessTheSongPlays)
 {
     bool isPlaying = false;
