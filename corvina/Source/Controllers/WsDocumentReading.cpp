@@ -148,6 +148,9 @@ bool WsDocument::readPackage(const QString& packagePath, const QString& path, Do
     } catch (const ArchiveError& damage) {
         logMessage("%s: %s", qUtf8Printable(packagePath), damage.what());
     }
+    // Which of several is it? Concerts are also opened at the start, and many at once.
+    if (const auto name = QFileInfo(path).fileName(); problem && !(problem.message + problem.suggestion).contains(name))
+        problem.suggestion += "\n\n" + tr("This is the concert \"%1\".").arg(path);
     if (error)
         *error = problem;
     return false;

@@ -9,6 +9,7 @@
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Patchlist/BrowserForTests.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
+#include "platform/testing/AlertAnswer.h"
 
 namespace {
 
@@ -114,6 +115,11 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAChannelStrip)
     EXPECT_EQ(selectionIn(browser), "My Brimble Settings/Strings/Violins") << "as the channel has it now";
     DfVelvoManager::deleteSharedVelvoManager();
     UserSettings::standard().remove("channelStrip_ShowVelvos");
+
+    supportFile("Channel Strip Settings/Instrument/Loud.cst");  // damaged
+    const AlertAnswer answer("OK");
+    clickRow(browser, "Loud", 0);
+    EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Loud.cst” could not be loaded."); }));
 }
 
 }  // namespace

@@ -1,4 +1,6 @@
 // Layouts of older forms, damaged ones, and those that replace another.
+#include <QFile>
+
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
@@ -9,6 +11,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
+#include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/PropertyList.h"
@@ -190,6 +193,29 @@ TEST_F(OtherLayouts, anUnreadOneGivesWayToTheFirstPlate)
         {10, 10, 20, 20}, empty.shelfManager()->backingShelf(), empty)});
     ASSERT_TRUE(manager.loadData(unread.saveData()));
     EXPECT_EQ(stage().backgroundObjects().size(), 1);
+}
+
+// The others may have been read by then, and outlive the stage that they came to.
+TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
+{
+    QFile file(QString::fromStdString(
+        (resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout").string()));
+    ASSERT_TRUE(file.open(QFile::ReadOnly));
+    auto archive = readPropertyList(file.readAll()).toMap();
+    auto objects = archive["$objects"].toList();
+    int numRefused = 0;
+    for (auto& object : objects) {
+        const auto whole = object.toMap();
+        if (!whole.contains("mixerItem"))
+            continue;
+        auto damaged = whole;
+        damaged["mixerItem"] = 0;
+        object = damaged;
+        archive["$objects"] = objects;
+        numRefused += !manager.loadData(writePropertyList(archive, PropertyListFormat::Binary));
+        object = whole;
+    }
+    EXPECT_GT(numRefused, 0);
 }
 
 TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)

@@ -1,5 +1,6 @@
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 
+#include <QApplication>
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -10,6 +11,7 @@
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -68,6 +70,9 @@ bool WsCSTParentItem::action(const WsBrowserRow& row)
         return true;
     if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
         WsPreferences::addRecentChannelStripSettingForChannelType(path, m_channelType);
+    else
+        Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()))
+            .openFor(QApplication::activeWindow(), [](auto) {});
     return true;
 }
 

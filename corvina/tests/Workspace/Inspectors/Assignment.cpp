@@ -1,6 +1,7 @@
 #include <QLabel>
 
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextPlugin.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsMultipleSelectionLayoutController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMSDrumPadController.h"
@@ -292,6 +293,23 @@ TEST_F(Assignment, severalTextsGetOneStyle)
     first->controller()->setValueForKey(large, "font");
     EXPECT_TRUE(isMultiple(both->valueForKey("font")));
     both->clear();
+}
+
+// The form is there until the pane is laid out anew, and its rows may be shown once more.
+TEST_F(Assignment, theInspectorOfAPanelLivesAsLongAsTheFormOfSeveral)
+{
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 10, 60, 40});
+    const auto text = addControl<WsPTextPlugin>({80, 10, 30, 10});
+    const std::weak_ptr<WsPluginController> inspector = plate->controller();
+    const auto both = make<WsMultipleSelectionLayoutController>(
+        document, QList<QVariantMap> {plate->extendedObjectType(), text->extendedObjectType()});
+    auto shown = both->newView();
+    ASSERT_TRUE(shown);
+    both->clear();
+    plate->teardown();
+    EXPECT_FALSE(inspector.expired());
+    shown.reset();
+    EXPECT_TRUE(inspector.expired());
 }
 
 }  // namespace

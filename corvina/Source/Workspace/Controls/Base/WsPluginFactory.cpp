@@ -319,7 +319,7 @@ void WsPluginFactory::encodeWithCoder(Coder& coder) const { coder.encodeObjectFo
 
 std::shared_ptr<Object> WsPluginFactory::initWithCoder(Coder& coder)
 {
-    const auto& stage = stageOfCoder(coder);
+    auto& stage = stageOfCoder(coder);
     const auto own = newModel();
     auto model = stage.pluginModel() ? self(stage.pluginModel()) : nullptr;
     if (!model) {
@@ -334,6 +334,7 @@ std::shared_ptr<Object> WsPluginFactory::initWithCoder(Coder& coder)
         return nullptr;
     }
     m_standardWorkspace = stage.standardWorkspace();
+    stage.addControl(self(this));
     initWithModel(model);
     return self(this);
 }

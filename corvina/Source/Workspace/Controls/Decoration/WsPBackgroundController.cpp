@@ -143,6 +143,7 @@ void WsPBackgroundController::takeImageAtPath(const QString& path)
 void WsPBackgroundController::addImageRows(Form& form)
 {
     constexpr int wellSize = 60, iconSize = 48;
+    const auto inspector = self(this);  // a form for several controls keeps another one alive
     const auto catalog = std::make_shared<PlateCatalog>();
     auto* picker = new WsIconPicker;
     picker->setAccessibleName(tr("Panel"));
@@ -155,7 +156,10 @@ void WsPBackgroundController::addImageRows(Form& form)
         .numberOfIcons = [catalog] { return int(catalog->names().size()); },
         .iconAtIndex = [catalog](int index) { return catalog->iconAtIndex(index); },
         .selectedIndex =
-            [this, catalog] { return plugin() ? std::max(int(catalog->names().indexOf(imageResourceName())), 0) : 0; },
+            [inspector, catalog] {
+                return inspector->plugin() ? std::max(int(catalog->names().indexOf(inspector->imageResourceName())), 0)
+                                           : 0;
+            },
     };
     form.field(tr("Panel:"), "imageResourceName", picker, [picker](const QVariant&) { picker->reloadData(); })
         .enabled("isIconPickerEnabled");
@@ -166,7 +170,7 @@ void WsPBackgroundController::addImageRows(Form& form)
     });
 
     form.checkBox(tr("Show Image Instead of Panel"), "showImageInsteadOfPanel").enabled("isImageEditable");
-    addPictureRows(form, "isImageEditable", [this, &form] { selectImage(form); });
+    addPictureRows(form, "isImageEditable", [inspector, &form] { inspector->selectImage(form); });
 }
 
 void WsPBackgroundController::addPanelRows(Form& form)

@@ -127,6 +127,7 @@ QByteArray withoutWrapper(const QByteArray& data)
 
 std::optional<WsLayout> decodeLayout(const QByteArray& data, WsWorkspaceManager& manager)
 {
+    WsLayout layout;  // the stage outlives what else the archive holds
     LayoutDelegate delegate(manager);
     KeyedUnarchiver unarchiver(withoutWrapper(data));
     unarchiver.setDelegate(&delegate);
@@ -138,7 +139,6 @@ std::optional<WsLayout> decodeLayout(const QByteArray& data, WsWorkspaceManager&
             ClassRegistry::find("WsTranslatingMIDIParameterMapping"), "WsDirectMIDIParameterMapping");
     unarchiver.setClassForClassName(ClassRegistry::infoOf<WsStandardWorkspace>(), "WsGLPlacement");
 
-    WsLayout layout;
     layout.hardwareSetup = unarchiver.decodeObjectForKey<WsHardwareSetup>("HardwareSetup");
     layout.proxyEngineNode = decodeProxyEngineNode(unarchiver);
     layout.viewState = decodeViewState(unarchiver);

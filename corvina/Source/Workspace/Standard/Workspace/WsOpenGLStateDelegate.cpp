@@ -1,7 +1,15 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 
+#include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
+
+void WsOpenGLStateDelegate::tearDownControls()
+{
+    for (const auto& read : std::exchange(m_controls, {}))
+        if (const auto control = read.lock())
+            control->teardown();
+}
 
 std::shared_ptr<WsCorvinaEngine> WsOpenGLStateDelegate::corvinaEngine() const
 {

@@ -3,10 +3,12 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "platform/model/Coder.h"
 
+class WsPluginFactory;
 class WsPluginModel;
 class WsShelfManager;
 class WsStandardWorkspace;
@@ -26,6 +28,11 @@ public:
     WsPluginModel* pluginModel() const { return m_pluginModel; }
     void setPluginModel(WsPluginModel* model) { m_pluginModel = model; }
 
+    // The controls that were read know their stage, and live on in the coder when it cannot be read to the end: they
+    // are taken from it then.
+    void addControl(const std::shared_ptr<WsPluginFactory>& control) { m_controls.push_back(control); }
+    void tearDownControls();
+
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
     // On the stage, for its screen controls: one that a later version has made is left out.
     bool leavesOutUnknownClass(const QString& className) override;
@@ -35,6 +42,7 @@ private:
     WsStandardWorkspace* m_standardWorkspace = nullptr;
     WsShelfManager* m_shelfManager = nullptr;
     WsPluginModel* m_pluginModel = nullptr;
+    std::vector<std::weak_ptr<WsPluginFactory>> m_controls;
 };
 
 // The delegate of whoever reads with this coder. Throws ArchiveError when it has another one, or no stage yet.

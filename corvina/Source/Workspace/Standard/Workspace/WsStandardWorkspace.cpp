@@ -164,6 +164,7 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     if (!delegate || delegate->standardWorkspace())
         throw ArchiveError(QStringLiteral("The archive is damaged: it holds a stage where none can be."));
     delegate->setStandardWorkspace(this);
+    auto damage = qScopeGuard([&] { delegate->tearDownControls(); });
     m_workspaceManager = &delegate->workspaceManager();
     m_shelfManager = coder.decodeObjectForKey<WsShelfManager>("ShelfManager");
     if (!m_shelfManager)
@@ -176,5 +177,6 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
         m_pluginGroups = make<WsPluginGroups>();
     m_shelfManager->unpackShelfObjects();
     lockedRegroupBackgroundObjects();
+    damage.dismiss();
     return self(this);
 }

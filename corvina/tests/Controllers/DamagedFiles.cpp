@@ -1,0 +1,273 @@
+// Whatever has happened to a file of the user's, opening it neither crashes nor stops what is played, and a file that is
+// refused is named. An ordinary run tries some damages. More, or others:
+//
+//     CORVINA_DAMAGES=1000 CORVINA_SEED=7 corvina_source_tests --file=tests/Controllers/DamagedFiles.cpp
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QMessageBox>
+#include <QTimer>
+#include <cstdlib>
+#include <fstream>
+#include <limits>
+#include <random>
+
+#include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
+#include "corvina/Source/Controllers/WsAppDelegate.h"
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
+#include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
+#include "corvina/Source/Patchlist/Models/WsPatch.h"
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
+#include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/registerClasses.h"
+#include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "corvina/tests/Program/RunningProgram.h"
+#include "platform/base/Log.h"
+#include "platform/model/EngineServices.h"
+#include "platform/model/PropertyList.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// Damages one file, as disks, transfers and other programs do.
+class Vandal {
+public:
+    explicit Vandal(unsigned seed) : m_random(seed) {}
+
+    // In the folder or file at `path`. Returns what it has done.
+    std::string damage(const fs::path& path)
+    {
+        std::vector<fs::path> members;
+        if (fs::is_directory(path)) {
+            for (const auto& item : fs::recursive_directory_iterator(path))
+                if (item.is_regular_file())
+                    members.push_back(item.path());
+        } else {
+            members.push_back(path);
+        }
+        std::ranges::sort(members);
+        const auto member = members[below(members.size())];
+        std::ifstream in(member, std::ios::binary);
+        QByteArray bytes(qsizetype(fs::file_size(member)), 0);
+        in.read(bytes.data(), bytes.size());
+        const auto what = damage(bytes);
+        if (bytes.isNull())
+            fs::remove(member);
+        else
+            std::ofstream(member, std::ios::binary).write(bytes.constData(), bytes.size());
+        return member.lexically_relative(path.parent_path()).string() + ": " + what;
+    }
+
+private:
+    size_t below(size_t end) { return size_t(m_random()) % std::max<size_t>(end, 1); }
+
+    std::string damage(QByteArray& bytes)
+    {
+        const auto kind = below(8);
+        if (kind == 0)
+            return bytes = {}, "missing";
+        if (kind == 1 || bytes.isEmpty())
+            return bytes.truncate(qsizetype(below(size_t(bytes.size())))), bytes.detach(), "cut";
+        if (const auto list = readPropertyList(bytes); kind > 2 && list.isValid()) {
+            std::string what;
+            if (const auto changed = writePropertyList(change(list, what), PropertyListFormat::Binary); !changed.isEmpty())
+                return bytes = changed, what;
+        }
+        for (size_t flips = 1 + below(4); flips > 0; --flips)
+            bytes[qsizetype(below(size_t(bytes.size())))] ^= char(1 << below(8));
+        return "flipped";
+    }
+
+    // A value somewhere in the tree is another one or has gone: such a file is whole, and makes no sense.
+    QVariant change(const QVariant& value, std::string& what)
+    {
+        if (value.metaType() == QMetaType::fromType<QVariantMap>() && !value.toMap().isEmpty()) {
+            auto map = value.toMap();
+            // Nearly all of an archive stands there.
+            const auto key = map.contains("$objects") && below(8) > 0 ? QString("$objects")
+                                                                      : map.keys()[qsizetype(below(size_t(map.size())))];
+            what += "/" + key.toStdString();
+            below(8) == 0 ? (void)(map.remove(key), what += " missing") : (void)(map[key] = change(map[key], what));
+            return map;
+        }
+        if (value.metaType() == QMetaType::fromType<QVariantList>() && !value.toList().isEmpty()) {
+            auto list = value.toList();
+            const auto index = qsizetype(below(size_t(list.size())));
+            what += "/" + std::to_string(index);
+            below(16) == 0 ? (void)(list.removeAt(index), what += " missing")
+                           : (void)(list[index] = change(list[index], what));
+            return list;
+        }
+        const QVariantList others {0, 1, -1, 3, 127, 1e9, -1e30, std::numeric_limits<qint64>::min(),
+            std::numeric_limits<int>::max(), std::numeric_limits<double>::quiet_NaN(),
+            std::numeric_limits<double>::infinity(), 0.5, true, "", "x", QString(5000, 'y'), "{{1e20, nan}, {-5, 0}}",
+            QByteArray(), QByteArray(64, '\xFF'), QVariantList(), QVariantMap(),
+            QVariant::fromValue(ArchiveUid {quint32(below(200))}), QVariant::fromValue(ArchiveUid {quint32(below(200))}),
+            QVariant::fromValue(ArchiveUid {quint32(below(200))})};
+        const auto which = below(size_t(others.size()));
+        what += " is value " + std::to_string(which);
+        return others[qsizetype(which)];
+    }
+
+    std::mt19937 m_random;
+};
+
+// Closes all messages with their default button, and keeps their texts.
+class Reader : public QObject {
+public:
+    Reader() { qApp->installEventFilter(this); }
+    QString take() { return std::exchange(m_texts, {}); }
+
+protected:
+    bool eventFilter(QObject* receiver, QEvent* event) override
+    {
+        if (auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show) {
+            m_texts += box->text() + ' ' + box->informativeText() + '\n';
+            QTimer::singleShot(0, box, [box] { box->buttons().first()->click(); });
+        }
+        return false;
+    }
+
+private:
+    QString m_texts;
+};
+
+struct DamagedFiles : testing::Test, stage::SoundSystem {
+    DamagedFiles()
+    {
+        registerClasses();
+        installEngineServices();
+        qputenv("XDG_DATA_HOME", folder.path().c_str());
+        qputenv("JACK_DEFAULT_SERVER", server.name().c_str());
+    }
+    ~DamagedFiles() override
+    {
+        qunsetenv("JACK_DEFAULT_SERVER");
+        qunsetenv("XDG_DATA_HOME");
+    }
+
+    // Whether a note is heard that has been held all the time or begins now.
+    bool playsOn()
+    {
+        const auto sounds = [&] { return sound.left() > 0.002; };
+        if (sounds())
+            return true;
+        keyboard.play({0x80, 60, 0});
+        keyboard.play({0x90, 60, 100});
+        return eventually(sounds);
+    }
+
+    const TemporaryFolder folder;
+};
+
+TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
+{
+    const int count = qEnvironmentVariable("CORVINA_DAMAGES", "60").toInt();
+    const auto seed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
+    std::printf("%d damages, seed %u\n", count, seed);
+
+    WsDocumentController documents;
+    WsAppDelegate delegate(documents);
+    delegate.launch({});
+    chooseTemplate(documents);
+    auto* playing = documents.currentDocument();
+    playing->selectPatchWithProgramChange(1);
+    const auto patch = playing->currentNode();
+    const auto strip = playing->concert()->getPatchAtIndex(0)->channels().first();
+    auto& window = *playing->mainWindowController();
+    auto& commands = *window.findChild<ExchangeCommands*>();
+    auto* stage = window.window()->findChild<WsPerformanceView*>();
+    ASSERT_TRUE(stage);
+
+    const auto resources = resourceFolder();
+    const auto concert = resources / "Corvina Concerts/Keyboards/Stage Keys.concert";
+    ASSERT_TRUE(commands.saveNodesToURL(
+        {playing->concert()->getPatchAtIndex(0)}, QString::fromStdString((folder.path() / "Whole.patch").string())));
+
+    // Each returns whether it has taken the file.
+    Reader messages;
+    const auto openConcert = [&](const QString& path) {
+        DocumentError error;
+        auto* opened = documents.openDocumentWithContentsOfURLDisplay(path, false, &error);
+        if (opened) {
+            opened->close();
+            documents.setCurrentDocument(playing);
+        } else {
+            error.present();
+        }
+        return opened != nullptr;
+    };
+    const auto openLayout = [&](const QString& path) {
+        DocumentError error;
+        const bool isOpen = playing->openLayoutWithURL(path, &error);
+        if (!isOpen)
+            error.present();
+        return isOpen;
+    };
+    const auto addPatch = [&](const QString& path) {
+        const auto before = playing->concert()->allNodes().size();
+        commands.addPatchSetWithURL(path);
+        return playing->concert()->allNodes().size() > before;
+    };
+    const auto addGroup = [&](const QString&) {
+        const auto found = GroupedControl::inFolder(QString::fromStdString(folder.path().string()), false);
+        window.setWindowMode(WsWindowMode::Layout);
+        for (const auto& group : found)
+            stage->createObject(group.creation);
+        window.setWindowMode(WsWindowMode::Edit);
+        return !found.isEmpty();
+    };
+    const auto loadStrip = [&](const QString& path) {
+        return strip->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
+    };
+    const auto addGraph = [](const QString& path) { return WsGraphPresets().addPresetAtPath(path); };
+    const struct {
+        fs::path whole;
+        std::function<bool(const QString& path)> open;
+        bool isNamed = true;
+    } kinds[] = {
+        {concert, openConcert},
+        {folder.path() / "Whole.patch", addPatch},
+        {concert / "workspace.layout", openLayout},
+        {resources / "Corvina Grouped Controls/Eight Knobs.mob", addGroup},
+        {resources / "Channel Strip Settings/Instrument/Electric Piano.cst", loadStrip, false},  // by who calls this
+        {resources / "Graphs/Graph2.corvinaGraph", addGraph},
+    };
+
+    const auto isConnected = [&] {
+        return server.areConnected("Keyboard:out", "Corvina:") && server.areConnected("Listener:left", "Corvina:");
+    };
+    ASSERT_TRUE(eventually(isConnected));
+    sound.record(0.1);  // a connection carries data from a later period on
+    Vandal vandal(seed);
+    int numRefused = 0;
+    ASSERT_TRUE(playsOn());
+    for (int i = 0; i < count; ++i) {
+        const auto& [whole, open, isNamed] = kinds[size_t(i) % std::size(kinds)];
+        const auto path = folder.path() / ("Damaged" + whole.extension().string());
+        fs::copy(whole, path, fs::copy_options::recursive);
+        const auto what = std::to_string(i) + " " + vandal.damage(path);
+        SCOPED_TRACE(what);
+        std::printf("%s\n", what.c_str());
+        std::fflush(stdout);
+        LogCapture log;
+        const bool isOpen = open(QString::fromStdString(path.string()));
+        numRefused += !isOpen;
+        const auto told = messages.take().toStdString() + log.take();
+        EXPECT_TRUE(isOpen || !isNamed || told.find("Damaged.") != std::string::npos) << told;
+        while (playing->undoManager()->canUndo())
+            playing->undoManager()->undo();
+        EXPECT_TRUE(playing->isActive());
+        playing->setCurrentNode(patch);
+        ASSERT_TRUE(playsOn());
+        fs::remove_all(path);
+    }
+    std::printf("%d files were refused\n", numRefused);
+    EXPECT_GT(numRefused, 0);
+}
+
+}  // namespace
