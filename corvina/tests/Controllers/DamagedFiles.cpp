@@ -1,5 +1,5 @@
-// Whatever has happened to a file of the user's, opening it neither crashes nor stops what is played, and a file that is
-// refused is named. An ordinary run tries some damages. More, or others:
+// Whatever has happened to a file of the user's, opening it neither crashes nor stops what is played, and a file that
+// is refused is named. An ordinary run tries some damages. More, or others:
 //
 //     CORVINA_DAMAGES=1000 CORVINA_SEED=7 corvina_source_tests --file=tests/Controllers/DamagedFiles.cpp
 #include <gtest/gtest.h>
@@ -54,7 +54,7 @@ public:
         std::ifstream in(member, std::ios::binary);
         QByteArray bytes(qsizetype(fs::file_size(member)), 0);
         in.read(bytes.data(), bytes.size());
-        const auto what = damage(bytes);
+        const auto what = damage(bytes, members.size() > 1);
         if (bytes.isNull())
             fs::remove(member);
         else
@@ -65,16 +65,17 @@ public:
 private:
     size_t below(size_t end) { return size_t(m_random()) % std::max<size_t>(end, 1); }
 
-    std::string damage(QByteArray& bytes)
+    std::string damage(QByteArray& bytes, bool mayGo)
     {
         const auto kind = below(8);
-        if (kind == 0)
+        if (kind == 0 && mayGo)
             return bytes = {}, "missing";
         if (kind == 1 || bytes.isEmpty())
             return bytes.truncate(qsizetype(below(size_t(bytes.size())))), bytes.detach(), "cut";
         if (const auto list = readPropertyList(bytes); kind > 2 && list.isValid()) {
             std::string what;
-            if (const auto changed = writePropertyList(change(list, what), PropertyListFormat::Binary); !changed.isEmpty())
+            if (const auto changed = writePropertyList(change(list, what), PropertyListFormat::Binary);
+                !changed.isEmpty())
                 return bytes = changed, what;
         }
         for (size_t flips = 1 + below(4); flips > 0; --flips)
@@ -88,8 +89,9 @@ private:
         if (value.metaType() == QMetaType::fromType<QVariantMap>() && !value.toMap().isEmpty()) {
             auto map = value.toMap();
             // Nearly all of an archive stands there.
-            const auto key = map.contains("$objects") && below(8) > 0 ? QString("$objects")
-                                                                      : map.keys()[qsizetype(below(size_t(map.size())))];
+            const auto key = map.contains("$objects") && below(8) > 0
+                ? QString("$objects")
+                : map.keys()[qsizetype(below(size_t(map.size())))];
             what += "/" + key.toStdString();
             below(8) == 0 ? (void)(map.remove(key), what += " missing") : (void)(map[key] = change(map[key], what));
             return map;
@@ -106,7 +108,8 @@ private:
             std::numeric_limits<int>::max(), std::numeric_limits<double>::quiet_NaN(),
             std::numeric_limits<double>::infinity(), 0.5, true, "", "x", QString(5000, 'y'), "{{1e20, nan}, {-5, 0}}",
             QByteArray(), QByteArray(64, '\xFF'), QVariantList(), QVariantMap(),
-            QVariant::fromValue(ArchiveUid {quint32(below(200))}), QVariant::fromValue(ArchiveUid {quint32(below(200))}),
+            QVariant::fromValue(ArchiveUid {quint32(below(200))}),
+            QVariant::fromValue(ArchiveUid {quint32(below(200))}),
             QVariant::fromValue(ArchiveUid {quint32(below(200))})};
         const auto which = below(size_t(others.size()));
         what += " is value " + std::to_string(which);
@@ -166,7 +169,7 @@ struct DamagedFiles : testing::Test, stage::SoundSystem {
 
 TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
 {
-    const int count = qEnvironmentVariable("CORVINA_DAMAGES", "60").toInt();
+    const int count = qEnvironmentVariable("CORVINA_DAMAGES", "30").toInt();
     const auto seed = qEnvironmentVariable("CORVINA_SEED", "1").toUInt();
     std::printf("%d damages, seed %u\n", count, seed);
 

@@ -1,11 +1,12 @@
-// Clicks, drags and keys at random in the real program, while a keyboard plays: nothing may crash, hang or end it. Takes
-// minutes, so it runs only when it is asked for, best under the sanitizers:
+// Clicks, drags and keys at random in the real program, while a keyboard plays: nothing may crash, hang or end it.
+// Takes minutes, so it runs only when it is asked for, best under the sanitizers:
 //
 //     CORVINA_ACTIONS=10000 CORVINA_SEED=7 corvina_source_tests --file=tests/Program/RandomUse.cpp
 //         --gtest_also_run_disabled_tests
 //
-// Each action is a line of the log whose path it prints. CORVINA_REPLAY=<log> does the same actions again, which leads to
-// the same crash more surely than the seed: what is clicked depends on what is shown. CORVINA_PROGRAM names the program.
+// Each action is a line of the log whose path it prints. CORVINA_REPLAY=<log> does the same actions again, which leads
+// to the same crash more surely than the seed: what is clicked depends on what is shown. CORVINA_PROGRAM names the
+// program.
 #include <QDir>
 #include <QFile>
 #include <QTextStream>
@@ -31,23 +32,20 @@ public:
         if (windows.find("Look in:"))
             return filePanelAction();
         switch (below(10)) {
-            case 0:
-                return "key " + oneOf({"ctrl+1", "ctrl+2", "ctrl+3", "ctrl+4", "Escape", "Escape", "Escape"});
-            case 1:
-            case 2:
-                return "key " + oneOf({"", "", "", "ctrl+", "ctrl+", "ctrl+shift+", "alt+", "ctrl+alt+", "shift+"}) + key();
-            case 3:
-            case 4:
-                return moveTo(somewhere(windows)) + " mousedown 1 " + moveTo(somewhere(windows)) + ' '
-                    + moveTo(somewhere(windows)) + " mouseup 1";
-            case 5:
-                return moveTo(somewhere(windows)) + " click " + oneOf({"3", "4", "5", "--repeat 2 --delay 20 1"});
-            case 6: {
-                const auto modifier = oneOf({"ctrl", "shift", "alt"});
-                return moveTo(somewhere(windows)) + " keydown " + modifier + " click 1 keyup " + modifier;
-            }
-            default:
-                return moveTo(somewhere(windows)) + " click 1";
+        case 0: return "key " + oneOf({"ctrl+1", "ctrl+2", "ctrl+3", "ctrl+4", "Escape", "Escape", "Escape"});
+        case 1:
+        case 2:
+            return "key " + oneOf({"", "", "", "ctrl+", "ctrl+", "ctrl+shift+", "alt+", "ctrl+alt+", "shift+"}) + key();
+        case 3:
+        case 4:
+            return moveTo(somewhere(windows)) + " mousedown 1 " + moveTo(somewhere(windows)) + ' '
+                + moveTo(somewhere(windows)) + " mouseup 1";
+        case 5: return moveTo(somewhere(windows)) + " click " + oneOf({"3", "4", "5", "--repeat 2 --delay 20 1"});
+        case 6: {
+            const auto modifier = oneOf({"ctrl", "shift", "alt"});
+            return moveTo(somewhere(windows)) + " keydown " + modifier + " click 1 keyup " + modifier;
+        }
+        default: return moveTo(somewhere(windows)) + " click 1";
         }
     }
 
@@ -60,23 +58,23 @@ private:
     {
         const int channel = chance(80) ? 0 : below(16);
         switch (below(8)) {
-            case 0:
-                return QStringLiteral("midi %1 %2").arg(0xC0 + channel).arg(below(8));
-            case 1:
-                return QStringLiteral("midi %1 %2 %3").arg(0xE0 + channel).arg(below(128)).arg(below(128));
-            case 2:
-            case 3:
-                return QStringLiteral("midi %1 %2 %3").arg(0xB0 + channel).arg(below(128)).arg(below(128));
-            default:
-                return QStringLiteral("midi %1 %2 %3").arg((chance(50) ? 0x90 : 0x80) + channel).arg(36 + below(50))
-                    .arg(below(128));
+        case 0: return QStringLiteral("midi %1 %2").arg(0xC0 + channel).arg(below(8));
+        case 1: return QStringLiteral("midi %1 %2 %3").arg(0xE0 + channel).arg(below(128)).arg(below(128));
+        case 2:
+        case 3: return QStringLiteral("midi %1 %2 %3").arg(0xB0 + channel).arg(below(128)).arg(below(128));
+        default:
+            return QStringLiteral("midi %1 %2 %3")
+                .arg((chance(50) ? 0x90 : 0x80) + channel)
+                .arg(36 + below(50))
+                .arg(below(128));
         }
     }
 
     // Nothing else: such a panel can delete and rename any file of whoever runs this.
     QString filePanelAction()
     {
-        return oneOf({"key Escape", "key Escape", "key Return", "key ctrl+a", "type Monkey" + QString::number(below(5))});
+        return oneOf(
+            {"key Escape", "key Escape", "key Return", "key ctrl+a", "type Monkey" + QString::number(below(5))});
     }
 
     QString key()
