@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QEventLoop>
 #include <chrono>
+#include <filesystem>
 #include <mutex>
 #include <semaphore>
 
@@ -162,7 +163,12 @@ void LibraryJobs::startNext()
     m_thread = std::thread([this, work = job.work, hasPanel = job.hasPanel, number = ++m_jobNumber] {
         LibraryJob thisJob(*this, hasPanel);
         try {
-            work(thisJob);
+            try {
+                work(thisJob);
+            } catch (const std::filesystem::filesystem_error& error) {  // such as a disk that is pulled out
+                thisJob.ask({.title = LBResourceProvider::localizedString("The loops could not be added"),
+                    .message = QString::fromStdString(error.code().message())});
+            }
         } catch (const Stopped&) {
             return;
         }

@@ -286,6 +286,19 @@ TEST_F(AddingLoops, TellsThatTheIndexCannotBeWritten)
     EXPECT_EQ(indexed(), QStringList());
 }
 
+TEST_F(AddingLoops, GoesOnAfterADiskThatFails)
+{
+    const AlertAnswer answer("OK");
+    LibraryJobs::shared().add(nullptr, [](LibraryJob&) {
+        throw std::filesystem::filesystem_error("read", std::make_error_code(std::errc::io_error));
+    });
+    bool isNextDone = false;
+    LibraryJobs::shared().add(nullptr, [&](LibraryJob&) { isNextDone = true; });
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(answer.messages(), QStringList("The loops could not be added"));
+    EXPECT_TRUE(isNextDone);
+}
+
 TEST_F(AddingLoops, AsksBeforeAnotherFolderOfThatNameIsReplaced)
 {
     writeLoop("Mine/Drums Funk 01.wav");

@@ -19,14 +19,24 @@ constexpr const char* workPrefix = ".corvina-saving-";
 
 std::error_code lastError() { return {errno, std::generic_category()}; }
 
+// What lies in a folder, as far as the disk tells: a plain loop would throw when that fails half-way.
+std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
+{
+    std::vector<fs::path> members;
+    for (fs::directory_iterator member(folder, error); !error && member != fs::directory_iterator();
+         member.increment(error))
+        members.push_back(member->path());
+    return members;
+}
+
 // A write-protected folder does not give up its members. Follows no links.
 void removeProtected(const fs::path& path)
 {
     std::error_code ignored;
     if (fs::is_directory(fs::symlink_status(path, ignored))) {
         fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
-        for (const auto& member : fs::directory_iterator(path, ignored))
-            removeProtected(member.path());
+        for (const auto& member : membersOf(path, ignored))
+            removeProtected(member);
     }
     fs::remove(path, ignored);
 }
@@ -69,11 +79,9 @@ WorkFolder::~WorkFolder()
 void WorkFolder::recover(const fs::path& parent)
 {
     std::error_code error;
-    std::vector<fs::path> found;
-    for (const auto& entry : fs::directory_iterator(parent, error))
-        if (entry.path().filename().string().starts_with(workPrefix))
-            found.push_back(entry.path());
-    for (const auto& path : found) {
+    for (const auto& path : membersOf(parent, error)) {
+        if (!path.filename().string().starts_with(workPrefix))
+            continue;
         WorkFolder left;
         left.m_path = path;
         left.lock();  // which fails when its program lives
@@ -92,10 +100,13 @@ bool WorkFolder::lock()
 bool WorkFolder::putBack() const
 {
     std::error_code error;
-    for (const auto& old : fs::directory_iterator(m_path / "old", error)) {
-        const auto place = m_path.parent_path() / old.path().filename();
+    const auto taken = membersOf(m_path / "old", error);
+    if (error && error != std::errc::no_such_file_or_directory)
+        return false;
+    for (const auto& old : taken) {
+        const auto place = m_path.parent_path() / old.filename();
         if (!fs::exists(fs::symlink_status(place, error)))
-            fs::rename(old.path(), place, error);
+            fs::rename(old, place, error);
         if (error)
             return false;
     }
