@@ -297,7 +297,6 @@ void AudioHost::watchOverload()
 
 // ---- Devices -------------------------------------------------------------------------------------------------------
 
-// Where another program sets the block, it may have changed: until it suits again, sound comes later than it need.
 std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
 {
     const auto channelsOf = [this](short selector, AudioSide side) {
@@ -308,6 +307,7 @@ std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
     return { channelsOf(kDrvOutputDevice, AudioSide::Output), channelsOf(kDrvInputDevice, AudioSide::Input) };
 }
 
+// Where another program sets the block, it may have changed: until it suits again, sound comes later than it need.
 bool AudioHost::hasOtherFormat() const
 {
     const auto deviceOf = [this](short selector) {

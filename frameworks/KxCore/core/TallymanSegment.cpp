@@ -11,6 +11,8 @@
 #include <random>
 #include <utility>
 
+#include "platform/base/TextEncoding.h"
+
 namespace tallyman {
 
 namespace {
@@ -48,16 +50,6 @@ bool isFromThisUser(int id)
 {
     shmid_ds about {};
     return shmctl(id, IPC_STAT, &about) == 0 && about.shm_perm.cuid == geteuid() && about.shm_perm.uid == geteuid();
-}
-
-size_t sizeThatFits(const std::string& text)
-{
-    if (text.size() <= CommandRecord::kMaxTextSize)
-        return text.size();
-    size_t size = CommandRecord::kMaxTextSize;
-    while (size > 0 && (uint8_t(text[size]) & 0xC0) == 0x80)
-        --size;
-    return size;
 }
 
 }  // namespace
@@ -162,7 +154,8 @@ bool Segment::writeCommand(const CommandRecord& command)
     std::memset(slot, 0, commands.slotSize);
     slot[0] = uint8_t(command.code);
     put(slot + kCommandObject, command.object);
-    std::memcpy(slot + kCommandText, command.text.data(), sizeThatFits(command.text));
+    const auto text = firstCharacters(command.text, CommandRecord::kMaxTextSize);
+    std::memcpy(slot + kCommandText, text.data(), text.size());
     put(slot + kCommandNumber, command.number);
     put(slot + kCommandInteger, command.integer);
     advance(commands, commands.writeIndex);

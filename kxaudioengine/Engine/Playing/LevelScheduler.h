@@ -27,11 +27,11 @@ public:
 private:
     bool runsHere(const RoutingPlan& plan, size_t level) const;
     void schedule(size_t level);
+    // Counts a block that is not ready, and reports the first of several in a row. Returns whether it is lost.
+    bool loses(bool isReady);
 
     EngineParts& m_parts;
     Levels m_levels;
-    bool loses(bool isReady);
-
     bool m_isLosing = false;  // one report for blocks that are lost in a row
 };
 

@@ -62,11 +62,6 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
     selectPreferencesPane(m_toolBar->actions().first()->data().toString());
 }
 
-WsPreferencesController::~WsPreferencesController()
-{
-    m_observations.clear();
-}
-
 // ---- The window ----------------------------------------------------------------------------------------------------
 
 void WsPreferencesController::closeWithConcert()

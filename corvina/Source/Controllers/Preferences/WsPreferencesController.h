@@ -28,8 +28,6 @@ public:
     static constexpr NotificationName<> outputMenuChangedNotification {
         "Preferences Controller Output Menu Changed Notification"};
 
-    ~WsPreferencesController() override;
-
     static WsPreferencesController& sharedPreferencesController() { return sharedInstance(); }
     // A concert has closed, and the window goes with it.
     static void closeWithConcert();

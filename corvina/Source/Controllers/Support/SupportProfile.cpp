@@ -87,7 +87,7 @@ void writeFiles(const QString& folder)
         QString::fromStdString(cache.string()), folder + '/' + QString::fromStdString(cache.filename().string()));
 
     const QVariantMap info {
-        {"VersionCredits", QCoreApplication::applicationVersion()},
+        {"VersionCredits", WsApplication::versionCreditsString()},
         {"Tessel", QString::number(TesselVersionNumber, 'f', 1)},
         {"Version", QCoreApplication::applicationVersion()},
     };
