@@ -71,7 +71,8 @@ void writeSnapshots(const QString& folder)
         folder + "/logs.txt");
     writeOutput({"df", "--local"}, folder + "/df.txt");  // a server that is gone would never answer
     writeOutput({"top", "-b", "-n1"}, folder + "/top.txt");
-    writeOutput({"ps", "axlww"}, folder + "/ps.txt");
+    // The names of programs only: arguments can contain passwords.
+    writeOutput({"ps", "-eo", "uid,pid,ppid,pri,ni,vsz,rss,wchan:20,stat,tty,time,comm"}, folder + "/ps.txt");
     writeOutput({"lsof", "-n", "-P"}, folder + "/lsof.txt");
 }
 
