@@ -74,9 +74,14 @@ TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndWithAnotherSoundServer)
     ASSERT_TRUE(eventually([&] {
         return program.server.areConnected("Keyboard:out", "Corvina:")
             && program.server.areConnected("Listener:left", "Corvina:");
-    }));
+    })) << otherServer.output() << program.server.run("jack_lsp -c");
     program.press("Prior");
-    EXPECT_GT(program.playNote(69, 1).levelOf(440.0 * rate / otherRate), 0.005);
+    EXPECT_TRUE(eventually([&] {  // The first notes may come before the program has set itself to the other rate.
+        program.keyboard.play({0x90, 69, 100});
+        const auto heard = program.sound.record(1);
+        program.keyboard.play({0x80, 69, 0});
+        return heard.levelOf(440.0 * rate / otherRate) > 0.005;
+    }));
     const QDir recordings(program.pathOf("Music/Corvina"));
     EXPECT_TRUE(eventually([&] { return recordings.entryList(QDir::Files).size() == 2; })) << "one for each rate";
     EXPECT_TRUE(program.showsNo("Panic")) << "a message that is silenced does not end full screen";
