@@ -17,6 +17,7 @@
 
 namespace {
 
+constexpr double kBeatLength = 0.02;    // seconds
 constexpr double kBeatsWithin = 0.005;  // seconds
 
 struct AuditionStage : LoopStage {
@@ -56,12 +57,16 @@ struct AuditionStage : LoopStage {
         }
         return found;
     }
-    // The furthest that a beat of the loop is from the nearest click of the metronome.
+    // The furthest that a beat of the loop is from the nearest click of the metronome. Those that the recording's
+    // ends may have cut in two do not count.
     double worstBeat() const
     {
         const auto clicks = onsets(Metronome);
+        const double end = double(played().size() / 2) / kRate - kBeatsWithin;
         double worst = 0;
         for (const double beat : onsets(Loop)) {
+            if (beat < kBeatLength || beat > end)
+                continue;
             double nearest = 1;
             for (const double click : clicks)
                 nearest = std::min(nearest, std::abs(beat - click));
