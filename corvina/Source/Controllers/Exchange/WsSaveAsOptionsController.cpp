@@ -14,39 +14,55 @@ namespace {
 
 constexpr const char* showsOptionsKey = "project_showAdvancedOptions";
 
-}  // namespace
-
-struct WsSaveAsOptionsController::Choices {
-    bool isProject;
-    bool copiesOVTFiles;
-    bool copiesOVTSamples;
-    bool copiesHalvernFiles;
-    bool copiesDrumwellFiles;
-    bool copiesLoopPlaybackFiles;
+struct KindOfFiles {
+    const char* key;
+    const char* title;
+    bool SaveAsChoices::* choice;
+    bool (WsDocument::*isCopied)() const;
+    void (WsDocument::*setCopied)(bool);
 };
 
-WsSaveAsOptionsController::WsSaveAsOptionsController(WsDocument& document) : m_document(document)
-{
-    const auto choices = documentChoices();
-    m_isProject = choices.isProject;
-    m_shouldCopyOVTFiles = choices.copiesOVTFiles;
-    m_shouldCopyOVTSamples = choices.copiesOVTSamples;
-    m_shouldCopyHalvernFiles = choices.copiesHalvernFiles;
-    m_shouldCopyDrumwellFiles = choices.copiesDrumwellFiles;
-    m_shouldCopyLoopPlaybackFiles = choices.copiesLoopPlaybackFiles;
+constexpr KindOfFiles kindsOfFiles[] {
+    {"shouldCopyOVTFiles", QT_TRANSLATE_NOOP("WsSaveAsOptionsController", "Copy sampler instruments"),
+        &SaveAsChoices::shouldCopyOVTFiles, &WsDocument::shouldCopyOVTFiles, &WsDocument::setShouldCopyOVTFiles},
+    {"shouldCopyOVTSamples", QT_TRANSLATE_NOOP("WsSaveAsOptionsController", "Copy samples"),
+        &SaveAsChoices::shouldCopyOVTSamples, &WsDocument::shouldCopyOVTSamples, &WsDocument::setShouldCopyOVTSamples},
+    {"shouldCopyHalvernFiles", QT_TRANSLATE_NOOP("WsSaveAsOptionsController", "Copy impulse responses"),
+        &SaveAsChoices::shouldCopyHalvernFiles, &WsDocument::shouldCopyHalvernFiles,
+        &WsDocument::setShouldCopyHalvernFiles},
+    {"shouldCopyDrumwellFiles", QT_TRANSLATE_NOOP("WsSaveAsOptionsController", "Copy Drumwell samples"),
+        &SaveAsChoices::shouldCopyDrumwellFiles, &WsDocument::shouldCopyDrumwellFiles,
+        &WsDocument::setShouldCopyDrumwellFiles},
+    {"shouldCopyLoopPlaybackFiles", QT_TRANSLATE_NOOP("WsSaveAsOptionsController", "Copy Playback and Loopback files"),
+        &SaveAsChoices::shouldCopyLoopPlaybackFiles, &WsDocument::shouldCopyLoopPlaybackFiles,
+        &WsDocument::setShouldCopyLoopPlaybackFiles},
+};
 
+SaveAsChoices choicesOf(const WsDocument& document)
+{
+    SaveAsChoices choices {.project = document.isProject()};
+    for (const auto& kind : kindsOfFiles)
+        choices.*kind.choice = (document.*kind.isCopied)();
+    return choices;
+}
+
+void setChoicesOf(WsDocument& document, const SaveAsChoices& choices)
+{
+    document.setProject(choices.project);
+    for (const auto& kind : kindsOfFiles)
+        (document.*kind.setCopied)(choices.*kind.choice);
+}
+
+}  // namespace
+
+WsSaveAsOptionsController::WsSaveAsOptionsController(WsDocument& document)
+    : SaveAsChoices(choicesOf(document)), m_document(document)
+{
     m_form = std::make_unique<Form>();
     m_form->checkBox(tr("Save as project, with the files that it uses"), "project");
     m_form->checkBox(tr("Choose files"), "shouldShowAdvancedOptions").enabled("project");
-    const std::pair<QString, const char*> kinds[] {
-        {tr("Copy sampler instruments"), "shouldCopyOVTFiles"},
-        {tr("Copy samples"), "shouldCopyOVTSamples"},
-        {tr("Copy impulse responses"), "shouldCopyHalvernFiles"},
-        {tr("Copy Drumwell samples"), "shouldCopyDrumwellFiles"},
-        {tr("Copy Playback and Loopback files"), "shouldCopyLoopPlaybackFiles"},
-    };
-    for (const auto& [title, key] : kinds)
-        m_form->checkBox(title, key).shown("shouldShowAdvancedOptions");
+    for (const auto& kind : kindsOfFiles)
+        m_form->checkBox(tr(kind.title), kind.key).shown("shouldShowAdvancedOptions");
     m_form->setObject(this);
 }
 
@@ -55,23 +71,23 @@ WsSaveAsOptionsController::~WsSaveAsOptionsController() = default;
 // A concert that becomes a project takes everything along, unless the user has chosen otherwise.
 void WsSaveAsOptionsController::setProject(bool isProject)
 {
-    constexpr const char* keys[] {"project", "shouldShowAdvancedOptions", "shouldCopyOVTFiles", "shouldCopyOVTSamples",
-        "shouldCopyHalvernFiles", "shouldCopyDrumwellFiles", "shouldCopyLoopPlaybackFiles"};
-    for (const char* key : keys)
+    QStringList keys {"project", "shouldShowAdvancedOptions"};
+    for (const auto& kind : kindsOfFiles)
+        keys.append(kind.key);
+    for (const auto& key : keys)
         willChange(key);
-    m_isProject = isProject;
-    bool* const choices[] {&m_shouldCopyOVTFiles, &m_shouldCopyOVTSamples, &m_shouldCopyHalvernFiles,
-        &m_shouldCopyDrumwellFiles, &m_shouldCopyLoopPlaybackFiles};
-    if (isProject && !m_document.isProject() && std::ranges::none_of(choices, [](const bool* choice) { return *choice; }))
-        for (bool* choice : choices)
-            *choice = true;
-    for (const char* key : keys)
+    project = isProject;
+    const auto isChosen = [this](const KindOfFiles& kind) { return this->*kind.choice; };
+    if (isProject && !m_document.isProject() && std::ranges::none_of(kindsOfFiles, isChosen))
+        for (const auto& kind : kindsOfFiles)
+            this->*kind.choice = true;
+    for (const auto& key : keys)
         didChange(key);
 }
 
 bool WsSaveAsOptionsController::shouldShowAdvancedOptions() const
 {
-    return m_isProject && UserSettings::standard().boolForKey(showsOptionsKey);
+    return project && UserSettings::standard().boolForKey(showsOptionsKey);
 }
 
 void WsSaveAsOptionsController::setShouldShowAdvancedOptions(bool shows)
@@ -92,7 +108,7 @@ std::optional<QString> WsSaveAsOptionsController::panelUserEnteredFilename(const
 {
     const QFileInfo chosen(path);
     WsPreferences::setCurrentOpenPanelDirectoryForType(chosen.absolutePath(), "concert");
-    const auto folder = m_isProject ? folderFor(path) : chosen.absolutePath();
+    const auto folder = project ? folderFor(path) : chosen.absolutePath();
     return folder ? std::optional(*folder + '/' + chosen.fileName()) : std::nullopt;
 }
 
@@ -103,12 +119,12 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
     const auto here = chosen.absolutePath();
     if (m_document.isProject() && !m_document.filePath().isEmpty() && here == m_document.projectFolder())
         return here;
-    if (const auto project = concertPackage::findProjectConcertInFolder(here); !project.isEmpty()) {
+    if (const auto concert = concertPackage::findProjectConcertInFolder(here); !concert.isEmpty()) {
         Alert question(Alert::Warning, tr("Existing project folder found."),
             tr("You navigated to a location which appears to be a project folder (it contains the file '%1').  Click "
                "'Use' to use this project folder, 'Create' to create a new project folder in the same location, or "
                "'Cancel' to return to the Save As... dialog.")
-                .arg(project));
+                .arg(concert));
         question.setButtons(tr("Cancel"), tr("Create"), tr("Use"));
         const auto answer = question.runModal();
         if (answer == Alert::Default)
@@ -140,29 +156,11 @@ std::optional<QString> WsSaveAsOptionsController::folderFor(const QString& path)
 
 // ---- The document --------------------------------------------------------------------------------------------------
 
-WsSaveAsOptionsController::Choices WsSaveAsOptionsController::documentChoices() const
-{
-    return {m_document.isProject(), m_document.shouldCopyOVTFiles(), m_document.shouldCopyOVTSamples(),
-        m_document.shouldCopyHalvernFiles(), m_document.shouldCopyDrumwellFiles(),
-        m_document.shouldCopyLoopPlaybackFiles()};
-}
-
-void WsSaveAsOptionsController::write(const Choices& choices) const
-{
-    m_document.setProject(choices.isProject);
-    m_document.setShouldCopyOVTFiles(choices.copiesOVTFiles);
-    m_document.setShouldCopyOVTSamples(choices.copiesOVTSamples);
-    m_document.setShouldCopyHalvernFiles(choices.copiesHalvernFiles);
-    m_document.setShouldCopyDrumwellFiles(choices.copiesDrumwellFiles);
-    m_document.setShouldCopyLoopPlaybackFiles(choices.copiesLoopPlaybackFiles);
-}
-
 void WsSaveAsOptionsController::apply()
 {
-    m_before = std::make_unique<Choices>(documentChoices());
-    if (m_isProject)
-        write({true, m_shouldCopyOVTFiles, m_shouldCopyOVTSamples, m_shouldCopyHalvernFiles, m_shouldCopyDrumwellFiles,
-            m_shouldCopyLoopPlaybackFiles});
+    m_before = choicesOf(m_document);
+    if (project)
+        setChoicesOf(m_document, *this);
     else
         m_document.setProject(false);
 }
@@ -170,7 +168,7 @@ void WsSaveAsOptionsController::apply()
 void WsSaveAsOptionsController::takeBack()
 {
     if (m_before)
-        write(*m_before);
+        setChoicesOf(m_document, *m_before);
     if (!m_madeFolder.isEmpty())
         QDir().rmdir(m_madeFolder);  // only when it is empty
 }

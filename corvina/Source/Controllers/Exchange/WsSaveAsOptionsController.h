@@ -12,15 +12,25 @@
 class Form;
 class WsDocument;
 
-class WsSaveAsOptionsController : public Observable {
+// What the user chooses there. The document has the same.
+struct SaveAsChoices {
+    bool project = false;
+    bool shouldCopyOVTFiles = false;
+    bool shouldCopyOVTSamples = false;
+    bool shouldCopyHalvernFiles = false;
+    bool shouldCopyDrumwellFiles = false;
+    bool shouldCopyLoopPlaybackFiles = false;
+};
+
+class WsSaveAsOptionsController : public Observable, private SaveAsChoices {
     Q_GADGET
     Q_PROPERTY(bool project READ isProject WRITE setProject)
     Q_PROPERTY(bool shouldShowAdvancedOptions READ shouldShowAdvancedOptions WRITE setShouldShowAdvancedOptions)
-    Q_PROPERTY(bool shouldCopyOVTFiles MEMBER m_shouldCopyOVTFiles)
-    Q_PROPERTY(bool shouldCopyOVTSamples MEMBER m_shouldCopyOVTSamples)
-    Q_PROPERTY(bool shouldCopyHalvernFiles MEMBER m_shouldCopyHalvernFiles)
-    Q_PROPERTY(bool shouldCopyDrumwellFiles MEMBER m_shouldCopyDrumwellFiles)
-    Q_PROPERTY(bool shouldCopyLoopPlaybackFiles MEMBER m_shouldCopyLoopPlaybackFiles)
+    Q_PROPERTY(bool shouldCopyOVTFiles MEMBER shouldCopyOVTFiles)
+    Q_PROPERTY(bool shouldCopyOVTSamples MEMBER shouldCopyOVTSamples)
+    Q_PROPERTY(bool shouldCopyHalvernFiles MEMBER shouldCopyHalvernFiles)
+    Q_PROPERTY(bool shouldCopyDrumwellFiles MEMBER shouldCopyDrumwellFiles)
+    Q_PROPERTY(bool shouldCopyLoopPlaybackFiles MEMBER shouldCopyLoopPlaybackFiles)
     Q_DECLARE_TR_FUNCTIONS(WsSaveAsOptionsController)
 
 public:
@@ -29,7 +39,7 @@ public:
     ~WsSaveAsOptionsController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
 
-    bool isProject() const { return m_isProject; }
+    bool isProject() const { return project; }
     void setProject(bool isProject);
     // The choice of files; hidden while the concert is no project.
     bool shouldShowAdvancedOptions() const;
@@ -45,19 +55,10 @@ public:
     void takeBack();
 
 private:
-    struct Choices;
     std::optional<QString> folderFor(const QString& path);
-    void write(const Choices& choices) const;
-    Choices documentChoices() const;
 
     WsDocument& m_document;
     std::unique_ptr<Form> m_form;
-    std::unique_ptr<Choices> m_before;
+    std::optional<SaveAsChoices> m_before;
     QString m_madeFolder;
-    bool m_isProject = false;
-    bool m_shouldCopyOVTFiles = false;
-    bool m_shouldCopyOVTSamples = false;
-    bool m_shouldCopyHalvernFiles = false;
-    bool m_shouldCopyDrumwellFiles = false;
-    bool m_shouldCopyLoopPlaybackFiles = false;
 };
