@@ -19,17 +19,20 @@ struct Attribute {
 };
 
 constexpr Attribute attributes[] = {{"objectColor", "overrideObjectColor"}, {"labelColor", "overrideLabelColor"},
-    {"textAlignment"}, {"textOptionsPopup"}, {"backgroundColor"}, {"font"}, {"textColor"}, {"alignmentSegment"},
-    {"hideBackground"}};
+    {"textAlignment"}, {"textOptionsPopup"}, {"hideBackground"}};
+
+// Of texts alone, which take them for their placeholder, too.
+constexpr const char* textAttributesKey = "textAttributes";
+constexpr const char* backgroundColorKey = "backgroundColor";
 
 std::shared_ptr<WsPluginController> controllerOf(const QVariantMap& object)
 {
     return objectIn<WsPluginController>(object[WsPluginObjectControllerKey]);
 }
 
-bool isText(const QVariantMap& object)
+std::shared_ptr<WsPTextController> textControllerOf(const QVariantMap& object)
 {
-    return std::dynamic_pointer_cast<WsPTextController>(controllerOf(object)) != nullptr;
+    return std::dynamic_pointer_cast<WsPTextController>(controllerOf(object));
 }
 
 }  // namespace
@@ -49,8 +52,11 @@ void WsLiftStampBoard::lift()
     for (const auto& attribute : attributes)
         if (const auto value = controller->valueForKey(attribute.key); value.isValid())
             m_attributes[attribute.key] = value;
-    if (isText(*object))
+    if (const auto text = textControllerOf(*object)) {
+        m_attributes[textAttributesKey] = QVariant::fromValue(text->textAttributes());
+        m_attributes[backgroundColorKey] = text->backgroundColor();
         return;
+    }
     for (const auto* key : {WsPluginObjectUnitRectKey, WsPluginObjectMixerLabelHeightKey})
         if (object->contains(key))
             m_attributes[key] = object->value(key);
@@ -67,6 +73,10 @@ void WsLiftStampBoard::stamp()
                 controller->setValueForKey(true, overrideKey);
             controller->setValueForKey(m_attributes[key], key);
         }
+        if (const auto text = textControllerOf(object); text && m_attributes.contains(textAttributesKey)) {
+            text->setTextAttributes(m_attributes[textAttributesKey].value<TextAttributes>());
+            text->setBackgroundColor(m_attributes[backgroundColorKey].value<QColor>());
+        }
     }
     if (m_attributes.contains(WsPluginObjectUnitRectKey))
         stampSize();
@@ -79,7 +89,7 @@ void WsLiftStampBoard::stampSize() const
     WsPluginPlaces places;
     for (const auto& object : m_pluginObjects) {
         const auto controller = controllerOf(object);
-        auto* control = controller && !isText(object) ? controller->plugin() : nullptr;
+        auto* control = controller && !textControllerOf(object) ? controller->plugin() : nullptr;
         const QRectF rect(control ? control->renderLocation() : QPointF(), size);
         if (!control || !control->shelf() || !control->shelf()->isRectInBounds(rect))
             continue;

@@ -79,3 +79,19 @@ TEST_F(LiftAndStamp, aTextGivesOthersNeitherItsSizeNorItsColours)
     EXPECT_EQ(lamp->unitSize(), QSizeF(8, 8));
     EXPECT_EQ(lamp->objectColor(), color);
 }
+
+TEST_F(LiftAndStamp, aTextThatIsStillEmptyTakesTheStyleOfAnother)
+{
+    const auto styled = place<WsPTextPlugin>({20, 40, 30, 16}), empty = place<WsPTextPlugin>({60, 40, 20, 16});
+    const TextAttributes attributes {TextAttributes::fontFromString("Sans,30"), Qt::yellow, TextAlignment::Center};
+    styled->setText(AttributedString::styled("Verse", attributes));
+    styled->setBackgroundColor(Qt::darkBlue);
+    settle();
+    boardWith({styled}).lift();
+    boardWith({empty}).stamp();
+    settle();
+    EXPECT_EQ(empty->text(), AttributedString());
+    EXPECT_EQ(empty->textAttributes(), attributes);
+    EXPECT_EQ(empty->backgroundColor(), QColor(Qt::darkBlue));
+    EXPECT_EQ(empty->unitSize(), QSizeF(20, 16));
+}

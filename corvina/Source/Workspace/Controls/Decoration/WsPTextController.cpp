@@ -193,14 +193,19 @@ void WsPTextController::setTextColor(const QColor& color)
 
 QColor WsPTextController::backgroundColor() const { return control().backgroundColor(); }
 
-void WsPTextController::backgroundColorDidChange(const QColor& color)
+void WsPTextController::setBackgroundColor(const QColor& color)
 {
     willReloadValues();
-    if (!usingDefaultString()) {
-        control().setBackgroundColor(color);
-        textDefaults::rememberBackgroundColor(color);
-    }
+    control().setBackgroundColor(color);
     didReloadValues();
+}
+
+void WsPTextController::backgroundColorDidChange(const QColor& color)
+{
+    if (usingDefaultString())
+        return reloadValues();
+    setBackgroundColor(color);
+    textDefaults::rememberBackgroundColor(color);
 }
 
 bool WsPTextController::hideBackground() const { return control().hideBackground(); }

@@ -34,15 +34,17 @@ public:
     TextAttributes textAttributes() const;
     void setTextAttributes(const TextAttributes& attributes);
 
-    // Of what is selected in the text view. The segments are left, centre, right and justified; they do nothing to the
-    // placeholder, and neither does the background colour.
+    QColor backgroundColor() const;
+    void setBackgroundColor(const QColor& color);
+
+    // What the user chooses for the part that is selected in the text view, and for the background. The segments are
+    // left, centre, right and justified; they do nothing to the placeholder, and neither does the last.
     int alignmentSegment() const;
     void setAlignmentSegment(int segment);
     QFont font() const { return textAttributes().font; }
     void setFont(const QFont& font);
     QColor textColor() const { return textAttributes().color; }
     void setTextColor(const QColor& color);
-    QColor backgroundColor() const;
     void backgroundColorDidChange(const QColor& color);
     bool hideBackground() const;
     void setHideBackground(bool hides);
