@@ -1,6 +1,7 @@
 // The patch selector on the stage.
 #include <gmock/gmock.h>
 
+#include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSController.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
@@ -136,7 +137,15 @@ TEST_F(Selector, showsPlaceholdersWhileTheLayoutIsEdited)
     document.switchToLayoutProxyNode();
     tick();
     EXPECT_TRUE(selector->selectorItem().firstColumn.isSelected);
+    EXPECT_TRUE(selector->selectorItem().secondColumn.isSelected);
     EXPECT_EQ(selector->display()->nodeAtPoint({0.1, 0.01}), WsListValue());
+
+    stage().viewState()->setWindowMode(WsWindowMode::Perform);
+    document.layoutProxyNode()->removeAllParameterMappingsForPluginIdentity(selector->identity());
+    select(patch);
+    tick();
+    EXPECT_TRUE(selector->selectorItem().firstColumn.isSelected);
+    EXPECT_FALSE(selector->selectorItem().secondColumn.isSelected) << "it is not known to be in a set";
 }
 
 TEST_F(Selector, keepsItsSettingsWithTheLayoutAndTakesThemBack)

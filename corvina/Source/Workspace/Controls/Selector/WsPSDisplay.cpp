@@ -74,11 +74,11 @@ void WsPSDisplay::addSet(const WsListValue& value, const QString& name)
     m_setEntries.push_back({value, shown(name), m_settings.setJustification});
 }
 
-void WsPSDisplay::setCurrentNodeValue(const WsListValue& value)
+void WsPSDisplay::setCurrentNodeValue(const WsListValue& value, bool isInLayout)
 {
     if (value == WsListValue()) {
         m_patches.highlightFirstRow();
-        m_sets.highlightFirstRow();
+        isInLayout ? m_sets.highlightFirstRow() : m_sets.setCurrentNodeValue(value);
         return;
     }
     m_patches.setCurrentNodeValue(value);

@@ -28,7 +28,8 @@ public:
 
     // Without a list the rows show placeholders.
     void setDisplayObjects(const std::optional<WsListEntries>& nodes);
-    void setCurrentNodeValue(const WsListValue& value);
+    // Nothing marks the first patch and, in the layout's preview, the first set.
+    void setCurrentNodeValue(const WsListValue& value, bool isInLayout);
 
     // Returns whether something has moved.
     bool advance(float seconds);

@@ -180,7 +180,7 @@ void WsPSSPlugin::updateDisplay()
         m_display->setDisplayObjects(mapping ? std::optional(mapping->allNodes()) : std::nullopt);
     const auto currentNode = mapping ? mapping->currentNode() : WsListValue();
     if (hasOtherNodes || currentNode != m_currentNode)
-        m_display->setCurrentNodeValue(currentNode);
+        m_display->setCurrentNodeValue(currentNode, isInLayout);
     m_currentNode = currentNode;
 }
 
