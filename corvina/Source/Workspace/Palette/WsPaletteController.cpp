@@ -223,14 +223,24 @@ const QList<QImage>& WsPaletteController::paletteIcons()
 
 WsPaneTabView* WsPaletteController::tabView() const { return m_tabView; }
 
+// One without a picture shows that of a new one.
+QList<GroupedControl> WsPaletteController::groupedControlsInFolder(const QString& folder, bool isFactory)
+{
+    auto found = GroupedControl::inFolder(folder, isFactory);
+    for (auto& control : found)
+        if (control.icon.isNull())
+            control.icon = paletteIcons().first();
+    return found;
+}
+
 void WsPaletteController::update()
 {
     const bool hadOwn = !m_sortedUserDynamicObjects.isEmpty();
     m_sortedUserDynamicObjects =
-        itemsFor(GroupedControl::inFolder(GroupedControl::userFolder(), false), m_sortedUserDynamicObjects);
+        itemsFor(groupedControlsInFolder(GroupedControl::userFolder(), false), m_sortedUserDynamicObjects);
     QList<GroupedControl> factory;
     for (const auto& folder : GroupedControl::factoryFolders())
-        factory += GroupedControl::inFolder(folder, true);
+        factory += groupedControlsInFolder(folder, true);
     m_sortedDynamicObjects = itemsFor(factory, m_sortedDynamicObjects);
     if (hadOwn != !m_sortedUserDynamicObjects.isEmpty())
         loadTabs(m_tabView->selectedTabIndex());

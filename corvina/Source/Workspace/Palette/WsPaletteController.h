@@ -12,6 +12,7 @@
 #include "platform/ui/Commands.h"
 
 class Form;
+struct GroupedControl;
 class WsDocument;
 class WsMainWindowController;
 class WsPaletteCollectionView;
@@ -67,6 +68,7 @@ public slots:
 private:
     WsDocument* document() const;
     void readPalette();
+    QList<GroupedControl> groupedControlsInFolder(const QString& folder, bool isFactory);
     void makePaletteView();
     void loadTabs(int selectedIndex);
     Items contentForTabIndex(int index) const;

@@ -81,10 +81,11 @@ TEST_F(PaletteInWindow, aGroupIsOfferedAsLongAsItIsOnTheDisk)
     EXPECT_FALSE(factory[0]->isEditable());
 
     QString name = "Mine";
-    ASSERT_FALSE(GroupedControl::write(factory[0]->creation()["ArchiveData"].toByteArray(), factory[0]->icon(), name));
+    ASSERT_FALSE(GroupedControl::write(factory[0]->creation()["ArchiveData"].toByteArray(), QImage(), name));
     EXPECT_TRUE(eventually([&] { return titles().value(3) == "My Grouped Controls"; }));
     EXPECT_EQ(itemsInTab(4).size(), count + 1);
     EXPECT_EQ(itemsInTab(3)[0]->label(), "Mine");
+    EXPECT_FALSE(itemsInTab(3)[0]->icon().isNull()) << "it has no picture of its own";
     ASSERT_TRUE(QDir(GroupedControl::userFolder() + "/Mine.mob").removeRecursively());
     EXPECT_TRUE(eventually([&] { return titles() == usual; }));
     EXPECT_EQ(itemsInTab(3).size(), count);
