@@ -204,6 +204,18 @@ TEST_F(ScreenControls, theKeyboardLearnsPortChannelAndLowestKey)
     EXPECT_FALSE(outlives->setValueForKey(48, "startKey"));
 }
 
+TEST_F(ScreenControls, outsideLayoutModeTheKeyboardTellsWhatItListensTo)
+{
+    const auto keyboard = addKeyboard();
+    auto& inspector = inspectorOf<WsPKBController>(*keyboard);
+    const auto views = inspector.editInspectorViews();
+    ASSERT_TRUE(views.attributes);
+    EXPECT_EQ(static_cast<Form&>(*views.attributes).keysThatNoObjectHad(), QStringList());
+    inspector.setControllerWithPortAndChannel(upper, 3);
+    EXPECT_EQ(inspector.hardwareInputText(),
+        "Listens to " + WsMIDIPortDisplayName(upper) + ", Channel 3. Layout mode changes this.");
+}
+
 TEST_F(ScreenControls, theLampLightsForItsOwnPortAndChannelAndFades)
 {
     const auto lamp = addControl<WsPActivityPlugin>({10, 40, 8, 8});

@@ -47,6 +47,17 @@ void WsPMIDIChannelController::setDeviceIndex(int index)
 
 QStringList WsPMIDIChannelController::channelList() const { return channelTitles(0, midiPort()); }
 
+QString WsPMIDIChannelController::hardwareInputText() const
+{
+    const auto port = midiPort();
+    if (port == WsMIDIPortReference::none())
+        return tr("Not assigned to a MIDI input. Assign it in Layout mode.");
+    const auto channel = channelList().value(channelIndex());
+    return port == WsMIDIPortReference::all()
+        ? tr("Listens to all MIDI inputs, %1. Layout mode changes this.").arg(channel)
+        : tr("Listens to %1, %2. Layout mode changes this.").arg(WsMIDIPortDisplayName(port), channel);
+}
+
 void WsPMIDIChannelController::setMidiPort(WsMIDIPortReference port)
 {
     setControllerWithPortAndChannel(port, port == WsMIDIPortReference::all() ? channelIndex() : 0);
@@ -113,6 +124,14 @@ std::unique_ptr<Form> WsPMIDIChannelController::newAssignmentForm()
     form->popUp(tr("Channel:"), "channelIndex", "channelList").enabled("isMIDIChannelUsed");
     addLearnRow(*form, "learnKeyboard", tr("Learn port and channel"));
     return form;
+}
+
+WsPluginController::Views WsPMIDIChannelController::newEditViews()
+{
+    auto form = newForm();
+    form->title(tr("Hardware Input"));
+    form->note("hardwareInputText");
+    return {.attributes = std::move(form)};
 }
 
 void WsPMIDIChannelController::awakeLayoutInspector()

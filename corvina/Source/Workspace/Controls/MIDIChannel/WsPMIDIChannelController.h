@@ -17,6 +17,7 @@ class WsPMIDIChannelController : public WsPluginController, public WsLearnableOb
     Q_PROPERTY(QStringList channelList READ channelList)
     Q_PROPERTY(int channelIndex READ channelIndex WRITE setMidiChannel)
     Q_PROPERTY(bool isMIDIChannelUsed READ isMIDIChannelUsed)
+    Q_PROPERTY(QString hardwareInputText READ hardwareInputText)
     Q_PROPERTY(bool learnKeyboard READ learnKeyboard WRITE setLearnKeyboard)
     Q_DECLARE_TR_FUNCTIONS(WsPMIDIChannelController)
 public:
@@ -41,6 +42,9 @@ public:
     int channelIndex() const { return std::max(midiChannel(), 0); }
     bool isMIDIChannelUsed() const { return midiPort() != WsMIDIPortReference::all(); }
 
+    // Says outside layout mode what the control listens to.
+    QString hardwareInputText() const;
+
     // A single port starts with all its channels; "All" keeps the channel.
     void setMidiPort(WsMIDIPortReference port);
     void setMidiChannel(int channel) { setControllerWithPortAndChannel(midiPort(), channel); }
@@ -62,6 +66,7 @@ public:
 protected:
     // The rows that all these controls have in layout mode.
     std::unique_ptr<Form> newAssignmentForm();
+    Views newEditViews() override;
 
     void awakeLayoutInspector() override;
     void destroyLayoutInspector() override;
