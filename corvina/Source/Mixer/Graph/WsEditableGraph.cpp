@@ -317,7 +317,7 @@ void WsEditableGraph::yInvertGraph(QObject*)
 
 void WsEditableGraph::buttonInvert(QObject* sender)
 {
-    if (QApplication::keyboardModifiers() & Qt::AltModifier)
+    if (QApplication::keyboardModifiers() & (Qt::AltModifier | Qt::ShiftModifier))
         yInvertGraph(sender);
     else
         xInvertGraph(sender);

@@ -97,7 +97,7 @@ public slots:
     void resetGraph(QObject* sender = nullptr);
     void xInvertGraph(QObject* sender = nullptr);
     void yInvertGraph(QObject* sender = nullptr);
-    // Top to bottom while Alt is held, else left to right.
+    // Top to bottom while Alt or Shift is held, else left to right.
     void buttonInvert(QObject* sender = nullptr);
     void toggleHoverInfo(QObject* sender = nullptr);
     void copy(QObject* sender = nullptr);

@@ -24,6 +24,28 @@ constexpr QSize panelSize(460, 360);
 constexpr QSize presetImageSize(16, 16);
 constexpr QSize presetIconSize(96, 96);
 
+QWidget* newButtonRow()
+{
+    auto* buttons = new QWidget;
+    buttons->setFixedHeight(24);
+    auto* row = new QHBoxLayout(buttons);
+    row->setContentsMargins(0, 0, 0, 0);
+    row->setSpacing(4);
+    return buttons;
+}
+
+QToolButton* addButton(QWidget& row, const QString& name, const QIcon& icon)
+{
+    auto* button = new QToolButton;
+    button->setFocusPolicy(Qt::NoFocus);
+    button->setToolTip(name);
+    button->setAccessibleName(name);
+    button->setIconSize(presetImageSize);
+    button->setIcon(icon);
+    row.layout()->addWidget(button);
+    return button;
+}
+
 }  // namespace
 
 // The fields for the range of outputs read as the graph's outputs do, whichever formatter that has.
@@ -80,9 +102,10 @@ void WsGraphPanelController::makePanel()
     m_graph->setMinimumSize(260, 200);
     m_outputFormatter = std::make_unique<OutputFormatter>(*m_graph);
     // The graph leaves room above itself for the buttons.
-    auto* inGraph = new QVBoxLayout(m_graph);
+    auto* inGraph = new QHBoxLayout(m_graph);
     inGraph->setContentsMargins(6, 6, 6, 6);
     inGraph->addWidget(makePresetButtons(), 0, Qt::AlignTop | Qt::AlignLeft);
+    inGraph->addWidget(makeCommandButtons(), 0, Qt::AlignTop | Qt::AlignRight);
 
     auto* layout = new QGridLayout(m_graphPanel.get());
     layout->setContentsMargins(8, 8, 8, 8);
@@ -107,22 +130,30 @@ void WsGraphPanelController::makePanel()
 QWidget* WsGraphPanelController::makePresetButtons()
 {
     const QString names[] {tr("Linear"), tr("Soft Touch"), tr("Hard Touch"), tr("S-Curve"), tr("Inverse"), tr("Fixed")};
-    auto* buttons = new QWidget;
-    buttons->setFixedHeight(24);
-    auto* row = new QHBoxLayout(buttons);
-    row->setContentsMargins(0, 0, 0, 0);
-    row->setSpacing(4);
+    auto* buttons = newButtonRow();
     for (size_t i = 0; i < m_buttonPresets.size(); ++i) {
-        auto* button = new QToolButton;
-        button->setFocusPolicy(Qt::NoFocus);
-        button->setToolTip(names[i]);
-        button->setAccessibleName(names[i]);
-        button->setIconSize(presetImageSize);
-        if (const auto& preset = m_buttonPresets[i]; !preset.isEmpty())
-            button->setIcon(graphThumbnail(preset, presetImageSize, false).icon());
-        connect(button, &QToolButton::clicked, this, [this, i] { graphPresetButtonPressed(int(i) + 1); });
-        row->addWidget(button);
+        const auto& preset = m_buttonPresets[i];
+        const auto icon = preset.isEmpty() ? QIcon() : graphThumbnail(preset, presetImageSize, false).icon();
+        connect(addButton(*buttons, names[i], icon), &QToolButton::clicked, this,
+            [this, i] { graphPresetButtonPressed(int(i) + 1); });
     }
+    return buttons;
+}
+
+QWidget* WsGraphPanelController::makeCommandButtons()
+{
+    auto* buttons = newButtonRow();
+    const auto add = [&](const QString& name, const char* picture, void (WsEditableGraph::*command)(QObject*)) {
+        auto* button = addButton(*buttons, name, Picture::named(picture).icon());
+        connect(button, &QToolButton::clicked, m_graph, [this, command] {
+            if (m_graph->isEditable())
+                (m_graph->*command)(nullptr);
+        });
+        return button;
+    };
+    add(tr("Invert Graph"), "graph-inverse", &WsEditableGraph::buttonInvert)
+        ->setToolTip(tr("Invert the input, or with Alt or Shift the output"));
+    add(tr("Reset Graph"), "graph-reset", &WsEditableGraph::resetGraph);
     return buttons;
 }
 

@@ -76,6 +76,7 @@ private:
     WsGraphPanelController();
     void makePanel();
     QWidget* makePresetButtons();
+    QWidget* makeCommandButtons();
     QWidget* makeRangeFields();
     void addDebugFeatures();
     void addToolBar();

@@ -132,6 +132,11 @@ Form* newGraphForm(Controller& controller)
     form->popUp(tr("Input:"), "channel.controllerTransformIn", controllerChoices());
     form->popUp(tr("Output:"), "channel.controllerTransformOut", controllerChoices());
     addGraphRow(*form, controller, tr("Controller Graph"), "transformGraphImage", Controller::TransformGraphMode);
+    auto* reset = new QPushButton(tr("Reset"));
+    reset->setAccessibleName(tr("Reset Controller Transform"));
+    QObject::connect(
+        reset, &QPushButton::clicked, &controller, [&controller] { controller.resetControllerTransform(); });
+    form->field({}, "canResetControllerTransform", reset, [reset](const QVariant& can) { reset->setEnabled(can.toBool()); });
     addGraphRow(*form, controller, tr("Velocity Graph"), "velocityGraphImage", Controller::VelocityGraph);
     addGraphRow(*form, controller, tr("Key Scaling Graph"), "keyScalingGraphImage", Controller::KeyScalingGraph);
     return form;

@@ -101,7 +101,7 @@ void WsChannelController::channelKeyDidChange(const QString& key)
         return;
     if (m_graphMode == TransformGraphMode)
         reloadGraphData();
-    announce({"transformGraphImage"});
+    announce({"transformGraphImage", "canResetControllerTransform"});
 }
 
 void WsChannelController::layerKeyDidChange(const QString& key)
@@ -550,6 +550,15 @@ void WsChannelController::setTransformGraphFeedback(int value)
 {
     if (m_graphMode == TransformGraphMode && hasGraphPanel())
         WsGraphPanelController::graph().setStatusInput(value);
+}
+
+bool WsChannelController::canResetControllerTransform() const
+{
+    const auto channel = this->channel();
+    const auto graph = channel ? channel->transformGraphControlPoints() : TransformGraph();
+    return channel
+        && (channel->controllerTransformIn() != midi::Expression || channel->controllerTransformOut() != midi::Expression
+            || (!graph.isEmpty() && graph != defaultTransformGraph()));
 }
 
 void WsChannelController::resetControllerTransform()

@@ -39,6 +39,7 @@ class WsChannelController : public QObject, public Observable, public WsEditable
     Q_PROPERTY(Picture velocityGraphImage READ velocityGraphImage)
     Q_PROPERTY(Picture keyScalingGraphImage READ keyScalingGraphImage)
     Q_PROPERTY(Picture transformGraphImage READ transformGraphImage)
+    Q_PROPERTY(bool canResetControllerTransform READ canResetControllerTransform)
     Q_PROPERTY(QStringList outputPortTitles READ outputPortTitles)
     Q_PROPERTY(int outputPortRow READ outputPortRow WRITE setOutputPortRow)
 
@@ -122,6 +123,8 @@ public:
     Picture transformGraphImage() const { return imageOfGraph(TransformGraphMode); }
     // Marks the value of the controller that is transformed, if that graph is shown.
     void setTransformGraphFeedback(int value);
+    // The controllers are those of a new channel again, and so is the graph.
+    bool canResetControllerTransform() const;
     void resetControllerTransform();
     // What a controller transform can read and make.
     static QStringList controllerTitles();

@@ -1,6 +1,8 @@
 // A transform graph under the mouse and the keyboard.
 #include <gtest/gtest.h>
 
+#include <QToolButton>
+
 #include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/registerClasses.h"
@@ -381,6 +383,24 @@ TEST_F(GraphPanel, itsButtonsGiveSixGraphs)
     panel.clearGraph();
     panel.graphPresetButtonPressed(1);
     EXPECT_EQ(inspector.changes, 0);
+}
+
+TEST_F(GraphPanel, itsOtherButtonsInvertAndResetTheGraph)
+{
+    const auto press = [&](const QString& name, Qt::KeyboardModifiers keys = {}) {
+        for (auto* button : panel.graphPanel()->findChildren<QToolButton*>())
+            if (button->accessibleName() == name)
+                QTest::mouseClick(button, Qt::LeftButton, keys);
+        return WsGraphPanelController::graph().graphPoints();
+    };
+    const TransformGraph bent {{0, 0.25}, {0.5, 0.5}, {1, 1}};
+    WsGraphPanelController::graph().setGraphPoints(bent);
+    EXPECT_EQ(press("Invert Graph"), xInvert(bent));
+    EXPECT_EQ(press("Reset Graph"), defaultTransformGraph());
+    EXPECT_EQ(inspector.changes, 2);
+    panel.clearGraph();
+    press("Reset Graph");
+    EXPECT_EQ(inspector.changes, 2);
 }
 
 TEST_F(GraphPanel, itsRangeFieldsAskTheDelegate)

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <QComboBox>
+#include <QPushButton>
+#include <algorithm>
 
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
@@ -143,6 +145,31 @@ TEST_F(ChannelInspector, graphsAreEditedInThePanel)
 
     controller->setChannels({});
     EXPECT_EQ(graph.delegate(), nullptr);
+}
+
+TEST_F(ChannelInspector, aControllerTransformIsResetInOneStep)
+{
+    const auto view = newMIDIInputView(controller);
+    showOnScreen(*view);
+    const auto buttons = view->findChildren<QPushButton*>();
+    const auto found = std::ranges::find(buttons, "Reset Controller Transform", &QWidget::accessibleName);
+    ASSERT_NE(found, buttons.end());
+    EXPECT_FALSE((*found)->isEnabled());
+    const TransformGraph bent {{0, 0.5}, {1, 1}};
+    piano->setControllerTransformIn(1);
+    piano->setTransformGraphControlPoints(bent);
+    settle();
+    EXPECT_TRUE((*found)->isEnabled());
+    endAction();
+    (*found)->click();
+    settle();
+    EXPECT_EQ(piano->controllerTransformIn(), 11);
+    EXPECT_EQ(piano->transformGraphControlPoints(), defaultTransformGraph());
+    EXPECT_FALSE((*found)->isEnabled());
+    endAction();
+    undo.undo();
+    EXPECT_EQ(piano->controllerTransformIn(), 1);
+    EXPECT_EQ(piano->transformGraphControlPoints(), bent);
 }
 
 TEST_F(ChannelInspector, namesTheFoldersWhoseRangesAreOverridden)
