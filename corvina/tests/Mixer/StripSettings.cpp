@@ -1,10 +1,12 @@
 // The sound of a strip as a file, and compared with what was saved.
 #include <QFile>
+#include <QMenu>
 #include <random>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
+#include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "platform/base/Log.h"
@@ -144,6 +146,34 @@ TEST_F(StripSettings, keepTheirTitleWhenSamplesArriveAfterSaving)
     PnStripSetParam(document.pelionDocument(), piano->instID(), 0, 1, 0);
     EXPECT_EQ(numAnnounced, 2);
     EXPECT_EQ(piano->channelStripTitle(), "Manual") << "another instrument";
+}
+
+TEST_F(StripSettings, areOfferedOnlyToStripsThatCanTakeThem)
+{
+    const auto pathInFolder = [](const QString& name) {
+        const auto path = WsPreferences::userChannelSettingPath(name, WsChannelType::Instrument);
+        QDir().mkpath(QFileInfo(path).path());
+        return path;
+    };
+    const auto inside = pathInFolder("Inside"), outside = pathInFolder("Outside"), damaged = pathInFolder("Damaged");
+    const auto piano = addSampler(patch);
+    const auto synthesizer = add(WsChannelType::ExternalInstrument, patch);
+    ASSERT_EQ(piano->saveChannelStripToFile(inside), std::nullopt);
+    ASSERT_EQ(synthesizer->saveChannelStripToFile(outside), std::nullopt);
+    QFile file(damaged);
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("cst") == 3);
+    file.close();
+    const auto offered = [](const Channel& channel) {
+        const auto menu = newChannelStripMenu(channel, {});
+        QStringList titles;
+        for (const auto* item : menu->actions())
+            titles.append(item->text());
+        return std::tuple(titles.contains("Inside"), titles.contains("Outside"), titles.contains("Damaged"));
+    };
+    EXPECT_EQ(offered(piano), std::tuple(true, false, true));
+    EXPECT_EQ(offered(synthesizer), std::tuple(false, true, true)) << "who chooses that is told what is wrong";
+    EXPECT_TRUE(load(piano, inside) && load(synthesizer, outside));
+    EXPECT_FALSE(load(piano, outside) || load(synthesizer, inside));
 }
 
 TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)

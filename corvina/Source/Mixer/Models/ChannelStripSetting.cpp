@@ -3,22 +3,13 @@
 #include <QScopedValueRollback>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PnStrip.h"
 
 namespace {
-
-// Types whose settings lie in one folder can exchange them.
-bool fits(const PnStripDataInfo& setting, const WsAbstractChannel& channel)
-{
-    const auto type = WsChannelType(setting.type);
-    return channel.hasChannelStripSetting()
-        && WsPreferences::channelSettingsFolderName(type) == WsPreferences::channelSettingsFolderName(channel.type())
-        && (type == WsChannelType::Instrument) == channel.isSoftware();
-}
 
 // What a screen control brings back with the patch is part of the new sound.
 void saveMappedValues(WsAbstractChannel& channel)
@@ -138,7 +129,7 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
 {
     const auto info = PnGetStripDataInfo(setting.data);
     if (channel.instID() < 0 || !channel.hasChannelStripSetting()
-        || (!setting.data.empty() && (!info || !fits(*info, channel))))
+        || (!setting.data.empty() && (!info || !channelStripSettingFits(WsChannelType(info->type), channel.type()))))
         return false;
     compare(channel, false);
 

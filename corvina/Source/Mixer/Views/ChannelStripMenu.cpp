@@ -5,6 +5,7 @@
 #include <QKeyEvent>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
@@ -16,15 +17,16 @@ namespace {
 
 using Choose = std::function<void(const QString& path)>;
 
-bool isListed(const QFileInfo& entry)
+bool isListed(const QFileInfo& entry, WsChannelType type)
 {
     // "#Default Audio" is what new strips begin with.
     return entry.isFile() && !entry.fileName().startsWith('#')
-        && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0;
+        && entry.suffix().compare("cst", Qt::CaseInsensitive) == 0 && channelStripFileFits(entry.filePath(), type);
 }
 
 // The settings in a folder, with a submenu for each folder in it.
-void addSettings(WsRadioMenu& menu, const QString& folder, const Choose& choose, int depth = 0)
+void addSettings(
+    WsRadioMenu& menu, const QString& folder, WsChannelType type, const Choose& choose, int depth = 0)
 {
     constexpr int deepest = 8;  // a link can lead in a circle
     const auto entries = QDir(folder).entryInfoList(
@@ -33,10 +35,10 @@ void addSettings(WsRadioMenu& menu, const QString& folder, const Choose& choose,
         if (entry.isDir() && depth < deepest) {
             auto* submenu = new WsRadioMenu({}, &menu);
             submenu->setShowsIndicatorItem(false);
-            addSettings(*submenu, entry.filePath(), choose, depth + 1);
+            addSettings(*submenu, entry.filePath(), type, choose, depth + 1);
             if (!submenu->items().isEmpty())
                 addMenuItem(menu, entry.fileName())->setMenu(submenu);
-        } else if (isListed(entry)) {
+        } else if (isListed(entry, type)) {
             const auto path = entry.filePath();
             addMenuItem(menu, entry.completeBaseName(), 0, [=](QAction*) { choose(path); });
         }
@@ -73,7 +75,7 @@ std::unique_ptr<QMenu> newChannelStripMenu(
     }
     for (const auto& folder : WsPreferences::channelSettingsFolders(channel->type())) {
         menu->addSeparator();
-        addSettings(*menu, folder, choose);
+        addSettings(*menu, folder, channel->type(), choose);
     }
     return menu;
 }

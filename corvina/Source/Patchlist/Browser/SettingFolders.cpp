@@ -1,6 +1,7 @@
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "platform/model/UserSettings.h"
 
@@ -24,8 +25,11 @@ std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent,
         folders.append(ofUser);
     if (folders.isEmpty())
         return nullptr;
-    return std::make_shared<WsBrowserFileSystemItem>(
-        parent, WsBrowserFileSystemItem::Configuration {.tag = fileTag, .basePaths = folders, .extensions = {"cst"}});
+    return std::make_shared<WsBrowserFileSystemItem>(parent,
+        WsBrowserFileSystemItem::Configuration {.tag = fileTag,
+            .basePaths = folders,
+            .extensions = {"cst"},
+            .accepts = [type](const QString& path) { return channelStripFileFits(path, type); }});
 }
 
 }  // namespace settingFolders

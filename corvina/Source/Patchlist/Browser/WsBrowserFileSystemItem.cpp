@@ -27,6 +27,12 @@ WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent
 {
     parent->folders().watch(configuration.basePaths);
     m_fileList = parent->folders().entriesOf(foldersAt(configuration.subPath), configuration.extensions);
+    if (!configuration.accepts)
+        return;
+    auto accepted = *m_fileList;
+    accepted.removeIf([&](const auto& entry) { return !entry.isFolder && !configuration.accepts(entry.path); });
+    if (accepted.size() < m_fileList->size())
+        m_fileList = std::make_shared<const QList<BrowserFolders::Entry>>(accepted);
 }
 
 QString WsBrowserFileSystemItem::basepath(qsizetype index) const

@@ -5,6 +5,8 @@
 //         .tag = 100, .basePaths = {factoryFolder, userFolder}, .extensions = {"cst"}});
 #pragma once
 
+#include <functional>
+
 #include "corvina/Source/Patchlist/Browser/BrowserFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
 
@@ -16,6 +18,7 @@ public:
         QStringList basePaths = {};
         QString subPath = {};        // below each of them
         QStringList extensions = {}; // of the files that are listed; without any all are
+        std::function<bool(const QString& path)> accepts = {}; // which of these files, if not all
     };
     WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration);
 

@@ -1,0 +1,13 @@
+// Which settings of channel strips a channel can take. Main thread only.
+#pragma once
+
+#include <QString>
+
+#include "corvina/Source/Mixer/Models/WsChannelType.h"
+
+// The setting of a software instrument's strip holds the instrument, for which no other strip has a slot.
+bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
+
+// The same for a file. Software and external instruments keep theirs in one folder, and each is offered only what it can
+// take. A file that cannot be read fits, so that whoever chooses it is told.
+bool channelStripFileFits(const QString& path, WsChannelType channel);
