@@ -156,6 +156,21 @@ TEST_F(ChannelCommands, oneAnswerAboutFeedbackHoldsForAllStripsOfACommand)
     EXPECT_EQ(answer.messages().size(), 1);
 }
 
+TEST_F(ChannelCommands, aDefaultSettingThatCannotBeReadIsNamedOnce)
+{
+    QFile file(QString::fromStdString(folder.path() / "Cut Short.cst"));
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly) && file.write("cst") == 3);
+    file.close();
+    setSetting("DefaultCSTPath_Inst", file.fileName());
+    const Details details;
+    const AlertAnswer answer("OK");
+    pane.addInstrumentChannelStrip();
+    settle();
+    EXPECT_EQ(patch->countOfChannels(), 1);
+    EXPECT_EQ(answer.messages().size(), 1);
+    EXPECT_TRUE(details.text.contains("Cut Short.cst")) << details.text.toStdString();
+}
+
 TEST_F(ChannelCommands, aStripThatIsTakenBackLeavesNoChangesToSave)
 {
     document.documentDidBecomeMain();

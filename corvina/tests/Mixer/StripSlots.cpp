@@ -69,6 +69,26 @@ TEST_F(StripSlots, aShortClickMarksThePlugInForTheLibrary)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(StripSlots, theLibraryGoesBackToTheStripWhenItsPlugInIsRemoved)
+{
+    const int last = 5;
+    addGainer(piano, last);
+    selectStrips({piano});
+    click("Insert 5");
+    ASSERT_TRUE(eventually([&] { return pane.selectedPlugIn() == piano->currentPlugInForSlot(last); }));
+    int numAnnounced = 0;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsMixerViewController::plugInSelectionChangedNotification, &pane, [&](const auto& change) {
+            ++numAnnounced;
+            EXPECT_FALSE(change.plugIn);
+        });
+    ASSERT_TRUE(piano->setCurrentPlugInForSlot(nullptr, last));
+    settle();
+    EXPECT_EQ(numAnnounced, 1);
+    EXPECT_EQ(strip().dataSource()->getLibraryIndicator()->type, LibraryIndicator::Setting);
+    EXPECT_TRUE(isUpToDate(pane));
+}
+
 TEST_F(StripSlots, aDoubleClickOnTheCurveOpensAnEQ)
 {
     Mouse {strip()}.doubleClick(middleOf("Equalizer"));

@@ -3,6 +3,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <algorithm>
+#include <utility>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -62,6 +63,7 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
             hasCreated |= createChannel(choices.type(), document, &configuration) != nullptr;
         }
     }
+    tellUnreadSetting();
     // A new patch does not wait for its first strip any longer.
     if (auto* controller = document.mainWindowController())
         hasCreated ? controller->didCreateNewChannel() : controller->didCancelCreateNewChannel();
@@ -74,6 +76,7 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannelWithType
 {
     NewChannelConfiguration configuration;
     const auto channel = createChannel(type, document, performsConfiguration ? &configuration : nullptr);
+    tellUnreadSetting();
     if (auto* controller = document.mainWindowController(); controller && channel)
         controller->didCreateNewChannel();
     return channel;
@@ -98,13 +101,26 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(
     }
     const auto setting = WsPreferences::defaultChannelStripPathForChannelType(type);
     if (QFile::exists(setting)) {
-        channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(setting, true);
+        if (!channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(setting, true))
+            m_unreadSetting = QFileInfo(setting).fileName();
         channel->setIconID(WsConcreteChannel::defaultIconIDForType(type));
     }
     if (configuration)
         configuration->configureChannelForNode(*channel, *node);
     node->insertChannelAtIndexInteractively(channel, index, true);
     return channel;
+}
+
+// An empty strip makes no sound. The user is told once for all strips of a command, and need not answer.
+void WsNewChannelController::tellUnreadSetting()
+{
+    const auto name = std::exchange(m_unreadSetting, {});
+    if (!name.isEmpty())
+        Alert(Alert::Warning, tr("The new channel strip is empty."),
+            tr("It begins with the default setting \"%1\", which could not be loaded. Choose another setting in the "
+               "library, and \"Use as Default Setting\" in its menu.")
+                .arg(name))
+            .openFor(m_mixerController.window(), [](auto) {});
 }
 
 // ---- Setting files -------------------------------------------------------------------------------------------------

@@ -44,7 +44,9 @@ private:
     std::shared_ptr<WsAbstractChannel> createChannel(
         WsChannelType type, WsDocument& document, NewChannelConfiguration* configuration);
     void createChannels(const NewChannelSheet& sheet, WsDocument& document);
+    void tellUnreadSetting();
 
     WsMixerViewController& m_mixerController;
     QPointer<NewChannelSheet> m_sheet;
+    QString m_unreadSetting;  // the default setting that a new strip could not take
 };

@@ -128,6 +128,10 @@ void WsChannelStripView::updateInserts()
     partsDidChange();
     for (int slot = base; slot < base + int(count); ++slot)
         updateInsert(*insertForSlot(slot), slot);
+    // The row of a plug-in that was removed may have gone with it.
+    if (const auto indicator = m_dataSource->getLibraryIndicator();
+        indicator && indicator->type == LibraryIndicator::PlugIn && !insertForSlot(indicator->slot))
+        editor().setLibraryIndicator({LibraryIndicator::Setting});
     updateEQ();
     updateLatency();
 }
