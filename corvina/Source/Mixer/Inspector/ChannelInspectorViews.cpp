@@ -68,16 +68,39 @@ void addKeyRow(
         .enabled("hasKeyRange");
 }
 
-void addGraphRow(
-    Form& form, Controller& controller, const QString& title, const QString& imageKey, Controller::GraphMode mode)
+WsGraphOpenButton* newGraphButton(Controller& controller, const QString& title, Controller::GraphMode mode)
 {
     auto* button = new WsGraphOpenButton(title);
     QObject::connect(
         button, &QAbstractButton::clicked, &controller, [&controller, mode] { controller.openGraphPanel(mode); });
-    auto& row =
-        form.field({}, imageKey, button, [button](const QVariant& image) { button->setImage(image.value<Picture>()); });
-    if (mode != Controller::TransformGraphMode)
-        row.enabled("hearsMIDI");
+    return button;
+}
+
+void addGraphRow(
+    Form& form, Controller& controller, const QString& title, const QString& imageKey, Controller::GraphMode mode)
+{
+    auto* button = newGraphButton(controller, title, mode);
+    form.field({}, imageKey, button, [button](const QVariant& image) { button->setImage(image.value<Picture>()); })
+        .enabled("hearsMIDI");
+}
+
+// With a button that gives back the controllers, too.
+void addTransformRow(Form& form, Controller& controller)
+{
+    auto* graph = newGraphButton(controller, tr("Controller Graph"), Controller::TransformGraphMode);
+    auto* reset = new QPushButton(tr("Reset"));
+    reset->setAccessibleName(tr("Reset Controller Transform"));
+    QObject::connect(
+        reset, &QPushButton::clicked, &controller, [&controller] { controller.resetControllerTransform(); });
+    auto* field = new QWidget;
+    auto* row = new QHBoxLayout(field);
+    row->setContentsMargins({});
+    row->addWidget(graph, 1);
+    row->addWidget(reset);
+    form.field({}, "transformGraphImage", field, [&controller, graph, reset](const QVariant& image) {
+        graph->setImage(image.value<Picture>());
+        reset->setEnabled(controller.canResetControllerTransform());
+    });
 }
 
 QList<Form::Choice> controllerChoices()
@@ -131,12 +154,7 @@ Form* newGraphForm(Controller& controller)
     form->title(tr("Transform"));
     form->popUp(tr("Input:"), "channel.controllerTransformIn", controllerChoices());
     form->popUp(tr("Output:"), "channel.controllerTransformOut", controllerChoices());
-    addGraphRow(*form, controller, tr("Controller Graph"), "transformGraphImage", Controller::TransformGraphMode);
-    auto* reset = new QPushButton(tr("Reset"));
-    reset->setAccessibleName(tr("Reset Controller Transform"));
-    QObject::connect(
-        reset, &QPushButton::clicked, &controller, [&controller] { controller.resetControllerTransform(); });
-    form->field({}, "canResetControllerTransform", reset, [reset](const QVariant& can) { reset->setEnabled(can.toBool()); });
+    addTransformRow(*form, controller);
     addGraphRow(*form, controller, tr("Velocity Graph"), "velocityGraphImage", Controller::VelocityGraph);
     addGraphRow(*form, controller, tr("Key Scaling Graph"), "keyScalingGraphImage", Controller::KeyScalingGraph);
     return form;

@@ -101,7 +101,7 @@ void WsChannelController::channelKeyDidChange(const QString& key)
         return;
     if (m_graphMode == TransformGraphMode)
         reloadGraphData();
-    announce({"transformGraphImage", "canResetControllerTransform"});
+    announce({"transformGraphImage"});
 }
 
 void WsChannelController::layerKeyDidChange(const QString& key)

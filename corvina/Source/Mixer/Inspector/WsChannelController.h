@@ -39,7 +39,6 @@ class WsChannelController : public QObject, public Observable, public WsEditable
     Q_PROPERTY(Picture velocityGraphImage READ velocityGraphImage)
     Q_PROPERTY(Picture keyScalingGraphImage READ keyScalingGraphImage)
     Q_PROPERTY(Picture transformGraphImage READ transformGraphImage)
-    Q_PROPERTY(bool canResetControllerTransform READ canResetControllerTransform)
     Q_PROPERTY(QStringList outputPortTitles READ outputPortTitles)
     Q_PROPERTY(int outputPortRow READ outputPortRow WRITE setOutputPortRow)
 
