@@ -1,11 +1,10 @@
 #include "pelionloopbrowser/LBPreferences.h"
 
-#include <QFile>
 #include <QFileInfo>
 #include <QStandardPaths>
 
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -40,16 +39,9 @@ QString folderForKey(const char* key, const QString& builtIn)
     return chosen.isEmpty() ? builtIn : chosen;
 }
 
-QVariantMap dictionaryFile(const QString& path)
-{
-    QFile file(path);
-    return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()).toMap() : QVariantMap();
-}
-
 QStringList buttonLayout(const char* name)
 {
-    const auto path = resourceFolder() / name;
-    return dictionaryFile(QString::fromStdString(path.string()))["Keywords"].toStringList();
+    return readPropertyListFile(resourceFolder() / name).toMap()["Keywords"].toStringList();
 }
 
 }  // namespace
@@ -160,7 +152,8 @@ QString LBPreferences::factoryInstrLibFolder() const
 {
     // The consumer product installs this library, and notes in its own preferences where.
     const auto preferences = QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation);
-    const auto chosen = dictionaryFile(preferences + "/com.korvan.brimble.plist")[appMusicFolderKey].toString();
+    const auto chosen =
+        readPropertyListFile(preferences + "/com.korvan.brimble.plist").toMap()[appMusicFolderKey].toString();
     return chosen.isEmpty() ? machineInstrumentLibrary() : chosen;
 }
 

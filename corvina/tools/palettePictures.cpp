@@ -7,7 +7,6 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QDir>
-#include <QFile>
 #include <QPainter>
 #include <QTimer>
 #include <cstdio>
@@ -30,7 +29,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "platform/model/ClassRegistry.h"
 #include "platform/model/EngineServices.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -218,14 +217,13 @@ int main(int argc, char** argv)
     const QString program = QString::fromLocal8Bit(argv[1]);
     const QString folder = program + "/resources";
     QDir(folder).mkpath("Palette");
-    QFile list(folder + "/Palette.plist");
-    if (!list.open(QIODevice::ReadOnly))
-        qFatal("%s cannot be read.", qPrintable(list.fileName()));
+    const auto entries = readPropertyListFile(folder + "/Palette.plist").toList();
+    if (entries.isEmpty())
+        qFatal("%s cannot be read.", qPrintable(folder + "/Palette.plist"));
 
     const WsPluginThemeEngine themes;
     const auto& theme = *themes.themeForName("Default");
     Photographer photographer;
-    const auto entries = readPropertyList(list.readAll()).toList();
     for (const auto& entry : entries) {
         const auto name = entry.toMap()["Name"].toString();
         const auto className = classOf(theme, name);

@@ -17,7 +17,7 @@
 #include "pelionloopbrowser/Packs/Paths.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -26,15 +26,6 @@ const LBPreferences& preferences() { return LBPreferences::sharedPreferences(); 
 QString textOf(const std::filesystem::path& path) { return QFile::decodeName(path.c_str()); }
 
 QString machineFolder(const char* name) { return textOf(applicationSupportFolder(Domain::Machine) / name); }
-
-std::optional<QVariantMap> dictionaryFile(const QString& path)
-{
-    QFile file(path);
-    if (!file.open(QFile::ReadOnly))
-        return std::nullopt;
-    const auto contents = readPropertyList(file.readAll());
-    return contents.typeId() == QMetaType::QVariantMap ? std::optional(contents.toMap()) : std::nullopt;
-}
 
 QString userName()
 {
@@ -177,7 +168,7 @@ bool isInstalled(const VelvoLibrary& library)
 VelvoLibraries velvo::factoryLibraries()
 {
     VelvoLibraries libraries;
-    const auto contents = dictionaryFile(textOf(resourceFolder() / "Velvo Libraries.plist")).value_or(QVariantMap());
+    const auto contents = readPropertyListFile(resourceFolder() / "Velvo Libraries.plist").toMap();
     for (const auto& [key, entry] : contents.asKeyValueRange()) {
         auto library = VelvoLibrary::fromPropertyList(key, entry.toMap());
         prependFolder(library.listedChannelStrips, preferences().factoryInstrLibFolder());
@@ -221,13 +212,13 @@ void velvo::addStored(VelvoLibraries& libraries, const QVariantMap& stored)
 void velvo::addRegistered(VelvoLibraries& libraries)
 {
     const auto path = machineFolder("Brimble/Package Registry.plist");
-    const auto registry = dictionaryFile(path);
-    if (!registry) {
+    const auto registry = readPropertyListFile(path);
+    if (registry.typeId() != QMetaType::QVariantMap) {
         logText("Missing plist: \"" + path.toStdString() + "\"");
         return;
     }
     VelvoLibraries packages;
-    for (const auto& [key, entry] : registry->asKeyValueRange()) {
+    for (const auto& [key, entry] : registry.toMap().asKeyValueRange()) {
         if (isPackage(entry))
             packages[key] = packageOf(key, entry.toMap());
         else

@@ -4,12 +4,11 @@
 #include <QBoxLayout>
 #include <QCoreApplication>
 #include <QEvent>
-#include <QFile>
 #include <QLabel>
 #include <QToolButton>
 
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/Picture.h"
@@ -25,8 +24,7 @@ constexpr int gap = 2;  // beside each item
 
 QVariantMap descriptionOf(const QString& name)
 {
-    QFile file(resourceFolder() / (name.toStdString() + ".toolbar"));
-    return file.open(QIODevice::ReadOnly) ? readPropertyList(file.readAll()).toMap() : QVariantMap();
+    return readPropertyListFile(resourceFolder() / (name.toStdString() + ".toolbar")).toMap();
 }
 
 QIcon iconOf(const QVariantMap& item)

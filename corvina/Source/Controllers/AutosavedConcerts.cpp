@@ -13,6 +13,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -121,9 +122,9 @@ QList<FoundConcert> autosavedConcerts()
 {
     QList<FoundConcert> found;
     for (const auto& copy : QDir(folder()).entryInfoList({"*.concert"}, QDir::Dirs, QDir::Time)) {
-        QFile file(copy.filePath() + "/" + concertPackage::autosaveMember);
-        if (file.open(QFile::ReadOnly))
-            found.append({copy.filePath(), readPropertyList(file.readAll()).toMap()[pathKey].toString()});
+        const QString member = copy.filePath() + "/" + concertPackage::autosaveMember;
+        if (QFile::exists(member))
+            found.append({copy.filePath(), readPropertyListFile(member).toMap()[pathKey].toString()});
     }
     return found;
 }

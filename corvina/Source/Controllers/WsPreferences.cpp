@@ -15,7 +15,7 @@
 #include "platform/base/Log.h"
 #include "platform/base/Machine.h"
 #include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -31,8 +31,7 @@ QString supportFolder(Domain domain, const char* product) { return textOf(applic
 
 QVariant readResource(const QString& folder, const QString& name)
 {
-    QFile file(folder + "/" + name + ".plist");
-    return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()) : QVariant();
+    return readPropertyListFile(folder + "/" + name + ".plist");
 }
 
 // Where support files lie, beginning with what is nearest to the user. A concert is a folder once it has been saved.

@@ -1,13 +1,12 @@
 #include "corvina/Source/Engine/WsMIDINames.h"
 
 #include <QCoreApplication>
-#include <QFile>
 
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -25,9 +24,7 @@ bool isKnown(WsMIDIPortReference port, int32_t channel)
 
 QStringList readNames(const char* file)
 {
-    QFile source(QString::fromStdString((resourceFolder() / file).string()));
-    const auto names = source.open(QIODevice::ReadOnly) ? readPropertyList(source.readAll()).toStringList()
-                                                        : QStringList();
+    const auto names = readPropertyListFile(resourceFolder() / file).toStringList();
     if (names.isEmpty())
         logMessage("%s missing", file);
     return names;

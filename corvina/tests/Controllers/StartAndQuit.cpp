@@ -2,10 +2,9 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 
-#include <QFile>
 #include <QProcess>
 
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -47,11 +46,7 @@ struct StartAndQuit : testing::Test {
         return process.waitForFinished() && process.exitStatus() == QProcess::NormalExit ? process.exitCode() : -1;
     }
 
-    QVariantMap settings() const
-    {
-        QFile file(QString::fromStdString((folder.path() / "Corvina/Settings.plist").string()));
-        return file.open(QFile::ReadOnly) ? readPropertyList(file.readAll()).toMap() : QVariantMap();
-    }
+    QVariantMap settings() const { return readPropertyListFile(folder.path() / "Corvina/Settings.plist").toMap(); }
 
     const TemporaryFolder folder;
 };

@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <QFile>
-
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "corvina/Source/registerClasses.h"
@@ -11,7 +9,7 @@
 #include "platform/midi/MidiPorts.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 
 namespace {
@@ -24,9 +22,9 @@ protected:
     Controllers()
     {
         registerClasses();
-        QFile file(QString::fromStdString((resourceFolder() / "BasePreferences.plist").string()));
-        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-        UserSettings::standard().registerDefaults(readPropertyList(file.readAll()).toMap());
+        const auto defaults = readPropertyListFile(resourceFolder() / "BasePreferences.plist").toMap();
+        EXPECT_FALSE(defaults.isEmpty());
+        UserSettings::standard().registerDefaults(defaults);
     }
 };
 

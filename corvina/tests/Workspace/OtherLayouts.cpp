@@ -1,5 +1,4 @@
 // Layouts of older forms, damaged ones, and those that replace another.
-#include <QFile>
 
 #include "corvina/Source/Engine/WsLayoutProxyEngine.h"
 #include "corvina/Source/Mappings/Lists/WsConcertListMapping.h"
@@ -15,6 +14,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
 #include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -198,10 +198,9 @@ TEST_F(OtherLayouts, anUnreadOneGivesWayToTheFirstPlate)
 // The others may have been read by then, and outlive the stage that they came to.
 TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
 {
-    QFile file(QString::fromStdString(
-        (resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout").string()));
-    ASSERT_TRUE(file.open(QFile::ReadOnly));
-    auto archive = readPropertyList(file.readAll()).toMap();
+    const auto layout =
+        resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout";
+    auto archive = readPropertyListFile(layout).toMap();
     auto objects = archive["$objects"].toList();
     int numRefused = 0;
     for (auto& object : objects) {

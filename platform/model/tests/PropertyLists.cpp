@@ -1,6 +1,8 @@
 #include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <QDateTime>
 #include <QFile>
@@ -205,5 +207,23 @@ TEST(PropertyLists, noCutOrChangedByteDoesHarm)
             changed[i] = char(changed[i] ^ change);
             readPropertyList(changed);
         }
+    }
+}
+
+TEST(PropertyLists, fileThatCannotBeReadSaysWhy)
+{
+    const TemporaryFolder folder;
+    const auto at = [&](const char* name) { return folder.path() / name; };
+    const auto write = [&](const char* name, const QByteArray& data) {
+        QFile file(at(name));
+        return file.open(QFile::WriteOnly) && file.write(data) == data.size();
+    };
+    ASSERT_TRUE(write("whole", writePropertyList("text", PropertyListFormat::Binary)) && write("damaged", "bplist00"));
+    ASSERT_EQ(::mkfifo(at("pipe").c_str(), 0600), 0);
+    EXPECT_EQ(readPropertyListFile(at("whole")), QVariant("text"));
+    for (const char* name : {"missing", "damaged", "pipe", "."}) {
+        QString problem;
+        EXPECT_FALSE(readPropertyListFile(at(name), &problem).isValid()) << name;
+        EXPECT_FALSE(problem.isEmpty()) << name;
     }
 }

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/ui/Commands.h"
 
 namespace {
@@ -61,10 +61,7 @@ QAction* makeItem(const QVariant& entry, QMenu& menu, QWidget& window)
 
 void setupPlistMenu(const QString& name, QMenu& menu, QWidget& window, QAction* after, bool prependLine)
 {
-    QFile file(resource(name + ".plist"));
-    if (!file.open(QIODevice::ReadOnly))
-        return;
-    const auto entries = readPropertyList(file.readAll()).toMap()["_LOCALIZABLE_"].toList();
+    const auto entries = readPropertyListFile(resource(name + ".plist")).toMap()["_LOCALIZABLE_"].toList();
     const auto all = menu.actions();
     auto* before = after ? all.value(all.indexOf(after) + 1) : nullptr;
     if (prependLine && after && !entries.isEmpty())

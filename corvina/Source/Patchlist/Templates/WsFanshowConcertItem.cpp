@@ -1,10 +1,9 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowConcertItem.h"
 
-#include <QFile>
 #include <QFileInfo>
 #include <QLocale>
 
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -15,9 +14,9 @@ QVariantMap descriptionOf(const QString& package)
 {
     const auto language = QLocale().name().section('_', 0, 0);
     for (const auto& folder : {package + '/' + language + ".lproj", package}) {
-        QFile file(folder + "/template.plist");
-        if (file.size() <= maxDescriptionSize && file.open(QIODevice::ReadOnly))
-            return readPropertyList(file.readAll()).toMap().value("_LOCALIZABLE_").toMap();
+        const QFileInfo file(folder + "/template.plist");
+        if (file.isReadable() && file.size() <= maxDescriptionSize)
+            return readPropertyListFile(file.filePath()).toMap().value("_LOCALIZABLE_").toMap();
     }
     return {};
 }

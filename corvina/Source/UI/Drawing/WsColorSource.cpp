@@ -1,6 +1,5 @@
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
 
-#include <QFile>
 #include <QMenu>
 #include <QPainter>
 #include <QProxyStyle>
@@ -12,7 +11,7 @@
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -22,8 +21,7 @@ QVariantList presetsOfType(int type)
 {
     if (type < 0 || type >= int(presetFiles.size()))
         return {};
-    QFile file(WsPreferences::getSupportFileWithDocument(presetFiles[size_t(type)], true));
-    return file.exists() && file.open(QIODevice::ReadOnly) ? readPropertyList(file.readAll()).toList() : QVariantList();
+    return readPropertyListFile(WsPreferences::getSupportFileWithDocument(presetFiles[size_t(type)], true)).toList();
 }
 
 // Anything but a list of four numbers is a separator.

@@ -26,7 +26,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/ClassRegistry.h"
 #include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
@@ -171,11 +171,10 @@ QImage WsPaletteController::imageForObjectInTheme(const QString& name, const WsP
 
 void WsPaletteController::readPalette()
 {
-    QFile file(resourceFolder() / "Palette.plist");
     QString error;
-    const auto palette = file.open(QIODevice::ReadOnly) ? readPropertyList(file.readAll(), &error) : QVariant();
+    const auto palette = readPropertyListFile(resourceFolder() / "Palette.plist", &error);
     if (!palette.isValid())
-        logMessage("Palette error %s", qPrintable(error.isEmpty() ? file.errorString() : error));
+        logMessage("Palette error %s", qPrintable(error));
     const WsPluginThemeEngine themes;
     const auto* theme = themes.themeForName("Default");
     for (const auto& each : palette.toList()) {

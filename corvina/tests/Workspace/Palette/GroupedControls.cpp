@@ -8,7 +8,7 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "platform/base/Log.h"
 #include "platform/model/KeyedArchiver.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -32,12 +32,7 @@ protected:
         return name;
     }
     static QList<GroupedControl> all() { return GroupedControl::inFolder(GroupedControl::userFolder(), false); }
-    static QVariantMap infoOf(const QString& path)
-    {
-        QFile file(path + "/Info.plist");
-        EXPECT_TRUE(file.open(QIODevice::ReadOnly));
-        return readPropertyList(file.readAll()).toMap();
-    }
+    static QVariantMap infoOf(const QString& path) { return readPropertyListFile(path + "/Info.plist").toMap(); }
 
 private:
     const TemporaryFolder m_folder;

@@ -8,7 +8,7 @@
 #include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -63,9 +63,9 @@ TEST_F(PaletteInWindow, offersEveryControlOfTheThemeWithItsPicture)
         entries().objectWanted(item->creation(), false);
         EXPECT_EQ(stage().selectedKeyPluginElementsCount(), 1) << qPrintable(item->label());
     }
-    QFile index(resourceFolder() / "Themes/Default.pte/Index.plist");
-    ASSERT_TRUE(index.open(QIODevice::ReadOnly));
-    const auto themed = readPropertyList(index.readAll()).toMap()["Mixer Items"].toMap();
+    const auto themed =
+        readPropertyListFile(resourceFolder() / "Themes/Default.pte/Index.plist").toMap()["Mixer Items"].toMap();
+    ASSERT_FALSE(themed.isEmpty());
     for (const auto& [name, item] : themed.asKeyValueRange())
         if (const auto className = item.toMap()["Class"].toString(); !className.isEmpty())
             EXPECT_TRUE(classes.contains(className)) << qPrintable(name);

@@ -1,6 +1,5 @@
 #include "corvina/Source/Patchlist/Browser/Targets/ChannelTargets.h"
 
-#include <QFile>
 #include <map>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -16,7 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PnStrip.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 #include "platform/model/UserSettings.h"
 #include "resources/KxResources/KxResources.h"
 
@@ -172,9 +171,8 @@ std::shared_ptr<WsBrowserItem> WsMappingPluginsItem::favoritesOf(const DfPlugIn&
     const auto name = plugIn.shortName();
     if (name.isEmpty() || name.contains('/'))
         return nullptr;
-    QFile file(WsPreferences::getSupportFileInFolderWithDocument(name + ".plist", "Plug-In Parameters", true));
-    const auto favorites =
-        !file.fileName().isEmpty() && file.open(QIODevice::ReadOnly) ? readPropertyList(file.readAll()) : QVariant();
+    const auto favorites = readPropertyListFile(
+        WsPreferences::getSupportFileInFolderWithDocument(name + ".plist", "Plug-In Parameters", true));
     if (favorites.metaType() != QMetaType::fromType<QVariantMap>())
         return nullptr;
     return std::make_shared<WsBrowserDictionaryItem>(parent(), tr("Plug-in Parameter"), tag,

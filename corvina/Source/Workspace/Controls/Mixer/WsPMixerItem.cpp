@@ -1,6 +1,5 @@
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 
-#include <QFile>
 #include <algorithm>
 
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
@@ -15,18 +14,16 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/model/Coder.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
 QHash<QString, QString> readPaletteLabels()
 {
-    QFile file(resourceFolder() / "Palette.plist");
-    if (!file.open(QIODevice::ReadOnly))
-        return {};
-    const auto palette = readPropertyList(file.readAll());
+    QString error;
+    const auto palette = readPropertyListFile(resourceFolder() / "Palette.plist", &error);
     if (!palette.isValid())
-        logMessage("Palette error %s", qPrintable(file.fileName()));
+        logMessage("Palette error %s", qPrintable(error));
     QHash<QString, QString> labels;
     for (const auto& entry : palette.toList())
         if (const auto fields = entry.toMap(); fields.contains("Label"))

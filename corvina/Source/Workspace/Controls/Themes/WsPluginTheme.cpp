@@ -1,13 +1,12 @@
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginTheme.h"
 
 #include <QApplication>
-#include <QFile>
 #include <QStyle>
 
 #include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
 #include "platform/model/ClassRegistry.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -24,10 +23,7 @@ WsPluginTheme::WsPluginTheme(QVariantMap themeDict, QString rootPath)
 
 std::optional<WsPluginTheme> WsPluginTheme::themeAtPath(const QString& rootPath)
 {
-    QFile index(rootPath + "/Index.plist");
-    if (!index.open(QIODevice::ReadOnly))
-        return std::nullopt;
-    const auto themeDict = readPropertyList(index.readAll());
+    const auto themeDict = readPropertyListFile(rootPath + "/Index.plist");
     if (themeDict.typeId() != QMetaType::QVariantMap)
         return std::nullopt;
     return WsPluginTheme(themeDict.toMap(), rootPath);

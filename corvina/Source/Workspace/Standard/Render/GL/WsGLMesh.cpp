@@ -1,12 +1,11 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
 
-#include <QFile>
 #include <QtEndian>
 #include <algorithm>
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/PropertyListFile.h"
 
 namespace {
 
@@ -21,13 +20,8 @@ std::vector<Number> fromLittleEndian(const QByteArray& bytes)
 
 QVariantMap readMeshFile(const QString& path)
 {
-    QFile file(path);
     QString error;
-    QVariant contents;
-    if (file.open(QIODevice::ReadOnly))
-        contents = readPropertyList(file.readAll(), &error);
-    else
-        error = file.errorString();
+    const auto contents = readPropertyListFile(path, &error);
     if (!contents.isValid())
         logMessage("%s: %s", qPrintable(path), qPrintable(error));
     return contents.toMap();
