@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "platform/base/Clock.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/Log.h"
 
 using namespace remotehost;
@@ -37,11 +38,10 @@ std::filesystem::path makePage()
     const std::filesystem::path folder =
         runtime && access(runtime, W_OK) == 0 ? runtime : std::filesystem::temp_directory_path(error);
     std::string name = folder / "corvina-remotehost-XXXXXX";
-    const int descriptor = mkostemp(name.data(), O_CLOEXEC);
-    if (descriptor < 0)
+    const Descriptor page(mkostemp(name.data(), O_CLOEXEC));
+    if (!page.isOpen())
         return {};
-    const bool isLarge = ftruncate(descriptor, Page::kSize) == 0;
-    close(descriptor);
+    const bool isLarge = ftruncate(page.get(), Page::kSize) == 0;
     if (!isLarge)
         unlink(name.c_str());
     return isLarge ? name : std::string();

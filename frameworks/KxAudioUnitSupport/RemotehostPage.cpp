@@ -3,23 +3,23 @@
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <utility>
+
+#include "platform/base/Descriptor.h"
 
 namespace remotehost {
 
 std::optional<Page> Page::map(const std::filesystem::path& file)
 {
-    const int descriptor = ::open(file.c_str(), O_RDWR | O_CLOEXEC);
-    if (descriptor < 0)
+    const Descriptor page(::open(file.c_str(), O_RDWR | O_CLOEXEC));
+    if (!page.isOpen())
         return std::nullopt;
     struct stat about {};
     // What lies behind the end of a file cannot be touched.
-    const bool isLarge = fstat(descriptor, &about) == 0 && about.st_size >= off_t(kSize);
-    void* bytes = isLarge ? mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, descriptor, 0) : MAP_FAILED;
-    close(descriptor);
+    const bool isLarge = fstat(page.get(), &about) == 0 && about.st_size >= off_t(kSize);
+    void* bytes = isLarge ? mmap(nullptr, kSize, PROT_READ | PROT_WRITE, MAP_SHARED, page.get(), 0) : MAP_FAILED;
     return bytes == MAP_FAILED ? std::nullopt : std::optional(Page(static_cast<uint8_t*>(bytes)));
 }
 

@@ -16,10 +16,10 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtilNames.h"
 #include "kxfiles/Source/CopyFile.h"
-#include "kxfiles/Source/Descriptor.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/FileDates.h"
 #include "kxfiles/Source/ResourceFork.h"
+#include "platform/base/Descriptor.h"
 
 namespace fs = std::filesystem;
 

@@ -7,9 +7,9 @@
 #include <cerrno>
 #include <vector>
 
-#include "kxfiles/Source/Descriptor.h"
 #include "kxfiles/Source/FileAttributes.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "platform/base/Descriptor.h"
 
 namespace {
 

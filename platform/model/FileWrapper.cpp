@@ -2,11 +2,11 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
 
+#include "platform/base/Descriptor.h"
 #include "platform/model/ReplaceFolder.h"
 
 namespace fs = std::filesystem;
@@ -35,34 +35,18 @@ std::error_code lastError()
     return { errno, std::generic_category() };
 }
 
-class Descriptor {
-public:
-    Descriptor(const fs::path& path, int flags) : m_number(::open(path.c_str(), flags | O_CLOEXEC, 0666)) {}
-    ~Descriptor()
-    {
-        if (m_number >= 0)
-            ::close(m_number);
-    }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-    operator int() const { return m_number; }
-
-private:
-    int m_number;
-};
-
 std::shared_ptr<FileWrapper> readFile(const fs::path& path, std::error_code& error)
 {
-    const Descriptor file(path, O_RDONLY);
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
     struct stat status {};
-    if (file < 0 || ::fstat(file, &status) != 0) {
+    if (!file.isOpen() || ::fstat(file.get(), &status) != 0) {
         error = lastError();
         return nullptr;
     }
     QByteArray contents(status.st_size, Qt::Uninitialized);
     qsizetype count = 0;
     while (count < contents.size()) {
-        const auto got = ::read(file, contents.data() + count, size_t(contents.size() - count));
+        const auto got = ::read(file.get(), contents.data() + count, size_t(contents.size() - count));
         if (got < 0 && errno == EINTR)
             continue;
         if (got <= 0) {
@@ -76,17 +60,17 @@ std::shared_ptr<FileWrapper> readFile(const fs::path& path, std::error_code& err
 
 std::error_code writeFile(const QByteArray& contents, const fs::path& path)
 {
-    const Descriptor file(path, O_WRONLY | O_CREAT | O_EXCL);
-    if (file < 0)
+    Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+    if (!file.isOpen())
         return lastError();
     qsizetype count = 0;
     while (count < contents.size()) {
-        const auto written = ::write(file, contents.data() + count, size_t(contents.size() - count));
+        const auto written = ::write(file.get(), contents.data() + count, size_t(contents.size() - count));
         if (written < 0 && errno != EINTR)
             return lastError();
         count += std::max<qsizetype>(written, 0);
     }
-    return {};
+    return file.close() ? std::error_code() : lastError();  // some disks only say now that they are full
 }
 
 std::error_code writeTree(const FileWrapper& tree, const fs::path& path)

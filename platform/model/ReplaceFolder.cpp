@@ -2,10 +2,10 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 #include <cerrno>
 
+#include "platform/base/Descriptor.h"
 #include "platform/model/WorkFolder.h"
 
 namespace fs = std::filesystem;
@@ -19,11 +19,8 @@ std::error_code lastError()
 
 void flushFolder(const fs::path& folder)
 {
-    const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0)
-        return;
-    ::fsync(descriptor);
-    ::close(descriptor);
+    const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(place.get());
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/ProjectFile.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/MovedFiles.h"
@@ -237,11 +238,8 @@ bool isOfProject(const fs::path& file, const fs::path& extension)
 // The copies must have reached the disk before their originals go.
 bool flush(const fs::path& folder)
 {
-    const int file = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const bool isFlushed = file >= 0 && ::syncfs(file) == 0;
-    if (file >= 0)
-        ::close(file);
-    return isFlushed;
+    const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return place.isOpen() && ::syncfs(place.get()) == 0;
 }
 
 }  // namespace

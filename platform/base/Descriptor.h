@@ -5,8 +5,6 @@
 
 #include <utility>
 
-inline namespace kxfiles {
-
 class Descriptor {
 public:
     explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}
@@ -21,5 +19,3 @@ public:
 private:
     int m_descriptor;
 };
-
-}  // namespace kxfiles
