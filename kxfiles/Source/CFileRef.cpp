@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "kxfiles/Source/FileAlias.h"
+#include "kxfiles/Source/PercentCodes.h"
 #include "platform/base/TextEncoding.h"
 
 namespace {
@@ -54,31 +55,7 @@ std::string windowsPath(std::string path)
 
 std::string urlOfPath(const std::string& path, bool isFolder)
 {
-    constexpr std::string_view kPlain = "/-._~0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz";
-    std::string url = path.starts_with('/') ? "file://" : "";
-    for (const char c : path) {
-        char code[4];
-        std::snprintf(code, sizeof(code), "%%%02X", unsigned(uint8_t(c)));
-        url += kPlain.find(c) == std::string_view::npos ? std::string(code) : std::string(1, c);
-    }
-    return url + (isFolder && path != "/" ? "/" : "");
-}
-
-std::optional<std::string> withoutPercentCodes(std::string_view text)
-{
-    std::string result;
-    for (size_t i = 0; i < text.size(); ++i) {
-        if (text[i] != '%') {
-            result += text[i];
-            continue;
-        }
-        const auto digits = std::string(text.substr(i + 1, 2));
-        if (digits.size() != 2 || digits.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos)
-            return std::nullopt;
-        result += static_cast<char>(std::stoi(digits, nullptr, 16));
-        i += 2;
-    }
-    return result.find('\0') == std::string::npos ? std::optional(result) : std::nullopt;
+    return (path.starts_with('/') ? "file://" : "") + withPercentCodes(path) + (isFolder && path != "/" ? "/" : "");
 }
 
 std::optional<FSRef> findItem(const FSSpec& spec, bool searchOtherVolumes)

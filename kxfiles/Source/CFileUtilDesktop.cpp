@@ -12,26 +12,13 @@
 #include "kxfiles/Source/CFileIO.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/FileAttributes.h"
+#include "kxfiles/Source/PercentCodes.h"
 #include "platform/base/Folders.h"
 #include "platform/base/ReplaceFile.h"
 
 namespace fs = std::filesystem;
 
 namespace {
-
-std::string percentEncoded(std::string_view path)
-{
-    constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789/-_.~";
-    constexpr std::string_view kDigits = "0123456789ABCDEF";
-    std::string text;
-    for (const char c : path) {
-        if (kPlain.find(c) != kPlain.npos)
-            text += c;
-        else
-            text += {'%', kDigits[uint8_t(c) >> 4], kDigits[c & 15]};
-    }
-    return text;
-}
 
 // A trash has the items in "files", and in "info" a note for each on where it came from.
 int32_t makeTrash(const Volume& volume, fs::path* trash)
@@ -56,7 +43,7 @@ std::string trashNote(const std::string& path)
     tm local {};
     char date[32] = {};
     std::strftime(date, sizeof(date), "%FT%T", localtime_r(&now, &local));
-    return "[Trash Info]\nPath=" + percentEncoded(path) + "\nDeletionDate=" + date + "\n";
+    return "[Trash Info]\nPath=" + withPercentCodes(path) + "\nDeletionDate=" + date + "\n";
 }
 
 bool throwAway(const std::string& path)
@@ -151,7 +138,7 @@ int32_t CFileUtilShowInFinder(const CFileRef& item)
     const bool isShown =
         run({"dbus-send", "--session", "--print-reply", "--reply-timeout=5000", "--dest=org.freedesktop.FileManager1",
             "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1.ShowItems",
-            "array:string:file://" + percentEncoded(std::string(item)), "string:"});
+            "array:string:file://" + withPercentCodes(std::string(item)), "string:"});
     return isShown ? kFileOk : kFileFailed;
 }
 
