@@ -1,4 +1,7 @@
 // The library's browsers with the settings and patches on the disk.
+#include <QLabel>
+#include <fstream>
+
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
@@ -51,6 +54,30 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAPlugIn)
     settings.reload(variantOf(gainer));
     EXPECT_EQ(titlesIn(browser, 0), "");
     UserSettings::standard().remove("channelStrip_ShowUser");
+
+    std::ofstream(soft.toStdString()) << "damaged";
+    settings.reload(variantOf(gainer));
+    const AlertAnswer answer("OK");
+    clickRow(browser, "Soft", 0);
+    EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Soft.pst” could not be loaded."); }));
+}
+
+TEST_F(SettingBrowsers, showTheInstrumentsThatComeWithTheProgram)
+{
+    const auto sampler = addSampler(patch)->currentPlugInForSlot(0);
+    const auto* text = browser.findChild<QLabel*>();
+    ASSERT_TRUE(text);
+    WsBrowserMainController settings(browser, &document, std::make_shared<WsPSTParentItem>());
+    settings.reload(variantOf(sampler));
+    EXPECT_EQ(titlesIn(browser, 0), "");
+    EXPECT_EQ(text->text(), "There are no settings for “OVT24” yet.");
+
+    UserSettings::standard().setValue(true, "channelStrip_ShowFactory");
+    settings.reload(variantOf(sampler));
+    EXPECT_EQ(text->text(), "");
+    clickRow(browser, "Finger Bass", 0);
+    EXPECT_TRUE(eventually([&] { return sampler->settingName() == "Finger Bass.ovt"; }, [&] { play(0.05); }));
+    UserSettings::standard().remove("channelStrip_ShowFactory");
 }
 
 TEST_F(SettingBrowsers, selectThePatchThatWasLoadedOrItsFolder)

@@ -57,7 +57,7 @@ public:
     }
 
 private:
-    std::filesystem::path samplesFolder() const { return m_folder / "Samples" / m_name; }
+    std::filesystem::path samplesFolder() const { return m_folder.parent_path() / "Samples" / m_name; }
 
     std::filesystem::path m_folder;
     std::string m_name;

@@ -1,9 +1,12 @@
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 
+#include <QApplication>
+
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/Alert.h"
 
 namespace settingFolders {
 
@@ -30,6 +33,12 @@ std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent,
             .basePaths = folders,
             .extensions = {"cst"},
             .accepts = [type](const QString& path) { return channelStripFileFits(path, type); }});
+}
+
+void tellNotLoaded(const QString& name)
+{
+    Alert(Alert::Warning, QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(name))
+        .openFor(QApplication::activeWindow(), [](auto) {});
 }
 
 }  // namespace settingFolders

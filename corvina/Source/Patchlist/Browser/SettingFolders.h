@@ -18,4 +18,7 @@ bool showsUser();
 // The settings for channels of that type; null when the user wants to see neither.
 std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent, WsChannelType type);
 
+// Tells the user that a chosen setting is damaged or not there any more. Returns at once.
+void tellNotLoaded(const QString& name);
+
 }  // namespace settingFolders

@@ -3,8 +3,10 @@
 #include <QApplication>
 #include <QFileInfo>
 #include <QKeyEvent>
+#include <QLabel>
 #include <QMimeDatabase>
 #include <QPainter>
+#include <QScrollBar>
 #include <algorithm>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
@@ -83,8 +85,12 @@ void WsBrowserCell::setSmallIconForFile(const QString& path)
 
 // ---- The browser ---------------------------------------------------------------------------------------------------
 
-WsBrowser::WsBrowser(QWidget* parent) : DfBrowserControl(parent)
+WsBrowser::WsBrowser(QWidget* parent) : DfBrowserControl(parent), m_textWithoutRows(new QLabel(this))
 {
+    m_textWithoutRows->setAlignment(Qt::AlignCenter);
+    m_textWithoutRows->setWordWrap(true);
+    m_textWithoutRows->setForegroundRole(QPalette::PlaceholderText);
+    m_textWithoutRows->setAttribute(Qt::WA_TransparentForMouseEvents);
     setAccessibleName(tr("Library"));
     setRowHeight(rowHeight);
     setColumnWidth(-1, usualColumnWidth);
@@ -92,6 +98,8 @@ WsBrowser::WsBrowser(QWidget* parent) : DfBrowserControl(parent)
     createRows = [this](int column) {
         Rows rows(size_t(m_delegate ? m_delegate->numberOfRowsInColumn(column) : 0));
         std::ranges::generate(rows, [] { return std::make_shared<WsBrowserCell>(); });
+        if (column == 0)
+            m_textWithoutRows->setText(m_delegate && rows.empty() ? m_delegate->textWithoutRows() : QString());
         return rows;
     };
     willDisplayCell = [this](JxBrowserCell& cell, int row, int column) {
@@ -161,6 +169,14 @@ bool WsBrowser::eventFilter(QObject* receiver, QEvent* event)
         return true;
     }
     return DfBrowserControl::eventFilter(receiver, event);
+}
+
+void WsBrowser::resizeEvent(QResizeEvent* event)
+{
+    DfBrowserControl::resizeEvent(event);
+    constexpr int margin = 10;
+    const int width = usualColumnWidth - verticalScrollBar()->sizeHint().width();
+    m_textWithoutRows->setGeometry(margin, margin, width - 2 * margin, viewport()->height() - 2 * margin);
 }
 
 // ---- Its place -----------------------------------------------------------------------------------------------------

@@ -9,6 +9,7 @@
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 
+class QLabel;
 class WsBrowserMainController;
 
 struct WsBrowserCell : JxBrowserCell {
@@ -48,12 +49,14 @@ public:
 protected:
     QListView* createColumnView() override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     WsBrowserMainController* m_delegate = nullptr;
     BackgroundType m_backgroundType = Plain;
     bool m_allowsColumnResizing = true;
     QString m_hiddenReason;
+    QLabel* m_textWithoutRows;  // lies over the columns
 };
 
 // The browser's place in an inspector. It takes the browser when it is made and whenever it is shown; when it goes, the

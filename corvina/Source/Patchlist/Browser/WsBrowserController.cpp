@@ -32,8 +32,8 @@ namespace {
 
 // The preferences that decide about the rows.
 constexpr std::initializer_list<const char*> observedSettings {"MiddleC", "channelStrip_ShowFactory",
-    "channelStrip_ShowUser", "channelStrip_ShowVelvos", "parameters_ShowHidden", "parameters_ShowReadOnly",
-    "parameters_ShowNonAutomation"};
+    "channelStrip_ShowUser", "channelStrip_ShowVelvos", "channelStrip_displayResetOption", "parameters_ShowHidden",
+    "parameters_ShowReadOnly", "parameters_ShowNonAutomation"};
 
 }  // namespace
 
@@ -51,6 +51,8 @@ WsBrowserController::WsBrowserController() : m_browser(new WsBrowser)
     };
     auto stripItems = settings;
     stripItems.insert(stripItems.begin(), {{tr("Use as Default Setting"), "setDefaultCST"}, {}});
+    stripItems.push_back({tr("Show Content Packs"), "menuAction", {}, "channelStrip_ShowVelvos"});
+    stripItems.push_back({tr("Show Reset Channel Strip"), "menuAction", {}, "channelStrip_displayResetOption"});
     m_browserChannelStripMenu = menu(tr("Library"), stripItems);
     m_browserPatchMenu = menu(tr("Library"), settings);
     m_browserParameterMappingMenu = menu(tr("Parameters"),

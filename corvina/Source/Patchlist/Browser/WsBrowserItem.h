@@ -71,6 +71,8 @@ public:
     virtual void reload(const QVariant& /*object*/) {}
     // Does what choosing a row means, if the row's item has no action of its own. False: there is no such thing.
     virtual bool action(const WsBrowserRow& /*row*/) { return false; }
+    // What the browser says in place of rows when the first column has none.
+    virtual QString textWithoutRows() const { return {}; }
     // Selects the row that stands for an object; null when there is none.
     virtual std::shared_ptr<WsBrowserItem> selectObject(const QVariant& /*object*/) { return nullptr; }
 

@@ -81,6 +81,7 @@ public:
 
     int numberOfRowsInColumn(int column);
     void willDisplayCell(WsBrowserCell& cell, int row, int column);
+    QString textWithoutRows() const { return m_parentController->textWithoutRows(); }
     // The user has chosen the row that is selected.
     void action();
 

@@ -1,6 +1,5 @@
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 
-#include <QApplication>
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -11,7 +10,6 @@
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/model/UserSettings.h"
-#include "platform/ui/Alert.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {
@@ -71,8 +69,7 @@ bool WsCSTParentItem::action(const WsBrowserRow& row)
     if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
         WsPreferences::addRecentChannelStripSettingForChannelType(path, m_channelType);
     else
-        Alert(Alert::Warning, tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()))
-            .openFor(QApplication::activeWindow(), [](auto) {});
+        settingFolders::tellNotLoaded(QFileInfo(path).fileName());
     return true;
 }
 

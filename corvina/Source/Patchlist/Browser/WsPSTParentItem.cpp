@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
@@ -10,6 +11,23 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "platform/base/Log.h"
 #include "resources/KxResources/KxResources.h"
+
+namespace {
+
+// All folders but the user's. Instruments for samplers also come with the program, in packs and with the concert.
+QStringList factorySettingPaths(const DfPlugIn& plugIn)
+{
+    QStringList folders {plugIn.factorySettingPath()};
+    if (plugIn.isSampler()) {
+        folders += WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(
+            WsPreferences::samplerInstrumentFolderName, true, false);
+        folders.removeAll(plugIn.userSettingPath());
+        folders.removeDuplicates();
+    }
+    return folders;
+}
+
+}  // namespace
 
 bool WsPSTParentItem::isValidForObject(const QVariant& object) { return objectIn<DfPlugIn>(object) != nullptr; }
 
@@ -33,14 +51,14 @@ WsBrowserItems WsPSTParentItem::childrenAtIndex(int)
         return {};
     }
     QStringList folders;
-    const auto add = [&](const QString& folder, bool isShown, const char* name) {
-        if (folder.isEmpty())
+    const auto add = [&](const QStringList& some, bool isShown, const char* name) {
+        if (some.first().isEmpty())
             logMessage("%s not defined", name);
         else if (isShown)
-            folders.append(folder);
+            folders.append(some);
     };
-    add(plugIn->factorySettingPath(), settingFolders::showsFactory(), "factorySettingPath");
-    add(plugIn->userSettingPath(), settingFolders::showsUser(), "userSettingPath");
+    add(factorySettingPaths(*plugIn), settingFolders::showsFactory(), "factorySettingPath");
+    add({plugIn->userSettingPath()}, settingFolders::showsUser(), "userSettingPath");
 
     WsBrowserItems items;
     if (!folders.isEmpty())
@@ -54,6 +72,14 @@ WsBrowserItems WsPSTParentItem::childrenAtIndex(int)
     return items;
 }
 
+QString WsPSTParentItem::textWithoutRows() const
+{
+    const auto plugIn = m_currentPlugin.lock();
+    if (!settingFolders::showsFactory() && !settingFolders::showsUser())
+        return tr("Neither factory nor user settings are shown.");
+    return plugIn ? tr("There are no settings for “%1” yet.").arg(plugIn->shortName()) : QString();
+}
+
 bool WsPSTParentItem::action(const WsBrowserRow& row)
 {
     const auto plugIn = m_currentPlugin.lock();
@@ -64,16 +90,19 @@ bool WsPSTParentItem::action(const WsBrowserRow& row)
     if (!row.reference.isValid())
         return true;
     bool isLoaded = true;
+    QString name;
     if (row.tag == settingFolders::fileTag) {
-        const auto path = row.reference.toString();
+        const QFileInfo file(row.reference.toString());
         const auto channel = plugIn->channel();  // makes it a step of undo
-        if (channel && plugIn->requiredFileExtension().contains(QFileInfo(path).suffix().toLower()))
-            isLoaded = channel->loadSettingFromFileForSlot(path, plugIn->slot());
+        name = file.fileName();
+        if (channel && plugIn->requiredFileExtension().contains(file.suffix().toLower()))
+            isLoaded = channel->loadSettingFromFileForSlot(file.filePath(), plugIn->slot());
     } else if (row.tag == factoryPresetTag) {
+        name = plugIn->factoryPresetName(row.reference.toInt());
         isLoaded = plugIn->setFactoryPreset(row.reference.toInt()) == 0;
     }
     if (!isLoaded)
-        logMessage("Error loading plugin preset");
+        settingFolders::tellNotLoaded(name);
     return true;
 }
 

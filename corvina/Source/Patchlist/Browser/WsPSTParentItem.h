@@ -2,11 +2,15 @@
 // the presets that are built into it. Choosing one loads it. Main thread only.
 #pragma once
 
+#include <QCoreApplication>
+
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
 
 class DfPlugIn;
 
 class WsPSTParentItem : public WsBrowserItem {
+    Q_DECLARE_TR_FUNCTIONS(WsPSTParentItem)
+
 public:
     static constexpr int factoryPresetTag = 101;
 
@@ -18,6 +22,7 @@ public:
     bool action(const WsBrowserRow& row) override;
     bool isLeafAtIndex(int /*index*/) override { return false; }
     WsBrowserItems childrenAtIndex(int index) override;
+    QString textWithoutRows() const override;
 
 private:
     std::weak_ptr<DfPlugIn> m_currentPlugin;
