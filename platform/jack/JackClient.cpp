@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -62,6 +63,36 @@ std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* 
         result.emplace_back(buffers[static_cast<size_t>(i)]);
     return result;
 }
+
+// JACK's library keeps what it knows of a server once for all clients of the program. One that came to a new server
+// while another still held the dead one would meet it with what was true of that: the program crashes, or the server
+// waits for clients that nobody can wake.
+class ServersInUse {
+public:
+    // False while a client holds another instance of the server.
+    static bool begin(const std::string& server, uint64_t instance)
+    {
+        std::lock_guard lock(mutex);
+        auto& use = uses[server];
+        if (use.clients > 0 && use.instance != instance)
+            return false;
+        use = {instance, use.clients + 1};
+        return true;
+    }
+    static void end(const std::string& server)
+    {
+        std::lock_guard lock(mutex);
+        --uses[server].clients;
+    }
+
+private:
+    struct Use {
+        uint64_t instance = 0;
+        int clients = 0;
+    };
+    static inline std::mutex mutex;
+    static inline std::map<std::string, Use> uses;
+};
 
 bool isForgotten(const std::optional<uint64_t>& takenOff)
 {
@@ -130,7 +161,7 @@ void JackClient::waitForChanges()
     else
         m_wake.wait();
     for (int i = 0; i < 10 && !m_isServerGone && !m_ends && m_wake.waitFor(settlingTime); ++i)
-        while (m_wake.tryWait()) { }
+        while (m_wake.tryWait()) {}
 }
 
 // PipeWire also runs on desktops where it plays no sound. There the client goes on looking for JACK's own server.
@@ -147,13 +178,17 @@ bool JackClient::open()
     if (!library)
         return false;
     m_library = library;
+    if (!ServersInUse::begin(m_server, m_library->instanceOfServer(m_server)))
+        return false;
     const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
     jack_status_t status {};
     auto* client =
         m_library->client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
     m_isRefused = !client && (status & JackServerFailed) == 0;
-    if (!client)
+    if (!client) {
+        ServersInUse::end(m_server);
         return false;
+    }
 
     setCallbacks(client);
     m_rate = m_library->get_sample_rate(client);
@@ -255,6 +290,7 @@ void JackClient::close()
     if (!client)
         return;
     m_library->client_close(client);
+    ServersInUse::end(m_server);
     m_isServerGone = false;  // it may have been told twice
     m_reader.reset();
     {
@@ -352,8 +388,8 @@ void JackClient::remove(JackPart& part)
     m_playingParts.publish(std::make_unique<const std::vector<JackPart*>>(m_parts));
 }
 
-std::shared_ptr<JackPort> JackClient::addPort(const std::string& name, JackPortKind kind,
-    const std::vector<std::string>& connections)
+std::shared_ptr<JackPort> JackClient::addPort(
+    const std::string& name, JackPortKind kind, const std::vector<std::string>& connections)
 {
     std::lock_guard lock(m_mutex);
     const auto isTaken = [this](const std::string& wanted) {
@@ -423,8 +459,8 @@ void JackClient::updateConnections()
     }
 }
 
-void JackClient::updateConnections(JackPort& port, const std::set<std::string>& peers,
-    const std::set<std::string>& newPeers)
+void JackClient::updateConnections(
+    JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers)
 {
     std::vector<JackPort::Connection> connections;
     for (auto& other : takeNames(*m_library, m_library->port_get_all_connections(m_client, port.m_port)))

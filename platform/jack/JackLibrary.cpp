@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -53,15 +54,24 @@ bool isListening(const std::string& socketPath)
     return isConnected;
 }
 
+std::string fullName(const std::string& server)
+{
+    const auto name = server.empty() ? environment("JACK_DEFAULT_SERVER") : server;
+    return name.empty() ? "default" : name;
+}
+
+std::string socketOf(std::string server)
+{
+    std::ranges::replace(server, '/', '_');
+    return "/dev/shm/jack_" + server + "_" + std::to_string(getuid()) + "_0";
+}
+
 // Whether it is worth while to open a client. JACK's own library first opens a data base that it shares with the
 // server, and when that happens while a server starts or ends, the program crashes. So this asks at the server's
 // socket.
-bool mayFindServer(const JackLibrary& library, std::string name)
+bool mayFindServer(const JackLibrary& library, const std::string& server)
 {
-    if (!library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER"))
-        return true;
-    std::ranges::replace(name, '/', '_');
-    return isListening("/dev/shm/jack_" + name + "_" + std::to_string(getuid()) + "_0");
+    return !library.isJack2 || std::getenv("JACK_PROMISCUOUS_SERVER") || isListening(socketOf(server));
 }
 
 bool isPipeWireRunning()
@@ -73,14 +83,19 @@ bool isPipeWireRunning()
 
 }  // namespace
 
+uint64_t JackLibrary::instanceOfServer(const std::string& server) const
+{
+    struct stat socket {};
+    return isJack2 && stat(socketOf(fullName(server)).c_str(), &socket) == 0 ? socket.st_ino : 0;
+}
+
 const JackLibrary* JackLibrary::forRunningServer(const std::string& server)
 {
     // This one first: once PipeWire's is loaded, the name would stand for that. Under pw-jack it is PipeWire's anyway.
     static const auto standard = load("libjack.so.0");
-    const auto name = server.empty() ? environment("JACK_DEFAULT_SERVER") : server;
-    if (standard && mayFindServer(*standard, name.empty() ? "default" : name))
+    if (standard && mayFindServer(*standard, fullName(server)))
         return &*standard;
-    if (!name.empty() || !isPipeWireRunning())
+    if (!server.empty() || !environment("JACK_DEFAULT_SERVER").empty() || !isPipeWireRunning())
         return nullptr;
     static const auto pipeWire = load("/usr/$LIB/pipewire-0.3/jack/libjack.so.0");
     return pipeWire ? &*pipeWire : nullptr;

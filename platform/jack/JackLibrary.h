@@ -28,6 +28,8 @@ struct JackLibrary {
     // JACK_DEFAULT_SERVER, is JACK's; otherwise JACK's default server is preferred to PipeWire. Any thread but
     // those that play.
     static const JackLibrary* forRunningServer(const std::string& server);
+    // Tells a server from one that has taken its place under the same name.
+    uint64_t instanceOfServer(const std::string& server) const;
 
 #define X(name) decltype(&::jack_##name) name = nullptr;
     JACK_FUNCTIONS(X)

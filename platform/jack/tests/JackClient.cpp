@@ -104,3 +104,40 @@ TEST(JackClient, waitsForAServer)
     EXPECT_TRUE(eventually([&] { return server.areConnected("Corvina:out", "system:playback_1"); }));
     EXPECT_TRUE(client.isOnline());
 }
+
+// JACK's library shares among the clients of a program what it knows of a server.
+TEST(JackClient, severalInOneProgramPlayOnWhenTheirServerIsReplaced)
+{
+    struct SlowPart : CountingPart {
+        void portsChanged() override
+        {
+            isHeld = holds.load();
+            while (holds)
+                sleepMicroseconds(1'000);
+        }
+        std::atomic<bool> holds = false, isHeld = false;
+    };
+    JackServer server;
+    JackClient quick("Quick", server.name()), slow("Slow", server.name());
+    CountingPart quickPart;
+    SlowPart slowPart;
+    quick.add(quickPart);
+    slow.add(slowPart);
+    slowPart.holds = true;
+    const auto port = quick.addPort("out", JackPortKind::AudioOutput);
+    ASSERT_TRUE(eventually([&] { return slowPart.isHeld.load(); }));
+
+    server.kill();
+    server.start();
+    sleepMicroseconds(1'000'000);  // the quick one would be there by now
+    slowPart.holds = false;
+    EXPECT_TRUE(eventually([&] { return quickPart.arrivals == 2 && slowPart.arrivals == 2; }));
+    for (auto* part : {&quickPart, static_cast<CountingPart*>(&slowPart)}) {
+        const uint64_t start = microsecondsNow();
+        const int before = part->cycles;
+        EXPECT_TRUE(eventually([&] { return part->cycles > before + 100; }));
+        EXPECT_LT(microsecondsNow() - start, 20'000'000) << "the server waits for a client that it cannot wake";
+    }
+    quick.remove(quickPart);
+    slow.remove(slowPart);
+}
