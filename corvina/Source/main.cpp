@@ -65,6 +65,8 @@ int main(int argc, char** argv)
     // Windows that plug-ins bring can be embedded in those of an X server only.
     if (std::getenv("DISPLAY"))
         setenv("QT_QPA_PLATFORM", "xcb", 0);
+    // Otherwise the first of them turns all panes of the main window into windows, which cover the stage.
+    QCoreApplication::setAttribute(Qt::AA_DontCreateNativeWidgetSiblings);
 
     KxBacktracingException::install();
     WsApplication application(argc, argv);

@@ -65,6 +65,23 @@ TEST_F(InstalledPlugIns, anElectricPianoIsFoundPlayedAndSaved)
     EXPECT_TRUE(isPiano());
 }
 
+TEST_F(InstalledPlugIns, oneWithAWindowOfItsOwnLeavesTheStageVisible)
+{
+    bundles.add("window", TestBundles::Sound | TestBundles::Window);
+    program.openConcert();
+    program.choose({"File", "Plug-in Manager…"});
+    EXPECT_TRUE(program.shows("1 plug-ins"));
+    program.press("alt+F4");
+    choose("Insert 1", "Other", "Test window: 1/2");
+    EXPECT_TRUE(program.shows("Plug-in"));
+    EXPECT_TRUE(eventually([&] {
+        const auto picture = program.pictureOf(theStage());
+        const int keys = picture.height() * 19 / 20;
+        return qGray(picture.pixel(picture.width() / 2, keys)) > 150
+            || qGray(picture.pixel(picture.width() / 2 + 8, keys)) > 150;
+    }));
+}
+
 TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingLetsTheConcertBeSaved)
 {
     bundles.add("stuck", TestBundles::Sound);
