@@ -1,6 +1,7 @@
 #include "platform/ui/GLView.h"
 
 #include <QPlatformSurfaceEvent>
+#include <QTimer>
 #include <QWindow>
 
 class GLView::Window : public QWindow {
@@ -10,6 +11,11 @@ public:
         setSurfaceType(OpenGLSurface);
         setFormat(format);
         setFlag(Qt::WindowTransparentForInput);
+        m_settling.setSingleShot(true);
+        m_settling.callOnTimeout([this] {
+            if (view && isExposed() && size() != m_shapedSize)
+                reshape();
+        });
     }
 
     GLView* view;
@@ -22,10 +28,23 @@ protected:
                 == QPlatformSurfaceEvent::SurfaceAboutToBeDestroyed;
         if (view && (isGoing || event->type() == QEvent::Hide))
             view->releaseWindow();
-        else if (view && event->type() == QEvent::Expose)  // also follows every change of size
-            isExposed() ? view->reshape() : view->releaseWindow();
+        else if (view && event->type() == QEvent::Expose)
+            isExposed() ? reshape() : view->releaseWindow();
+        else if (event->type() == QEvent::Resize)
+            m_settling.start(std::chrono::milliseconds(50));
         return QWindow::event(event);
     }
+
+private:
+    void reshape()
+    {
+        m_shapedSize = size();
+        view->reshape();
+    }
+
+    // An Expose follows a change of size, except when the window shrinks just after it has been made.
+    QTimer m_settling;
+    QSize m_shapedSize;
 };
 
 GLView::GLView(QWidget* parent) : QWidget(parent) {}

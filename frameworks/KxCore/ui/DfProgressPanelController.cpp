@@ -6,7 +6,8 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QVBoxLayout>
-#include <QWindow>
+
+#include "platform/ui/stayAbove.h"
 
 // Qt's own progress dialog handles events whenever it gets a new value, which the tasks here are not made for.
 class DfProgressPanelController::Panel : public QDialog {
@@ -51,8 +52,7 @@ void DfProgressPanelController::open(QWidget* window, bool isSheet)
 {
     if (!m_panel->isVisible()) {
         m_isCanceled = false;
-        m_panel->winId();  // makes the window that belongs to the other one
-        m_panel->windowHandle()->setTransientParent(window ? window->window()->windowHandle() : nullptr);
+        stayAbove(*m_panel, window);
         m_panel->setWindowModality(isSheet ? Qt::WindowModal : Qt::NonModal);
         m_panel->show();
     }

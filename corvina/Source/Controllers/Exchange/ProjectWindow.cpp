@@ -5,6 +5,7 @@
 #include <QVBoxLayout>
 
 #include "platform/ui/Form.h"
+#include "platform/ui/stayAbove.h"
 
 ProjectWindow::ProjectWindow(WsDocument& document)
     : WindowController(std::make_unique<QWidget>(nullptr, Qt::Dialog)),
@@ -22,6 +23,7 @@ void ProjectWindow::centreAndShow(const QWidget* mainWindow)
     window()->adjustSize();
     if (mainWindow)
         window()->move(mainWindow->frameGeometry().center() - window()->rect().center());
+    stayAbove(*window(), mainWindow);
     showWindow();
 }
 

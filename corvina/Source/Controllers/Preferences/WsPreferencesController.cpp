@@ -5,7 +5,6 @@
 #include <QComboBox>
 #include <QEventLoopLocker>
 #include <QListView>
-#include <QWindow>
 
 #include "corvina/Source/Controllers/Preferences/SettingsPanes.h"
 #include "corvina/Source/Controllers/Preferences/WsPreferencesAudio.h"
@@ -20,6 +19,7 @@
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/ToolBar.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -67,8 +67,8 @@ WsPreferencesController::WsPreferencesController() : m_toolBar(new ToolBar("WsPr
 void WsPreferencesController::closeWithConcert()
 {
     for (auto* window : QApplication::topLevelWidgets()) {
-        if (auto* controller = qobject_cast<WsPreferencesController*>(window); controller && controller->isVisible())
-            controller->accept();
+        if (auto* controller = qobject_cast<WsPreferencesController*>(window); controller && controller->m_keepsRunning)
+            controller->accept();  // also while the stage has hidden it
     }
 }
 
@@ -77,9 +77,8 @@ void WsPreferencesController::showWindow()
     if (!isVisible()) {
         m_keepsRunning = std::make_shared<QEventLoopLocker>();
         m_pane->awakeFromNib();
-        winId();  // makes its window
         const auto* controller = WsApplication::mainWindowController();
-        windowHandle()->setTransientParent(controller ? controller->window()->windowHandle() : nullptr);
+        stayAbove(*this, controller ? controller->window() : nullptr);
     }
     show();
     raise();

@@ -7,7 +7,10 @@
 #include <QTreeView>
 #include <QVBoxLayout>
 
+#include "corvina/Source/Controllers/WsApplication.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "frameworks/Tessel/theme.h"
+#include "platform/ui/stayAbove.h"
 
 namespace {
 
@@ -72,6 +75,8 @@ DebugWindowController* DebugWindowController::debugWindowTitleCellsContent(
 {
     auto* controller = new DebugWindowController;
     controller->setTableInfoAndCellsAndContent(title, cells, content);
+    if (const auto* main = WsApplication::mainWindowController())
+        stayAbove(*controller->window(), main->window());
     controller->showWindow();
     return controller;
 }

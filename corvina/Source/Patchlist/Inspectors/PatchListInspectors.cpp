@@ -138,7 +138,8 @@ void addButton(Form& form, const QString& title, const QString& shownKey, const 
 Form* newTuningForm(NodeTuning& tuning)
 {
     auto* form = new Form;
-    form->popUp(tr("Tuning:"), "tuningModeIndex", "tuningModeList");
+    auto* mode = form->popUp(tr("Tuning:"), "tuningModeIndex", "tuningModeList").field();
+    mode->setMinimumWidth(180);  // room for the names of all presets
     form->popUp(tr("Preset:"), "presetFilename", "presetList")
         .enabled("hasAvailblePresets")
         .shown("tuningModeIsPreset");

@@ -1,0 +1,7 @@
+#pragma once
+
+class QWidget;
+
+// Keeps the window above another one, as a dialog does, and minimises it with that. None lets it go. The window can be
+// shown later; the other one must have been.
+void stayAbove(QWidget& window, const QWidget* other);
