@@ -16,6 +16,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/model/FileWrapper.h"
@@ -147,6 +148,29 @@ TEST_F(StageInWindow, layoutModeSelectsAndDoesNotPlay)
     EXPECT_EQ(document.currentNode(), patch);
     window().setWindowMode(FullScreen);
     EXPECT_FALSE(stage().isDrawingPaused());
+}
+
+TEST_F(StageInWindow, controlsKeepTheirProportionsInEveryMode)
+{
+    stage().viewState()->setViewSize({1400, 700});  // the screen has others
+    window().standardWorkspaceController()->resetViewState();
+    for (const auto mode : {Layout, FullScreen, Edit, Perform, FullScreen}) {
+        setMode(mode);
+        stage().calculate();
+        const auto place = control->viewBoundsRect();
+        EXPECT_NEAR(place.width() / place.height(), 1, 0.03) << int(mode);
+    }
+}
+
+TEST_F(StageInWindow, otherWindowsLeaveTheStageAloneInFullScreen)
+{
+    QWidget browser(window().window(), Qt::Tool), closed(window().window(), Qt::Tool);
+    browser.show();
+    setMode(FullScreen);
+    EXPECT_FALSE(browser.isVisible());
+    setMode(Edit);
+    EXPECT_TRUE(browser.isVisible());
+    EXPECT_FALSE(closed.isVisible());
 }
 
 TEST_F(StageInWindow, undoingAChangeOfTheLayoutShowsIt)

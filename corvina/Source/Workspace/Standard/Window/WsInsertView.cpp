@@ -171,8 +171,9 @@ void WsInsertView::updateSizes()
 
 void WsInsertView::performScrollSettings()
 {
+    constexpr QRectF wholeScreen(0, 0, 1, 1);  // the stage keeps its proportions there by itself
     if (auto* workspace = m_controller.standardWorkspace(); workspace && !m_showingShot)
-        workspace->setPercentRect(m_zoom.percentRect());
+        workspace->setPercentRect(m_controller.isFullScreen() ? wholeScreen : m_zoom.percentRect());
     updateScrollers();
 }
 

@@ -1,8 +1,9 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 
-#include <QGuiApplication>
-#include <QScreen>
+#include <QApplication>
 #include <QDebug>
+#include <QPointer>
+#include <QScreen>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -17,8 +18,49 @@
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "frameworks/KxCore/ui/JxTexturedWindow.h"
+#include "pelionpro/ui/CPnPluginWindow.h"
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
+
+namespace {
+
+// While it lives, nothing of the program covers the stage on its screen, except what waits for an answer and the
+// keyboard, which is played. The main window hides those of plug-ins itself.
+class ClearedScreen : public QObject {
+public:
+    ClearedScreen(QWidget& stage, QObject* parent) : QObject(parent), m_stage(stage)
+    {
+        for (auto* other : QApplication::topLevelWidgets()) {
+            const auto type = other->windowType();
+            const bool isOfUser = type == Qt::Window || type == Qt::Dialog || type == Qt::Tool;
+            const bool mayStay =
+                other->isModal() || qobject_cast<JxTexturedWindow*>(other) || qobject_cast<CPnPluginWindow*>(other);
+            if (other == &stage || !isOfUser || mayStay || !other->isVisible() || other->screen() != stage.screen())
+                continue;
+            m_hidden.emplace_back(other, other->pos());
+            other->hide();
+        }
+    }
+    ~ClearedScreen() override
+    {
+        if (m_hidden.empty() || !m_stage.isVisible())
+            return;
+        for (const auto& [other, place] : m_hidden) {
+            if (!other)
+                continue;
+            other->move(place);
+            other->show();
+        }
+        m_stage.activateWindow();
+    }
+
+private:
+    QWidget& m_stage;
+    std::vector<std::pair<QPointer<QWidget>, QPoint>> m_hidden;
+};
+
+}  // namespace
 
 WsStandardWorkspaceController::WsStandardWorkspaceController(WsMainWindowController& mainWindowController)
     : m_mainWindowController(mainWindowController), m_layoutCommands(new LayoutCommands(*this))
@@ -170,6 +212,7 @@ void WsStandardWorkspaceController::makeFullScreen()
     auto* window = m_mainWindowController.window();
     m_screenWatch = std::make_unique<QObject>();
     const auto leave = [this] { m_mainWindowController.leaveFullScreenMode(); };
+    new ClearedScreen(*window, m_screenWatch.get());
     connect(qGuiApp, &QGuiApplication::screenAdded, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(qGuiApp, &QGuiApplication::screenRemoved, m_screenWatch.get(), leave, Qt::QueuedConnection);
     connect(window->screen(), &QScreen::geometryChanged, m_screenWatch.get(), leave, Qt::QueuedConnection);
@@ -245,7 +288,8 @@ void WsStandardWorkspaceController::createMetaObjectFromGroup()
     auto& palette = *m_mainWindowController.paletteController();
     auto name = tr("Grouped Control");
     if (const auto error = GroupedControl::write(copy, palette.paletteIcons().first(), name))
-        Alert(Alert::Warning, tr("The group could not be added to the palette."), QString::fromStdString(error.message()))
+        Alert(
+            Alert::Warning, tr("The group could not be added to the palette."), QString::fromStdString(error.message()))
             .runModal();
     else
         palette.showNewGroupedControl(name);

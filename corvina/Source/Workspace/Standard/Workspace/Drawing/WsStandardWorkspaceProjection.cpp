@@ -8,12 +8,12 @@ constexpr QRectF wholeStage(0, 0, 1, 1);
 
 WsViewport viewportOf(const QSizeF& pixels) { return {0, 0, int(pixels.width()), int(pixels.height())}; }
 
-// Keeps the view's proportions on a screen that has others.
-WsMatrix letterbox(const QSizeF& screen, const QSizeF& view)
+// Keeps the proportions of the layout on a screen that has others.
+WsMatrix letterbox(const QSizeF& screen, const QSizeF& layout)
 {
-    if (screen.isEmpty() || view.isEmpty())
+    if (screen.isEmpty() || layout.isEmpty())
         return WsMatrix::identity();
-    const auto ratio = float((screen.width() / screen.height()) / (view.width() / view.height()));
+    const auto ratio = float((screen.width() / screen.height()) / (layout.width() / layout.height()));
     return ratio < 1 ? WsMatrix::scale(1, ratio, 1) : WsMatrix::scale(1 / ratio, 1, 1);
 }
 
@@ -97,7 +97,7 @@ WsMatrix WsStandardWorkspace::calculateProjectionMatrix(
         float(viewBoundsRect().width() / (glViewSize.width() * percentRect.width()) / WsViewState::adjustedFactor());
     const auto projection = WsCamera {glViewSize, state->depth()}.projection(percentRect);
     if (scalingForFullScreen && (state->isInLiveState() || state->enteringFullScreen()))
-        return projection * letterbox(state->screenSize(), state->viewSize());
+        return projection * letterbox(viewBoundsRect().size(), state->viewSize());
     return projection;
 }
 
