@@ -7,11 +7,13 @@
 
 #include "corvina/Source/Controllers/RecentConcerts.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "corvina/Source/Patchlist/Templates/WsImageBrowserView.h"
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
 #include "frameworks/Tessel/SegmentedControl.h"
+#include "platform/base/Folders.h"
 #include "platform/model/PropertyList.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/Eventually.h"
@@ -182,6 +184,30 @@ TEST_F(TemplateChooserWindow, keepsTheSelectionInTheOtherViewAndFindsNewTemplate
     const auto third = grid.visualRect(grid.model()->index(2, 0)).center();
     QTest::mouseDClick(chooser.windowHandle(), Qt::LeftButton, {}, grid.viewport()->mapTo(&chooser, third));
     EXPECT_TRUE(eventually([&] { return chosen == "C new"; }));
+}
+
+TEST_F(TemplateChooser, readsThePictureOfAConcertAgainWhenItHasChanged)
+{
+    const auto concert = QString::fromStdString(home.path()) + "/Show.concert";
+    const auto preview = concert + "/workspace.layout/layoutPreview.jp2";
+    ConcertThumbnails thumbnails;
+    const auto becomes = [&](const auto& isWanted) {
+        thumbnails.checkForChanges();
+        return eventually([&] { return isWanted(thumbnails.pictureOf(concert)); });
+    };
+    const auto drawn = thumbnails.pictureOf(concert);
+    QImage shown;
+    for (const QString original : {"Keyboards/Stage Keys", "Playing Along/Backing"}) {
+        QDir().mkpath(QFileInfo(preview).path());
+        const auto path = QString::fromStdString(resourceFolder()) + "/Corvina Concerts/" + original
+            + ".concert/workspace.layout/layoutPreview.jp2";
+        QFile::remove(preview);
+        ASSERT_TRUE(QFile::copy(path, preview));
+        EXPECT_TRUE(becomes([&](const Picture& picture) { return picture != drawn && picture.image() != shown; }));
+        shown = thumbnails.pictureOf(concert).image();
+    }
+    QFile::remove(preview);
+    EXPECT_TRUE(becomes([&](const Picture& picture) { return picture == drawn; }));
 }
 
 }  // namespace

@@ -1,12 +1,12 @@
 #include "corvina/Source/Patchlist/Templates/ConcertThumbnails.h"
 
 #include <QCoreApplication>
-#include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
 #include <QPainter>
 #include <QPointer>
 #include <QThreadPool>
+#include <utility>
 
 #include "corvina/Source/Workspace/Standard/Render/Texture/DecodePicture.h"
 
@@ -34,22 +34,35 @@ Picture pictureOfImage(const QImage& image)
 
 Picture ConcertThumbnails::pictureOf(const QString& concertPath)
 {
-    const QFileInfo file(concertPath + "/workspace.layout/layoutPreview.jp2");
-    const auto key = file.filePath() + file.lastModified().toString(Qt::ISODateWithMs);
-    const auto known = m_pictures.constFind(key);
-    if (known != m_pictures.constEnd())
-        return *known;
-    const auto picture = Picture::named("ConcertDocument");
-    m_pictures.insert(key, picture);
-    if (file.exists()) {
-        QThreadPool::globalInstance()->start([path = file.filePath(), key, owner = QPointer(this)] {
-            QMetaObject::invokeMethod(qApp, [image = readPicture(path), key, owner] {
-                if (!owner || image.isNull())
-                    return;
-                owner->m_pictures.insert(key, pictureOfImage(image));
-                emit owner->changed();
-            });
+    auto found = m_thumbnails.find(concertPath);
+    if (found == m_thumbnails.end())
+        found = m_thumbnails.insert(concertPath, {Picture::named("ConcertDocument")});
+    if (!std::exchange(found->isUpToDate, true))
+        read(concertPath, found->date);
+    return found->picture;
+}
+
+void ConcertThumbnails::checkForChanges()
+{
+    for (auto& thumbnail : m_thumbnails)
+        thumbnail.isUpToDate = false;
+}
+
+void ConcertThumbnails::read(const QString& concertPath, const QDateTime& knownDate)
+{
+    QThreadPool::globalInstance()->start([concertPath, knownDate, owner = QPointer(this)] {
+        const QFileInfo file(concertPath + "/workspace.layout/layoutPreview.jp2");
+        const auto date = file.lastModified();
+        if (date == knownDate)
+            return;
+        const auto image = file.isFile() ? readPicture(file.filePath()) : QImage();
+        QMetaObject::invokeMethod(qApp, [concertPath, date, image, owner] {
+            if (!owner)
+                return;
+            auto& thumbnail = owner->m_thumbnails[concertPath];
+            thumbnail.picture = image.isNull() ? Picture::named("ConcertDocument") : pictureOfImage(image);
+            thumbnail.date = date;
+            emit owner->changed();
         });
-    }
-    return picture;
+    });
 }

@@ -5,6 +5,7 @@
 //     connect(&m_thumbnails, &ConcertThumbnails::changed, this, qOverload<>(&QWidget::update));
 #pragma once
 
+#include <QDateTime>
 #include <QHash>
 #include <QObject>
 
@@ -15,10 +16,19 @@ class ConcertThumbnails : public QObject {
 public:
     // The drawn document until the concert's own picture has been read.
     Picture pictureOf(const QString& concertPath);
+    // The concerts may have changed on the disk: a picture is read again if its file has another date.
+    void checkForChanges();
 
 signals:
     void changed();
 
 private:
-    QHash<QString, Picture> m_pictures;  // by path and date of the file
+    struct Thumbnail {
+        Picture picture;
+        QDateTime date = {};  // of the file
+        bool isUpToDate = false;
+    };
+    void read(const QString& concertPath, const QDateTime& knownDate);
+
+    QHash<QString, Thumbnail> m_thumbnails;
 };

@@ -114,6 +114,7 @@ void WsImageBrowserView::setDataSource(const WsFanshowTemplateCatalog* catalog)
 
 void WsImageBrowserView::reloadData()
 {
+    m_thumbnails.checkForChanges();
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
     m_model.reload();
     selectionModel()->clear();

@@ -41,6 +41,7 @@ void WsImageFlowView::setDataSource(const WsFanshowTemplateCatalog* catalog)
 
 void WsImageFlowView::reloadData()
 {
+    m_thumbnails.checkForChanges();
     m_selectedIndex = notFound;
     m_glide.stop();
     m_position = 0;
