@@ -22,6 +22,7 @@ KxTkProgressGroup::KxTkProgressGroup(KxTkToolkit toolkit) : m_toolkit(toolkit), 
     auto* layout = new QVBoxLayout(m_view);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(0);
+    QObject::connect(m_view, &QObject::destroyed, [this] { m_bars.clear(); });  // they are parts of it
 }
 
 KxTkProgressGroup::~KxTkProgressGroup() { delete m_view; }
@@ -33,6 +34,8 @@ void KxTkProgressGroup::showAbortButtons(bool areShown) { ProgressBar::showAbort
 
 KxTkPBarID KxTkProgressGroup::createProgressBar()
 {
+    if (!m_view)
+        return KxTkPBarInvalidID;
     auto* bar = new ProgressBar(m_toolkit);
     bar->hide();
     m_view->layout()->addWidget(bar);

@@ -57,8 +57,8 @@ public:
     KxTkProgressGroup(const KxTkProgressGroup&) = delete;
     KxTkProgressGroup& operator=(const KxTkProgressGroup&) = delete;
 
-    // Goes with the group, or earlier with its window. Its height follows from the visible bars, which stand in the
-    // order in which they were made.
+    // Goes with the group, or earlier with its window, which takes all bars along; there can be none then. Its height
+    // follows from the visible bars, which stand in the order in which they were made.
     QWidget* progressGroupView() const;
     // Outlives the group, or is taken back with null.
     KxTkProgressGroupClient* client() const { return m_client; }

@@ -108,6 +108,20 @@ TEST(ProgressGroup, LeavesABarOnTheScreenLongEnoughWithoutWaiting)
     EXPECT_EQ(group.countVisibleProgressBars(), 0u);
 }
 
+TEST(ProgressGroup, OutlivesTheWindowThatShowsIt)
+{
+    KxTkProgressGroup group;
+    auto window = std::make_unique<QWidget>();
+    (new QVBoxLayout(window.get()))->addWidget(group.progressGroupView());
+    const auto bar = group.createProgressBar();
+    group.setVisibilityForProgressBar(true, bar);
+    window = nullptr;
+    EXPECT_FALSE(group.setProgressForProgressBar(0.5, bar));
+    EXPECT_FALSE(group.removeProgressBar(bar));
+    EXPECT_EQ(group.countVisibleProgressBars(), 0u);
+    EXPECT_EQ(group.createProgressBar(), KxTkPBarInvalidID);
+}
+
 TEST(ProgressGroup, TellsWhichBarTheUserAborts)
 {
     KxTkProgressGroup::showAbortButtons(true);
