@@ -221,10 +221,14 @@ QString EnsembleSettings::saveFile(const QString& path) const
     return error ? QString::fromStdString(error.message()) : QString();
 }
 
-void EnsembleSettings::writeLastSetting() const
+void EnsembleSettings::writeLastSetting()
 {
+    if (m_lastWritten == m_prefs)
+        return;
     const auto folder = QStandardPaths::writableLocation(QStandardPaths::AppConfigLocation);
     QDir().mkpath(folder);
     if (const auto problem = saveFile(folder + "/com.korvan.KxApogeeSupport.lastSetting.plist"); !problem.isEmpty())
         logMessage("The last settings of the audio interface are not kept: %s", qUtf8Printable(problem));
+    else
+        m_lastWritten = m_prefs;
 }

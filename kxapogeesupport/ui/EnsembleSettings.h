@@ -21,8 +21,8 @@ public:
     bool loadFile(const QString& path);
     // An empty text, or the reason why nothing was written.
     QString saveFile(const QString& path) const;
-    // Keeps the present settings where support staff find them.
-    void writeLastSetting() const;
+    // Keeps the present settings where support staff find them, unless they are there already.
+    void writeLastSetting();
 
 protected:
     QStringList derivedKeys() const override;
@@ -37,4 +37,6 @@ private:
     QStringList clockSources() const;
     bool isSynchronised() const;
     bool followsAnother() const;
+
+    std::optional<QVariantMap> m_lastWritten;
 };

@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <QCheckBox>
+#include <QDirIterator>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QSlider>
@@ -218,6 +219,24 @@ TEST(EnsembleSetups, thatAreNoneChangeNothing)
     EXPECT_FALSE(settings.loadFile("/nowhere"));
     EXPECT_EQ(settings.prefs(), before);
     EXPECT_NE(settings.saveFile("/nowhere/x.plist"), QString());
+}
+
+TEST(EnsembleSetups, areKeptForSupportStaffOnceForEachChange)
+{
+    const SimulatedUnits units(Model::Ensemble);
+    auto panel = std::make_unique<ApogeeSetupController>();
+    panel->saveApogeeSettingsIntoSong();
+    QDirIterator files(units.home.path().c_str(), {"*.lastSetting.plist"}, QDir::Files, QDirIterator::Subdirectories);
+    ASSERT_TRUE(files.hasNext());
+    QFile file(files.next());
+    ASSERT_TRUE(file.open(QFile::WriteOnly | QFile::Truncate));
+    file.close();
+
+    panel->window()->close();
+    EXPECT_EQ(QFileInfo(file).size(), 0) << "it was written again";
+    find<QSlider>(*panel, "Main Output", "Level")->setValue(-1);
+    panel = nullptr;
+    EXPECT_GT(QFileInfo(file).size(), 0);
 }
 
 TEST(EnsembleSetups, comeFromTheConcertWhenTheUserWantsThem)
