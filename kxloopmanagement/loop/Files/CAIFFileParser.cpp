@@ -42,7 +42,7 @@ void CAIFFileParser::readDataChunk()
 
 void CAIFFileParser::readFormat()
 {
-    constexpr size_t kSize = 18;
+    constexpr size_t kSize = 22;  // the last four bytes are there in AIFF-C files only
     constexpr int kMostBits = 24;
     const auto* chunk = findChunk("COMM");
     if (!chunk)
@@ -60,6 +60,11 @@ void CAIFFileParser::readFormat()
     format.sampleRate = std::floor(loadExactExtendedRate(reader.readBytes(10).data()));
     format.framesPerPacket = 1;
     format.bytesPerFrame = format.bytesPerPacket = format.channelsPerFrame * ((format.bitsPerChannel + 7) / 8);
+    const auto compression = reader.read<uint32_t>();
+    if (compression == bytes::fourCC("sowt"))
+        format.formatFlags &= ~kPCMIsBigEndian;
+    else if (compression != 0 && compression != bytes::fourCC("NONE") && compression != bytes::fourCC("twos"))
+        format.formatID = compression;  // which nobody here decodes
     setFormat(format);
     m_isMidiFile = findChunk(".mid");
 }

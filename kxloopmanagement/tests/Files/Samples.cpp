@@ -74,6 +74,9 @@ TEST(LoopSamples, AreConverted)
     const auto aiff = [](uint16_t bits, const std::string& sound) {
         return aiffFile(aiffCommon(1, bits, kRate) + aiffChunk("SSND", zeros(8) + sound));
     };
+    const auto compressedAiff = [](const std::string& type, const std::string& sound) {
+        return aiffFile(aiffCommon(1, 16, kRate, type + zeros(2)) + aiffChunk("SSND", zeros(8) + sound), "AIFC");
+    };
     const struct {
         const char* name;
         std::string contents;
@@ -85,6 +88,10 @@ TEST(LoopSamples, AreConverted)
         {"16 bits.wav", wave(1, 1, 16, little(int16_t(258))), 1, 16, kInteger, big(int16_t(258))},
         {"24 bits.wav", wave(1, 1, 24, std::string("\0\0\x80", 3) + '\0'), 1, 16, kInteger, big(int16_t(-32768))},
         {"24 bits.aif", aiff(24, std::string("\x80\0\0\0", 4)), 1, 32, kPCMIsFloat, little(-1.0F)},
+        {"big-endian.aifc", compressedAiff("NONE", big(int16_t(258))), 1, 16, kInteger, big(int16_t(258))},
+        {"little-endian.aifc", compressedAiff("sowt", little(int16_t(258))), 1, 16, kInteger, big(int16_t(258))},
+        {"encoded.aifc", compressedAiff("ima4", zeros(2)), 1, 16, kInteger,
+            "this is not a supported conversion (2 to 2)"},
         {"32 bits.wav", wave(1, 1, 32, little(0x12345678)), 1, 16, kInteger, big(int16_t(0x1234))},
         {"floats.wav", wave(3, 1, 32, little(-0.5F)), 1, 16, kInteger, big(int16_t(-16384))},
         {"doubles.wav", wave(3, 1, 64, little(-0.5)), 1, 16, kInteger, big(int16_t(-16384))},
