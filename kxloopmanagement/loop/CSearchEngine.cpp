@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <system_error>
+#include <utility>
 
 #include "kxloopmanagement/loop/IndexFolders.h"
 #include "kxloopmanagement/ztcore/CException.h"
@@ -14,6 +15,16 @@ namespace {
 constexpr const char* kPrefix = "Search Index ";
 constexpr const char* kWebPrefix = "Update Index ";
 constexpr const char* kSuffix = ".txt";
+
+// What cannot be deleted is passed over when the files are read again.
+void removeFromDisk(CIndexFile& index)
+{
+    try {
+        index.removeFromDisk();
+    } catch (const std::exception& problem) {
+        logMessage("An old index stays: %s", problem.what());
+    }
+}
 
 // Makes the folder, also where a file has its name.
 void makeFolder(const std::string& path)
@@ -40,7 +51,13 @@ CSearchEngine::CSearchEngine(CFileIndexer::Read read) : m_indexer(std::move(read
         loadIndexFiles(folders.index, kWebPrefix);
 }
 
-CSearchEngine::~CSearchEngine() = default;
+CSearchEngine::~CSearchEngine()
+{
+    cancelIndexing();
+    // The only index of its folder stays, and is completed another time.
+    if (m_newIndex && findIndexFile(m_newIndex->rootDirectory()))
+        ::loop::removeFromDisk(*m_newIndex);
+}
 
 void CSearchEngine::loadIndexFiles(const std::string& folder, const std::string& prefix)
 {
@@ -70,8 +87,18 @@ void CSearchEngine::loadIndexFile(const std::string& path, bool isWebContent)
     }
     file->setWebContent(isWebContent);
     const auto root = file->rootDirectory();
-    if (!root.empty() && !isFactoryLoopFolder(root))
-        m_indexFiles.emplace(root, file);
+    if (root.empty() || isFactoryLoopFolder(root))
+        return;
+    const auto [known, isFirst] = m_indexFiles.emplace(root, file);
+    if (isFirst)
+        return;
+    const auto isWhole = [](const CIndexFileRef& index) { return index->state() == IndexState::Complete; };
+    auto other = file;
+    if (isWhole(file) && !isWhole(known->second))
+        std::swap(known->second, other);
+    // What a new index has come to when the program ended. Other users may be writing theirs just now.
+    if (!isWhole(other) && other->path().starts_with(IndexFolders::current().userIndex + '/'))
+        ::loop::removeFromDisk(*other);
 }
 
 CIndexFileRef CSearchEngine::findIndexFile(const std::string& rootDirectory) const
@@ -84,12 +111,17 @@ CIndexFileRef CSearchEngine::findOrCreateIndexFile(const std::string& rootDirect
 {
     if (auto existing = findIndexFile(rootDirectory))
         return existing;
-    const auto folder = folderForNewIndexFiles();
-    makeFolder(folder);
-    const auto path = ztcore::uniquePathInDirectory(folder, std::string(kPrefix) + "%s" + kSuffix);
-    const auto file = CIndexFile::create(path, rootDirectory);
+    const auto file = createIndexFile(rootDirectory);
     m_indexFiles.emplace(rootDirectory, file);
     return file;
+}
+
+CIndexFileRef CSearchEngine::createIndexFile(const std::string& rootDirectory) const
+{
+    const auto folder = folderForNewIndexFiles();
+    makeFolder(folder);
+    return CIndexFile::create(
+        ztcore::uniquePathInDirectory(folder, std::string(kPrefix) + "%s" + kSuffix), rootDirectory);
 }
 
 std::string CSearchEngine::folderForNewIndexFiles() const
@@ -102,6 +134,7 @@ void CSearchEngine::removeIndexFile(const CIndexFileRef& index)
 {
     if (m_thread && m_thread->index() == index)
         cancelIndexing();
+    dropNewIndex(index->rootDirectory());
     m_indexFiles.erase(index->rootDirectory());
     index->removeFromDisk();
 }
@@ -111,6 +144,45 @@ void CSearchEngine::startIndexing(const CIndexFileRef& index, std::function<void
     cancelIndexing();
     m_counts.indexed = m_counts.notIndexed = 0;
     m_thread = std::make_unique<CIndexingThread>(index, m_indexer, m_counts, std::move(finished));
+}
+
+void CSearchEngine::dropNewIndex(const std::string& rootDirectory)
+{
+    if (!hasNewIndex(rootDirectory))
+        return;
+    cancelIndexing();
+    ::loop::removeFromDisk(*std::exchange(m_newIndex, nullptr));
+}
+
+void CSearchEngine::startNewIndex(const std::string& rootDirectory, std::function<void()> finished)
+{
+    if (m_newIndex)
+        dropNewIndex(m_newIndex->rootDirectory());
+    m_newIndex = createIndexFile(rootDirectory);
+    startIndexing(m_newIndex, std::move(finished));
+}
+
+bool CSearchEngine::hasNewIndex(const std::string& rootDirectory) const
+{
+    return m_newIndex && m_newIndex->rootDirectory() == rootDirectory;
+}
+
+bool CSearchEngine::finishNewIndex(const std::string& rootDirectory)
+{
+    if (!hasNewIndex(rootDirectory))
+        return false;
+    if (m_newIndex->state() != IndexState::Complete) {
+        dropNewIndex(rootDirectory);
+        return false;
+    }
+    const auto index = std::exchange(m_newIndex, nullptr);
+    auto& place = m_indexFiles[rootDirectory];
+    if (place) {
+        index->setEnabled(place->isEnabled());
+        ::loop::removeFromDisk(*place);
+    }
+    place = index;
+    return true;
 }
 
 bool CSearchEngine::indexNow(const CIndexFileRef& index)

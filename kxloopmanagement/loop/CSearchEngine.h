@@ -14,7 +14,8 @@ namespace loop {
 
 class CSearchEngine {
 public:
-    // Reads the index files in the folders of IndexFolders::current(). Of two for the same folder the first one counts.
+    // Reads the index files in the folders of IndexFolders::current(). Of two for the same folder the one that is
+    // complete counts, else the first.
     explicit CSearchEngine(CFileIndexer::Read read = readLoopFile);
     ~CSearchEngine();
 
@@ -30,6 +31,12 @@ public:
     // One folder at a time: a run that is still going is cancelled. `finished` is called on the thread that has
     // indexed.
     void startIndexing(const CIndexFileRef& index, std::function<void()> finished);
+    // The same from scratch, beside the index that there is: searches go on in that one until finishNewIndex().
+    void startNewIndex(const std::string& rootDirectory, std::function<void()> finished);
+    bool hasNewIndex(const std::string& rootDirectory) const;
+    // Puts it in the place of the former one. When it is not complete it is dropped, and the answer false.
+    bool finishNewIndex(const std::string& rootDirectory);
+    void dropNewIndex(const std::string& rootDirectory);
     // Returns when it is done; false when it has failed.
     bool indexNow(const CIndexFileRef& index);
     void cancelIndexing();
@@ -50,11 +57,13 @@ public:
 private:
     void loadIndexFiles(const std::string& folder, const std::string& prefix);
     void loadIndexFile(const std::string& path, bool isWebContent);
+    CIndexFileRef createIndexFile(const std::string& rootDirectory) const;
     std::string folderForNewIndexFiles() const;
 
     CFileIndexer m_indexer;
     IndexingCounts m_counts;
     std::map<std::string, CIndexFileRef> m_indexFiles;
+    CIndexFileRef m_newIndex;  // of startNewIndex()
     bool m_indexToUserDirectory = false;
     bool m_indexToOldDirectory = false;
     std::unique_ptr<CIndexingThread> m_thread;  // goes first

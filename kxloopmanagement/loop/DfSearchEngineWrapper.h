@@ -127,8 +127,13 @@ public:
     // Folders of loops. In the background: startIndexingForDirectory(), indexingFinishedNotification,
     // finishIndexingForDirectory(). The latter, like index1Directory(), returns how many files could not be indexed.
     bool startIndexingForDirectory(const std::string& path);
-    long finishIndexingForDirectory(
-        const std::string& path);  // forgets the folder if it was cancelled; -1 if it failed
+    // The same from scratch. The folder's loops are found meanwhile as before.
+    bool startNewIndexForDirectory(const std::string& path);
+    // -1 if it failed. A folder whose indexing was cancelled or has failed is forgotten, or keeps the index that it had
+    // before a new one was started.
+    long finishIndexingForDirectory(const std::string& path);
+    // Folders whose indexing was ended by the end of the program. Not all of their loops are found.
+    Paths interruptedDirectories() const;
     void cancelIndexing();
     bool isBackgroundIndexingRunning() const;
     long index1Directory(const std::string& path);  // returns when it is done; -1 when it failed

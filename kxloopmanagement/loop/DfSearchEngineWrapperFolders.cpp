@@ -24,6 +24,11 @@ auto attempt(auto failed, auto&& run)
     }
 }
 
+auto tellThatFinished(const std::string& path)
+{
+    return [path] { notices::post(DfSearchEngineWrapper::indexingFinishedNotification, nullptr, {.directory = path}); };
+}
+
 long recordCount(const std::string& path)
 {
     const auto index = engine().findIndexFile(path);
@@ -35,20 +40,28 @@ long recordCount(const std::string& path)
 bool DfSearchEngineWrapper::startIndexingForDirectory(const std::string& path)
 {
     return attempt(false, [&] {
-        const auto index = engine().findOrCreateIndexFile(path);
-        engine().startIndexing(
-            index, [path] { notices::post(indexingFinishedNotification, nullptr, {.directory = path}); });
+        engine().startIndexing(engine().findOrCreateIndexFile(path), tellThatFinished(path));
+        return true;
+    });
+}
+
+bool DfSearchEngineWrapper::startNewIndexForDirectory(const std::string& path)
+{
+    return attempt(false, [&] {
+        engine().startNewIndex(path, tellThatFinished(path));
         return true;
     });
 }
 
 long DfSearchEngineWrapper::finishIndexingForDirectory(const std::string& path)
 {
-    const bool hasFailed = engine().hasIndexingFailed();
-    const auto index = engine().findIndexFile(path);
-    if (index && index->state() != IndexState::Complete) {
+    const long unfinished = engine().hasIndexingFailed() ? kFailed : 0;
+    if (engine().hasNewIndex(path)) {
+        if (!engine().finishNewIndex(path))
+            return unfinished;
+    } else if (const auto index = engine().findIndexFile(path); index && index->state() != IndexState::Complete) {
         deleteDirectory(path);
-        return hasFailed ? kFailed : 0;
+        return unfinished;
     }
     inner().reloadKeywords();
     return inner().takeCounts();
@@ -72,6 +85,7 @@ bool DfSearchEngineWrapper::isBackgroundIndexingRunning() const { return engine(
 bool DfSearchEngineWrapper::deleteDirectory(const std::string& path)
 {
     return attempt(false, [&] {
+        engine().dropNewIndex(path);
         if (const auto index = engine().findIndexFile(path))
             engine().removeIndexFile(index);
         return true;
@@ -83,6 +97,15 @@ DfSearchEngineWrapper::Paths DfSearchEngineWrapper::indexFiles() const
     Paths folders;
     for (const auto& [folder, index] : engine().indexFiles())
         if (!index->isWebContent())
+            folders.push_back(folder);
+    return folders;
+}
+
+DfSearchEngineWrapper::Paths DfSearchEngineWrapper::interruptedDirectories() const
+{
+    Paths folders;
+    for (const auto& [folder, index] : engine().indexFiles())
+        if (!index->isWebContent() && index->state() != IndexState::Complete)
             folders.push_back(folder);
     return folders;
 }

@@ -150,6 +150,46 @@ TEST_F(Indexing, EndsInTheBackgroundWithANoticeHoweverItGoes)
     EXPECT_EQ(index()->state(), IndexState::Incomplete);
 }
 
+TEST_F(Indexing, PutsANewIndexInThePlaceOfTheOldOneOnlyWhenItIsComplete)
+{
+    loops.add("a.aif", "Drums");
+    engine.indexNow(index());
+    index()->setEnabled(false);
+    const auto former = index()->path();
+    loops.add("b.aif", "Drums");
+    const auto indexAnew = [&] {
+        std::atomic<bool> hasEnded = false;
+        engine.startNewIndex(loops.root(), [&] { hasEnded = true; });
+        EXPECT_EQ(names(), "a.aif") << "as long as it is not finished";
+        EXPECT_TRUE(eventually([&] { return hasEnded.load(); }));
+        return engine.finishNewIndex(loops.root());
+    };
+    {
+        const FileSizeLimit fullDisk(3000);
+        EXPECT_FALSE(indexAnew());
+    }
+    EXPECT_EQ(names(), "a.aif");
+    EXPECT_TRUE(indexAnew());
+    EXPECT_EQ(names(), "a.aif b.aif");
+    EXPECT_FALSE(index()->isEnabled());
+    EXPECT_FALSE(std::filesystem::exists(former));
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(loops.folder.path() / "index"), {}), 1);
+}
+
+TEST_F(Indexing, PrefersTheOldIndexToANewOneThatTheProgramsEndHasInterrupted)
+{
+    engine.setIndexToUserDirectoryEnabled(true);
+    loops.add("a.aif", "Drums");
+    engine.indexNow(index());
+    for (const char* name : {"user/Search Index 0.txt", "user/Search Index Z.txt"}) {
+        const auto interrupted = CIndexFile::create(loops.folder.path() / name, loops.root());
+        interrupted->setState(IndexState::FirstIndexing);
+    }
+    CSearchEngine later(PlainLoops::read);
+    EXPECT_EQ(later.findIndexFile(loops.root())->path(), index()->path());
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(loops.folder.path() / "user"), {}), 1);
+}
+
 TEST_F(Indexing, PassesOverAFileWhateverIsWrongWithIt)
 {
     loops.add("a.aif", "Drums");

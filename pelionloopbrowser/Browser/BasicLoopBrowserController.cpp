@@ -57,7 +57,7 @@ void BasicLoopBrowserController::showNoLoopsInstalledWarning()
 void BasicLoopBrowserController::setupDropping()
 {
     m_view.setDroppingEnabled(true);
-    m_view.addSingleLoops = [this](const auto& paths) { looplibrary::addLoops(paths, false, m_view.window()); };
+    m_view.addSingleLoops = [this](const auto& paths) { importLoops(paths, false); };
     m_view.addDirectories = [this](
                                 const auto& paths) { looplibrary::searchEngineAddDirectories(paths, m_view.window()); };
     // The browser does not take its own loops.
@@ -531,11 +531,16 @@ void BasicLoopBrowserController::showAddedLoop(const QString& path)
 
 void BasicLoopBrowserController::startImportSheetForCreatedLoop(const QString& path, bool movesFile)
 {
+    importLoops({path}, movesFile);
+}
+
+void BasicLoopBrowserController::importLoops(const QStringList& paths, bool movesFiles)
+{
     const auto show = [browser = QPointer(this)](const QString& added) {
         if (browser)
             browser->showAddedLoop(added);
     };
-    looplibrary::addLoops({path}, movesFile, m_view.window(), show);
+    looplibrary::addLoops(paths, movesFiles, m_view.window(), show);
 }
 
 void BasicLoopBrowserController::favoriteChanged(const QString& path, bool isFavorite)

@@ -102,6 +102,8 @@ private:
     // Returns the loop's path if it can be played; else tells the user why not, and returns none.
     QString playablePath(int row);
     void showMissingLoopAlert(bool isWebLoop);
+    // Shows the first of them in the end.
+    void importLoops(const QStringList& paths, bool movesFiles);
     void showAddedLoop(const QString& path);
     void favoriteChanged(const QString& path, bool isFavorite);
 

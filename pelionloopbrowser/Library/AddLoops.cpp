@@ -1,6 +1,7 @@
 #include "pelionloopbrowser/Library/AddLoops.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <QPointer>
 #include <QStandardPaths>
@@ -67,16 +68,17 @@ void announceChangedLibrary(LibraryJob& job)
     });
 }
 
-// Each folder once, until the user cancels or the disk refuses one.
-void indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
+// Each folder once. False when the user has cancelled it or the disk refuses one.
+bool indexFolders(LibraryJob& job, QStringList folders, bool toUserDirectory)
 {
     job.setLowerText(localized("Adding Loops to the Loop Browser"));
     job.setAnimated(true);
     folders.removeDuplicates();
-    for (const auto& folder : folders)
-        if (job.isCanceled() || job.indexFolder(folder, toUserDirectory) == LibraryJob::Indexed::Failed)
-            break;
+    const bool isDone = std::ranges::all_of(folders, [&](const QString& folder) {
+        return !job.isCanceled() && job.indexFolder(folder, toUserDirectory) != LibraryJob::Indexed::Failed;
+    });
     job.setAnimated(false);
+    return isDone && !job.isCanceled();
 }
 
 void forgetFolders(LibraryJob& job, const QStringList& folders)
@@ -87,10 +89,37 @@ void forgetFolders(LibraryJob& job, const QStringList& folders)
     });
 }
 
+QStringList loopFilesIn(const QString& path)
+{
+    if (!QFileInfo(path).isDir())
+        return {path};
+    QStringList files;
+    for (QDirIterator entry(path, QDir::Files, QDirIterator::Subdirectories); entry.hasNext();)
+        if (const auto file = entry.next(); DfCopyFilesController::hasLoopExtension(file))
+            files.append(file);
+    return files;
+}
+
+// Those of the added files that the browser does not show. The user would look for them in vain.
+QStringList loopsLeftOut(LibraryJob& job, const QStringList& added)
+{
+    QStringList files;
+    for (const auto& path : added)
+        files += loopFilesIn(path);
+    job.onMainThread(
+        [&] { files.removeIf([](const QString& file) { return sharedSEWrapper().isFileIndexed(enginePath(file)); }); });
+    return files;
+}
+
 // ---- Copying -------------------------------------------------------------------------------------------------------
 
-// Returns where the loops and folders are then.
-QStringList copyLoops(LibraryJob& job, const QStringList& paths, bool movesFiles, const Destination& destination)
+struct CopiedLoops {
+    QStringList places;        // of the files and folders, without links
+    QStringList leftOut = {};  // files that the browser does not show
+    bool areIndexed = false;
+};
+
+CopiedLoops copyLoops(LibraryJob& job, const QStringList& paths, bool movesFiles, const Destination& destination)
 {
     const WriteAccess access(destination);
     if (!access.isGranted(job))
@@ -105,13 +134,22 @@ QStringList copyLoops(LibraryJob& job, const QStringList& paths, bool movesFiles
     if (result.copied.isEmpty())
         return {};
     forgetFolders(job, result.replaced);
+    CopiedLoops copied;
     QStringList folders;
     for (const auto& path : result.copied) {
-        const auto place = DfResolveAliasPath(path);
+        const auto place = copied.places.emplaceBack(DfResolveAliasPath(path));
         folders.append(QFileInfo(place).isDir() ? place : QFileInfo(place).path());
     }
-    indexFolders(job, folders, destination.isUsersOwn);
-    return result.copied;
+    copied.areIndexed = indexFolders(job, folders, destination.isUsersOwn);
+    if (copied.areIndexed)
+        copied.leftOut = loopsLeftOut(job, copied.places);
+    return copied;
+}
+
+void tellOfLeftOut(LibraryJob& job, const QStringList& files)
+{
+    if (!files.isEmpty())
+        job.ask(DfCopyFilesController::noLoops(files));
 }
 
 // ---- Use in place --------------------------------------------------------------------------------------------------
@@ -126,7 +164,7 @@ QString folderInLibrary(const QString& path, const QString& library)
     return {};
 }
 
-// Indexes the folder and links it into the library, if there are loops in it.
+// Indexes the folder and links it into the library, if there are loops in it. The user is told of those that are none.
 void useFolder(LibraryJob& job, const QString& path, const Destination& destination)
 {
     const auto folder = DfResolveAliasPath(path);
@@ -134,11 +172,14 @@ void useFolder(LibraryJob& job, const QString& path, const Destination& destinat
         job.indexFolder(known, destination.isUsersOwn);
         return;
     }
-    if (const auto indexed = job.indexFolder(folder, destination.isUsersOwn); indexed != LibraryJob::Indexed::Loops) {
-        if (indexed == LibraryJob::Indexed::NoLoops && !job.isCanceled())
-            job.ask(DfCopyFilesController::noLoops());
+    const auto indexed = job.indexFolder(folder, destination.isUsersOwn);
+    if (indexed == LibraryJob::Indexed::Failed || job.isCanceled())
         return;
-    }
+    const auto leftOut = loopsLeftOut(job, {folder});
+    if (indexed == LibraryJob::Indexed::NoLoops || !leftOut.isEmpty())
+        job.ask(DfCopyFilesController::noLoops(leftOut));
+    if (indexed == LibraryJob::Indexed::NoLoops)
+        return;
     const auto place = QDir(destination.folder).filePath(QFileInfo(folder).fileName());
     const bool isLibrarysOwn = place == destination.singleLoopsFolder();
     if (isLibrarysOwn)
@@ -181,7 +222,7 @@ void useInPlace(LibraryJob& job, const QStringList& paths, const Destination& de
         job.setAnimated(false);
     }
     if (!files.isEmpty() && !job.isCanceled())
-        copyLoops(job, files, false, destination);
+        tellOfLeftOut(job, copyLoops(job, files, false, destination).leftOut);
 }
 
 enum class Way { Copy, Move, UseInPlace, ReIndexAll, Cancel };
@@ -235,27 +276,66 @@ QStringList foldersIn(const QString& folder)
     return folders;
 }
 
+struct LibraryFolders {
+    QStringList ofAllUsers;
+    QStringList own = foldersIn(preferences().userLoopLibraryFolder());
+    // The index for all users may be closed to this one, who then has those loops in his own.
+    bool canWriteForAllUsers = QFileInfo(preferences().factoryLoopIndexFolder()).isWritable();
+
+    LibraryFolders()
+    {
+        // The packs that came with a product have folders of loops in them.
+        for (const auto& pack : foldersIn(preferences().factoryLoopLibraryFolder()))
+            ofAllUsers += foldersIn(pack);
+        ofAllUsers += foldersIn(preferences().oldFactoryLoopLibraryFolder());
+    }
+    bool contains(const QString& folder) const { return ofAllUsers.contains(folder) || own.contains(folder); }
+    void index(LibraryJob& job) const
+    {
+        indexFolders(job, ofAllUsers, !canWriteForAllUsers);
+        indexFolders(job, own, true);
+    }
+};
+
 void indexAll(LibraryJob& job)
 {
-    // The packs that came with a product have folders of loops in them.
-    QStringList ofAllUsers;
-    for (const auto& pack : foldersIn(preferences().factoryLoopLibraryFolder()))
-        ofAllUsers += foldersIn(pack);
-    ofAllUsers += foldersIn(preferences().oldFactoryLoopLibraryFolder());
-    const auto own = foldersIn(preferences().userLoopLibraryFolder());
-
+    const LibraryFolders library;
     // What is gone is forgotten. The others stay until their turn comes, so that a user who cancels keeps them.
     QStringList gone;
     job.onMainThread([&] {
         for (const auto& root : sharedSEWrapper().indexFiles())
-            if (const auto folder = pathFromEngine(root); !ofAllUsers.contains(folder) && !own.contains(folder))
+            if (const auto folder = pathFromEngine(root); !library.contains(folder))
                 gone.append(folder);
     });
     forgetFolders(job, gone);
-    // The index for all users may be closed to this one, who then has those loops in his own.
-    const bool canWrite = QFileInfo(preferences().factoryLoopIndexFolder()).isWritable();
-    indexFolders(job, ofAllUsers, !canWrite);
-    indexFolders(job, own, true);
+    library.index(job);
+}
+
+// Those of the library without an index, and those whose indexing the end of the program has interrupted. When these
+// were just being added, they are not linked into the library yet.
+void indexUnfinishedFolders(LibraryJob& job)
+{
+    LibraryFolders library;
+    QStringList finished, unlinked;
+    job.onMainThread([&] {
+        const auto interrupted = sharedSEWrapper().interruptedDirectories();
+        for (const auto& root : sharedSEWrapper().indexFiles()) {
+            const auto folder = pathFromEngine(root);
+            if (std::ranges::find(interrupted, root) == interrupted.end())
+                finished.append(folder);
+            else if (!library.contains(folder) && QFileInfo(folder).isDir())
+                unlinked.append(folder);
+        }
+    });
+    const auto isFinished = [&](const QString& folder) { return finished.contains(folder); };
+    library.ofAllUsers.removeIf(isFinished);
+    library.own.removeIf(isFinished);
+    library.index(job);
+    for (const auto& folder : unlinked)
+        if (job.indexFolder(folder, true) == LibraryJob::Indexed::Loops)
+            DfCreateFolderAlias(folder, preferences().userLoopLibraryFolder());
+    if (!library.ofAllUsers.isEmpty() || !library.own.isEmpty() || !unlinked.isEmpty())
+        announceChangedLibrary(job);
 }
 
 }  // namespace
@@ -284,11 +364,14 @@ void addLoops(
 {
     LibraryJobs::shared().add(window, [=, destination = Destination()](LibraryJob& job) {
         const auto copied = copyLoops(job, paths, movesFiles, destination);
-        if (copied.isEmpty())
+        if (copied.places.isEmpty())
             return;
         announceChangedLibrary(job);
-        if (added)
-            job.onMainThread([&] { added(copied.first()); });
+        const auto isShown = [&](const QString& path) { return !copied.leftOut.contains(path); };
+        const auto first = std::ranges::find_if(copied.places, isShown);
+        if (added && copied.areIndexed && first != copied.places.end())
+            job.onMainThread([&] { added(*first); });
+        tellOfLeftOut(job, copied.leftOut);
     });
 }
 
@@ -299,6 +382,8 @@ void searchEngineReIndexAll(QWidget* window)
         announceChangedLibrary(job);
     });
 }
+
+void indexUnfinished() { LibraryJobs::shared().add(nullptr, indexUnfinishedFolders); }
 
 void searchEngineReindexUserSingleFiles(QWidget* window)
 {
@@ -342,7 +427,8 @@ void removeLoop(const QString& path, QWidget* windowOfLoop)
     alert.setButtons(localized("No"), {}, localized("Yes"));  // Escape presses the first, for want of a second
     if (alert.runModal() != Alert::Other)
         return;
-    QFile::remove(path);
+    if (QFile file(path); !file.remove())
+        Alert(Alert::Warning, localized("The loop could not be deleted."), file.errorString()).runModal();
     searchEngineReindexUserSingleFiles(window);
 }
 

@@ -36,12 +36,7 @@ bool isThere(const QString& path)
     return item.exists() || item.isSymLink();
 }
 
-bool isLoop(const QString& path)
-{
-    static const QStringList extensions {
-        "aif", "AIF", "aiff", "AIFF", "aifc", "AIFC", "wav", "WAV", "wave", "WAVE", "caf", "caff"};
-    return extensions.contains(QFileInfo(path).suffix()) || DfIsLoopAudioFile(path);
-}
+bool isLoop(const QString& path) { return DfCopyFilesController::hasLoopExtension(path) || DfIsLoopAudioFile(path); }
 
 std::string bytesOf(const QString& path) { return QFile::encodeName(path).toStdString(); }
 
@@ -65,6 +60,13 @@ QString freeName(const QString& path, const std::function<bool(const QString&)>&
     for (int counter = 2; counter < 1000 && isTaken(candidate); ++counter)
         candidate = QString("%1 %2%3").arg(base).arg(counter).arg(extension);
     return candidate;
+}
+
+// The first of them, one in a line.
+QString shortList(const QStringList& paths)
+{
+    constexpr int mostPaths = 5;
+    return paths.mid(0, mostPaths).join('\n') + (paths.size() > mostPaths ? "\n…" : "");
 }
 
 // ---- Questions
@@ -95,9 +97,23 @@ Question loopIsThere(const QString& path)
 
 }  // namespace
 
-Question DfCopyFilesController::noLoops()
+Question DfCopyFilesController::noLoops(const QStringList& files)
 {
-    return {.title = localized("Only files in Korvan Loops format will be shown in the loop browser.")};
+    Question question {.title = localized("Only files in Korvan Loops format will be shown in the loop browser.")};
+    if (!files.isEmpty())
+        question.message =
+            localized(
+                "These files are left out. Their format is not supported, or neither their names nor their folders "
+                "say what they are, such as \"Kick\" or \"Jazz\".")
+            + "\n\n" + shortList(files);
+    return question;
+}
+
+bool DfCopyFilesController::hasLoopExtension(const QString& path)
+{
+    static const QStringList extensions {
+        "aif", "AIF", "aiff", "AIFF", "aifc", "AIFC", "wav", "WAV", "wave", "WAVE", "caf", "caff"};
+    return extensions.contains(QFileInfo(path).suffix());
 }
 
 Question DfCopyFilesController::folderIsThere(const QString& path)
@@ -388,5 +404,5 @@ void DfCopyFilesController::tellOfFailures() const
     if (m_isDiskFull)
         m_panel.ask(noRoom());
     else if (!m_failedFiles.isEmpty() && !m_panel.isCanceled())
-        m_panel.ask(notCopied(m_failedFiles.mid(0, 5).join('\n') + (m_failedFiles.size() > 5 ? "\n…" : "")));
+        m_panel.ask(notCopied(shortList(m_failedFiles)));
 }

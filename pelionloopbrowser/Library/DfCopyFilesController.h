@@ -53,7 +53,10 @@ public:
 
     // What to do with a folder whose name is taken: replace the old one, leave it out, or give it another name.
     static Question folderIsThere(const QString& path);
-    static Question noLoops();
+    // That there are no loops, or that these files are none.
+    static Question noLoops(const QStringList& files = {});
+    // Whether the file's name alone says that it may be a loop.
+    static bool hasLoopExtension(const QString& path);
     // A name of at most 29 characters, and one that is free beside it: "Kick 2.aif".
     static QString getShortName(const QString& path);
     static QString getNonDuplicateNameFromName(const QString& path);

@@ -104,10 +104,9 @@ LibraryJob::Indexed LibraryJob::indexFolder(const QString& folder, bool toUserDi
     bool isStarted = false;
     onMainThread([&] {
         auto& engine = sharedSEWrapper();
-        engine.deleteDirectory(path);
         engine.setDeleteNotIndexableFiles(false);
         engine.setIndexToUserDirectoryEnabled(toUserDirectory);
-        isStarted = engine.startIndexingForDirectory(path);
+        isStarted = engine.startNewIndexForDirectory(path);
     });
     while (isStarted && !isFinished.try_acquire_for(lookInterval)) {
         if (!isCanceled())

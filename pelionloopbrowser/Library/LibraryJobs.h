@@ -36,8 +36,8 @@ public:
     // The copier's way to the user.
     DfCopyFilesController::Panel panel();
 
-    // Forgets what is known of the folder, and indexes it anew. A folder without loops, or whose indexing was cancelled
-    // or has failed, is not in the index afterwards. The user is told of a failure.
+    // Indexes the folder from scratch. When that is cancelled or fails, the index has of the folder what it had before.
+    // A folder without loops is not in the index afterwards. The user is told of a failure.
     enum class Indexed { Loops, NoLoops, Failed };
     Indexed indexFolder(const QString& folder, bool toUserDirectory);
 

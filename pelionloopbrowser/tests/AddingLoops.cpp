@@ -356,6 +356,69 @@ TEST_F(AddingLoops, IndexesEverythingAnew)
     EXPECT_EQ(LoopBrowserController::indexFilesDictionaries().size(), 2u) << "what is not in the library is forgotten";
 }
 
+TEST_F(AddingLoops, KeepsTheLoopsOfAFolderWhenTheUserCancelsIndexingItAgain)
+{
+    writeLoop("Mine/Drums Funk 01.wav");
+    add(library.home.user() + "/Mine");
+    QWidget window;
+    LibraryJobs::shared().add(&window, [&](LibraryJob& job) {
+        job.onMainThread([] {
+            for (auto* widget : QApplication::allWidgets())
+                if (auto* button = qobject_cast<QPushButton*>(widget); button && button->text() == "Cancel")
+                    button->click();
+        });
+        ASSERT_TRUE(job.isCanceled());
+        job.indexFolder(library.home.user() + "/Mine", true);
+    });
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(indexed(), QStringList("Mine"));
+}
+
+TEST_F(AddingLoops, GoesOnWhereTheProgramsEndHasInterruptedIt)
+{
+    const auto interrupt = [&](const QString& name) {
+        auto& engine = DfSearchEngineInnerWrapper::sharedInnerWrapper().engine();
+        engine.setIndexToUserDirectoryEnabled(true);
+        engine.findOrCreateIndexFile(enginePath(library.home.user() + '/' + name))
+            ->setState(loop::IndexState::FirstIndexing);
+    };
+    writeLoop("Added/Drums Funk 01.wav");
+    interrupt("Added");
+    const auto known = QDir(library.home.user()).relativeFilePath(loops + "/Known");
+    writeLoop(known + "/Drums Funk 02.wav");
+    interrupt(known);
+    const auto next = QDir(library.home.user()).relativeFilePath(loops + "/Next");
+    writeLoop(next + "/Drums Funk 03.wav");
+    looplibrary::indexUnfinished();
+    LibraryJobs::shared().waitForEnd();
+    for (const auto& path : {library.home.user() + "/Added/Drums Funk 01.wav", loops + "/Known/Drums Funk 02.wav",
+             loops + "/Next/Drums Funk 03.wav"})
+        EXPECT_TRUE(sharedSEWrapper().isFileIndexed(enginePath(path))) << path.toStdString();
+    EXPECT_TRUE(DfIsAliasFile(loops + "/Added"));
+    EXPECT_EQ(sharedSEWrapper().interruptedDirectories(), DfSearchEngineWrapper::Paths());
+}
+
+TEST_F(AddingLoops, NamesTheFilesThatAreNotShown)
+{
+    struct : AlertAnswer {
+        using AlertAnswer::AlertAnswer;
+        bool eventFilter(QObject* receiver, QEvent* event) override
+        {
+            if (const auto* box = qobject_cast<QMessageBox*>(receiver); box && event->type() == QEvent::Show)
+                details += box->informativeText();
+            return AlertAnswer::eventFilter(receiver, event);
+        }
+        QString details;
+    } answer("OK");
+    writeLoop("Mine/Drums Funk 01.wav");
+    write("Mine/Drums Funk 02.wav",
+        QByteArray::fromStdString(waveFile(waveFormat(0xFFFE, 1, 24, 44100) + waveChunk("data", zeros(300)))));
+    add(library.home.user() + "/Mine");
+    EXPECT_TRUE(answer.details.contains("Drums Funk 02.wav")) << answer.details.toStdString();
+    EXPECT_FALSE(answer.details.contains("Drums Funk 01.wav"));
+    EXPECT_EQ(indexed(), QStringList("Mine"));
+}
+
 TEST_F(AddingLoops, DeletesALoopOnlyWhenTheUserSaysYes)
 {
     copy({writeLoop("Jazz Drums.wav")});

@@ -417,6 +417,19 @@ TEST_F(Browsing, ShowsALoopThatTheProgramHasMadeThoughItsWindowIsClosed)
     EXPECT_EQ(browser.loops(), "Jazz Drums 2, Jazz Drums");
 }
 
+TEST_F(Browsing, ShowsTheFirstDroppedFileThatIsALoop)
+{
+    const auto text = OwnHome::write(library.home.user() + "/Jazz Notes.wav");
+    const auto loop = OwnHome::write(library.home.user() + "/Jazz Drums.wav", silentLoop());
+    const Browser browser(host);
+    const AlertAnswer answer("OK");
+    browser.view.addSingleLoops({text, loop});
+    LibraryJobs::shared().waitForEnd();
+    EXPECT_EQ(browser.loops(), "Jazz Drums");
+    EXPECT_EQ(browser.view.table->selectedRow(), 0);
+    EXPECT_EQ(answer.messages().size(), 1) << "the other one is named";
+}
+
 TEST_F(Browsing, TellsWhenThereAreNoLoops)
 {
     sharedSEWrapper().deleteDirectory(enginePath(library.root()));

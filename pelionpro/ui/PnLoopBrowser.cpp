@@ -54,12 +54,14 @@ bool hasFiles(const QString& folder)
     return QDirIterator(folder, QDir::Files, QDirIterator::Subdirectories | QDirIterator::FollowSymlinks).hasNext();
 }
 
-// Loops may lie in the library before anything has indexed them: from a package, or from another machine.
+// Loops may lie in the library before anything has indexed them: from a package, or from another machine. An earlier
+// run may not have come to its end.
 void indexLibraryOnce()
 {
     const auto& preferences = LBPreferences::sharedPreferences();
-    if (LoopBrowserController::indexFilesDictionaries().empty()
-        && (hasFiles(preferences.factoryLoopLibraryFolder()) || hasFiles(preferences.userLoopLibraryFolder())))
+    if (!LoopBrowserController::indexFilesDictionaries().empty())
+        looplibrary::indexUnfinished();
+    else if (hasFiles(preferences.factoryLoopLibraryFolder()) || hasFiles(preferences.userLoopLibraryFolder()))
         looplibrary::searchEngineReIndexAll(browser->window());
 }
 
