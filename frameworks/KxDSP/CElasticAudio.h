@@ -32,6 +32,13 @@ enum class eElasticAudioType : int32_t {
     TunedVoice = 6
 };
 
+// How far a sound has to be moved from one key to another, by the shorter way. Six semitones go down.
+constexpr int32_t semitonesBetween(int32_t from, int32_t to)
+{
+    const int32_t up = ((to - from) % 12 + 12) % 12;
+    return up < 6 ? up : up - 12;
+}
+
 class CElasticAudio {
 public:
     static constexpr double kSlowest = 0.25;

@@ -85,7 +85,7 @@ bool PnApplicationIdle(PNDOCUMENT document)
         apogeeIdle();
         for (PnProject* project : std::vector(runtime.projects))
             project->idle();
-        runtime.audition.idle(runtime.audio.engine(), runtime.transport());
+        runtime.audition.idle(runtime.transport());
         showWaitingMessages();
         runtime.isIdling = false;
         runtime.recorder.idle();  // may tell the user why a recording has ended

@@ -28,18 +28,7 @@ bool isAlmostSilent(const SoundStream::Frames& frames, int32_t at)
 
 Playback::Playback() : LoopPlugIn(kPlugInID, controls()), m_reading(new Reading {.view = view()}) {}
 
-Playback::~Playback()
-{
-    constexpr uint64_t patience = 100'000;  // microseconds
-    m_reading->ends = true;
-    m_reading->hasWork.post();
-    if (!m_reader.joinable())
-        return;
-    if (m_reading->hasEnded.waitFor(patience))
-        m_reader.join();
-    else
-        m_reader.detach();
-}
+Playback::~Playback() = default;
 
 // ---- The main thread -----------------------------------------------------------------------------------------------
 
@@ -99,11 +88,11 @@ void Playback::play(std::shared_ptr<SoundStream> stream)
     }
     view()->length = stream ? stream->length() : 0;
     view()->setSound(stream ? LoopView::Sound {stream->overview(), stream->markers()} : LoopView::Sound());
-    const bool isFirst = stream && !m_reader.joinable();
+    if (stream && !m_reader)
+        m_reader = std::make_unique<ReadingThread>([reading = m_reading] { return reading->work(); });
     m_stream.replace(std::move(stream));
-    m_reading->hasWork.post();
-    if (isFirst)
-        m_reader = std::thread([reading = m_reading] { reading->run(); });
+    if (m_reader)
+        m_reader->wake();
 }
 
 void Playback::Idle()
@@ -136,26 +125,24 @@ void Playback::tellFailures()
         host()->SoundFileFails(path);
 }
 
-void Playback::Reading::run()
+bool Playback::Reading::work()
 {
-    while (!ends) {
-        std::shared_ptr<SoundStream> current;
-        {
-            const std::lock_guard lock(mutex);
-            current = stream;
-        }
-        switch (current ? current->work() : SoundStream::Work::Done) {
-        case SoundStream::Work::MoreToDo: break;
-        case SoundStream::Work::OverviewComplete: ++view->bufferChanges; break;
-        case SoundStream::Work::FileFails: {
-            const std::lock_guard lock(mutex);
-            failures.push_back(current->path());
-            break;
-        }
-        case SoundStream::Work::Done: current = nullptr; hasWork.wait();
-        }
+    std::shared_ptr<SoundStream> current;
+    {
+        const std::lock_guard lock(mutex);
+        current = stream;
     }
-    hasEnded.post();
+    switch (current ? current->work() : SoundStream::Work::Done) {
+    case SoundStream::Work::MoreToDo: return true;
+    case SoundStream::Work::OverviewComplete: ++view->bufferChanges; return true;
+    case SoundStream::Work::FileFails: {
+        const std::lock_guard lock(mutex);
+        failures.push_back(current->path());
+        return true;
+    }
+    case SoundStream::Work::Done: break;
+    }
+    return false;
 }
 
 KxDSPDataSource* Playback::MakeViewDataSource(int kind)
@@ -232,7 +219,7 @@ void Playback::beginVoice(int64_t frame)
     if (isAlmostSilent(stream->frames(frame, Playing), 0))
         voice.gain = 1;
     if (stream->follow(frame, isOn(Cycle)))
-        m_reading->hasWork.post();
+        m_reader->wake();
     ++view()->transportChanges;
 }
 
@@ -391,7 +378,7 @@ void Playback::showPosition()
 {
     const Voice& voice = m_voices[Playing];
     if (voice.stream && voice.stream->follow(voice.frame, isOn(Cycle)))
-        m_reading->hasWork.post();
+        m_reader->wake();
     view()->position = voice.stream ? voice.frame : m_rest;
     view()->setPlaying(voice.stream);
 }

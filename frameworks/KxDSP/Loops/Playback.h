@@ -4,12 +4,11 @@
 
 #include <array>
 #include <mutex>
-#include <thread>
 
 #include "frameworks/KxDSP/Loops/LoopPlugIn.h"
+#include "frameworks/KxDSP/Loops/ReadingThread.h"
 #include "frameworks/KxDSP/Loops/Replaceable.h"
 #include "frameworks/KxDSP/Loops/SoundStream.h"
-#include "platform/base/Semaphore.h"
 
 class Playback : public LoopPlugIn {
 public:
@@ -71,20 +70,17 @@ private:
     Replaceable<SoundStream> m_stream;
     std::atomic<bool> m_isMissed = false;  // Play was pressed without it; it may be there again
 
-    // What the reading thread has. It may outlive the plug-in: a disk that has gone holds it up for long.
+    // What the reading thread has.
     struct Reading {
-        void run();
+        bool work();
 
         const std::shared_ptr<LoopView> view;
         std::mutex mutex;
         std::shared_ptr<SoundStream> stream {};  // with the mutex,
         std::vector<std::string> failures {};    // and so are these files
-        Semaphore hasWork {};
-        std::atomic<bool> ends = false;
-        Semaphore hasEnded {};
     };
     const std::shared_ptr<Reading> m_reading;
-    std::thread m_reader;
+    std::unique_ptr<ReadingThread> m_reader;  // from the first stream on
 
     // The playing thread's.
     std::array<Voice, 2> m_voices;  // the one that plays, and the one that it has taken over from

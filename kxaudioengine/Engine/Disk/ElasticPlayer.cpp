@@ -20,14 +20,11 @@ std::optional<eElasticAudioType> typeOf(ElasticMode mode)
     }
 }
 
-// A file that knows its key is moved to the region's, by the shorter way.
+// A file that knows its key is moved to the region's.
 Long semitonesOf(const AREGION& region, const MDFile& file)
 {
     const Long root = file.elastic().rootKey;
-    if (root <= 0)
-        return region.transpose;
-    const Long up = ((region.key - root) % 12 + 12) % 12;
-    return region.transpose + (up < 6 ? up : up - 12);
+    return region.transpose + (root > 0 ? semitonesBetween(root, region.key) : 0);
 }
 
 ElasticSegment inMap(int64_t position, const ElasticTimeMap* map, int64_t fileFrames)

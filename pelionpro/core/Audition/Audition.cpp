@@ -71,6 +71,11 @@ Audition::~Audition() = default;
 bool Audition::start(CDriver* engine, const Transport* transport, const std::string& path, int32_t key)
 {
     const double tempo = transport ? transport->tempo.load() : SongData().tempo;
+    if (m_stream && path == m_path && m_stream->node()->canPlayAgain()) {
+        m_stream->node()->playAgain(key, tempo);
+        m_key = key;
+        return true;
+    }
     auto loop = engine ? LoopVoice::open(path, key, engine->GetSampleRate(), tempo) : nullptr;
     if (!loop)
         return false;
@@ -103,7 +108,7 @@ void Audition::setVolume(float volume)
         m_stream->setVolume(m_volume);
 }
 
-void Audition::idle(CDriver* engine, const Transport* transport)
+void Audition::idle(const Transport* transport)
 {
     const double tempo = transport ? transport->tempo.load() : SongData().tempo;
     if (m_tempo.exchange(tempo) != tempo && callbacks.matchesChanged)
@@ -117,7 +122,7 @@ void Audition::idle(CDriver* engine, const Transport* transport)
     if (m_stream->node()->hasEnded())
         stop();
     else if (m_stream->node()->takeLostBeat())
-        start(engine, transport, std::string(m_path), m_key);
+        m_stream->node()->playAgain(m_key, tempo);
 }
 
 }  // namespace pelion

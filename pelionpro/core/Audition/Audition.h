@@ -33,7 +33,7 @@ public:
     double tempo() const { return m_tempo; }
 
     // Without a song the transport is null.
-    void idle(CDriver* engine, const Transport* transport);
+    void idle(const Transport* transport);
 
 private:
     std::unique_ptr<AuditionStream> m_stream;  // while a loop plays

@@ -63,6 +63,8 @@ void AuditionNode::takeNext(const SongMoment& now)
 {
     m_ending = m_loops.current();
     m_endingGain = 1;
+    if (m_ending)
+        m_ending->end();
     m_loops.takeNews();
     m_loops.current()->start(now);
 }
@@ -105,7 +107,8 @@ void AuditionNode::render(float* const* outputs, int32_t frames, const SongMomen
             for (int32_t i = 0; i < frames; ++i)
                 outputs[side][i] += sound[side][size_t(i)] * std::max(gain - step * float(i), 0.0F);
         }
-        loop->readOn();
+        if (loop != m_ending)
+            loop->readOn();
     }
     if (m_ending) {
         m_endingGain -= float(frames) / (kFadeSeconds * float(m_rate));

@@ -18,6 +18,11 @@ public:
     // ---- The main thread
 
     void play(std::shared_ptr<LoopVoice> loop);
+    // The newest loop from its beginning, when canPlayAgain(): not while the one before can still be heard.
+    void playAgain(int32_t key, double bpm) { play(m_loops.newest()->again(key, bpm)); }
+    bool canPlayAgain() const { return m_loops.objects().size() == 1 && !hasEnded(); }
+    // The song plays, but the loop is not on its beats; answers so once, when it can be played again.
+    bool takeLostBeat() { return canPlayAgain() && m_hasLostBeat.exchange(false); }
     // To be called again and again.
     void idle() { m_loops.collect(); }
     // By itself. Once there is a loop.
@@ -27,10 +32,7 @@ public:
 
     const Transport* transport = nullptr;  // set before it plays; null without a song
 
-    // ---- Any thread
-
-    // The song plays, but the loop is not on its beats; answers so once. Then it has to be played anew.
-    bool takeLostBeat() { return m_hasLostBeat.exchange(false); }
+    // ---- The engine
 
     Long Load(Long blockSize, Long sampleRate, Long largestBlock) override;
     Long PlugInfo(short selector) override;

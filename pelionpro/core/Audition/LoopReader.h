@@ -1,42 +1,35 @@
-// The thread that reads a loop on while it plays. A disk that has gone can hold it up for long; nobody waits for that,
-// and no other loop.
+// Reads one loop on while it plays, so that its disk holds up no other.
 #pragma once
 
 #include <atomic>
 #include <memory>
-#include <thread>
 #include <utility>
 
+#include "frameworks/KxDSP/Loops/ReadingThread.h"
 #include "frameworks/KxDSP/Loops/SoundStream.h"
-#include "platform/base/Semaphore.h"
 
 namespace pelion {
 
 class LoopReader {
 public:
-    explicit LoopReader(std::shared_ptr<SoundStream> stream);
-    ~LoopReader();
-    LoopReader(const LoopReader&) = delete;
-    LoopReader& operator=(const LoopReader&) = delete;
+    explicit LoopReader(std::shared_ptr<SoundStream> stream)
+        : m_thread([stream = std::move(stream), hasFailed = m_hasFailed] {
+              const auto result = stream->work();
+              if (result == SoundStream::Work::FileFails)
+                  *hasFailed = true;
+              return result == SoundStream::Work::MoreToDo;
+          })
+    {
+    }
 
     // The stream needs more. The playing thread.
-    void wake() { m_state->hasWork.post(); }
+    void wake() { m_thread.wake(); }
     // Any thread.
-    bool hasFailed() const { return m_state->hasFailed; }
+    bool hasFailed() const { return *m_hasFailed; }
 
 private:
-    struct State {
-        explicit State(std::shared_ptr<SoundStream> read) : stream(std::move(read)) {}
-        void run();
-
-        const std::shared_ptr<SoundStream> stream;
-        Semaphore hasWork;
-        std::atomic<bool> hasFailed = false;
-        std::atomic<bool> ends = false;
-        Semaphore hasEnded;
-    };
-    const std::shared_ptr<State> m_state;
-    std::thread m_thread;
+    const std::shared_ptr<std::atomic<bool>> m_hasFailed = std::make_shared<std::atomic<bool>>(false);
+    ReadingThread m_thread;
 };
 
 }  // namespace pelion

@@ -14,14 +14,11 @@ namespace pelion {
 
 namespace {
 
-// By the shorter way.
 int32_t semitonesTo(int32_t key, int32_t rootNote)
 {
     if (key == PnAuditionKey::Original || rootNote <= 0)
         return 0;
-    const int32_t wanted = key == PnAuditionKey::Project ? kPnProjectKey : key;
-    const int32_t up = ((wanted - rootNote) % 12 + 12) % 12;
-    return up <= 6 ? up : up - 12;
+    return semitonesBetween(rootNote, key == PnAuditionKey::Project ? kPnProjectKey : key);
 }
 
 }  // namespace
@@ -70,19 +67,24 @@ std::shared_ptr<LoopVoice> LoopVoice::open(const std::string& path, int32_t key,
     thread.join();
     if (!opening->stream || !opening->stream->isReadable())
         return nullptr;
-    return std::shared_ptr<LoopVoice>(new LoopVoice(std::move(opening->stream), opening->facts, key, sampleRate, bpm));
+    const File file {opening->stream, opening->facts, std::make_shared<LoopReader>(opening->stream), sampleRate};
+    return std::shared_ptr<LoopVoice>(new LoopVoice(file, 0, key, bpm));
 }
 
-LoopVoice::LoopVoice(
-    std::shared_ptr<SoundStream> stream, const Facts& facts, int32_t key, double sampleRate, double bpm)
-    : m_stream(std::move(stream)),
-      m_framesPerQuarter(facts.quarters > 0 ? double(m_stream->length()) / facts.quarters : 0),
-      // The others would take up to half of a short period's time.
-      m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, sampleRate)),
-      m_reader(m_stream)
+std::shared_ptr<LoopVoice> LoopVoice::again(int32_t key, double bpm) const
 {
-    m_elastic->SetPitch(semitonesTo(key, facts.rootNote));
-    m_elastic->SetSpeed(isLoop() ? m_framesPerQuarter * bpm / 60 / sampleRate : 1);
+    return std::shared_ptr<LoopVoice>(new LoopVoice(m_file, 1 - m_voice, key, bpm));
+}
+
+LoopVoice::LoopVoice(const File& file, int voice, int32_t key, double bpm)
+    : m_file(file),
+      m_voice(voice),
+      m_framesPerQuarter(file.facts.quarters > 0 ? double(file.stream->length()) / file.facts.quarters : 0),
+      // The others would take up to half of a short period's time.
+      m_elastic(CElasticAudio::CreateElasticAudioObject(eElasticAudioType::Rhythm, file.sampleRate))
+{
+    m_elastic->SetPitch(semitonesTo(key, file.facts.rootNote));
+    m_elastic->SetSpeed(isLoop() ? m_framesPerQuarter * bpm / 60 / file.sampleRate : 1);
     m_tail = 2 * m_elastic->Latency();  // it reads ahead by no more
     m_elastic->Begin([this](float* const* channels, int32_t frames) { read(channels, frames); });
 }
@@ -109,7 +111,7 @@ void LoopVoice::render(float* const* outputs, int32_t frames, const SongMoment& 
         else
             m_elastic->SetSpeed(speed);
         m_expected = now.after(frames).quarters;
-    } else if (m_frame == m_stream->length()) {
+    } else if (m_frame == m_file.stream->length()) {
         m_tail = std::max(m_tail - frames, 0);
     }
     m_elastic->Render(outputs, frames, source);
@@ -117,12 +119,13 @@ void LoopVoice::render(float* const* outputs, int32_t frames, const SongMoment& 
 
 void LoopVoice::read(float* const* channels, int32_t frames)
 {
+    auto& stream = *m_file.stream;
     for (int32_t done = 0; done < frames;) {
-        if (m_frame == m_stream->length() && isLoop())
+        if (m_frame == stream.length() && isLoop())
             m_frame = 0;
         const int32_t left = frames - done;
         const auto sound =
-            m_frame < m_stream->length() ? m_stream->frames(m_frame, 0) : SoundStream::Frames {.count = left};
+            m_frame < stream.length() ? stream.frames(m_frame, m_voice) : SoundStream::Frames {.count = left};
         const int32_t count = std::min(sound.count, left);
         for (const auto& [from, to] : {std::pair(sound.left, channels[0]), std::pair(sound.right, channels[1])}) {
             if (from)
@@ -130,7 +133,7 @@ void LoopVoice::read(float* const* channels, int32_t frames)
             else
                 std::fill_n(to + done, count, 0.0F);
         }
-        m_frame = std::min(m_frame + count, m_stream->length());
+        m_frame = std::min(m_frame + count, stream.length());
         done += count;
     }
 }

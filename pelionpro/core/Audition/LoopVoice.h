@@ -29,9 +29,11 @@ public:
     // Reads the file's beginning, so that it can be played at once. Null when it cannot be played, also because its
     // disk takes too long. The key is a PnAuditionKey.
     static std::shared_ptr<LoopVoice> open(const std::string& path, int32_t key, double sampleRate, double bpm);
+    // The same file from its beginning, which is in memory: the disk is not waited for. Two can be heard at a time.
+    std::shared_ptr<LoopVoice> again(int32_t key, double bpm) const;
 
     // Its file could not be read on. Any thread.
-    bool hasFailed() const { return m_reader.hasFailed(); }
+    bool hasFailed() const { return m_file.reader->hasFailed(); }
 
     // ---- The playing thread
 
@@ -49,9 +51,11 @@ public:
     // Has fetched what comes next.
     void readOn()
     {
-        if (m_stream->follow(m_frame, isLoop()))
-            m_reader.wake();
+        if (m_file.stream->follow(m_frame, isLoop()))
+            m_file.reader->wake();
     }
+    // Another one takes over, and this one fades out. It reads on no more.
+    void end() { m_file.stream->keepEnding(m_frame); }
 
 private:
     struct Facts {
@@ -59,20 +63,27 @@ private:
         int32_t rootNote = 0;  // a MIDI note; 0 for none
     };
     static Facts factsOf(const std::string& path);
+    // Open, and read on.
+    struct File {
+        std::shared_ptr<SoundStream> stream;
+        Facts facts;
+        std::shared_ptr<LoopReader> reader;
+        double sampleRate = 0;
+    };
     struct Opening;
 
-    LoopVoice(std::shared_ptr<SoundStream> stream, const Facts& facts, int32_t key, double sampleRate, double bpm);
+    LoopVoice(const File& file, int voice, int32_t key, double bpm);
 
     void read(float* const* channels, int32_t frames);
 
-    const std::shared_ptr<SoundStream> m_stream;
+    const File m_file;
+    const int m_voice;                // of the stream
     const double m_framesPerQuarter;  // of the file; 0 for what has no tempo
     const std::unique_ptr<CElasticAudio> m_elastic;
     int64_t m_frame = 0;                // where it reads on
     int32_t m_tail;                     // frames until it has ended, once all is read
     std::optional<double> m_startedAt;  // quarters of the song
     double m_expected = 0;              // and where that is to be next
-    LoopReader m_reader;
 };
 
 }  // namespace pelion

@@ -176,6 +176,21 @@ TEST(Audition, doesNotWaitForADiskThatHangs)
     EXPECT_TRUE(eventually([&] { return PnAuditionStart(path, PnAuditionKey::Project); }));
 }
 
+TEST(Audition, findsBeatAndKeyAgainWithoutItsFile)
+{
+    AuditionStage stage;
+    ASSERT_TRUE(PnAuditionStart(stage.beats, PnAuditionKey::Project));
+    stage.play(1);
+    std::filesystem::remove(stage.beats);
+    EXPECT_TRUE(PnAuditionStart(stage.beats, PnAuditionKey::Original));
+    PnMetronomeSet(stage.document, true, 0, kPnVolumeUnity);
+    PnTransportStart(stage.document, true);
+    stage.play(2);
+    stage.play(3);
+    EXPECT_GE(stage.onsets(AuditionStage::Loop).size(), 5U);
+    EXPECT_LT(stage.worstBeat(), kBeatsWithin);
+}
+
 TEST(Audition, beginsThoughTheOneBeforeCannotBeReadOn)
 {
     AuditionStage stage;

@@ -1,0 +1,26 @@
+#include "frameworks/KxDSP/Loops/ReadingThread.h"
+
+#include <utility>
+
+ReadingThread::ReadingThread(std::function<bool()> work)
+    : m_thread([state = m_state, work = std::move(work)]() mutable {
+          while (!state->ends) {
+              if (!work())
+                  state->hasWork.wait();
+          }
+          work = nullptr;  // closes the files before anybody goes on
+          state->hasEnded.post();
+      })
+{
+}
+
+ReadingThread::~ReadingThread()
+{
+    constexpr uint64_t patience = 100'000;  // microseconds
+    m_state->ends = true;
+    m_state->hasWork.post();
+    if (m_state->hasEnded.waitFor(patience))
+        m_thread.join();
+    else
+        m_thread.detach();
+}
