@@ -290,11 +290,6 @@ struct LibraryFolders {
         ofAllUsers += foldersIn(preferences().oldFactoryLoopLibraryFolder());
     }
     bool contains(const QString& folder) const { return ofAllUsers.contains(folder) || own.contains(folder); }
-    void index(LibraryJob& job) const
-    {
-        indexFolders(job, ofAllUsers, !canWriteForAllUsers);
-        indexFolders(job, own, true);
-    }
 };
 
 void indexAll(LibraryJob& job)
@@ -308,33 +303,39 @@ void indexAll(LibraryJob& job)
                 gone.append(folder);
     });
     forgetFolders(job, gone);
-    library.index(job);
+    indexFolders(job, library.ofAllUsers, !library.canWriteForAllUsers);
+    indexFolders(job, library.own, true);
 }
 
 // Those of the library without an index, and those whose indexing the end of the program has interrupted. When these
 // were just being added, they are not linked into the library yet.
 void indexUnfinishedFolders(LibraryJob& job)
 {
-    LibraryFolders library;
-    QStringList finished, unlinked;
+    const LibraryFolders library;
+    auto folders = library.ofAllUsers + library.own;
     job.onMainThread([&] {
         const auto interrupted = sharedSEWrapper().interruptedDirectories();
         for (const auto& root : sharedSEWrapper().indexFiles()) {
             const auto folder = pathFromEngine(root);
             if (std::ranges::find(interrupted, root) == interrupted.end())
-                finished.append(folder);
+                folders.removeAll(folder);
             else if (!library.contains(folder) && QFileInfo(folder).isDir())
-                unlinked.append(folder);
+                folders.append(folder);
         }
     });
-    const auto isFinished = [&](const QString& folder) { return finished.contains(folder); };
-    library.ofAllUsers.removeIf(isFinished);
-    library.own.removeIf(isFinished);
-    library.index(job);
-    for (const auto& folder : unlinked)
-        if (job.indexFolder(folder, true) == LibraryJob::Indexed::Loops)
+    bool hasNews = false;
+    for (const auto& folder : std::as_const(folders)) {
+        const bool isForAllUsers = library.canWriteForAllUsers && library.ofAllUsers.contains(folder);
+        const auto indexed = job.indexFolder(folder, !isForAllUsers);
+        if (indexed == LibraryJob::Indexed::Failed)
+            break;
+        if (indexed == LibraryJob::Indexed::NoLoops)
+            continue;
+        hasNews = true;
+        if (!library.contains(folder))
             DfCreateFolderAlias(folder, preferences().userLoopLibraryFolder());
-    if (!library.ofAllUsers.isEmpty() || !library.own.isEmpty() || !unlinked.isEmpty())
+    }
+    if (hasNews)  // else nobody's search is disturbed
         announceChangedLibrary(job);
 }
 
