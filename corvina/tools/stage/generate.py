@@ -61,6 +61,7 @@ SHADERS = {
     'Picture.fp': {
         (): 'PureTexture Texture',
         ('RECTANGLE',): 'TextureRect',
+        ('RECTANGLE', 'SHRUNK'): 'Photo',
         ('KEY',): 'Keyboard KeyboardGMA',
         ('TINTED',): 'TexLight',
         ('GLOSS',): 'LSpecialTex LSpecialTexGMA',

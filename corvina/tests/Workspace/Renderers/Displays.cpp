@@ -84,6 +84,27 @@ TEST(Displays, imageShowsUprightOrAsACrossInLayoutMode)
     EXPECT_THAT(stage.colorAt(picture, {70, 41}), IsAbout(green));
 }
 
+TEST(Displays, muchLargerPictureShowsTheMeanOfItsPixels)
+{
+    ControlStage stage;
+    QImage stripes(2000, 2000, QImage::Format_ARGB32_Premultiplied);
+    stripes.fill(Qt::black);
+    QPainter painter(&stripes);
+    for (int x = 0; x < stripes.width(); x += 4)
+        painter.fillRect(x, 0, 2, stripes.height(), Qt::white);
+    painter.end();
+    auto item = imageItem(stage);
+    for (auto& vertex : item.vertArray.picture) {
+        vertex.s *= 250;
+        vertex.t *= 250;
+    }
+    item.setTexture(WsGLTexture::delayedLoadTextureForDataSizeTextureTarget(stripes, GL_TEXTURE_RECTANGLE));
+    stage.put<WsRenderImage>(item);
+    const QImage picture = stage.draw();
+    for (double x = 66; x < 74; x += 0.1)
+        EXPECT_NEAR(stage.colorAt(picture, {x, 44}).red(), 128, 40) << x;
+}
+
 TEST(Displays, changesOfAnImageCountAlsoWhenALaterCloneArrivesBeforeTheFrame)
 {
     ControlStage stage;

@@ -155,7 +155,7 @@ void WsRenderShelf::drawImages(GLContext& gl, WsGLRenderer& renderer, bool onBac
             gl.glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
             useProgram(gl, renderer.shaders.PureTexture);
         } else {
-            useProgram(gl, renderer.shaders.TextureRect);
+            useProgram(gl, renderer.shaders.Photo);
         }
         drawImageQuads(gl, plate);
     }

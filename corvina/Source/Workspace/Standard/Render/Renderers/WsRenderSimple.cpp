@@ -57,7 +57,7 @@ void WsRenderImage::update(GLContext& gl)
 
 void WsRenderImage::drawContents(GLContext& gl, WsGLRenderer& renderer)
 {
-    useProgram(gl, renderer.shaders.TextureRect);
+    useProgram(gl, renderer.shaders.Photo);
     for (const auto& image : glItems().as<WsGLImageItem>()) {
         if (image.texture.bind(gl)) {
             loadMatrix(gl, image.rtItem<WsRTImageItem>().contentMatrix);

@@ -30,6 +30,7 @@ WsRenderShaders::WsRenderShaders(GLContext& gl, WsGLContextKey key)
         "brightness");
     fill(PureTexture, pair("Texture", "PureTexture"), "colorTex");
     fill(TextureRect, pair("Texture", "TextureRect"), "colorTex");
+    fill(Photo, reduced ? TextureRect.program : pair("Texture", "Photo"), "colorTex");
     fill(CompositeColor, pair("Texture", "CompositeColor"), "colorTex", "modifyTex", "overlayTex", "color");
     fill(LNormTSLim, reduced ? LNormTexSpec.program : pair("LNormScalerTexSpec", "LNormTSLim"), "colorTex", "normalTex",
         "brightness", "scalerMatrix", "texStart", "texLength", "texMatrix");

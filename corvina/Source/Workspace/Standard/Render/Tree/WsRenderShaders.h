@@ -22,6 +22,7 @@ struct WsRenderShaders {
     struct { unsigned program; int colorTex, brightness; } LSpecialTex;
     struct { unsigned program; int colorTex; } PureTexture;
     struct { unsigned program; int colorTex; } TextureRect;
+    struct { unsigned program; int colorTex; } Photo;  // a rectangle texture that may be shown much smaller than it is
     struct { unsigned program; int colorTex, modifyTex, overlayTex, color; } CompositeColor;
     struct { unsigned program; int colorTex, normalTex, brightness, scalerMatrix, texStart, texLength, texMatrix; } LNormTSLim;
     struct { unsigned program; int colorTex, normalTex, brightness, scalerMatrix, texMatrix; } LNormScalerTexSpec;
