@@ -24,6 +24,8 @@ ChannelInspectors::ChannelInspectors(WsDocument* document)
             if (!selected.isEmpty() && feedback.output.controllerID() == selected.last()->controllerTransformOut())
                 m_channelController->setTransformGraphFeedback(feedback.input.value());
         }));
+    m_inspectorObservations.push_back(NotificationCenter::defaultCenter().addObserver(
+        WsAbstractChannel::insertChangedNotification, [this](const auto&) { updateLayersTab(); }));
 }
 
 ChannelInspectors::~ChannelInspectors()
@@ -79,7 +81,7 @@ ChannelInspectors::Tabs ChannelInspectors::inspectors()
     }
     loadInspectors();
     updateLibraryTitle();
-    m_layersTab->setDisabled(selected.first()->ignoresMIDIInput());
+    updateLayersTab();
     m_splitPointView->calculateNewFrame();
     return tabsForType(selected.first()->type());
 }
@@ -160,6 +162,14 @@ void ChannelInspectors::selectedStripsWereSet() { m_channelController->setChanne
 bool ChannelInspectors::selectionUpdateIsBlocked() const
 {
     return m_splitPointView && m_splitPointView->blockSelectionUpdate();
+}
+
+// What ignores MIDI is played on no keys.
+void ChannelInspectors::updateLayersTab()
+{
+    const auto selected = m_layersTab ? selectedChannels() : WsChannels();
+    if (selected.size() == 1)
+        m_layersTab->setDisabled(selected.first()->ignoresMIDIInput());
 }
 
 void ChannelInspectors::updateLibraryTitle()

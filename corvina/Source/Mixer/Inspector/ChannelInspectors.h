@@ -67,6 +67,7 @@ private:
     // The main window's.
     WsBrowserController& browserController() const;
     void loadInspectors();
+    void updateLayersTab();
     Tabs tabsForType(WsChannelType type) const;
     // That of all selected channels, or none when they differ.
     std::optional<WsChannelType> selectedType() const;

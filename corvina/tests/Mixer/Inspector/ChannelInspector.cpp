@@ -5,12 +5,16 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Inspector/ChannelInspectorViews.h"
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
+#include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/testing/Screen.h"
@@ -189,6 +193,29 @@ TEST_F(ChannelInspector, namesTheFoldersWhoseRangesAreOverridden)
     shared->keyboardLayer()->setKeyboardIndex(pad->keyboardLayer()->keyboardIndex());
     EXPECT_TRUE(controller->canOverrideParentsKeyZone());
     EXPECT_EQ(controller->overrideParentsKeyZoneTitle(), "Override Set Ranges");
+}
+
+// ---- The tabs ------------------------------------------------------------------------------------------------------
+
+using ChannelInspectorTabs = ConcertWithEffects;
+
+TEST_F(ChannelInspectorTabs, theLayerEditorIsForStripsThatArePlayedOnKeysJustNow)
+{
+    document.showWindows();
+    auto& mixer = *document.mainWindowController()->mixerViewController();
+    const auto track = add(WsChannelType::Instrument, patch);
+    mixer.setSelectedChannels({track});
+    const auto tabs = mixer.inspectors();
+    const auto layers = std::ranges::find(tabs, "Layer Editor", [](const auto& tab) { return tab->title(); });
+    ASSERT_NE(layers, tabs.end());
+    EXPECT_FALSE((*layers)->disabled());
+    qint32 playback = 0;
+    while (playback < PnPlugInCount() && DfPlugIn(playback).plugInID() != kPnPlayback)
+        ++playback;
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(playback, 0));
+    EXPECT_TRUE((*layers)->disabled()) << "a backing track hears no MIDI";
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(-1, 0));
+    EXPECT_FALSE((*layers)->disabled());
 }
 
 }  // namespace
