@@ -5,6 +5,7 @@
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
@@ -174,6 +175,9 @@ TEST_F(StripSettings, areOfferedOnlyToStripsThatCanTakeThem)
     EXPECT_EQ(offered(synthesizer), std::tuple(false, true, true)) << "who chooses that is told what is wrong";
     EXPECT_TRUE(load(piano, inside) && load(synthesizer, outside));
     EXPECT_FALSE(load(piano, outside) || load(synthesizer, inside));
+    EXPECT_TRUE(channelStripFileProblem(outside, piano->type()).contains("Ext. Inst"));
+    EXPECT_TRUE(channelStripFileProblem(damaged, piano->type()).contains("damaged"));
+    EXPECT_EQ(channelStripFileProblem(inside, piano->type()), "");
 }
 
 TEST_F(StripSettings, thatCannotBeReadLeaveTheStripAlone)

@@ -1,5 +1,6 @@
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 
+#include <QCoreApplication>
 #include <QDateTime>
 #include <QFile>
 #include <QFileInfo>
@@ -10,6 +11,10 @@
 
 namespace {
 
+struct SettingFiles {
+    Q_DECLARE_TR_FUNCTIONS(SettingFiles)
+};
+
 struct KnownFile {
     QDateTime lastModified;
     qint64 size = 0;
@@ -18,7 +23,7 @@ struct KnownFile {
 
 std::optional<WsChannelType> typeIn(const QString& path)
 {
-    constexpr qint64 largest = 16 << 20;
+    constexpr qint64 largest = 64 << 20;
     QFile file(path);
     if (file.size() > largest || !file.open(QIODevice::ReadOnly))
         return {};
@@ -51,4 +56,17 @@ bool channelStripFileFits(const QString& path, WsChannelType channel)
     const bool sharesFolder = hasMIDIInput(channel);
     const auto type = sharesFolder ? typeOfFile(path) : std::nullopt;
     return !type || channelStripSettingFits(*type, channel);
+}
+
+QString channelStripFileProblem(const QString& path, WsChannelType channel)
+{
+    if (!QFileInfo(path).isReadable())
+        return SettingFiles::tr("The file cannot be read.");
+    const auto type = typeOfFile(path);
+    if (!type)
+        return SettingFiles::tr("It is damaged, or no setting of a channel strip.");
+    if (!channelStripSettingFits(*type, channel))
+        return SettingFiles::tr("It is made for another kind of channel strip: %1.")
+            .arg(stringForTypeAbbreviate(*type, false));
+    return {};
 }

@@ -8,6 +8,8 @@
 // The setting of a software instrument's strip holds the instrument, for which no other strip has a slot.
 bool channelStripSettingFits(WsChannelType setting, WsChannelType channel);
 
-// The same for a file. Software and external instruments keep theirs in one folder, and each is offered only what it can
-// take. A file that cannot be read fits, so that whoever chooses it is told.
+// The same for a file. Software and external instruments keep theirs in one folder, and each is offered only what it
+// can take. A file that cannot be read fits, so that whoever chooses it is told.
 bool channelStripFileFits(const QString& path, WsChannelType channel);
+// Why a file could not be loaded, for the user; empty for a reason that lies elsewhere.
+QString channelStripFileProblem(const QString& path, WsChannelType channel);

@@ -3,7 +3,6 @@
 #include <QApplication>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
@@ -13,7 +12,8 @@ namespace settingFolders {
 bool showsFactory() { return UserSettings::standard().boolForKey("channelStrip_ShowFactory"); }
 bool showsUser() { return UserSettings::standard().boolForKey("channelStrip_ShowUser"); }
 
-std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent, WsChannelType type)
+std::shared_ptr<WsBrowserItem> channelStripItem(
+    WsBrowserMainController* parent, WsChannelType type, const std::function<bool(const QString& path)>& accepts)
 {
     const auto ofUser = WsPreferences::userChannelSettingsFolder(type);
     QStringList folders;
@@ -29,15 +29,13 @@ std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent,
     if (folders.isEmpty())
         return nullptr;
     return std::make_shared<WsBrowserFileSystemItem>(parent,
-        WsBrowserFileSystemItem::Configuration {.tag = fileTag,
-            .basePaths = folders,
-            .extensions = {"cst"},
-            .accepts = [type](const QString& path) { return channelStripFileFits(path, type); }});
+        WsBrowserFileSystemItem::Configuration {
+            .tag = fileTag, .basePaths = folders, .extensions = {"cst"}, .accepts = accepts});
 }
 
-void tellNotLoaded(const QString& name)
+void tellNotLoaded(const QString& name, const QString& reason)
 {
-    Alert(Alert::Warning, QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(name))
+    Alert(Alert::Warning, QCoreApplication::translate("SettingFolders", "“%1” could not be loaded.").arg(name), reason)
         .openFor(QApplication::activeWindow(), [](auto) {});
 }
 

@@ -1,6 +1,7 @@
 // The folders with settings of channel strips, as browsers offer them. Main thread only.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
@@ -15,10 +16,12 @@ constexpr int fileTag = 100;
 bool showsFactory();
 bool showsUser();
 
-// The settings for channels of that type; null when the user wants to see neither.
-std::shared_ptr<WsBrowserItem> channelStripItem(WsBrowserMainController* parent, WsChannelType type);
+// The settings for channels of that type; null when the user wants to see neither. Those that are not accepted are
+// dimmed.
+std::shared_ptr<WsBrowserItem> channelStripItem(
+    WsBrowserMainController* parent, WsChannelType type, const std::function<bool(const QString& path)>& accepts = {});
 
-// Tells the user that a chosen setting is damaged or not there any more. Returns at once.
-void tellNotLoaded(const QString& name);
+// Tells the user that a chosen setting cannot be used, with the reason if there is one to tell. Returns at once.
+void tellNotLoaded(const QString& name, const QString& reason = {});
 
 }  // namespace settingFolders

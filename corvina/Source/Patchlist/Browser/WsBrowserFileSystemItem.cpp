@@ -27,12 +27,6 @@ WsBrowserFileSystemItem::WsBrowserFileSystemItem(WsBrowserMainController* parent
 {
     parent->folders().watch(configuration.basePaths);
     m_fileList = parent->folders().entriesOf(foldersAt(configuration.subPath), configuration.extensions);
-    if (!configuration.accepts)
-        return;
-    auto accepted = *m_fileList;
-    accepted.removeIf([&](const auto& entry) { return !entry.isFolder && !configuration.accepts(entry.path); });
-    if (accepted.size() < m_fileList->size())
-        m_fileList = std::make_shared<const QList<BrowserFolders::Entry>>(accepted);
 }
 
 QString WsBrowserFileSystemItem::basepath(qsizetype index) const
@@ -79,8 +73,9 @@ QString WsBrowserFileSystemItem::displayNameAt(int index) const
 
 void WsBrowserFileSystemItem::updateCellAtIndex(WsBrowserCell& cell, int index)
 {
-    const auto& path = m_fileList->at(index).path;
-    cell.isEnabled = QFileInfo(path).isReadable();
+    const auto& [path, isFolder, isLink] = m_fileList->at(index);
+    const auto& accepts = m_configuration.accepts;
+    cell.isEnabled = QFileInfo(path).isReadable() && (isFolder || !accepts || accepts(path));
     cell.title = displayNameAt(index);
     cell.setSmallIconForFile(path);
 }

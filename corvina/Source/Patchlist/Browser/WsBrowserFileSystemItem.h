@@ -18,7 +18,7 @@ public:
         QStringList basePaths = {};
         QString subPath = {};        // below each of them
         QStringList extensions = {}; // of the files that are listed; without any all are
-        std::function<bool(const QString& path)> accepts = {}; // which of these files, if not all
+        std::function<bool(const QString& path)> accepts = {}; // which of them can be used; others are dimmed
     };
     WsBrowserFileSystemItem(WsBrowserMainController* parent, const Configuration& configuration);
 

@@ -3,6 +3,7 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
@@ -46,7 +47,8 @@ WsBrowserItems WsCSTParentItem::childrenAtIndex(int)
     if (UserSettings::standard().boolForKey("channelStrip_displayResetOption"))
         items.append(std::make_shared<WsBrowserItem>(
             parent(), tr("Reset Channel Strip"), resetTag, PelionImageFromName("Icon_CST")));
-    if (const auto files = settingFolders::channelStripItem(parent(), m_channelType))
+    const auto accepts = [type = m_channelType](const QString& path) { return channelStripFileFits(path, type); };
+    if (const auto files = settingFolders::channelStripItem(parent(), m_channelType, accepts))
         items.append(files);
     if (UserSettings::standard().boolForKey("channelStrip_ShowVelvos"))
         items.append(std::make_shared<WsVelvoItem>(
@@ -69,7 +71,7 @@ bool WsCSTParentItem::action(const WsBrowserRow& row)
     if (channel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false))
         WsPreferences::addRecentChannelStripSettingForChannelType(path, m_channelType);
     else
-        settingFolders::tellNotLoaded(QFileInfo(path).fileName());
+        settingFolders::tellNotLoaded(QFileInfo(path).fileName(), channelStripFileProblem(path, m_channelType));
     return true;
 }
 

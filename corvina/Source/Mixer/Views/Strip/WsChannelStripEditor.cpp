@@ -11,6 +11,7 @@
 #include "corvina/Source/Mappings/Channel/WsBypassParameterMapping.h"
 #include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
+#include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/ChannelStripMenu.h"
 #include "corvina/Source/Mixer/Views/PlugInMenu.h"
@@ -113,7 +114,8 @@ bool WsChannelStripEditor::loadCSTFromPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
     if (!isLoaded)
-        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()));
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()),
+            channelStripFileProblem(path, m_currentChannel->type()));
     return isLoaded;
 }
 
