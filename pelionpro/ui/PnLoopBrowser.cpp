@@ -65,6 +65,23 @@ void indexLibraryOnce()
         looplibrary::searchEngineReIndexAll(browser->window());
 }
 
+void storeSettings()
+{
+    if (const auto settings = browser->getSettingsDict(); !settings.isEmpty())
+        UserSettings::standard().setValue(settings, settingsKey);
+}
+
+// The browser goes with the concert's window, so its settings are stored before.
+class SettingsKeeper : public QObject {
+    using QObject::QObject;
+    bool eventFilter(QObject*, QEvent* event) override
+    {
+        if (event->type() == QEvent::Hide && browser)
+            storeSettings();
+        return false;
+    }
+};
+
 void makeBrowser()
 {
     // An empty library says by itself what to do.
@@ -77,14 +94,9 @@ void makeBrowser()
         .transportChanged = LoopBrowserController::sendPelionDidChangeTransportStatusToRegisteredLoopBrowsers,
         .matchesChanged = [] { browser->updateMatchColumn(); },
     });
+    browser->window()->installEventFilter(new SettingsKeeper(browser->window()));
     // A concert's window takes the browser along.
     QObject::connect(browser->window(), &QObject::destroyed, [] { PnAuditionStop(); });
-}
-
-void storeSettings()
-{
-    if (const auto settings = browser->getSettingsDict(); !settings.isEmpty())
-        UserSettings::standard().setValue(settings, settingsKey);
 }
 
 }  // namespace
