@@ -19,7 +19,10 @@ std::string numberText(Long value, uint16_t format)
         text += value <= 99 ? "/- " : "/-";
     char number[16];
     MDFixedToString(number, value, format & kDecimals);
-    return text + std::string(number).substr(0, kLongestNumber);
+    text += std::string(number).substr(0, kLongestNumber);
+    if (text.ends_with('.'))
+        text.pop_back();
+    return text;
 }
 
 uint16_t formatOf(int control) { return gSamplerControl[size_t(control)].format; }
