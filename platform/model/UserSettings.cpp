@@ -4,6 +4,7 @@
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
+#include <QThreadPool>
 
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
@@ -72,9 +73,14 @@ void UserSettings::setValue(const QVariant& value, const QString& key)
             m_values.remove(key);
         wasSaved = std::exchange(m_isSaved, false);
     }
+    // All changes of one event are written together.
     if (wasSaved)
         QMetaObject::invokeMethod(
-            QCoreApplication::instance(), [this, keep = shared_from_this()] { synchronize(); }, Qt::QueuedConnection);
+            QCoreApplication::instance(),
+            [this, keep = shared_from_this()] {
+                QThreadPool::globalInstance()->start([this, keep] { synchronize(); });
+            },
+            Qt::QueuedConnection);
     didChange(key);
 }
 

@@ -1,8 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <sys/syscall.h>
+#include <unistd.h>
+
 #include <QCoreApplication>
 #include <QFile>
 #include <QTemporaryDir>
+#include <QThreadPool>
+#include <atomic>
 #include <thread>
 
 #include "platform/base/Log.h"
@@ -13,6 +18,20 @@
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/ExpectedRefusal.h"
+
+namespace {
+
+std::atomic<bool> mainThreadHasWaited = false;
+
+}  // namespace
+
+// Stands in for that of the system: it returns when the disk has the file, which can take seconds.
+extern "C" int fsync(int file)
+{
+    if (gettid() == getpid())
+        mainThreadHasWaited = true;
+    return int(syscall(SYS_fsync, file));
+}
 
 namespace {
 
@@ -39,6 +58,7 @@ TEST_F(SettingsTest, whatTheUserChoseHoldsOverDefaultsAndIsStillThereLater)
     EXPECT_EQ(settings->stringForKey("name"), "model");
     QCoreApplication::sendPostedEvents();
 
+    QThreadPool::globalInstance()->waitForDone();
     settings = open();
     settings->registerDefaults({{"delay", 1}});
     EXPECT_EQ(settings->value("delay"), 0.5);
@@ -49,6 +69,19 @@ TEST_F(SettingsTest, whatTheUserChoseHoldsOverDefaultsAndIsStillThereLater)
     EXPECT_EQ(settings->value("delay"), 1);
     settings->synchronize();
     EXPECT_FALSE(open()->value("delay").isValid());
+}
+
+TEST_F(SettingsTest, aChangeReachesTheFileWhileTheMainThreadGoesOn)
+{
+    const auto settings = open();
+    mainThreadHasWaited = false;
+    for (int change = 0; change < 100; ++change) {
+        settings->setValue(change, "change");
+        QCoreApplication::sendPostedEvents();
+    }
+    QThreadPool::globalInstance()->waitForDone();
+    EXPECT_FALSE(mainThreadHasWaited);
+    EXPECT_EQ(open()->value("change"), 99);
 }
 
 TEST_F(SettingsTest, typedReadsTakeOneKindForAnother)
