@@ -207,11 +207,8 @@ void WsPatchListController::newPatchFromSelection(QObject*)
 std::shared_ptr<WsAbstractFolder> WsPatchListController::insertNewSet(qsizetype index)
 {
     const auto& concert = m_document->concert();
-    const auto set = make<WsSet>(m_document);
-    {
-        const UndoRegistrationDisabled disabled(m_document->undoManager());
-        set->setUniqueUntitledNameInFolder(*concert, tr("Untitled Set"), tr("Untitled Set %1"));
-    }
+    const auto set = make<WsSet>();  // in no concert yet: its name is no change to undo or to save
+    set->setUniqueUntitledNameInFolder(*concert, tr("Untitled Set"), tr("Untitled Set %1"));
     set->setExpanded(true);
     addNodes({set}, {{concert, index}}, tr("Create New Set"));
     return set;

@@ -5,6 +5,7 @@
 #include <QUrl>
 #include <random>
 
+#include "corvina/Source/Mappings/Channel/WsBaseplateParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/PatchListDragData.h"
@@ -137,6 +138,8 @@ TEST(PatchListCommands, eachIsOneStepOfUndo)
         const char* tree;
         const char* undoName;
     } cases[] = {
+        {"C", "addPatch", "A B C  D S[x y]", "Create New Patch"},
+        {"C", "addSet", "A B C D S[x y] Untitled Set[]", "Create New Set"},
         {"B D", "addSetFromSelection", "A Untitled Set[B D] C S[x y]", "New Set from Selection"},
         {"y", "addSetFromSelection", "A B C D Untitled Set[y] S[x]", "New Set from Selection"},
         {"B x", "newPatchFromSelection", "A Untitled Patch B C D S[x y]", "Create New Patch from Selection"},
@@ -149,6 +152,12 @@ TEST(PatchListCommands, eachIsOneStepOfUndo)
     for (const auto& [selection, command, tree, undoName] : cases) {
         SCOPED_TRACE(std::string(command) + " of " + selection);
         ArrangedConcert concert;
+        const auto x = concert.node("x");
+        x->setParameterMappingsForPluginIdentity(
+            {WsBaseplateParameterMapping::mappingWithChannelParameterIndex(x->channels().first(), kPnVolume)}, "Knob");
+        concert.turn();
+        concert.undo.removeAllActions();
+        concert.document.updateChangeCount(Document::ChangeKind::Cleared);
         const auto before = concert.everything();
         concert.choose(selection);
         concert.run(command);
@@ -158,6 +167,7 @@ TEST(PatchListCommands, eachIsOneStepOfUndo)
         concert.undo.undo();
         EXPECT_EQ(concert.everything(), before);
         EXPECT_FALSE(concert.undo.canUndo());
+        EXPECT_FALSE(concert.document.isDirty()) << "closing would ask whether to save";
         concert.undo.redo();
         EXPECT_EQ(concert.everything(), after);
     }

@@ -173,7 +173,12 @@ std::shared_ptr<WsAbstractNode> WsAbstractNode::prevEnabledNodeOfClass(std::type
 
 // ---- Its values ----
 
-UndoScope WsAbstractNode::undoScope() const { return { m_document.data(), UndoRule::RegisterOrMark }; }
+UndoScope WsAbstractNode::undoScope() const
+{
+    // What a node changes of itself when it comes into the mixer is part of its coming, which has a step of its own.
+    const bool isComing = mixerModel() && !m_areChannelMappingsAwake;
+    return { m_document.data(), isComing ? UndoRule::Register : UndoRule::RegisterOrMark };
+}
 
 std::shared_ptr<WsCorvinaEngine> WsAbstractNode::engine() const
 {
