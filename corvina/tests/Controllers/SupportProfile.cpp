@@ -4,6 +4,8 @@
 #include <gmock/gmock.h>
 
 #include <QDir>
+#include <QTimer>
+#include <filesystem>
 
 #include "platform/model/UserSettings.h"
 #include "platform/testing/Command.h"
@@ -33,6 +35,30 @@ TEST(SupportProfile, holdsItsFilesAndTakesAnyNameAsAName)
     EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/com.korvan.corvina.plist'"), HasSubstr("a choice"));
     EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/folders.txt'"), HasSubstr("#\n# ls -al /dev/snd/\n#\n"));
     EXPECT_THAT(outputOf(tar + "-xzO --wildcards '*/info.txt'"), HasSubstr("<key>Tessel</key>"));
+}
+
+TEST(SupportProfile, asksAllToolsAtOnceWhileTheWindowsGoOn)
+{
+    // Each of these two ends when the other has begun.
+    const TemporaryFolder folder;
+    const auto meet = [&](const std::string& tool, const std::string& other) {
+        const auto place = folder.path().string() + "/begun-";
+        const auto script = folder.write(tool,
+            "#!/bin/sh\ntouch " + place + tool + "\nuntil [ -e " + place + other + " ]; do sleep 0.01; done\necho met\n");
+        std::filesystem::permissions(script, std::filesystem::perms::owner_all);
+    };
+    meet("df", "top");
+    meet("top", "df");
+    const auto paths = qgetenv("PATH");
+    qputenv("PATH", QByteArray::fromStdString(folder.path().string()) + ':' + paths);
+    bool areWindowsAlive = false;
+    QTimer::singleShot(0, [&] { areWindowsAlive = true; });
+    const auto path = folder.path().string() + "/profile.tgz";
+    EXPECT_FALSE(writeSupportProfile(QString::fromStdString(path)));
+    qputenv("PATH", paths);
+    EXPECT_TRUE(areWindowsAlive);
+    for (const char* file : {"df.txt", "top.txt"})
+        EXPECT_EQ(outputOf("tar -xzOf " + path + " --wildcards '*/" + file + "'"), "met\n");
 }
 
 TEST(SupportProfile, saysWhenItCannotBeWritten) { EXPECT_TRUE(writeSupportProfile("/nowhere/profile.tgz")); }

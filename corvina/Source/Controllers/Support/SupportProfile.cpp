@@ -2,11 +2,15 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDeadlineTimer>
 #include <QDir>
+#include <QEventLoop>
 #include <QFile>
 #include <QProcess>
 #include <QStandardPaths>
 #include <QTemporaryDir>
+#include <QTimer>
+#include <list>
 
 #include "corvina/Source/Controllers/DocumentError.h"
 #include "corvina/Source/Controllers/WsApplication.h"
@@ -20,26 +24,35 @@
 
 namespace {
 
-constexpr int kLongestRun = 30'000;  // milliseconds
+constexpr std::chrono::seconds kLongestWait(30);
 
 QString timeStamp() { return QDateTime::currentDateTime().toString("yyyyMMdd_HHmmss"); }
 
-// Runs a tool, without a shell. One that hangs is ended. Returns whether it has done its work.
-bool run(QProcess& tool, const QStringList& command)
+// Without a shell.
+void start(QProcess& tool, const QStringList& command)
 {
     tool.setStandardInputFile(QProcess::nullDevice());
     tool.setStandardErrorFile(QProcess::nullDevice());
     tool.start(command.first(), command.mid(1));
-    if (!tool.waitForFinished(kLongestRun))
-        tool.kill();
-    return tool.state() == QProcess::NotRunning && tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
-bool writeOutput(const QStringList& command, const QString& path)
+// Waits, while the windows go on drawing themselves. A tool that hangs is ended. Returns whether it has done its work.
+bool finish(QProcess& tool, const QDeadlineTimer& deadline)
 {
-    QProcess tool;
-    tool.setStandardOutputFile(path);
-    return run(tool, command);
+    if (tool.state() != QProcess::NotRunning) {
+        QEventLoop loop;
+        QObject::connect(&tool, &QProcess::stateChanged, &loop, [&loop](auto state) {
+            if (state == QProcess::NotRunning)
+                loop.quit();
+        });
+        QTimer::singleShot(std::chrono::milliseconds(deadline.remainingTime()), &loop, &QEventLoop::quit);
+        loop.exec(QEventLoop::ExcludeUserInputEvents);
+    }
+    if (tool.state() != QProcess::NotRunning) {
+        tool.kill();
+        tool.waitForFinished(1000);
+    }
+    return tool.error() == QProcess::UnknownError && tool.exitStatus() == QProcess::NormalExit && tool.exitCode() == 0;
 }
 
 void write(const QString& path, const QByteArray& data)
@@ -50,30 +63,48 @@ void write(const QString& path, const QByteArray& data)
 }
 
 // Appends the command and what it tells.
-void WsAppendCommandOutputToProfile(const QStringList& command, const QString& folder, const QString& fileName)
+void WsAppendCommandOutputToProfile(
+    const QStringList& command, const QString& folder, const QString& fileName, const QDeadlineTimer& deadline)
 {
     const auto path = folder + '/' + fileName;
     write(path, "#\n# " + command.join(' ').toUtf8() + "\n#\n");
     QProcess tool;
     tool.setStandardOutputFile(path, QIODevice::Append);
-    run(tool, command);
+    start(tool, command);
+    finish(tool, deadline);
     write(path, "\n");
 }
 
-void writeSnapshots(const QString& folder)
+// All at once: one that hangs holds up no other.
+void writeSnapshots(const QString& folder, const QDeadlineTimer& deadline)
 {
-    writeOutput({"coredumpctl", "info", "--no-pager", "corvina"}, folder + "/crashes.txt");
-    if (!writeOutput({"lshw", "-quiet", "-sanitize", "-xml"}, folder + "/system_profile.spx"))
-        writeOutput({"lscpu"}, folder + "/system_profile.spx");
-    // Other programs' entries are none of our business.
-    writeOutput({"journalctl", "--no-pager", "--quiet", "--boot", "--lines=10000", "_TRANSPORT=kernel", "+",
-                    "_COMM=corvina", "+", "_COMM=jackd", "+", "_COMM=jackdbus", "+", "_COMM=pipewire"},
-        folder + "/logs.txt");
-    writeOutput({"df", "--local"}, folder + "/df.txt");  // a server that is gone would never answer
-    writeOutput({"top", "-b", "-n1"}, folder + "/top.txt");
-    // The names of programs only: arguments can contain passwords.
-    writeOutput({"ps", "-eo", "uid,pid,ppid,pri,ni,vsz,rss,wchan:20,stat,tty,time,comm"}, folder + "/ps.txt");
-    writeOutput({"lsof", "-n", "-P"}, folder + "/lsof.txt");
+    const struct {
+        QString file;
+        QStringList command;
+    } snapshots[] {
+        {"system_profile.spx", {"lshw", "-quiet", "-sanitize", "-xml"}},
+        {"crashes.txt", {"coredumpctl", "info", "--no-pager", "corvina"}},
+        // Other programs' entries are none of our business.
+        {"logs.txt",
+            {"journalctl", "--no-pager", "--quiet", "--boot", "--lines=10000", "_TRANSPORT=kernel", "+",
+                "_COMM=corvina", "+", "_COMM=jackd", "+", "_COMM=jackdbus", "+", "_COMM=pipewire"}},
+        {"df.txt", {"df", "--local"}},  // a server that is gone would never answer
+        {"top.txt", {"top", "-b", "-n1"}},
+        // The names of programs only: arguments can contain passwords.
+        {"ps.txt", {"ps", "-eo", "uid,pid,ppid,pri,ni,vsz,rss,wchan:20,stat,tty,time,comm"}},
+        {"lsof.txt", {"lsof", "-n", "-P"}},
+    };
+    std::list<QProcess> tools;
+    for (const auto& [file, command] : snapshots) {
+        tools.emplace_back().setStandardOutputFile(folder + '/' + file);
+        start(tools.back(), command);
+    }
+    if (!finish(tools.front(), deadline)) {
+        start(tools.front(), {"lscpu"});
+        finish(tools.front(), deadline);
+    }
+    for (auto& tool : tools)
+        finish(tool, deadline);
 }
 
 void writeFiles(const QString& folder)
@@ -104,14 +135,17 @@ std::error_code writeSupportProfile(const QString& path)
     const auto folder = temporary.filePath(name);
     if (!temporary.isValid() || !QDir().mkdir(folder))
         return std::make_error_code(std::errc::no_space_on_device);
-    writeSnapshots(folder);
-    WsAppendCommandOutputToProfile({"ls", "-al", "/dev/snd/"}, folder, "folders.txt");
+    const QDeadlineTimer deadline(kLongestWait);
+    writeSnapshots(folder, deadline);
+    WsAppendCommandOutputToProfile({"ls", "-al", "/dev/snd/"}, folder, "folders.txt", deadline);
     for (const auto& plugIns : audiounit::PlugInScanner::folders())
-        WsAppendCommandOutputToProfile({"ls", "-al", QString::fromStdString(plugIns.string())}, folder, "folders.txt");
+        WsAppendCommandOutputToProfile(
+            {"ls", "-al", QString::fromStdString(plugIns.string())}, folder, "folders.txt", deadline);
     writeFiles(folder);
 
     QProcess archiver;
-    if (!run(archiver, {"tar", "-cz", "-C", temporary.path(), name}))
+    start(archiver, {"tar", "-cz", "-C", temporary.path(), name});
+    if (!finish(archiver, QDeadlineTimer(kLongestWait)))
         return std::make_error_code(std::errc::io_error);
     const auto archive = archiver.readAllStandardOutput();
     return replaceFile(path.toStdString(), std::string_view(archive.constData(), size_t(archive.size())));
@@ -128,8 +162,6 @@ void WsApplication::createSupportProfile(QObject*)
     const auto bar = progress.createProgressBar();
     progress.setIndeterminateForProgressBar(true, bar);
     progress.setLabelForProgressBarUpdateWindow(tr("Creating Support Profile..."), bar, true);
-    // Lets the windows draw what the panel has covered: they will not for a while.
-    QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents, 50);
     const auto problem = writeSupportProfile(path);
     progress.hideWindow();
     progress.removeProgressBar(bar);
