@@ -91,6 +91,10 @@ TEST_F(Exchange, takesASetFromOneConcertToTheNext)
     concert->undoManager()->undo();
     concert->undoManager()->undo();
     EXPECT_EQ(names(), before);
+
+    concert->mainWindowController()->setWindowMode(WsWindowMode::Layout);
+    commands().addPatchSetWithURL(pathOf("Ballads.patch"));
+    EXPECT_EQ(concert->concert()->childAtIndex(1)->name(), "Ballads");
 }
 
 TEST_F(Exchange, refusesDamagedAndForeignFilesByName)

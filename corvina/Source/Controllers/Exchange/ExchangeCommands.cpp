@@ -2,6 +2,7 @@
 
 #include <QAction>
 #include <QDir>
+#include <algorithm>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
@@ -162,7 +163,7 @@ void ExchangeCommands::addPatchSetWithURL(const QString& path)
 {
     const auto node = document().currentNode();
     const auto& concert = document().concert();
-    WsPatchListController::Place place {concert, concert->numberOfChildren()};
+    WsPatchListController::Place place {concert, std::min<qsizetype>(1, concert->numberOfChildren())};
     if (const auto folder = std::dynamic_pointer_cast<WsAbstractFolder>(node))
         place = {folder, folder->numberOfChildren()};
     else if (const auto parent = node ? node->parent() : nullptr)

@@ -29,7 +29,8 @@ public:
     // "Save as Patch..." when that is what is selected, else "Save as Set...".
     QString exportPatchSetString() const;
     bool saveNodesToURL(const WsNodes& nodes, const QString& path, DocumentError* error = nullptr);
-    // Next to the current node, or at the end of the one that can hold it.
+    // Next to the current node, or at the end of the one that can hold it. While the layout is edited there is none, and
+    // they come after the concert's first.
     void addPatchSetWithURL(const QString& path);
     // Asks first, as there is no way back.
     void openLayoutWithURL(const QString& path);
