@@ -31,6 +31,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/PatchListPane.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Transitions/WsTransitionController.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -39,6 +40,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
+#include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/IdleInhibition.h"
@@ -155,6 +157,7 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
         m_windowMode = m_oldWindowMode;
         return Commands::validateToolBars();
     }
+    auto* transition = showTransition();
     if (m_oldWindowMode == Layout)
         concertDocument()->restoreNode();
     if (mode == FullScreen)
@@ -170,6 +173,17 @@ void WsMainWindowController::setWindowMode(WsWindowMode mode)
     NotificationCenter::defaultCenter().post(windowModeChangedNotification, this);
     Commands::validateToolBars();
     deactivateScreenSaver();
+    if (transition)
+        transition->fadeOut();
+}
+
+WsTransitionController* WsMainWindowController::showTransition()
+{
+    if (!window()->isVisible() || !UserSettings::standard().boolForKey("showTransitions"))
+        return nullptr;
+    auto& transition = WsTransitionController::sharedInstanceWithWindow(window());
+    transition.show();
+    return &transition;
 }
 
 void WsMainWindowController::enterWindowMode()
@@ -187,12 +201,13 @@ void WsMainWindowController::enterWindowMode()
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    // In full screen they stay as they are, but plug-ins may not cover the stage.
+    // In full screen they stay as they are, but plug-ins and loops may not cover the stage.
     if (m_windowMode != FullScreen) {
         showPlugins(m_windowMode != Layout);
         showKeyboardWindow(m_windowMode != Layout);
     } else if (QGuiApplication::screens().size() == 1) {
         showPlugins(false);
+        PnLoopBrowserClose();
     }
 }
 

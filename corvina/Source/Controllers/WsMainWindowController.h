@@ -29,6 +29,7 @@ class WsPaneTabView;
 class WsParameterMapping;
 class WsPatchListController;
 class WsStandardWorkspaceController;
+class WsTransitionController;
 class WsWindow;
 enum class WsKeyboardViewMode;
 
@@ -60,6 +61,10 @@ public:
     void showPlugins(bool shows);
     // The same for the keyboard window.
     void showKeyboardWindow(bool shows);
+
+    // Lays a picture of the window over it until the caller has it fade out. Null while the preference
+    // "showTransitions" is off.
+    WsTransitionController* showTransition();
 
     // While another concert is played, the stage rests behind a picture of itself.
     void replaceContextWithImage();

@@ -10,6 +10,7 @@
 #include "corvina/Source/Controllers/WsWindow.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
+#include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
 
@@ -122,6 +123,18 @@ TEST_F(MainWindow, playsAPatchInPerformMode)
     EXPECT_EQ(concert.document.corvinaEngine()->windowMode(), WsWindowMode::Perform);
     concert.addPatch("Organ");
     EXPECT_EQ(controller->windowMode(), WsWindowMode::Edit) << "a changed tree is shown for editing";
+}
+
+TEST_F(MainWindow, fadesFromModeToModeForWhoWantsIt)
+{
+    const auto pictures = [&] { return controller->window()->findChildren<WsTransitionWindow*>().size(); };
+    controller->setWindowMode(WsWindowMode::Perform);
+    EXPECT_EQ(pictures(), 0);
+    UserSettings::standard().setValue(true, "showTransitions");
+    controller->setWindowMode(WsWindowMode::Edit);
+    UserSettings::standard().remove("showTransitions");
+    EXPECT_EQ(pictures(), 1);
+    EXPECT_TRUE(eventually([&] { return pictures() == 0; }));
 }
 
 TEST_F(MainWindow, undoesOnlyWhileEditing)
