@@ -187,7 +187,7 @@ void WsAppDelegate::applicationDidFinishLaunching()
 {
     showStatus(tr("Initializing Graphics..."));
     WsWorkspaceManager::preloadGLData();
-    runCallbackScript("launch.scpt");
+    runCallbackScript("launch.scpt", [] { showStatus(tr("Execute launch script...")); });
     openDeferredFiles(true);
     m_documents.applicationDidFinishLaunching();
     openDeferredFiles(false);
@@ -288,9 +288,12 @@ void WsAppDelegate::openFile(const QString& path, FileKind kind)
 void WsAppDelegate::applicationWasStartedAgain(const QStringList& paths)
 {
     applicationOpenFiles(paths);
-    auto* controller = WsApplication::mainWindowController();
-    if (m_isLoaded && paths.isEmpty() && controller)
+    if (!m_isLoaded || !paths.isEmpty() || m_documents.isLoading())
+        return;
+    if (auto* controller = WsApplication::mainWindowController())
         controller->showWindow();
+    else if (!QApplication::activeModalWidget())
+        m_documents.newDocument();
 }
 
 // ---- Idle ----------------------------------------------------------------------------------------------------------

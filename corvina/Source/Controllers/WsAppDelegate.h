@@ -49,7 +49,8 @@ public:
     void applicationOpenFiles(const QStringList& paths);
     // Opens what waits; with `defersLayoutsAndPatches` only the concerts.
     void openDeferredFiles(bool defersLayoutsAndPatches);
-    // The user has started the program again while it runs: opens the files, or shows the current concert.
+    // The user has started the program again while it runs: opens the files, or shows the current concert. Without one,
+    // offers templates.
     void applicationWasStartedAgain(const QStringList& paths);
 
     // ---- The idle timer ----

@@ -74,10 +74,11 @@ TEST_F(StartAndQuit, playsOnTheServerAndLeavesNothingThere)
 
 TEST_F(StartAndQuit, doesWithoutAServer)
 {
+    folder.write("Pelion/Corvina Callbacks/launch.scpt", "function action() end");
     QProcess program;
     prepare(program, "corvina-test-nobody");
     program.start();
-    ASSERT_TRUE(says(program, "Initializing MIDI..."));
+    ASSERT_TRUE(says(program, "Execute launch script..."));
     EXPECT_EQ(quit(program), 0);
     EXPECT_FALSE(settings().contains("sampleRate"));
 }

@@ -122,11 +122,13 @@ void korvanScript::showError(const QString& error)
     showStageMessage(alert, [] { isShowing = false; });
 }
 
-void runCallbackScript(const QString& fileName)
+void runCallbackScript(const QString& fileName, const std::function<void()>& willRun)
 {
     const auto path = WsPreferences::getSupportFileInFolderWithDocument(fileName, callbackFolder, false);
     if (path.isEmpty())
         return;
+    if (willRun)
+        willRun();
     if (const auto result = korvanScript::executeHandlerWithName("action", path); !result.error.isEmpty())
         korvanScript::showError(result.error);
 }

@@ -10,6 +10,7 @@
 
 #include <QString>
 #include <QVariant>
+#include <functional>
 
 class WsDocument;
 
@@ -40,7 +41,7 @@ void showError(const QString& error);
 }  // namespace korvanScript
 
 // Call the function "action" of the script of that name in the support folder "Corvina Callbacks", if there is one, and
-// show the user what fails. For an event of a concert, that can have a script of its own, which is told what is played;
-// in full screen its failures are only logged.
-void runCallbackScript(const QString& fileName);
+// show the user what fails. `willRun` is told just before. For an event of a concert, that can have a script of its own,
+// which is told what is played; in full screen its failures are only logged.
+void runCallbackScript(const QString& fileName, const std::function<void()>& willRun = {});
 void runEventScript(const QString& fileName, const WsDocument& document);
