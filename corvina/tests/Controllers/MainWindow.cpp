@@ -137,6 +137,17 @@ TEST_F(MainWindow, fadesFromModeToModeForWhoWantsIt)
     EXPECT_TRUE(eventually([&] { return pictures() == 0; }));
 }
 
+// It is there until the event loop turns, which can be after the next concert has opened.
+TEST_F(MainWindow, ofAClosedConcertIsNotConcernedWithTheNext)
+{
+    concert.document.close();
+    OpenConcert next;
+    next.add(WsChannelType::Aux, next.patch)->setInputIndexIsBus(0, true);
+    UserSettings::standard().setValue(true, "AlwaysShowMaster");
+    UserSettings::standard().remove("AlwaysShowMaster");
+    EXPECT_EQ(next.patch->countOfChannels(), 1);
+}
+
 TEST_F(MainWindow, undoesOnlyWhileEditing)
 {
     QAction undo;

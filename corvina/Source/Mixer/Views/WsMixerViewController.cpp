@@ -147,8 +147,10 @@ WsMixerViewController::StripControllers WsMixerViewController::stripControllersF
 
 void WsMixerViewController::recycleChannelStrips()
 {
-    m_stripControllers = m_selectedNode && !m_hasMultiplePatches ? stripControllersForNode(m_selectedNode)
-                                                                 : StripControllers();
+    // The window outlives its concert for a moment.
+    const bool isOpen = m_document && m_document->mixerModel();
+    m_stripControllers = isOpen && m_selectedNode && !m_hasMultiplePatches ? stripControllersForNode(m_selectedNode)
+                                                                           : StripControllers();
     std::erase_if(m_stripObservations, [&](const auto& strip) { return !m_stripControllers.contains(strip.first); });
     for (const auto& strip : m_stripControllers)
         if (!m_stripObservations.contains(strip))

@@ -17,7 +17,8 @@
 
 bool WsMixerViewController::isTunerEnabled() const
 {
-    return m_document && m_document->mixerModel()->isTunerEnabled();
+    const auto mixer = m_document ? m_document->mixerModel() : nullptr;
+    return mixer && mixer->isTunerEnabled();
 }
 
 bool WsMixerViewController::setTunerEnabled(bool isOn)
