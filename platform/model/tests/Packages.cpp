@@ -188,7 +188,7 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
                 if (numberedPackage(number).write(QString::fromStdString(path)))
                     _exit(1);
         }
-        std::this_thread::sleep_for(timeOfSave * part(random));
+        std::this_thread::sleep_for(timeOfSave * part(random) * (1 + kills / 30)); // saves may have become slower
         kill(child, SIGKILL);
         int status = 0;
         waitpid(child, &status, 0);
