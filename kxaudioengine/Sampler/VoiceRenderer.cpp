@@ -365,8 +365,12 @@ void VoiceRenderer::applyAmplitudes(Bank& bank)
         bool isUnity = true;
         for (size_t lane = 0; lane < kNumLanes; ++lane) {
             auto* voice = bank.voices[lane];
-            if (!voice || at < bank.from[lane] || at >= bank.to[lane])
+            if (!voice)
                 continue;
+            if (at < bank.from[lane] || at >= bank.to[lane]) {
+                isUnity = false;  // its filter rings on
+                continue;
+            }
             const auto [from, to] = voice->amplitude.GetFadeValues(count);
             course.gain[int(lane)] = float(from);
             course.step[int(lane)] = float(to - from) / float(count);

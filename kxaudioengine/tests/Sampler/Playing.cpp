@@ -278,6 +278,22 @@ TEST(SamplerPlaying, filtersItsVoices)
     EXPECT_GT(levelOf(96), 0.2);
 }
 
+TEST(SamplerPlaying, aFilterRingsNoLongerThanItsVoice)
+{
+    SineInstrument sine;
+    auto& played = sine.played;
+    sine.begin();
+    played.set(kControlFilter, 1);
+    played.set(kControlCutoff, 500);
+    played.set(kControlEnv2Release, 47);  // the voice ends after 617 ms, within a block
+    played.press(60);
+    played.play(0.3);
+    played.release(60);
+    played.play(1);
+    EXPECT_GT(played.peak(0, 0.1), 0.1);
+    EXPECT_LT(played.peak(0.55), 0.002);
+}
+
 TEST(SamplerPlaying, modulates)
 {
     SineInstrument sine;
