@@ -202,19 +202,22 @@ TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
         resourceFolder() / "Corvina Concerts/Keyboards/Stage Keys.concert/workspace.layout/setup.layout";
     auto archive = readPropertyListFile(layout).toMap();
     auto objects = archive["$objects"].toList();
-    int numRefused = 0;
-    for (auto& object : objects) {
-        const auto whole = object.toMap();
-        if (!whole.contains("mixerItem"))
-            continue;
-        auto damaged = whole;
-        damaged["mixerItem"] = 0;
-        object = damaged;
-        archive["$objects"] = objects;
-        numRefused += !manager.loadData(writePropertyList(archive, PropertyListFormat::Binary));
-        object = whole;
+    const auto none = QVariant::fromValue(ArchiveUid {0});
+    for (const auto& [key, value] : {std::pair("mixerItem", QVariant(0)), std::pair("pluginIdentity", none)}) {
+        int numRefused = 0;
+        for (auto& object : objects) {
+            const auto whole = object.toMap();
+            if (!whole.contains(key))
+                continue;
+            auto damaged = whole;
+            damaged[key] = value;
+            object = damaged;
+            archive["$objects"] = objects;
+            numRefused += !manager.loadData(writePropertyList(archive, PropertyListFormat::Binary));
+            object = whole;
+        }
+        EXPECT_GT(numRefused, 0) << key;
     }
-    EXPECT_GT(numRefused, 0);
 }
 
 TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)

@@ -331,7 +331,8 @@ std::shared_ptr<Object> WsPluginModel::initWithCoder(Coder& coder)
     setRenderLocation(rect.topLeft());
     setUnitSize(rect.size().expandedTo({1, 1}));
     setPluginIdentity(coder.decodeObjectForKey<WsPluginIdentity>("pluginIdentity"));
-    (void)satisfied(pluginIdentity() != nullptr, "[self pluginIdentity]");
+    if (!pluginIdentity())
+        throw ArchiveError(QStringLiteral("The archive is damaged: a screen control has no identity."));
     setShelf(decodeShelf(coder));
 
     if (coder.containsValueForKey("pluginData")) {
