@@ -3,8 +3,8 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/ConcertPackage.h"
-#include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/Scripts/KorvanScript.h"
+#include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
@@ -84,9 +84,9 @@ void readFormerMappings(Coder& coder)
             coder.setClassForClassName(info, former);
 }
 
-void warnOfUnreadLayout()
+void warnOfUnreadLayout(const QString& concert)
 {
-    Alert(Alert::Warning, tr("The layout of this concert could not be opened."),
+    Alert(Alert::Warning, tr("The layout of the concert \"%1\" could not be opened.").arg(concert),
         tr("The concert plays without screen controls. Its layout, mappings and control settings are kept when you "
            "save, unless you build a new layout."))
         .runModal();
@@ -207,7 +207,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     }
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
     if (m_workspaceManager->hasUnreadLayout())
-        warnOfUnreadLayout();
+        warnOfUnreadLayout(QFileInfo(path).fileName());
     warnOfSilence();
     runEventScript("open.scpt", *this);
     return true;

@@ -63,7 +63,8 @@ TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
             ASSERT_TRUE(document);
             saveAndClose(*document);
         }
-        EXPECT_EQ(answer.messages(), QStringList(2, "The layout of this concert could not be opened.")) << name;
+        EXPECT_EQ(answer.messages(), QStringList(2, "The layout of the concert \"Live.concert\" could not be opened."))
+            << name;
 
         QFile::remove(layout + "setup.layout");
         ASSERT_TRUE(QFile::copy(whole, layout + "setup.layout"));

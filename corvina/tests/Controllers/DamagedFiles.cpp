@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
+#include <QDir>
 #include <QMessageBox>
 #include <QTimer>
 #include <cstdlib>
@@ -16,16 +17,18 @@
 #include "corvina/Source/Controllers/WsAppDelegate.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "corvina/Source/Mixer/Graph/WsGraphPresets.h"
+#include "corvina/Source/Mixer/Graph/WsGraphPanelController.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
+#include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Program/RunningProgram.h"
-#include "platform/base/Log.h"
 #include "platform/model/EngineServices.h"
 #include "platform/model/PropertyList.h"
 
@@ -216,18 +219,28 @@ TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
         commands.addPatchSetWithURL(path);
         return playing->concert()->allNodes().size() > before;
     };
-    const auto addGroup = [&](const QString&) {
-        const auto found = GroupedControl::inFolder(QString::fromStdString(folder.path().string()), false);
+    const auto addGroup = [&](const QString& path) {
+        const auto ownPath = GroupedControl::userFolder() + '/' + QFileInfo(path).fileName();
+        EXPECT_TRUE(QDir().mkpath(GroupedControl::userFolder()) && QDir().rename(path, ownPath));
         window.setWindowMode(WsWindowMode::Layout);
-        for (const auto& group : found)
+        auto& palette = *window.paletteController();
+        palette.update();
+        const auto& controls = *playing->workspaceManager()->standardWorkspace();
+        const auto before = controls.viewObjects().size();
+        for (const auto& group : GroupedControl::inFolder(GroupedControl::userFolder(), false))
             stage->createObject(group.creation);
+        const bool isAdded = controls.viewObjects().size() > before;
+        EXPECT_TRUE(QDir(ownPath).removeRecursively());
+        palette.update();
         window.setWindowMode(WsWindowMode::Edit);
-        return !found.isEmpty();
+        return isAdded;
     };
     const auto loadStrip = [&](const QString& path) {
         return strip->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
     };
-    const auto addGraph = [](const QString& path) { return WsGraphPresets().addPresetAtPath(path); };
+    const auto addGraph = [](const QString& path) {
+        return WsGraphPanelController::sharedInstance().setCurrentGraphPreset(path);
+    };
     const struct {
         fs::path whole;
         std::function<bool(const QString& path)> open;
@@ -251,17 +264,19 @@ TEST_F(DamagedFiles, neitherCrashNorStopWhatIsPlayed)
     ASSERT_TRUE(playsOn());
     for (int i = 0; i < count; ++i) {
         const auto& [whole, open, isNamed] = kinds[size_t(i) % std::size(kinds)];
-        const auto path = folder.path() / ("Damaged" + whole.extension().string());
+        const auto name = "Damaged " + std::to_string(i) + whole.extension().string();
+        const auto path = folder.path() / name;
         fs::copy(whole, path, fs::copy_options::recursive);
         const auto what = std::to_string(i) + " " + vandal.damage(path);
         SCOPED_TRACE(what);
         std::printf("%s\n", what.c_str());
         std::fflush(stdout);
-        LogCapture log;
+        messages.take();
         const bool isOpen = open(QString::fromStdString(path.string()));
         numRefused += !isOpen;
-        const auto told = messages.take().toStdString() + log.take();
-        EXPECT_TRUE(isOpen || !isNamed || told.find("Damaged.") != std::string::npos) << told;
+        QString told;
+        const auto isTold = [&] { return (told += messages.take()).contains(QString::fromStdString(name)); };
+        EXPECT_TRUE(isOpen || !isNamed || eventually(isTold)) << told.toStdString();
         while (playing->undoManager()->canUndo())
             playing->undoManager()->undo();
         EXPECT_TRUE(playing->isActive());

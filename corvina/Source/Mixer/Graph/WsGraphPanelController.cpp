@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "corvina/Source/Controllers/Window/DamagedFiles.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPopUpEditorWindow.h"
 #include "frameworks/Tessel/Scrubber.h"
@@ -63,7 +64,7 @@ private:
     const WsEditableGraph& m_graph;
 };
 
-WsGraphPanelController::WsGraphPanelController() : m_buttonPresets(WsGraphPresets::factoryPresets())
+WsGraphPanelController::WsGraphPanelController() : m_buttonPresets(WsGraphPresets::factoryPresets(&m_damagedPresets))
 {
     makePanel();
     if (WsGraphPoint::isGraphDebugOn())
@@ -134,8 +135,9 @@ QWidget* WsGraphPanelController::makePresetButtons()
     for (size_t i = 0; i < m_buttonPresets.size(); ++i) {
         const auto& preset = m_buttonPresets[i];
         const auto icon = preset.isEmpty() ? QIcon() : graphThumbnail(preset, presetImageSize, false).icon();
-        connect(addButton(*buttons, names[i], icon), &QToolButton::clicked, this,
-            [this, i] { graphPresetButtonPressed(int(i) + 1); });
+        auto* button = addButton(*buttons, names[i], icon);
+        button->setEnabled(!preset.isEmpty());
+        connect(button, &QToolButton::clicked, this, [this, i] { graphPresetButtonPressed(int(i) + 1); });
     }
     return buttons;
 }
@@ -199,6 +201,7 @@ void WsGraphPanelController::openGraphPanel()
     m_graphPanel->raise();
     m_graphPanel->activateWindow();
     m_graph->setFocus();
+    tellOfDamagedFiles(m_graphPanel.get(), m_damagedPresets);
 }
 
 void WsGraphPanelController::closeGraphPanel()
@@ -394,6 +397,7 @@ void WsGraphPanelController::addDebugFeatures()
 
 void WsGraphPanelController::showPresets()
 {
+    tellOfDamagedFiles(m_graphPanel.get(), m_presets.damagedFiles());
     const QSignalBlocker blocker(m_collectionView);
     m_collectionView->clear();
     for (const auto& preset : m_presets.presets())
@@ -420,8 +424,10 @@ bool WsGraphPanelController::setCurrentGraphPreset(const QString& path)
             showPresets();
         preset = m_presets.presetWithPath(path);
     }
-    if (!preset && !path.isEmpty())
+    if (!preset && !path.isEmpty()) {
+        tellOfDamagedFiles(m_mainWindow, m_presets.damagedFiles());
         return false;
+    }
     if (m_collectionView) {
         const QSignalBlocker blocker(m_collectionView);
         m_collectionView->setCurrentRow(preset ? int(preset - m_presets.presets().data()) : -1);

@@ -89,6 +89,7 @@ private:
     void presetWasChosen();
 
     std::unique_ptr<OutputFormatter> m_outputFormatter;
+    QStringList m_damagedPresets;  // paths of those that come with the program
     std::array<TransformGraph, WsGraphPresets::factoryPresetCount> m_buttonPresets;
     WsGraphPresets m_presets;
 

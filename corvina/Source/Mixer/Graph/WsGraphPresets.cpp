@@ -32,7 +32,7 @@ bool hasOnlyFiniteNumbers(const QVariant& value)
 
 }  // namespace
 
-TransformGraph WsGraphPresets::graphFromFile(const QString& path)
+TransformGraph WsGraphPresets::graphFromFile(const QString& path, QStringList* damaged)
 {
     const QFileInfo info(path);
     QFile file(path);
@@ -41,12 +41,14 @@ TransformGraph WsGraphPresets::graphFromFile(const QString& path)
     const auto archive = file.readAll();
     try {
         const auto graph = unarchivedGraph(archive);
-        if (hasOnlyFiniteNumbers(readPropertyList(archive).toMap()["$objects"]))
+        if (!graph.isEmpty() && hasOnlyFiniteNumbers(readPropertyList(archive).toMap()["$objects"]))
             return graph;
-        logMessage("The graph preset %s holds numbers that are none.", path.toUtf8().constData());
+        logMessage("The graph preset %s holds no graph.", path.toUtf8().constData());
     } catch (const ArchiveError& error) {
         logMessage("The graph preset %s cannot be read: %s", path.toUtf8().constData(), error.what());
     }
+    if (damaged && !damaged->contains(path))
+        damaged->append(path);
     return {};
 }
 
@@ -60,12 +62,12 @@ bool WsGraphPresets::saveGraph(const TransformGraph& graph, const QString& path)
     return false;
 }
 
-std::array<TransformGraph, WsGraphPresets::factoryPresetCount> WsGraphPresets::factoryPresets()
+std::array<TransformGraph, WsGraphPresets::factoryPresetCount> WsGraphPresets::factoryPresets(QStringList* damaged)
 {
     const auto folder = QString::fromStdString((resourceFolder() / "Graphs").string());
     std::array<TransformGraph, factoryPresetCount> graphs;
     for (size_t i = 0; i < graphs.size(); ++i)
-        graphs[i] = graphFromFile(QStringLiteral("%1/Graph%2.%3").arg(folder).arg(i + 1).arg(extension));
+        graphs[i] = graphFromFile(QStringLiteral("%1/Graph%2.%3").arg(folder).arg(i + 1).arg(extension), damaged);
     return graphs;
 }
 
@@ -85,7 +87,7 @@ void WsGraphPresets::reloadPresets()
 
 bool WsGraphPresets::addPresetAtPath(const QString& path)
 {
-    const auto graph = graphFromFile(path);
+    const auto graph = graphFromFile(path, &m_damagedFiles);
     if (graph.isEmpty())
         return false;
     const auto name = QFileInfo(path).completeBaseName();

@@ -50,8 +50,9 @@ std::error_code writeInfo(const QString& bundle, const QVariantMap& info)
 }
 
 // The controls that the library of another program has put there could be of any size.
-QVariantMap creationOf(const QByteArray& copy, bool isFactory)
+QVariantMap creationOf(const QString& path, bool isFactory)
 {
+    const auto copy = readFile(path, objectFile);
     KeyedUnarchiver archive(copy);
     const auto rect = archive.decodeObjectForKey("keyPluginElementsRect").toString();
     const auto size = rectFromText(rect).size();
@@ -60,6 +61,7 @@ QVariantMap creationOf(const QByteArray& copy, bool isFactory)
     return {
         {"keyPluginElementsRect", rect},
         {"ArchiveData", copy},
+        {"Path", path},
         {"SitsOnShelf", archive.decodeBoolForKey("SitsOnShelf")},
         {"Width", float(size.width())},
         {"Height", float(size.height())},
@@ -95,7 +97,7 @@ QStringList GroupedControl::factoryFolders()
 
 QString GroupedControl::label() const { return stemOf(path); }
 
-QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFactory)
+QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFactory, QStringList* damaged)
 {
     QList<GroupedControl> found;
     for (const auto& item : QDir(folder).entryInfoList({QString('*') + extension}, QDir::Dirs | QDir::NoDotAndDotDot)) {
@@ -107,10 +109,12 @@ QList<GroupedControl> GroupedControl::inFolder(const QString& folder, bool isFac
                 .displayName = info[displayNameKey].toString(),
                 .description = info[descriptionKey].toString(),
                 .icon = QImage::fromData(readFile(path, iconFile)),
-                .creation = creationOf(readFile(path, objectFile), isFactory),
+                .creation = creationOf(path, isFactory),
             });
         } catch (const ArchiveError& problem) {
             logMessage("%s: %s", qPrintable(path), problem.what());
+            if (damaged)
+                damaged->append(path);
         }
     }
     return found;

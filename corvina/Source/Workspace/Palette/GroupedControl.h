@@ -14,8 +14,8 @@ struct GroupedControl {
     static constexpr const char* folderName = "Corvina Grouped Controls";
     static QString userFolder();
     static QStringList factoryFolders();
-    // Those in a folder that can be read. Of the others the log says why.
-    static QList<GroupedControl> inFolder(const QString& folder, bool isFactory);
+    // Those in a folder that can be read. The others are added to `damaged`, and the log says why.
+    static QList<GroupedControl> inFolder(const QString& folder, bool isFactory, QStringList* damaged = nullptr);
 
     // Makes one of the copy of a group. The name gets a number when it is taken.
     [[nodiscard]] static std::error_code write(

@@ -7,7 +7,7 @@ namespace pasteboardType {
 
 // On the clipboard a copy of screen controls: see WsStandardWorkspace::encodedArchiveForCopyingTarget(). In a drag the
 // property list that describes what is dragged: its "Width" and "Height" in blocks, "SitsOnShelf", and either "Class"
-// or, with "MetaType", the copy of a group as "ArchiveData".
+// or, with "MetaType", the copy of a group as "ArchiveData" and the "Path" of its file.
 inline constexpr QLatin1StringView plugin {"WSPluginPboardType"};
 // The name of the class that has begun the drag. That of WsPDragProxyPrototype means that controls are copied.
 inline constexpr QLatin1StringView pluginSource {"WSPluginPboardSourceType"};

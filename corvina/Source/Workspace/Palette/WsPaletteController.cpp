@@ -10,6 +10,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/Focus/WsPaneTabView.h"
+#include "corvina/Source/Controllers/Window/DamagedFiles.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
@@ -105,6 +106,7 @@ void WsPaletteController::makePaletteView()
 {
     auto* header = new SegmentedProjectHeader;
     m_paletteView = new QWidget;
+    m_paletteView->installEventFilter(this);
     m_tabView = new WsPaneTabView;
     m_collectionView = new WsPaletteCollectionView(*document());
     auto* layout = new QVBoxLayout(m_paletteView);
@@ -225,7 +227,7 @@ WsPaneTabView* WsPaletteController::tabView() const { return m_tabView; }
 // One without a picture shows that of a new one.
 QList<GroupedControl> WsPaletteController::groupedControlsInFolder(const QString& folder, bool isFactory)
 {
-    auto found = GroupedControl::inFolder(folder, isFactory);
+    auto found = GroupedControl::inFolder(folder, isFactory, &m_damagedObjects);
     for (auto& control : found)
         if (control.icon.isNull())
             control.icon = paletteIcons().first();
@@ -235,6 +237,7 @@ QList<GroupedControl> WsPaletteController::groupedControlsInFolder(const QString
 void WsPaletteController::update()
 {
     const bool hadOwn = !m_sortedUserDynamicObjects.isEmpty();
+    m_damagedObjects.clear();
     m_sortedUserDynamicObjects =
         itemsFor(groupedControlsInFolder(GroupedControl::userFolder(), false), m_sortedUserDynamicObjects);
     QList<GroupedControl> factory;
@@ -244,6 +247,21 @@ void WsPaletteController::update()
     if (hadOwn != !m_sortedUserDynamicObjects.isEmpty())
         loadTabs(m_tabView->selectedTabIndex());
     updateContent();
+    tellOfDamagedObjects();
+}
+
+// As soon as the palette is shown: a concert that is opened to be played is not disturbed.
+void WsPaletteController::tellOfDamagedObjects() const
+{
+    if (m_paletteView->isVisible())
+        tellOfDamagedFiles(m_paletteView->window(), m_damagedObjects);
+}
+
+bool WsPaletteController::eventFilter(QObject* receiver, QEvent* event)
+{
+    if (receiver == m_paletteView && event->type() == QEvent::Show)
+        tellOfDamagedObjects();
+    return QObject::eventFilter(receiver, event);
 }
 
 void WsPaletteController::fsPathUpdatedPath(WsFSEventController*, const QString& path)

@@ -51,6 +51,7 @@ public:
     static QImage imageForObjectInTheme(const QString& name, const WsPluginTheme* theme);
 
     bool validate(const QString& command, QAction& item) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 
     qsizetype numberOfSelectedObjects() const override;
     QString headerTitle() const override { return tr("Screen Control Inspector"); }
@@ -73,6 +74,7 @@ private:
     void loadTabs(int selectedIndex);
     Items contentForTabIndex(int index) const;
     void updateContent();
+    void tellOfDamagedObjects() const;
     std::unique_ptr<QWidget> newInspector(const Item& item);
     void addIconRow(Form& form, const Item& item);
     void selectImage(WsPaletteCollectionViewItem& item);
@@ -88,5 +90,6 @@ private:
     Items m_shelfDefaultObjects;
     Items m_sortedDynamicObjects;      // grouped controls that come with the program
     Items m_sortedUserDynamicObjects;  // and the user's
+    QStringList m_damagedObjects;      // paths
     QList<QImage> m_paletteIcons;
 };

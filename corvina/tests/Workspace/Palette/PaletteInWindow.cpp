@@ -8,7 +8,9 @@
 #include "corvina/Source/Workspace/Palette/WsPluginPrototype.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "platform/base/Folders.h"
+#include "platform/model/PropertyList.h"
 #include "platform/model/PropertyListFile.h"
+#include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/Screen.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -89,4 +91,35 @@ TEST_F(PaletteInWindow, aGroupIsOfferedAsLongAsItIsOnTheDisk)
     ASSERT_TRUE(QDir(GroupedControl::userFolder() + "/Mine.mob").removeRecursively());
     EXPECT_TRUE(eventually([&] { return titles() == usual; }));
     EXPECT_EQ(itemsInTab(3).size(), count);
+}
+
+TEST_F(PaletteInWindow, aDamagedGroupIsNamedWhenThePaletteReadsItOrWhenItIsUsed)
+{
+    auto archive = readPropertyList(itemsInTab(2)[0]->creation()["ArchiveData"].toByteArray()).toMap();
+    auto objects = archive["$objects"].toList();
+    for (auto& object : objects) {
+        auto fields = object.toMap();
+        if (!fields.contains("pluginIdentity"))
+            continue;
+        fields["pluginIdentity"] = QVariant::fromValue(ArchiveUid {0});
+        object = fields;
+    }
+    archive["$objects"] = objects;
+    QString name = "Knobs";
+    ASSERT_FALSE(GroupedControl::write(writePropertyList(archive, PropertyListFormat::Binary), {}, name));
+    ASSERT_TRUE(QDir(GroupedControl::userFolder()).mkpath("Empty.mob"));
+
+    const AlertAnswer answer("OK");
+    window().paletteController()->update();
+    window().paletteController()->update();
+    QStringList messages {"\"Empty.mob\" is damaged and cannot be used."};
+    EXPECT_TRUE(eventually([&] { return answer.messages() == messages; }));
+
+    const auto own = itemsInTab(3);
+    ASSERT_EQ(own.size(), 1);
+    const auto before = stage().viewObjects().size();
+    entries().objectWanted(own[0]->creation(), false);
+    messages.append("The grouped control \"Knobs.mob\" is damaged.");
+    EXPECT_TRUE(eventually([&] { return answer.messages() == messages; }));
+    EXPECT_EQ(stage().viewObjects().size(), before);
 }

@@ -143,21 +143,24 @@ WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedData(
     if (!viewState()->isInLayoutState())
         return {};
     Controls pasted;
+    QString problem;
     try {
         const MultiPluginElementOp quiet(*this);
         const EditingLock betweenTicks(*this);
-        pasted = pasteControls(data, place);
-    } catch (const ArchiveError& problem) {
-        logMessage("Copied screen controls cannot be read: %s", problem.what());
-        if (error)
-            *error = problem.text();
+        pasted = pasteControls(data, place, problem);
+    } catch (const ArchiveError& damage) {
+        logMessage("Copied screen controls cannot be read: %s", damage.what());
+        problem = damage.text();
     }
+    if (error)
+        *error = problem;
     if (!pasted.empty())
         selectionChanged();
     return pasted;
 }
 
-WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArray& data, PastePlace place)
+WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
+    const QByteArray& data, PastePlace place, QString& problem)
 {
     auto& shelves = *m_shelfManager;
     const NewShelves newShelves(shelves);
@@ -192,6 +195,8 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArra
         shelf->calculateDropSpotsTransformMatrix(calcDisplayMatrix(), true, {}, false);
     }
     const auto elements = unarchiver.decodeObjectForKey("keyPluginElementsSet").toList();
+    if (elements.isEmpty())
+        throw ArchiveError(QStringLiteral("The archive is damaged: it holds no screen controls."));
     auto rect = rectFromText(unarchiver.decodeObjectForKey("keyPluginElementsRect").toString());
     if (shelf->isBackgroundShelf() && !place.retainIdentity) {
         if (!place.resetToCenterIfOutsideBounds)
@@ -208,7 +213,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArra
     removeAllKeyPluginElements();
     Controls pasted;
     for (const auto& element : elements)
-        if (auto control = pasteControl(element.toMap(), shelf, place))
+        if (auto control = pasteControl(element.toMap(), shelf, place, problem))
             pasted.push_back(std::move(control));
     if (place.asMetaObject)
         assignDefaultControllers(pasted);
@@ -218,11 +223,15 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(const QByteArra
 }
 
 WsStandardWorkspace::Control WsStandardWorkspace::pasteControl(
-    const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place)
+    const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place, QString& problem)
 {
-    const auto model = objectIn<WsPluginModel>(element["PluginModel"]);
-    if (!model || !model->pluginIdentity() || model->plugin())
+    const auto leaveOut = [&] {
+        problem = QStringLiteral("A screen control is damaged, and is left out.");
         return nullptr;
+    };
+    const auto model = objectIn<WsPluginModel>(element["PluginModel"]);
+    if (!model || model->plugin())
+        return leaveOut();
     const auto setup = m_workspaceManager->hardwareSetup();
     if (setup->pluginIdentityExists(model->pluginIdentity()))  // it is not the key of two
         model->regenerateIdentity();
@@ -235,7 +244,7 @@ WsStandardWorkspace::Control WsStandardWorkspace::pasteControl(
         return nullptr;
     auto control = model->unarchivePluginInStandardWorkspace(*this);
     if (!control)
-        return nullptr;
+        return leaveOut();
 
     const auto identity = control->identity();
     const auto mappings = objectsIn<WsMapping>(element["Mappings"]);

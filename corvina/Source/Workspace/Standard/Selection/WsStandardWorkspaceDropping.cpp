@@ -40,7 +40,10 @@ void WsStandardWorkspace::setDraggingPlist(const QVariantMap& plist)
 {
     const std::lock_guard lock(m_dragging->keyElementMonitor);
     m_dragging->draggingPlist = plist;
+    m_dragging->problem = {};
 }
+
+const QString& WsStandardWorkspace::draggingProblem() const { return m_dragging->problem; }
 
 QPointF WsStandardWorkspace::dragHoldPoint() const
 {
@@ -92,7 +95,7 @@ void WsStandardWorkspace::continueDrag(const QPointF& location, const QMimeData&
         m_shelfManager->setIsMovingShelf(false);
         setHitShelf(shelf);
     }
-    if (drag.placedItem.empty() && drag.hitShelf)
+    if (drag.placedItem.empty() && drag.hitShelf && drag.problem.isNull())
         placeDraggedItem(event, pasteboard);
 
     if (drag.startedShelfMove)
@@ -233,5 +236,5 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteOntoShelf(
         place.shelfRow = int(pointer.y());
     else
         place.inShelf = shelf;
-    return addObjectsFromEncodedData(data, place);
+    return addObjectsFromEncodedData(data, place, &m_dragging->problem);
 }

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QFileInfo>
 #include <QMenu>
 #include <QMimeData>
 #include <QMouseEvent>
@@ -376,6 +377,7 @@ void WsPerformanceView::dropEvent(QDropEvent* event)
         m_startedCopy->startedCopyOffset = copy->renderLocation() - m_startedCopy->startedCopyPoint;
     setFocus();
     auto* undoManager = m_controller.undoManager();
+    tellDamageOfDraggedItem();
     {
         const UndoRegistrationDisabled withoutUndo(undoManager);
         workspace()->finishDraggingTargetAtLocation(pixelAt(event->position()));
@@ -397,8 +399,23 @@ void WsPerformanceView::createObject(const QVariantMap& creationDictionary)
         return;
     workspace()->setDraggingPlist(creationDictionary);
     workspace()->createItemAtLocationInShelf(pixelAt(QRectF(rect()).center()));
+    tellDamageOfDraggedItem();
     workspace()->setDraggingPlist({});
     workspace()->regroupBackgroundObjects();
+}
+
+// Does not wait for the answer: the drag isn't over yet.
+void WsPerformanceView::tellDamageOfDraggedItem()
+{
+    const auto problem = workspace()->draggingProblem();
+    if (problem.isNull())
+        return;
+    const auto path = workspace()->draggingPlist()["Path"].toString();
+    Alert(Alert::Warning,
+        path.isEmpty() ? tr("The copied screen controls cannot be read.")
+                       : tr("The grouped control \"%1\" is damaged.").arg(QFileInfo(path).fileName()),
+        problem)
+        .openFor(window(), [](auto) {});
 }
 
 // ---- Commands ----

@@ -89,6 +89,7 @@ private:
     void updateCursor(const QPointF& position);
     void flagsChanged(const QKeyEvent& event);
     void dragFromPalette(bool isDragging);
+    void tellDamageOfDraggedItem();
     bool copySelection();
     void pasteWith(const std::function<bool(const QByteArray& data, QString& error)>& paste);
 

@@ -132,6 +132,8 @@ public:
     // Makes the item and selects it. Without a shelf it comes to the panel, or to a shelf of its own. Empty when it does
     // not fit there, and outside layout mode.
     Controls createItemAtLocationInShelf(const QPointF& location, std::shared_ptr<WsShelf> shelf = {});
+    // What is damaged in the item, when it is a copy of controls; else null. Main thread only.
+    const QString& draggingProblem() const;
     // Where the pointer holds the control that moves with it, in blocks from the control's origin. Any thread.
     QPointF dragHoldPoint() const;
 
@@ -162,7 +164,7 @@ public:
         bool asMetaObject = false;
     };
     // Adds the controls of a copy, selected, as one step of undo. Empty when they do not fit, outside layout mode, and
-    // with `error` when the copy is damaged.
+    // when the copy is damaged. `error` tells of damage, also when it has cost only some of the controls.
     Controls addObjectsFromEncodedData(const QByteArray& data, const PastePlace& place, QString* error = nullptr);
     // The same, each time two blocks further to the right and down.
     Controls addObjectsFromEncodedDataRetainIdentity(
@@ -455,8 +457,9 @@ private:
     Controls createItem(const QPointF& location, std::shared_ptr<WsShelf> shelf);
     Controls pasteOntoShelf(
         const QByteArray& data, PastePlace place, const QPointF& pointer, const std::shared_ptr<WsShelf>& shelf);
-    Controls pasteControls(const QByteArray& data, PastePlace place);
-    Control pasteControl(const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place);
+    Controls pasteControls(const QByteArray& data, PastePlace place, QString& problem);
+    Control pasteControl(
+        const QVariantMap& element, const std::shared_ptr<WsShelf>& shelf, const PastePlace& place, QString& problem);
     void assignDefaultControllers(Controls controls);
     void retire(const Control& control);
     void addPluginModelItems(const Models& models);

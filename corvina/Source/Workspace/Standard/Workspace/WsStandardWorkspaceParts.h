@@ -99,6 +99,7 @@ struct WsStandardWorkspace::Dragging {
     QPointF holdPoint;                  // see dragHoldPoint()
     std::atomic<bool> startedShelfMove = false;
     Controls placedItem;  // what the drag has made; the main thread's own
+    QString problem;      // see draggingProblem()
 
     // Copies; the main thread's own.
     QPointF pasteOffsetLocation;

@@ -1,0 +1,42 @@
+#include "corvina/Source/Controllers/Window/DamagedFiles.h"
+
+#include <QApplication>
+#include <QFileInfo>
+#include <QPointer>
+#include <QSet>
+#include <QTimer>
+#include <QWidget>
+
+#include "platform/ui/Alert.h"
+
+namespace {
+
+constexpr qsizetype mostListed = 20;
+
+struct Texts {
+    Q_DECLARE_TR_FUNCTIONS(DamagedFiles)
+};
+
+}  // namespace
+
+void tellOfDamagedFiles(QWidget* window, const QStringList& paths)
+{
+    static QSet<QString> told;
+    QStringList news;
+    for (const auto& path : paths) {
+        if (!told.contains(path))
+            news.append(path);
+        told.insert(path);
+    }
+    if (news.isEmpty())
+        return;
+    const auto message = news.size() == 1
+        ? Texts::tr("\"%1\" is damaged and cannot be used.").arg(QFileInfo(news.first()).fileName())
+        : Texts::tr("These files are damaged and cannot be used.");
+    if (news.size() > mostListed)
+        news = news.first(mostListed) << QStringLiteral("…");
+    // The window may be about to open.
+    QTimer::singleShot(0, qApp, [window = QPointer(window), message, news] {
+        Alert(Alert::Warning, message, news.join('\n')).openFor(window, [](auto) {});
+    });
+}
