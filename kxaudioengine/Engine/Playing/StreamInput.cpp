@@ -399,6 +399,8 @@ bool hearInstrument(const ProcessBlock& block, const PlannedStream& instrument, 
     const bool isBypassed = generator && generator->flags != 0;
     if (generator)
         hearSilence(block, signal, isBypassed ? kBusMono : generator->outputBusFormat[0]);
-    deliverMidi(block, stream, isBypassed ? nullptr : generator);
+    // While the host's thread works on the plug-in, its events wait.
+    if (!generator || isBypassed || !generator->isHeld)
+        deliverMidi(block, stream, isBypassed ? nullptr : generator);
     return true;
 }
