@@ -97,7 +97,9 @@ void AudioHost::installAnswers()
         return short(0);
     });
     Host::SetMDalertCB([this](EMsgID message, const MessageArgument& first, const MessageArgument& second) {
-        m_hasNewDevices = m_hasNewDevices || message == kMsgNewDevice;
+        // The thread that loads instruments has messages, too.
+        if (message == kMsgNewDevice)
+            m_hasNewDevices = true;
         return answerEngineMessage(message, first, second);
     });
     Host::SetApogeeDeviceFoundCB(

@@ -14,6 +14,7 @@
 #include "pelionpro/core/PnApogee.h"
 #include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/SamplerTuning.h"
 #include "pelionpro/core/SlotEditing.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
@@ -32,6 +33,7 @@ int32_t PnApplicationInit(const PnStartup& startup)
     if (auto* devices = AudioDevices::current())
         apogee::addSimulatedDevices(*devices);
     MDInitDDS();
+    SamplerTuning::shared();  // the playing threads ask it from their first block on
     return runtime.audio.start(choice);
 }
 
