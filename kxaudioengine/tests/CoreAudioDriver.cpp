@@ -83,6 +83,8 @@ protected:
         }
         return peak;
     }
+    // There may be others: those of the device list come a while after the start.
+    int numMessages(EAlmMsgID message) const { return int(std::ranges::count(messages, message)); }
     const std::function<void()> idle = [this] { error = engine->Idle(); };
 
     EngineHost host;
@@ -125,7 +127,7 @@ TEST_F(CoreAudioDriver, hearsAMonoDeviceOnTwoStreams)
 
     box->channels = { 2, 2 };
     box->announce(AudioProperty::Format, AudioSide::Input);
-    EXPECT_TRUE(eventually([&] { return messages == std::vector { kAlmInputs }; }, idle));
+    EXPECT_TRUE(eventually([&] { return numMessages(kAlmInputs) == 1; }, idle));
     EXPECT_EQ(engine->DrvGetInfo(kDrvInputIsMono), 0);
     EXPECT_EQ(listen(), 0.5F);
 }
@@ -275,7 +277,7 @@ TEST_F(CoreAudioDriver, beginsAnewAfterADeviceHasChanged)
     ASSERT_EQ(init(), 0);
     monitor(0);
     box->announce(AudioProperty::Configuration);
-    EXPECT_TRUE(eventually([&] { return messages == std::vector { kAlmOverload }; }, idle));
+    EXPECT_TRUE(eventually([&] { return numMessages(kAlmOverload) == 1; }, idle));
     EXPECT_EQ(listen(), 0.5F);
 
     ASSERT_EQ(engine->Prime(), 0);

@@ -138,7 +138,10 @@ TEST(LivePlaying, aNoteForABrandNewStripSounds)
         stage.send(piano, 0x90, 60, 127);
         stage.release(piano, 60);
         stage.play(0.3);
-        return stage.measure(0.2).peak > 0;
+        if (stage.measure(0.2).peak > 0)
+            return true;
+        stage.release(piano, 69);
+        return false;
     }));
     EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
     stage.release(piano, 69);
@@ -198,7 +201,10 @@ TEST(LivePlaying, aNoteThatComesJustBeforeItsStripWakesSounds)
         stage.send(piano, 0x90, 69, 127);
         PnDocumentSetActiveDocument(stage.document);
         stage.play(0.3);
-        return stage.measure(0.2).peak > 0;
+        if (stage.measure(0.2).peak > 0)
+            return true;
+        stage.release(piano, 69);
+        return false;
     }));
     EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
     stage.send(piano, 0xB0, 120, 0);
