@@ -85,7 +85,11 @@ private:
             "End", "Prior", "Next", "F2", "F5", "0", "1", "5", "9", "minus", "plus", "comma", "period", "slash"});
     }
 
-    static QString moveTo(QPoint point) { return QStringLiteral("mousemove %1 %2").arg(point.x()).arg(point.y()); }
+    // A window may lie partly outside the screen.
+    static QString moveTo(QPoint point)
+    {
+        return QStringLiteral("mousemove %1 %2").arg(std::max(point.x(), 0)).arg(std::max(point.y(), 0));
+    }
 
     // On a control of the window in front, or anywhere in it.
     QPoint somewhere(const ShownControl& windows)
@@ -138,7 +142,7 @@ TEST_F(RandomUse, DISABLED_neitherCrashesNorHangs)
     const auto numActions = qEnvironmentVariable("CORVINA_ACTIONS", "1000").toInt();
     const auto seed = qEnvironmentVariable("CORVINA_SEED", QString::number(std::random_device()())).toUInt();
     QStringList replayed;
-    if (QFile file(qEnvironmentVariable("CORVINA_REPLAY")); file.open(QFile::ReadOnly))
+    if (QFile file(qEnvironmentVariable("CORVINA_REPLAY")); !file.fileName().isEmpty() && file.open(QFile::ReadOnly))
         replayed = QString::fromUtf8(file.readAll()).split('\n', Qt::SkipEmptyParts);
     QFile log(QDir::tempPath() + QStringLiteral("/corvina-actions-%1.log").arg(seed));
     ASSERT_TRUE(log.open(QFile::WriteOnly));
