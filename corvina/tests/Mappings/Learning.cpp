@@ -143,6 +143,32 @@ TEST_F(Learning, takesAControllerThatPassesThroughForAButtonWhenItIsPressedAndLe
     EXPECT_EQ(typeAfter(21, {40, 90, 127}), WsController::Absolute);
 }
 
+TEST_F(Learning, takesAControllerThatPassesThroughForAnEncoderOnceItHasBeenTurnedBothWays)
+{
+    UserSettings::standard().setValue(true, "AutoPassThrough");
+    manager->setLearnMode(true);
+    const struct {
+        int up, down;
+        int32_t type;
+    } encoders[] = {
+        {1, 127, WsController::Relative2C},
+        {65, 63, WsController::RelativeSM},
+        {1, 65, WsController::DirectionAndSpeed},
+    };
+    for (int controller = 20; const auto& [up, down, type] : encoders) {
+        for (const int value : {up, up, up, down, down})
+            receive(0xB0, controller, value);
+        ASSERT_EQ(learned.size(), 5);
+        EXPECT_EQ(learned[2].type(), WsController::Absolute);
+        EXPECT_EQ(learned.back().type(), type);
+        learned.clear();
+        ++controller;
+    }
+    for (const int value : ramp(30, 100))
+        receive(0xB0, 30, value);
+    EXPECT_EQ(learned.back().type(), WsController::Absolute);
+}
+
 TEST_F(Learning, takesAChosenControllerWithItsLastValue)
 {
     const WsController fader({Port::Hardware, 1}, 1, 7, WsController::Absolute);

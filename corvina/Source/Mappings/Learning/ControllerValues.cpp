@@ -17,32 +17,36 @@ int32_t ControllerValues::controllerType()
 {
     if (isEmpty())
         return WsController::Absolute;
-    for (const int32_t value : m_values)
-        ++m_buckets[size_t(std::clamp(value, 0, 127) / 32)];
-
     const auto [lowest, highest] = std::ranges::minmax(m_values);
     const bool hasTwoValues = std::ranges::all_of(m_values, [&](int32_t v) { return v == lowest || v == highest; });
     const bool isSlowEncoder = lowest == 1 && highest == 65;
-    if (hasTwoValues && !isSlowEncoder) {
-        if (lowest == highest)
-            return WsController::ButtonSingle;
-        return m_values.size() % 2 ? WsController::ButtonAlternate : WsController::ButtonMomentary;
-    }
+    const auto type = encoderType();
+    if (!hasTwoValues || isSlowEncoder)
+        return type.value_or(WsController::Absolute);
+    if (lowest == highest)
+        return WsController::ButtonSingle;
+    return m_values.size() % 2 ? WsController::ButtonAlternate : WsController::ButtonMomentary;
+}
+
+std::optional<int32_t> ControllerValues::encoderType()
+{
+    for (const int32_t value : m_values)
+        ++m_buckets[size_t(std::clamp(value, 0, 127) / 32)];
 
     size_t repeats = 0;
     for (size_t index = 1; index < m_values.size(); ++index)
         repeats += m_values[index] == m_values[index - 1];
     const auto occurs = [&](int32_t value) { return std::ranges::count(m_values, value) > 0; };
     if (m_values.size() / 4 > repeats)
-        return WsController::Absolute;
+        return {};
     const unsigned quarters = mainQuarters();
     if (!occurs(0) && quarters == 0b1001)
         return WsController::Relative2C;  // whose fastest turn is 64
     if (occurs(64))
-        return WsController::Absolute;
+        return {};
     if (!occurs(0) && quarters == 0b0101)
         return WsController::DirectionAndSpeed;
-    return quarters == 0b0110 ? WsController::RelativeSM : WsController::Absolute;
+    return quarters == 0b0110 ? std::optional<int32_t>(WsController::RelativeSM) : std::nullopt;
 }
 
 bool ControllerValues::arePresses() const

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 class ControllerValues {
@@ -15,6 +16,8 @@ public:
     // The WsController::Type that fits the values best. Each call adds to the weight of the values that are there: what
     // a control did at first counts more than what follows.
     int32_t controllerType();
+    // The type of an encoder that was turned both ways, or none. Weighs the values in the same way.
+    std::optional<int32_t> encoderType();
     // Whether they are those of a button that is pressed and let go.
     bool arePresses() const;
 

@@ -79,7 +79,8 @@ void WsControllerEventManager::addToLearnQueue(const MIDIActivity& activity)
     m_delayed.perform("parseLearnQueue", secondsToMoveIt, [this] { parseLearnQueue(); });
 }
 
-// It is learned at its first message. A button that stayed a knob would act again when it is let go.
+// It is learned at its first message. A button that stayed a knob would act again when it is let go, and an encoder would
+// throw its target from one end to the other.
 int32_t WsControllerEventManager::typeOfPassingController(const WsController& controller)
 {
     if (controller.controllerID() == midi::Sustain)
@@ -88,7 +89,9 @@ int32_t WsControllerEventManager::typeOfPassingController(const WsController& co
         m_passingValues = {};
     m_passingController = controller;
     m_passingValues.add(controller.value());
-    return m_passingValues.arePresses() ? WsController::ButtonMomentary : WsController::Absolute;
+    if (m_passingValues.arePresses())
+        return WsController::ButtonMomentary;
+    return m_passingValues.encoderType().value_or(WsController::Absolute);
 }
 
 void WsControllerEventManager::parseLearnQueue()
