@@ -1,5 +1,10 @@
 #include "frameworks/KxAudioUnitSupport/Settings.h"
 
+#include <lv2/atom/atom.h>
+#include <lv2/presets/presets.h>
+#include <lv2/state/state.h>
+
+#include <algorithm>
 #include <cmath>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
@@ -21,6 +26,19 @@ void repeat(ByteReader& from, Read read)
 }
 
 }  // namespace
+
+void Settings::setPreset(const std::string& uri)
+{
+    state = {{LV2_PRESETS__preset, LV2_ATOM__URI, LV2_STATE_IS_POD | LV2_STATE_IS_PORTABLE, {uri.begin(), uri.end()}}};
+    uris.clear();
+    files.clear();
+}
+
+std::optional<std::string> Settings::preset() const
+{
+    const auto named = std::ranges::find(state, LV2_PRESETS__preset, &StateProperty::key);
+    return named == state.end() ? std::nullopt : std::optional(std::string(named->value.begin(), named->value.end()));
+}
 
 std::vector<uint8_t> writeSettings(const Settings& settings)
 {

@@ -28,6 +28,10 @@ struct Settings {
     std::vector<StateProperty> state;
     std::vector<std::string> uris;
     std::vector<UsedFile> files;
+
+    // Of a plug-in that has yet to load a preset: the preset's name, a URI, takes the place of the state.
+    void setPreset(const std::string& uri);
+    std::optional<std::string> preset() const;
 };
 
 std::vector<uint8_t> writeSettings(const Settings& settings);

@@ -37,9 +37,8 @@ constexpr uint64_t kRepairInterval = 1'000'000;  // microseconds
 
 constexpr Long kMostLatency = 1 << 20;
 
-// For what a plug-in loads beside its playing: while the user looks on, and when nothing must get lost.
+// For what a plug-in loads beside its playing, while the user looks on.
 constexpr std::chrono::milliseconds kPatience(200);
-constexpr std::chrono::milliseconds kLongestWork(10'000);
 
 bool isControl(const Port& port) { return port.kind == Port::Kind::Control && !(port.flags & kHostDriven); }
 
@@ -449,6 +448,10 @@ Long AudioUnitNode::SetProgram(Long program)
 audiounit::Settings AudioUnitNode::settings() const
 {
     auto settings = m_instances.front()->settings(concertFolder);
+    if (m_waitingProgram) {
+        settings.setPreset(m_unit->presets[size_t(*m_waitingProgram)].uri);
+        return settings;
+    }
     if (m_waitingSettings) {
         settings.state = m_waitingSettings->state;
         settings.uris = m_waitingSettings->uris;
@@ -489,8 +492,7 @@ Long AudioUnitNode::GetSettings(void* settings)
 {
     if (m_instances.empty())
         return 0;
-    // Nobody else knows what a preset will bring.
-    if (m_waitingProgram && finishWork(kLongestWork))
+    if (m_waitingProgram && finishWork(std::chrono::milliseconds(0)))
         takeWaiting();
     if (!settings || m_snapshot.empty())
         m_snapshot = writeSettings(this->settings());
@@ -513,6 +515,12 @@ Long AudioUnitNode::SetSettings(const void* settings, Long size, Long)
         return kParamErr;
     m_waitingSettings.reset();
     m_waitingProgram.reset();
+    if (const auto preset = stored->preset()) {
+        const auto known = std::ranges::find(m_unit->presets, *preset, &audiounit::Preset::uri);
+        for (const auto& instance : m_instances)
+            instance->restoreControls(*stored);
+        return SetProgram(Long(known - m_unit->presets.begin())) == 0 ? 0 : kParamErr;
+    }
     if (stored->state.empty() || finishWork(kPatience))
         return take(*stored, concertFolder) ? 0 : kParamErr;
     for (const auto& instance : m_instances)

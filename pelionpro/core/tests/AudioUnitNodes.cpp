@@ -11,8 +11,10 @@
 #include "pelionpro/core/AudioUnits.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/Transport.h"
+#include "platform/base/Clock.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
+#include "platform/testing/Eventually.h"
 
 using namespace pelion;
 
@@ -339,6 +341,40 @@ TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
     const auto foreign = writeSettings(read);
     EXPECT_FALSE(piano->SettingsCompatible(foreign.data()));
     EXPECT_NE(piano->SetSettings(foreign.data(), Long(foreign.size()), 0), 0);
+}
+
+// A save must not wait for a sampler that loads.
+TEST_F(AudioUnitNodes, areStoredWithThePresetThatTheyHaveYetToLoad)
+{
+    bundles.add("busy", TestBundles::Sound);
+    create_directory(bundles.path("preset.lv2"));
+    std::ofstream(bundles.path("preset.lv2") / "manifest.ttl")
+        << "@prefix lv2: <http://lv2plug.in/ns/lv2core#> .\n"
+           "<urn:corvina:test:loud> a <http://lv2plug.in/ns/ext/presets#Preset> ; lv2:appliesTo <urn:corvina:test:busy> ;\n"
+           "<http://www.w3.org/2000/01/rdf-schema#label> \"Loud\" ; lv2:port [ lv2:symbol \"level\" ;\n"
+           "<http://lv2plug.in/ns/ext/presets#value> 0.75 ] .\n";
+    auto& probe = TestBundles::probe();
+    const auto node = make("urn:corvina:test:busy", 1, 1);
+    load();
+    const auto level = short(controlNamed(*node, "level"));
+    ASSERT_EQ(node->CopyFactorySettingName(0), "Loud");
+    probe.holdsWork = true;
+    node->SetControlValue(level, 1000);
+    play(*node, Samples(64));
+    EXPECT_TRUE(eventually([&] { return probe.numWorking == 1; }));
+    ASSERT_EQ(node->SetProgram(0), 0);
+
+    const uint64_t start = microsecondsNow();
+    const auto settings = settingsOf(*node);
+    EXPECT_LT(microsecondsNow() - start, 5'000'000U);
+    EXPECT_EQ(node->GetControlValue(level), 1000) << "it has not come yet";
+    const auto again = make("urn:corvina:test:busy", 1, 1);
+    load();
+    ASSERT_EQ(again->SetSettings(settings.data(), Long(settings.size()), 0), 0);
+    EXPECT_EQ(again->GetControlValue(level), 7500);
+
+    probe.holdsWork = false;
+    EXPECT_TRUE(eventually([&] { return node->GetControlValue(level) == 7500; }, [&] { node->Idle(); }));
 }
 
 TEST_F(AudioUnitNodes, speed)
