@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <utility>
 
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
@@ -576,8 +577,9 @@ Long MDSampler::Idle()
     }
     if (m_reloadIndex > 0 && flags == 0)
         setOwnControl(kControlInstrument, m_reloadIndex);
-    if (auto* played = instrument())
-        played->wasMoved = false;
+    // It may have another name now.
+    if (auto* played = instrument(); played && std::exchange(played->wasMoved, false) && m_view)
+        m_view->SetFaderPos(kControlInstrument, ownControl(kControlInstrument));
     return 0;
 }
 
