@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
 #include "kxfiles/Source/CFileRef.h"
 #include "pelionpro/core/EngineAccess.h"
@@ -58,8 +59,12 @@ bool PnPlugInIsOffered(int32_t index)
     const auto* record = catalogue().at(index);
     if (record && !record->isOwn)
         return PnRuntime::shared().audioUnits.isOffered(record->typeCode);
-    if (!record || !record->isForCategory)
-        return record != nullptr;
+    // The program has strips for instruments outside, which find their MIDI port again.
+    const bool isForOutside = record && record->typeCode == bytes::fourCC("ExI1");
+    if (!record || (isForOutside && CMDPelionInterface::GetMidiDestMax() == 0))
+        return false;
+    if (!record->isForCategory)
+        return true;
     return !PnSamplerInstrumentPaths(index).empty();
 }
 

@@ -1,6 +1,7 @@
 // Instrument files that are not where or what they should be, and alerts that come up while the framework idles.
 #include <fstream>
 
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
@@ -129,6 +130,18 @@ TEST_F(MissingFiles, samplersWithoutInstrumentsOfTheirKindAreNotOffered)
             offered.push_back(PnPlugInRecordAt(i)->menuName);
     }
     EXPECT_EQ(offered, std::vector<std::string> { "OVT24  (Sampler)" });
+}
+
+// Its notes would go nowhere.
+TEST_F(MissingFiles, anInstrumentOutsideIsOfferedOnlyWithMidiDestinations)
+{
+    int32_t outside = 0;
+    while (PnPlugInRecordAt(outside)->menuName != "External Instrument")
+        ++outside;
+    EXPECT_FALSE(PnPlugInIsOffered(outside));
+    CMDPelionInterface::SetGetMidiDestMaxCB([] { return 1; });
+    EXPECT_TRUE(PnPlugInIsOffered(outside));
+    CMDPelionInterface::SetGetMidiDestMaxCB({});
 }
 
 }  // namespace
