@@ -94,6 +94,8 @@ public:
     {
         return {};
     }
+    // Settings that are being stored name such a file.
+    virtual void SoundFileIsStored(const std::string& /*path*/) {}
     // Tells the user. `path` is "" for a file that could not be written.
     virtual void SoundFileFails(const std::string& /*path*/) {}
 

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/FeedbackWatch.h"
 #include "pelionpro/core/Files/FileCollector.h"
 #include "pelionpro/core/Metronome.h"
@@ -61,6 +62,7 @@ public:
     std::optional<pelion::FileCollector::Kinds> consolidates;  // what the next save copies, whatever the flags say
     // What the stored project is to name for a file that is played.
     std::string storedPath(const std::string& file) const;
+    AutosavedSounds autosavedSounds;
     void* nsDocument = nullptr;
     std::vector<uint8_t> interfaceSettings;  // see PnApogee.h
 

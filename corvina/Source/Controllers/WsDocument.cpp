@@ -19,6 +19,8 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnDocument.h"
 #include "pelionpro/ui/CPnPluginManager.h"
@@ -125,6 +127,8 @@ void WsDocument::close()
     Document::close();
     m_autosavedConcert.remove();
     m_autosavedConcert.wait();
+    if (m_pelionDocument && autosavedConcerts().isEmpty())
+        PnDocumentAutosavedSounds(m_pelionDocument).allAreGone();
     documentDidResignMain();
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)

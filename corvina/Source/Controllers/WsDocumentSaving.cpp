@@ -20,6 +20,8 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnDocument.h"
 #include "platform/base/Log.h"
@@ -171,9 +173,15 @@ void WsDocument::writeAutosavedCopy()
     if (!pelionDocument())
         return;
     const QScopedValueRollback autosaves(m_isAutosaving, true);
+    const AutosavedSounds::Collecting collecting(PnDocumentAutosavedSounds(m_pelionDocument));
+    const auto end = [this, copy = collecting.copy()](bool wasWritten) {
+        if (wasWritten && m_pelionDocument)
+            PnDocumentAutosavedSounds(m_pelionDocument).copyWasWritten(copy);
+        didAutosave(wasWritten);
+    };
     try {
-        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this](bool wasWritten) {
-            QMetaObject::invokeMethod(this, [this, wasWritten] { didAutosave(wasWritten); }, Qt::QueuedConnection);
+        m_autosavedConcert.write(fileWrapperForConcert(), filePath(), [this, end](bool wasWritten) {
+            QMetaObject::invokeMethod(this, [=] { end(wasWritten); }, Qt::QueuedConnection);
         });
     } catch (const ArchiveError& damage) {
         logMessage("The concert cannot be saved by itself: %s", damage.what());

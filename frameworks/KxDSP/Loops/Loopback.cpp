@@ -155,7 +155,11 @@ std::vector<std::string> Loopback::filesToStore() const
     }
     // What could not be read is still looked for the next time.
     const bool isCleared = length == 0 && takes != m_storedTakes;
-    return m_path.empty() || isCleared ? std::vector<std::string>() : std::vector {m_path};
+    if (m_path.empty() || isCleared)
+        return {};
+    if (host())
+        host()->SoundFileIsStored(m_path);
+    return {m_path};
 }
 
 std::shared_ptr<Tape> Loopback::read(const std::string& path) const

@@ -9,6 +9,7 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxaudioengine/Sampler/SamplerAccess.h"
 #include "kxfiles/Source/CFileRef.h"
@@ -480,8 +481,12 @@ std::unique_ptr<KxDSPSoundFile> MDPlugTovel::OpenSoundFile(const std::string& pa
 std::string MDPlugTovel::WriteSoundFile(
     double sampleRate, Long channels, int64_t frames, const SoundSupply& supply)
 {
-    return writeSoundFile(sampleRate, channels, frames, supply);
+    auto path = writeSoundFile(sampleRate, channels, frames, supply);
+    AutosavedSounds::fileWasWritten(path);
+    return path;
 }
+
+void MDPlugTovel::SoundFileIsStored(const std::string& path) { AutosavedSounds::fileIsStored(path); }
 
 void MDPlugTovel::SoundFileFails(const std::string& path)
 {

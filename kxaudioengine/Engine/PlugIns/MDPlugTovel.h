@@ -89,6 +89,7 @@ public:
     KxDSPSongClock* GetSongClock() override { return songClock; }
     std::unique_ptr<KxDSPSoundFile> OpenSoundFile(const std::string& path, double sampleRate) override;
     std::string WriteSoundFile(double sampleRate, Long channels, int64_t frames, const SoundSupply& supply) override;
+    void SoundFileIsStored(const std::string& path) override;
     void SoundFileFails(const std::string& path) override;
     float GetTuningReference() override;
     float GetChannelAngle(TAudioBusFormat format, Long index) override;

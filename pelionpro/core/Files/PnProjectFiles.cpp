@@ -75,6 +75,8 @@ void tellOfMissing(const std::vector<std::string>& files)
 
 }  // namespace
 
+AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document) { return document->autosavedSounds; }
+
 // ---- Saving --------------------------------------------------------------------------------------------------------
 
 int32_t PnDocumentPrepareSave(PNDOCUMENT document, PnSaveKind kind, const std::string& path, PnSaveToken& token)

@@ -9,6 +9,13 @@
 
 #include "pelionpro/core/PnTypes.h"
 
+inline namespace kxaudioengine {
+class AutosavedSounds;
+}
+
+// The loops that only the concert's copies name which are kept in case of a crash.
+AutosavedSounds& PnDocumentAutosavedSounds(PNDOCUMENT document);
+
 // Gives the concert on the disk another name, its folder, or both. Whatever plays goes on.
 enum PnRenameMode : int32_t { kPnRenameBoth = 1, kPnRenameConcert = 2, kPnRenameFolder = 3 };
 int32_t PnDocumentRenameProject(PNDOCUMENT document, const std::string& name, int32_t mode);

@@ -3,16 +3,20 @@
 
 #include <algorithm>
 #include <fstream>
+#include <set>
 #include <span>
 
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "frameworks/KxDSP/Loops/Playback.h"
+#include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
+#include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnTransport.h"
 #include "pelionpro/core/Transport.h"
 #include "pelionpro/core/tests/Playing.h"
+#include "platform/base/Folders.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
@@ -226,6 +230,60 @@ TEST(RecordedLoops, comeBackWithTheProject)
     stage.play(1.5);
     EXPECT_NEAR(stage.measure().frequency, 440, 2);
     std::filesystem::remove(files.front());
+}
+
+TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
+{
+    LoopStage stage;
+    const int32_t piano = stage.addSampler(0);
+    int32_t loopback = 0;
+    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
+        ++loopback;
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
+    const auto filesIn = [&] {
+        std::set<std::filesystem::path> files;
+        if (exists(folder))
+            files.insert(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
+        return files;
+    };
+    const auto record = [&] {
+        for (const int32_t isOn : {1, 0}) {
+            PnStripSetParam(stage.document, piano, 1, Loopback::Record, isOn);
+            stage.play(0.3);
+        }
+    };
+    auto& sounds = PnDocumentAutosavedSounds(stage.document);
+    const auto autosave = [&] {
+        const auto before = filesIn();
+        const AutosavedSounds::Collecting collecting(sounds);
+        PnDocumentGetData(stage.document);
+        std::filesystem::path made;
+        for (const auto& file : filesIn())
+            made = before.contains(file) ? made : file;
+        return std::pair(collecting.copy(), made);
+    };
+
+    record();
+    const auto [first, firstTake] = autosave();
+    ASSERT_FALSE(firstTake.empty());
+    sounds.copyWasWritten(first);
+    record();
+    const auto [second, secondTake] = autosave();
+    EXPECT_TRUE(exists(firstTake)) << "the copy on the disk still names it";
+    sounds.copyWasWritten(second);
+    EXPECT_FALSE(exists(firstTake));
+    EXPECT_TRUE(exists(secondTake));
+
+    PnDocumentGetData(stage.document);  // the user saves
+    record();
+    const auto [third, thirdTake] = autosave();
+    sounds.copyWasWritten(third);
+    EXPECT_TRUE(exists(secondTake));
+    sounds.allAreGone();
+    EXPECT_TRUE(exists(secondTake));
+    EXPECT_FALSE(exists(thirdTake));
+    std::filesystem::remove(secondTake);
 }
 
 TEST(RecordedLoops, keepAFirstTakeWhenTheSampleRateChanges)

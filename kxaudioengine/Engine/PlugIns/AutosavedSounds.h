@@ -1,0 +1,49 @@
+// Sounds that plug-ins have recorded, and that only a concert's copies name which are kept in case of a crash. Each copy
+// takes the place of the one before, and such sounds go with it; else they would fill the disk. Main thread.
+//
+//     uint32_t copy;
+//     {
+//         const AutosavedSounds::Collecting collecting(sounds);
+//         copy = collecting.copy();
+//         data = ...;                                       // asks the plug-ins for their settings
+//     }
+//     sounds.copyWasWritten(copy);                          // when it is on the disk
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+inline namespace kxaudioengine {
+
+class AutosavedSounds {
+public:
+    AutosavedSounds() = default;
+    ~AutosavedSounds();  // the files stay
+    AutosavedSounds(const AutosavedSounds&) = delete;
+    AutosavedSounds& operator=(const AutosavedSounds&) = delete;
+
+    class Collecting {
+    public:
+        explicit Collecting(AutosavedSounds& sounds);
+        ~Collecting();
+        Collecting(const Collecting&) = delete;
+        Collecting& operator=(const Collecting&) = delete;
+        uint32_t copy() const { return m_copy; }
+
+    private:
+        const uint32_t m_copy;
+    };
+
+    void copyWasWritten(uint32_t copy);
+    // Of the copies, not of the concert.
+    void allAreGone();
+
+    // For the host of plug-ins: one has written a file, and settings name one. What others than copies name stays.
+    static void fileWasWritten(const std::string& path);
+    static void fileIsStored(const std::string& path);
+
+private:
+    uint32_t m_lastCopy = 0;
+};
+
+}  // namespace kxaudioengine
