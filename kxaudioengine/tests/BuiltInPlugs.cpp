@@ -250,6 +250,7 @@ TEST_F(InsertTest, playsAnInstrumentOutside)
     engine.StreamSetInfo(kInstStream, 0, kStreamLive, 1);
     instrument.SetControlValue(3, 2);
     engine.SetInputMonitoring(1);
+    engine.GetStream(kInstStream, 0)->tailStart = 0;  // else it is silent for a second, soon after another one woke
     const auto last = play(20);
     EXPECT_EQ(last[0], 0.25F);
     EXPECT_EQ(last[1], 0.5F);
