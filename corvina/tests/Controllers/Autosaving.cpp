@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QScopeGuard>
 #include <QTest>
 
 #include "corvina/Source/Controllers/AutosavedConcerts.h"
@@ -11,6 +12,13 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "frameworks/KxDSP/Loops/Loopback.h"
+#include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnStrip.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/base/Folders.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
@@ -149,6 +157,61 @@ TEST_F(Autosaving, offersWhatACrashHasLeft)
     ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
     EXPECT_TRUE(isGone());
     EXPECT_FALSE(QFile::exists(path + "/autosave.plist"));
+}
+
+TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
+{
+    AudioDevices devices(nullptr);
+    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    auto& concert = savedConcert();
+    const auto ends = qScopeGuard([&] {
+        concert.close();
+        PnApplicationExit();
+    });
+    const auto project = concert.pelionDocument();
+    PnDocumentSetActiveDocument(project);
+    const auto plugIn = [](auto isMeant) {
+        int32_t index = 0;
+        while (!isMeant(*PnPlugInRecordAt(index)))
+            ++index;
+        return index;
+    };
+    const int32_t strip = PnStripCreate(project, kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(project, strip, 0, plugIn([](const auto& about) { return about.isInstrument; })));
+    ASSERT_TRUE(PnInsertSet(project, strip, 1, plugIn([](const auto& about) { return about.id == kPnLoopback; })));
+
+    const auto loops = [] {
+        const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
+        return QDir(QString::fromStdString(folder.string())).entryList(QDir::Files);
+    };
+    const auto idleUntil = [&](auto isDone) { return eventually(isDone, [&] { PnApplicationIdle(project); }); };
+    const auto recordAndAutosave = [&] {
+        const auto before = loops();
+        for (const int32_t isOn : {1, 0}) {
+            PnStripSetParam(project, strip, 1, Loopback::Record, isOn);
+            for (int i = 0; i < 10; ++i) {
+                PnApplicationIdle(project);
+                QTest::qWait(20);
+            }
+        }
+        QString made;
+        EXPECT_TRUE(idleUntil([&] {
+            concert.performAutosave();
+            for (const auto& loop : loops())
+                made = before.contains(loop) ? made : loop;
+            return !made.isEmpty();
+        }));
+        return made;
+    };
+    recordAndAutosave();
+    const auto second = recordAndAutosave();
+    EXPECT_TRUE(idleUntil([&] { return loops() == QStringList(second); }));
+
+    ASSERT_TRUE(concert.saveToURLForSaveOperation(path, SaveOperation::Save));
+    recordAndAutosave();
+    EXPECT_EQ(loops().size(), 2);
+    concert.close();
+    EXPECT_EQ(loops(), QStringList(second)) << "the saved concert names it";
 }
 
 TEST_F(Autosaving, doesNotReopenAgainWhatCrashedWhileItWasReopened)
