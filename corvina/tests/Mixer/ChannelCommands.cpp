@@ -118,6 +118,27 @@ TEST_F(ChannelCommands, theSheetCorrectsTheNumberAndKeepsTheSocketsOfTheOtherFor
     EXPECT_EQ(patch->countOfChannels(), 0);
 }
 
+TEST_F(ChannelCommands, aSheetThatFindsNoRoomForAnotherInstrumentSaysSo)
+{
+    while (mixer()->countOfAvailableChannelsOfType(WsChannelType::Instrument) > 0)
+        mixer()->createChannelWithType(WsChannelType::Instrument);
+    NewChannelChoices choices;
+    choices.selection = NewChannelChoices::Instrument;
+    choices.remember(1);
+    WsNewChannelController controller(pane);
+    controller.openNewChannelSheetForWindowAndDocument(&pane, document);
+    settle();
+    auto* sheet = pane.findChild<NewChannelSheet*>();
+    ASSERT_TRUE(sheet);
+    const AlertAnswer answer("OK");
+    const Details details;
+    sheet->accept();
+    settle();
+    EXPECT_EQ(answer.messages(), QStringList("Can't create Channel"));
+    EXPECT_EQ(details.text, "Maximum number of channels reached.");
+    EXPECT_EQ(patch->countOfChannels(), 0);
+}
+
 TEST_F(ChannelCommands, anAuxFollowsTheBusOfTheAudioInputUntilItsOwnIsChosen)
 {
     const int bus = WsMixerViewController::tagForIOIndexIsBus(4, true);

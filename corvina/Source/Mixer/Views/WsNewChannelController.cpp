@@ -91,8 +91,6 @@ std::shared_ptr<WsAbstractChannel> WsNewChannelController::createChannel(
         return nullptr;
     }
     const auto index = m_mixerController.insertionIndex();
-    if (document.mixerModel()->countOfAvailableChannelsOfType(type) == 0)
-        return nullptr;
     QString error;
     const auto channel = document.mixerModel()->createChannelWithType(type, &error);
     if (!channel) {
