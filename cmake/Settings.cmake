@@ -27,6 +27,9 @@ endif()
 # A library calls its own functions directly, and a change inside it does not link its users again.
 string(APPEND CMAKE_SHARED_LINKER_FLAGS " -Wl,-Bsymbolic-functions")
 set(CMAKE_LINK_DEPENDS_NO_SHARED ON)
+
+# Nobody loads a library whose functions he does not call.
+add_link_options(-Wl,--as-needed)
 set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 
 option(CORVINA_QUICK "Leave the libraries with widgets unoptimised, which compiles a quarter faster" OFF)
