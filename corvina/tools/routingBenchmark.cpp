@@ -40,7 +40,7 @@ WsNodes fill(WsDocument& document)
     return patches;
 }
 
-void measure(const char* what, WsDocument& document, const std::function<void(int round)>& action)
+void measure(const char* what, double budget, WsDocument& document, const std::function<void(int round)>& action)
 {
     std::vector<double> times;
     for (int round = 0; round < rounds; ++round) {
@@ -52,7 +52,7 @@ void measure(const char* what, WsDocument& document, const std::function<void(in
         times.push_back(double(timer.nsecsElapsed()) / 1e6);
     }
     std::ranges::sort(times);
-    std::printf("%-32s median %.2f ms, worst %.2f ms\n", what, times[rounds / 2], times.back());
+    std::printf("Benchmark: %s among 300 patches with sends: %.3f ms of %g\n", what, times[rounds / 2], budget);
 }
 
 void run()
@@ -63,9 +63,9 @@ void run()
     const auto patches = fill(document);
     document.setCurrentNode(patches.first());
     const auto channel = patches.first()->channels().first();
-    measure("patch change", document, [&](int round) { document.setCurrentNode(patches[rounds - 1 - round]); });
-    measure("new send", document, [&](int round) { channel->setSendOutputIndexForSlot(round % auxCount, auxCount); });
-    measure("new send that makes its aux", document,
+    measure("A patch change", 2, document, [&](int round) { document.setCurrentNode(patches[rounds - 1 - round]); });
+    measure("A new send", 5, document, [&](int round) { channel->setSendOutputIndexForSlot(round % auxCount, auxCount); });
+    measure("A new send that makes its aux", 5, document,
         [&](int round) { channel->setSendOutputIndexForSlot(auxCount + round, auxCount); });
 }
 

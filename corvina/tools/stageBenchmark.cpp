@@ -70,7 +70,7 @@ int main(int argc, char** argv)
     const int frames = stage()->frameCount();
     const double running = loadWhileIdle();
     stage()->stopDrawing();
-    std::printf("idle: %d frames, %.3f %% of a core more than stopped\n", stage()->frameCount() - frames,
-        running - loadWhileIdle());
+    std::printf("Benchmark: Frames of an idle stage: %d frames of 0\n", stage()->frameCount() - frames);
+    std::printf("Benchmark: An idle stage, of a core: %.2f %% of 0.3\n", running - loadWhileIdle());
     document.close();
 }

@@ -42,11 +42,12 @@ struct Case {
     Long block;
     int numKeys;
     int numSamples;  // one for all keys, or one for each
+    double goal;     // how many times the voices of FluidSynth
 };
 constexpr std::array kCases {
-    Case { "one sample", kLongestBlock, kNumKeys, 1 },
-    Case { "a sample for each voice, 64 frames", 64, kNumKeys, kNumKeys },
-    Case { "one voice to a sampler, 64 frames", 64, 1, 1 },
+    Case { "one sample", kLongestBlock, kNumKeys, 1, 4 },
+    Case { "a sample for each voice, 64 frames", 64, kNumKeys, kNumKeys, 3 },
+    Case { "one voice to a sampler, 64 frames", 64, 1, 1, 1 },
 };
 
 std::vector<float> makeSound()
@@ -248,6 +249,9 @@ void measure(const Case& setup, double seconds, const std::filesystem::path& fol
     std::printf("%s: FluidSynth %.0f voices per core (plays %d, peak %.2f), sampler %.0f (plays %d, peak %.2f), %.1f times\n",
                 setup.name, mostOfFluid, fluid_synth_get_active_voice_count(synth), peakOfFluid, mostOfSampler,
                 int(numVoices), peakOfSampler, mostOfSampler / mostOfFluid);
+    const double timeOfFluid = 1e6 / mostOfFluid;
+    std::printf("Benchmark: A second of a voice (%s): %.1f us of %.1f; FluidSynth: %.1f\n", setup.name, 1e6 / mostOfSampler,
+                timeOfFluid / setup.goal, timeOfFluid);
     samplers.clear();
     delete_fluid_synth(synth);
     delete_fluid_settings(settings);

@@ -1,5 +1,6 @@
 // Figures of speed. They depend on the machine and on what else it does, so an ordinary run only prints them.
-// `./check --benchmarks` runs the tests that include this header one at a time, and holds each figure to its budget.
+// `./check --benchmarks` runs the tests that report one, one test at a time, holds each figure to its budget and lists
+// them all in docs/benchmarks.md (tools/benchmark-page).
 //
 //     const auto saving = timeOf([&] { concert.save(); });
 //     reportTime("Saving 300 patches", saving, std::chrono::seconds(1));
@@ -20,10 +21,15 @@ Milliseconds timeOf(auto&& work)
     return std::chrono::steady_clock::now() - start;
 }
 
+inline void reportFigure(const char* what, double figure, const char* unit, double budget)
+{
+    std::printf("Benchmark: %s: %.3f %s of %g\n", what, figure, unit, budget);
+    if (std::getenv("CORVINA_BENCHMARKS")) {
+        EXPECT_LE(figure, budget) << what;
+    }
+}
+
 inline void reportTime(const char* what, Milliseconds time, Milliseconds budget)
 {
-    std::printf("Benchmark: %s: %.3f ms of %g\n", what, time.count(), budget.count());
-    if (std::getenv("CORVINA_BENCHMARKS")) {
-        EXPECT_LE(time.count(), budget.count()) << what;
-    }
+    reportFigure(what, time.count(), "ms", budget.count());
 }

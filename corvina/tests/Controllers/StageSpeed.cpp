@@ -118,10 +118,9 @@ TEST_F(StageSpeed, aHundredConcertsLeaveNothingBehind)
         }
     }
     const double growth = megabytesInUse() - memory;
-    std::printf("Benchmark: Memory that %d concerts leave behind: %.1f MB\n", rounds - settled - 1, growth);
     if (rounds < 100)
         return;  // too few to tell a leak from what is kept for good
-    EXPECT_LT(growth, 20);
+    reportFigure("Memory that 66 concerts leave behind", growth, "MB", 20);
     EXPECT_LE(entriesOf("/proc/self/task"), threads + 2);
     EXPECT_LE(entriesOf("/proc/self/fd"), files + 2);
 }

@@ -361,7 +361,7 @@ TEST_F(StripSettings, areQuick)
     EXPECT_TRUE(voice->compareActive());
     // Every strip keeps one such block to be compared with.
     const auto size = PnStripGetData(document.pelionDocument(), voice->instID()).size();
-    std::printf("Benchmark: 300 strips keep %.2f MB of 10\n", double(300 * size) / 1e6);
+    reportFigure("What 300 strips keep to be compared with", double(300 * size) / 1e6, "MB", 10);
     EXPECT_LT(300 * size, 10'000'000U);
 }
 

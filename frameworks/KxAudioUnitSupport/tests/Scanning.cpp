@@ -58,6 +58,12 @@ TEST_F(Scanning, listsWhatLv2lsListsWithTheRangesOfLv2info)
         expected.insert(line);
     EXPECT_GE(expected.size(), 38U);
     EXPECT_EQ(listed, expected);
+    reportTime("Finding forty plug-ins that are known", timeOf([] {
+        PlugInScanner next;
+        next.start();
+        while (next.isScanning())
+            std::this_thread::yield();
+    }), Milliseconds(10));
 
     for (const char* uri : {"http://drobilla.net/plugins/mda/EPiano", "http://drobilla.net/plugins/mda/Delay",
              "http://lv2plug.in/plugins/eg-amp"}) {

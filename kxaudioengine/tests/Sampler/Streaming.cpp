@@ -8,7 +8,6 @@
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
 #include "platform/base/Semaphore.h"
 #include "platform/base/Settings.h"
-#include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // How many strips with samplers play at once: lets more and more of them play a chord each, and compares the processor
 // time that the device's thread needs for a block with the time that a block lasts.
-//     stripspeed [notes of the chord]
+//     stripspeed [notes of the chord [frames of the only block]]
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
@@ -118,12 +118,15 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
                 PnSong_SetTuning(document, isTuned ? PnTuning {.mode = PnTuning::Table, .table = "Vallotti"} : PnTuning());
             });
             std::printf(" (%.1f us equal, %.1f us tuned)", equal, tuned);
+            std::printf("\nBenchmark: What a tuning costs 160 strips: %.2f %% of 3\n", 100 * (tuned / equal - 1));
         }
         std::fflush(stdout);
         if (time > period)
             break;
     }
-    std::printf("\n    %.1f us a strip; %d of them fill four fifths of the time\n", time / numStrips,
+    std::printf("\nBenchmark: A block of %.0f frames with %d strips that play: %.0f us of %.0f\n", frames, numStrips, time,
+        period);
+    std::printf("    %.1f us a strip; %d of them fill four fifths of the time\n", time / numStrips,
         int(0.8 * period / (time / numStrips)));
     const double start = threadSeconds();
     for (int i = 0; i < 100; ++i)
@@ -143,9 +146,12 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
 int main(int argc, char** argv)
 {
     const int numNotes = argc > 1 ? std::atoi(argv[1]) : 4;
+    const int frames = argc > 2 ? std::atoi(argv[2]) : 0;
     AudioDevices devices;
     devices.nullDevice().setSpeed(0);
-    for (const int32_t step : { -3, -2, -1 })
-        measure(devices, step, numNotes);
+    for (const int32_t step : { -3, -2, -1 }) {
+        if (frames == 0 || frames == 512 >> -step)
+            measure(devices, step, numNotes);
+    }
     return 0;
 }
