@@ -177,6 +177,33 @@ uint32_t celpFrameLength(const AudioSpecificConfig& config)
     return config.BandwidthScalabilityMode && config.BWS_configuration ? 2 * length : length;
 }
 
+OSStatus parseDecoderConfigHeader(CABitReader& reader, DecoderConfigInfo& info)
+{
+    constexpr uint32_t kDecoderConfigTag = 4, kDecoderSpecificInfoTag = 5;
+    if (reader.ReadBits(8) != kDecoderConfigTag)
+        return kUnexpectedDescriptor;
+    readLength(reader);
+    info.objectTypeIndication = reader.ReadBits(8);
+    info.streamType = reader.ReadBits(6);
+    info.upStream = reader.ReadBits(1);
+    reader.SkipBits(1);
+    info.bufferSizeDB = reader.ReadBits(24);
+    info.maxBitrate = reader.ReadBits(32);
+    info.avgBitrate = reader.ReadBits(32);
+    if (reader.ReadBits(8) != kDecoderSpecificInfoTag)
+        return kUnexpectedDescriptor;
+    info.audioSize = readLength(reader);
+    return 0;
+}
+
+OSStatus parseAudioOf(CABitReader& reader, DecoderConfigInfo& info)
+{
+    constexpr uint32_t kMPEG4Audio = 0x40, kAudioStream = 5;
+    return info.objectTypeIndication == kMPEG4Audio && info.streamType == kAudioStream
+        ? ParseAudioSpecificConfig(reader, info.audioSize, info.audio)
+        : kUnexpectedDescriptor;
+}
+
 }  // namespace
 
 // ---- Channels
@@ -271,26 +298,17 @@ OSStatus ParseAudioSpecificConfig(CABitReader& reader, uint32_t size, AudioSpeci
 
 OSStatus ParseDecoderConfig(CABitReader& reader, DecoderConfigInfo& info)
 {
-    constexpr uint32_t kDecoderConfigTag = 4, kDecoderSpecificInfoTag = 5, kMPEG4Audio = 0x40, kAudioStream = 5;
-    if (reader.ReadBits(8) != kDecoderConfigTag)
-        return kUnexpectedDescriptor;
-    readLength(reader);
-    info.objectTypeIndication = reader.ReadBits(8);
-    info.streamType = reader.ReadBits(6);
-    if (info.objectTypeIndication != kMPEG4Audio || info.streamType != kAudioStream)
-        return kUnexpectedDescriptor;
-    info.upStream = reader.ReadBits(1);
-    reader.SkipBits(1);
-    info.bufferSizeDB = reader.ReadBits(24);
-    info.maxBitrate = reader.ReadBits(32);
-    info.avgBitrate = reader.ReadBits(32);
-    if (reader.ReadBits(8) != kDecoderSpecificInfoTag)
-        return kUnexpectedDescriptor;
-    const uint32_t size = readLength(reader);
-    return ParseAudioSpecificConfig(reader, size, info.audio);
+    const OSStatus status = parseDecoderConfigHeader(reader, info);
+    return status != 0 ? status : parseAudioOf(reader, info);
 }
 
 OSStatus ParseESDescriptor(CABitReader& reader, ESDescriptorInfo& info)
+{
+    const OSStatus status = ParseESDescriptorHeader(reader, info);
+    return status != 0 ? status : parseAudioOf(reader, info.decoder);
+}
+
+OSStatus ParseESDescriptorHeader(CABitReader& reader, ESDescriptorInfo& info)
 {
     constexpr uint32_t kESTag = 3;
     const size_t start = reader.BitsRead();
@@ -307,7 +325,7 @@ OSStatus ParseESDescriptor(CABitReader& reader, ESDescriptorInfo& info)
         info.URLstring = readText(reader);
     if (hasClockStream)
         reader.SkipBits(16);
-    return ParseDecoderConfig(reader, info.decoder);
+    return parseDecoderConfigHeader(reader, info.decoder);
 }
 
 // ---- Description

@@ -82,6 +82,7 @@ struct DecoderConfigInfo {
     uint32_t bufferSizeDB = 0;
     uint32_t maxBitrate = 0;
     uint32_t avgBitrate = 0;
+    uint32_t audioSize = 0;  // in bytes
     AudioSpecificConfig audio;
 };
 
@@ -98,8 +99,10 @@ struct ESDescriptorInfo {
 constexpr OSStatus kNotAnESDescriptor = -206;
 constexpr OSStatus kUnexpectedDescriptor = bytes::fourCC("what");
 
-// These two return one of the statuses above, or 0.
+// These return one of the statuses above, or 0.
 OSStatus ParseESDescriptor(CABitReader& reader, ESDescriptorInfo& info);
+// Up to the configuration of the sound, whatever codec it is for.
+OSStatus ParseESDescriptorHeader(CABitReader& reader, ESDescriptorInfo& info);
 OSStatus ParseDecoderConfig(CABitReader& reader, DecoderConfigInfo& info);
 // The configuration alone, which has so many bytes.
 OSStatus ParseAudioSpecificConfig(CABitReader& reader, uint32_t size, AudioSpecificConfig& config);
