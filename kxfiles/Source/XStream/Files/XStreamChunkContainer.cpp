@@ -185,10 +185,41 @@ XStreamPropertyInfo XStreamChunkContainer::InfoOfListChunk(uint32_t type) const
     return {FindChunk(type) ? uint32_t(sizeof(void*)) : 0, true};
 }
 
-// Every field of a layout is 32 bits wide.
-OSStatus XStreamChunkContainer::GetLayoutChunk(uint32_t type, std::vector<uint8_t>& layout)
+// ---- Cookie and layout
+
+OSStatus XStreamChunkContainer::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
 {
-    if (const OSStatus status = ReadChunk(type, 0, layout))
+    info = InfoOfChunk(m_layout.cookieChunkID);
+    return 0;
+}
+
+OSStatus XStreamChunkContainer::GetMagicCookieData(std::vector<uint8_t>& cookie)
+{
+    return ReadChunk(m_layout.cookieChunkID, 0, cookie);
+}
+
+OSStatus XStreamChunkContainer::SetMagicCookieData(std::span<const uint8_t> cookie)
+{
+    if (m_layout.cookieChunkID == 0)
+        return kXStreamNoChunk;
+    if (const OSStatus status = SetChunk(m_layout.cookieChunkID, cookie))
+        return status;
+    auto format = m_dataFormat;
+    if (const OSStatus status = audioformat::complete(format, cookie))
+        return status;
+    return UpdateDataFormat(format);
+}
+
+OSStatus XStreamChunkContainer::GetChannelLayoutInfo(XStreamPropertyInfo& info)
+{
+    info = InfoOfChunk(m_layout.channelLayoutChunkID);
+    return FindChunk(m_layout.channelLayoutChunkID) ? 0 : kXStreamNoChunk;
+}
+
+// Every field of a layout is 32 bits wide.
+OSStatus XStreamChunkContainer::GetChannelLayout(std::vector<uint8_t>& layout)
+{
+    if (const OSStatus status = ReadChunk(m_layout.channelLayoutChunkID, 0, layout))
         return status;
     for (size_t at = 0; at + sizeof(uint32_t) <= layout.size(); at += sizeof(uint32_t)) {
         auto word = bytes::load<uint32_t>(&layout[at], m_layout.order);
@@ -200,7 +231,7 @@ OSStatus XStreamChunkContainer::GetLayoutChunk(uint32_t type, std::vector<uint8_
     return 0;
 }
 
-OSStatus XStreamChunkContainer::SetLayoutChunk(uint32_t type, const CAChannelLayout& layout)
+OSStatus XStreamChunkContainer::SetChannelLayout(const CAChannelLayout& layout)
 {
     ByteWriter content(m_layout.order);
     for (size_t at = 0; at < layout.Bytes().size(); at += sizeof(uint32_t)) {
@@ -208,17 +239,7 @@ OSStatus XStreamChunkContainer::SetLayoutChunk(uint32_t type, const CAChannelLay
         std::memcpy(&word, &layout.Bytes()[at], sizeof word);
         content.write<uint32_t>(word);
     }
-    return SetChunk(type, content.data());
-}
-
-OSStatus XStreamChunkContainer::SetCookieChunk(uint32_t type, std::span<const uint8_t> cookie)
-{
-    if (const OSStatus status = SetChunk(type, cookie))
-        return status;
-    auto format = m_dataFormat;
-    if (const OSStatus status = audioformat::complete(format, cookie))
-        return status;
-    return UpdateDataFormat(format);
+    return SetChunk(m_layout.channelLayoutChunkID, content.data());
 }
 
 // ---- Writing chunks. The list changes only after the file has.

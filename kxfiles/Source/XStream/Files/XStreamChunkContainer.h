@@ -45,6 +45,8 @@ protected:
         uint32_t fillerID;
         uint32_t dataChunkID;
         int64_t dataChunkHeaderSize;  // all that comes before the sound in its chunk
+        uint32_t cookieChunkID;       // 0 where the file has no such chunk
+        uint32_t channelLayoutChunkID;
     };
 
     struct NewChunk {
@@ -87,10 +89,15 @@ protected:
     // Properties that are kept in the first chunk of a type. Their size is 0 without one.
     XStreamPropertyInfo InfoOfChunk(uint32_t type) const;
     XStreamPropertyInfo InfoOfListChunk(uint32_t type) const;
-    OSStatus GetLayoutChunk(uint32_t type, std::vector<uint8_t>& layout);
-    OSStatus SetLayoutChunk(uint32_t type, const CAChannelLayout& layout);
+
+    // From and to the chunks for them.
+    OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo& info) override;
+    OSStatus GetMagicCookieData(std::vector<uint8_t>& cookie) override;
     // Also completes the data format with what the cookie says.
-    OSStatus SetCookieChunk(uint32_t type, std::span<const uint8_t> cookie);
+    OSStatus SetMagicCookieData(std::span<const uint8_t> cookie) override;
+    OSStatus GetChannelLayoutInfo(XStreamPropertyInfo& info) override;
+    OSStatus GetChannelLayout(std::vector<uint8_t>& layout) override;
+    OSStatus SetChannelLayout(const CAChannelLayout& layout) override;
 
 private:
     struct Arrangement;

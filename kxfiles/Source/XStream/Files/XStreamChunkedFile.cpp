@@ -5,7 +5,7 @@
 #include "kxfiles/Source/XStream/Utility/CAStreamFormat.h"
 
 XStreamChunkedFile::XStreamChunkedFile(
-    uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order)
+    uint32_t fileType, const ChunkIDs& ids, int64_t dataChunkHeaderSize, ByteOrder order)
     : XStreamChunkContainer(fileType,
         {.order = order,
             .firstChunkOffset = kFirstChunkOffset,
@@ -13,9 +13,11 @@ XStreamChunkedFile::XStreamChunkedFile(
             .padsToEven = true,
             .forgivesMissingPad = order == ByteOrder::Big,
             .fillerID = bytes::fourCC("FLLR"),
-            .dataChunkID = dataChunkID,
-            .dataChunkHeaderSize = dataChunkHeaderSize}),
-      m_containerID(containerID),
+            .dataChunkID = ids.data,
+            .dataChunkHeaderSize = dataChunkHeaderSize,
+            .cookieChunkID = ids.cookie,
+            .channelLayoutChunkID = ids.channelLayout}),
+      m_containerID(ids.container),
       m_order(order)
 {
 }

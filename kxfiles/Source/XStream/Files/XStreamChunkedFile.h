@@ -21,9 +21,12 @@ protected:
     static constexpr int64_t kChunkHeaderSize = 8;
     static constexpr int64_t kFirstChunkOffset = 12;
 
+    struct ChunkIDs {
+        uint32_t container, data;
+        uint32_t cookie = 0, channelLayout = 0;
+    };
     // The file type is the form type.
-    XStreamChunkedFile(
-        uint32_t fileType, uint32_t containerID, uint32_t dataChunkID, int64_t dataChunkHeaderSize, ByteOrder order);
+    XStreamChunkedFile(uint32_t fileType, const ChunkIDs& ids, int64_t dataChunkHeaderSize, ByteOrder order);
 
     virtual OSStatus ParseChunks() = 0;
     OSStatus OpenFromDataSource(uint32_t flags, uint32_t permissions) override;

@@ -11,7 +11,6 @@ namespace {
 constexpr uint32_t kCommonChunk = fourCC("COMM");
 constexpr uint32_t kSoundChunk = fourCC("SSND");
 constexpr uint32_t kCookieChunk = fourCC("wave");
-constexpr uint32_t kLayoutChunk = fourCC("CHAN");
 
 // The chunk's header, an offset that is ignored, and a block size.
 constexpr int64_t kSoundHeaderSize = 16;
@@ -87,7 +86,9 @@ struct AIFFAudioFile::Common {
 };
 
 AIFFAudioFile::AIFFAudioFile(uint32_t fileType)
-    : XStreamChunkedFile(fileType, fourCC("FORM"), kSoundChunk, kSoundHeaderSize, ByteOrder::Big)
+    : XStreamChunkedFile(fileType,
+        {.container = fourCC("FORM"), .data = kSoundChunk, .cookie = kCookieChunk, .channelLayout = fourCC("CHAN")},
+        kSoundHeaderSize, ByteOrder::Big)
 {
 }
 
@@ -235,28 +236,3 @@ OSStatus AIFFAudioFile::UpdateSize()
     bytes::storeBig(numSampleFrames, uint32_t(GetNumBytes() / m_dataFormat.bytesPerPacket));
     return DataSource()->WriteExactly(ContentOffset(*common) + int64_t(sizeof(Common::numChannels)), numSampleFrames);
 }
-
-// ---- Cookie and layout
-
-OSStatus AIFFAudioFile::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
-{
-    info = InfoOfChunk(kCookieChunk);
-    return 0;
-}
-
-OSStatus AIFFAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie) { return ReadChunk(kCookieChunk, 0, cookie); }
-
-OSStatus AIFFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie)
-{
-    return SetCookieChunk(kCookieChunk, cookie);
-}
-
-OSStatus AIFFAudioFile::GetChannelLayoutInfo(XStreamPropertyInfo& info)
-{
-    info = InfoOfChunk(kLayoutChunk);
-    return FindChunk(kLayoutChunk) ? 0 : kXStreamNoChunk;
-}
-
-OSStatus AIFFAudioFile::GetChannelLayout(std::vector<uint8_t>& layout) { return GetLayoutChunk(kLayoutChunk, layout); }
-
-OSStatus AIFFAudioFile::SetChannelLayout(const CAChannelLayout& layout) { return SetLayoutChunk(kLayoutChunk, layout); }

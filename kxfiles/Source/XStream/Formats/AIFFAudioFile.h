@@ -23,13 +23,6 @@ private:
     OSStatus InitializeDataSource() override { return WriteHeader(); }
     OSStatus UpdateSize() override;
 
-    OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo& info) override;
-    OSStatus GetMagicCookieData(std::vector<uint8_t>& cookie) override;
-    OSStatus SetMagicCookieData(std::span<const uint8_t> cookie) override;
-    OSStatus GetChannelLayoutInfo(XStreamPropertyInfo& info) override;
-    OSStatus GetChannelLayout(std::vector<uint8_t>& layout) override;
-    OSStatus SetChannelLayout(const CAChannelLayout& layout) override;
-
     // In AIFFMetadata.cpp.
     OSStatus GetMarkerListInfo(XStreamPropertyInfo& info) override;
     OSStatus GetMarkerList(XStreamMarkerList& list) override;

@@ -53,7 +53,9 @@ CAFAudioFile::CAFAudioFile()
             .forgivesMissingPad = false,
             .fillerID = fourCC("free"),
             .dataChunkID = kDataChunk,
-            .dataChunkHeaderSize = kChunkHeaderSize + int64_t(sizeof m_editCount)})
+            .dataChunkHeaderSize = kChunkHeaderSize + int64_t(sizeof m_editCount),
+            .cookieChunkID = fourCC("kuki"),
+            .channelLayoutChunkID = fourCC("chan")})
 {
 }
 

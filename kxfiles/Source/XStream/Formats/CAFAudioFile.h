@@ -2,6 +2,8 @@
 // finds no free space goes to the end of the file; the sound can then grow again only after Flush().
 #pragma once
 
+#include <functional>
+
 #include "kxfiles/Source/XStream/Files/XStreamChunkContainer.h"
 
 class CAFStringTable;
@@ -54,12 +56,6 @@ private:
     int64_t validFrameCount();
 
     // In CAFMetadata.cpp.
-    OSStatus GetMagicCookieDataInfo(XStreamPropertyInfo& info) override;
-    OSStatus GetMagicCookieData(std::vector<uint8_t>& cookie) override;
-    OSStatus SetMagicCookieData(std::span<const uint8_t> cookie) override;
-    OSStatus GetChannelLayoutInfo(XStreamPropertyInfo& info) override;
-    OSStatus GetChannelLayout(std::vector<uint8_t>& layout) override;
-    OSStatus SetChannelLayout(const CAChannelLayout& layout) override;
     OSStatus GetMarkerListInfo(XStreamPropertyInfo& info) override;
     OSStatus GetMarkerList(XStreamMarkerList& list) override;
     OSStatus SetMarkerList(const XStreamMarkerList& list) override;
@@ -70,6 +66,11 @@ private:
     OSStatus GetInfoDictionary(CADictionary& dictionary) override;
     OSStatus SetInfoDictionary(const CADictionary& dictionary) override;
     OSStatus LoadStringTable(CAFStringTable& table);
+    // The markers or regions in the first chunk of the type, and the names of them all.
+    OSStatus LoadList(
+        uint32_t type, uint32_t& smpteTimeType, const std::function<void(ByteReader&, const CAFStringTable&)>& load);
+    OSStatus StoreList(
+        uint32_t type, uint32_t smpteTimeType, const std::function<void(ByteWriter&, CAFStringTable&)>& store);
 
     uint32_t m_editCount = 0;  // as it was read
     bool m_edited = false;

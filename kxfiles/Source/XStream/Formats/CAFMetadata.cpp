@@ -9,8 +9,6 @@ namespace info = xstream::info;
 
 namespace {
 
-constexpr uint32_t kCookieChunk = fourCC("kuki");
-constexpr uint32_t kLayoutChunk = fourCC("chan");
 constexpr uint32_t kMarkerChunk = fourCC("mark");
 constexpr uint32_t kRegionChunk = fourCC("regn");
 constexpr uint32_t kStringChunk = fourCC("strg");
@@ -61,6 +59,17 @@ void writeMarkers(ByteWriter& writer, std::span<const XStreamMarker> markers, CA
     }
 }
 
+void writeRegions(ByteWriter& writer, std::span<const XStreamRegion> regions, CAFStringTable& names)
+{
+    writer.write<uint32_t>(uint32_t(regions.size()));
+    for (const auto& region : regions) {
+        writer.write<uint32_t>(region.regionID);
+        writer.write<uint32_t>(region.flags);
+        names.SetString(region.regionID, region.name);
+        writeMarkers(writer, region.markers, names);
+    }
+}
+
 // Takes a text and its terminating zero off the front of `data`.
 std::string takeText(std::span<const uint8_t>& data)
 {
@@ -70,31 +79,6 @@ std::string takeText(std::span<const uint8_t>& data)
 }
 
 }  // namespace
-
-// ---- Cookie and layout
-
-OSStatus CAFAudioFile::GetMagicCookieDataInfo(XStreamPropertyInfo& info)
-{
-    info = InfoOfChunk(kCookieChunk);
-    return 0;
-}
-
-OSStatus CAFAudioFile::GetMagicCookieData(std::vector<uint8_t>& cookie) { return ReadChunk(kCookieChunk, 0, cookie); }
-
-OSStatus CAFAudioFile::SetMagicCookieData(std::span<const uint8_t> cookie)
-{
-    return SetCookieChunk(kCookieChunk, cookie);
-}
-
-OSStatus CAFAudioFile::GetChannelLayoutInfo(XStreamPropertyInfo& info)
-{
-    info = InfoOfChunk(kLayoutChunk);
-    return FindChunk(kLayoutChunk) ? 0 : kXStreamNoChunk;
-}
-
-OSStatus CAFAudioFile::GetChannelLayout(std::vector<uint8_t>& layout) { return GetLayoutChunk(kLayoutChunk, layout); }
-
-OSStatus CAFAudioFile::SetChannelLayout(const CAChannelLayout& layout) { return SetLayoutChunk(kLayoutChunk, layout); }
 
 // ---- Markers and regions. When their names cannot be read, they come without.
 
@@ -107,6 +91,34 @@ OSStatus CAFAudioFile::LoadStringTable(CAFStringTable& table)
     return status;
 }
 
+// Both lists begin with the kind of their times.
+OSStatus CAFAudioFile::LoadList(
+    uint32_t type, uint32_t& smpteTimeType, const std::function<void(ByteReader&, const CAFStringTable&)>& load)
+{
+    std::vector<uint8_t> content;
+    if (const OSStatus status = ReadOptionalChunk(type, content))
+        return status;
+    CAFStringTable names;
+    LoadStringTable(names);
+    ByteReader reader(content);
+    smpteTimeType = reader.read<uint32_t>();
+    load(reader, names);
+    return 0;
+}
+
+OSStatus CAFAudioFile::StoreList(
+    uint32_t type, uint32_t smpteTimeType, const std::function<void(ByteWriter&, CAFStringTable&)>& store)
+{
+    CAFStringTable names;
+    if (const OSStatus status = LoadStringTable(names))
+        return status;
+    ByteWriter content;
+    content.write<uint32_t>(smpteTimeType);
+    store(content, names);
+    const OSStatus status = SetChunk(kStringChunk, names.Build());
+    return status != 0 ? status : SetChunk(type, content.data());
+}
+
 OSStatus CAFAudioFile::GetMarkerListInfo(XStreamPropertyInfo& info)
 {
     info = InfoOfListChunk(kMarkerChunk);
@@ -115,27 +127,14 @@ OSStatus CAFAudioFile::GetMarkerListInfo(XStreamPropertyInfo& info)
 
 OSStatus CAFAudioFile::GetMarkerList(XStreamMarkerList& list)
 {
-    std::vector<uint8_t> content;
-    if (const OSStatus status = ReadOptionalChunk(kMarkerChunk, content))
-        return status;
-    CAFStringTable names;
-    LoadStringTable(names);
-    ByteReader reader(content);
-    list.smpteTimeType = reader.read<uint32_t>();
-    list.markers = GetMarkers(reader, names);
-    return 0;
+    return LoadList(kMarkerChunk, list.smpteTimeType,
+        [&](ByteReader& reader, const CAFStringTable& names) { list.markers = GetMarkers(reader, names); });
 }
 
 OSStatus CAFAudioFile::SetMarkerList(const XStreamMarkerList& list)
 {
-    CAFStringTable names;
-    if (const OSStatus status = LoadStringTable(names))
-        return status;
-    ByteWriter content;
-    content.write<uint32_t>(list.smpteTimeType);
-    writeMarkers(content, list.markers, names);
-    const OSStatus status = SetChunk(kStringChunk, names.Build());
-    return status != 0 ? status : SetChunk(kMarkerChunk, content.data());
+    return StoreList(kMarkerChunk, list.smpteTimeType,
+        [&](ByteWriter& writer, CAFStringTable& names) { writeMarkers(writer, list.markers, names); });
 }
 
 OSStatus CAFAudioFile::GetRegionListInfo(XStreamPropertyInfo& info)
@@ -146,33 +145,14 @@ OSStatus CAFAudioFile::GetRegionListInfo(XStreamPropertyInfo& info)
 
 OSStatus CAFAudioFile::GetRegionList(XStreamRegionList& list)
 {
-    std::vector<uint8_t> content;
-    if (const OSStatus status = ReadOptionalChunk(kRegionChunk, content))
-        return status;
-    CAFStringTable names;
-    LoadStringTable(names);
-    ByteReader reader(content);
-    list.smpteTimeType = reader.read<uint32_t>();
-    list.regions = GetRegions(reader, names);
-    return 0;
+    return LoadList(kRegionChunk, list.smpteTimeType,
+        [&](ByteReader& reader, const CAFStringTable& names) { list.regions = GetRegions(reader, names); });
 }
 
 OSStatus CAFAudioFile::SetRegionList(const XStreamRegionList& list)
 {
-    CAFStringTable names;
-    if (const OSStatus status = LoadStringTable(names))
-        return status;
-    ByteWriter content;
-    content.write<uint32_t>(list.smpteTimeType);
-    content.write<uint32_t>(uint32_t(list.regions.size()));
-    for (const auto& region : list.regions) {
-        content.write<uint32_t>(region.regionID);
-        content.write<uint32_t>(region.flags);
-        names.SetString(region.regionID, region.name);
-        writeMarkers(content, region.markers, names);
-    }
-    const OSStatus status = SetChunk(kStringChunk, names.Build());
-    return status != 0 ? status : SetChunk(kRegionChunk, content.data());
+    return StoreList(kRegionChunk, list.smpteTimeType,
+        [&](ByteWriter& writer, CAFStringTable& names) { writeRegions(writer, list.regions, names); });
 }
 
 // ---- Information: a count, and so many pairs of a key and a text

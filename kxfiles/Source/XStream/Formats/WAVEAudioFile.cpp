@@ -102,7 +102,8 @@ std::vector<uint8_t> MakeFormatChunk(AudioStreamBasicDescription format, uint32_
 }  // namespace
 
 WAVEAudioFile::WAVEAudioFile()
-    : XStreamChunkedFile(fourCC("WAVE"), fourCC("RIFF"), kDataChunk, kChunkHeaderSize, ByteOrder::Little)
+    : XStreamChunkedFile(
+        fourCC("WAVE"), {.container = fourCC("RIFF"), .data = kDataChunk}, kChunkHeaderSize, ByteOrder::Little)
 {
 }
 
