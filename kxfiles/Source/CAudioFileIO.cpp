@@ -6,7 +6,6 @@
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/ResourceFork.h"
-#include "kxfiles/Source/XStream/XStreamRefusal.h"
 
 #include <algorithm>
 #include <array>
@@ -162,10 +161,9 @@ int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
             .framesPerPacket = 1,
             .bytesPerFrame = uint32_t(frameBytes()),
             .channelsPerFrame = uint32_t(m_info.numChannels),
-            .bitsPerChannel = uint32_t(m_info.bitDepth)
-        };
-        const uint32_t flags = openMode() & kAcceptsEstimatedLength ? kXStreamAcceptsEstimates : 0;
-        const auto status = XStreamOpenWithFileRef(*this, flags, kXStreamRead, 0, &format, nullptr, &m_stream);
+            .bitsPerChannel = uint32_t(m_info.bitDepth)};
+        const auto status =
+            XStreamOpenWithFileRef(*this, streamFlagsOf(openMode()), kXStreamRead, 0, &format, nullptr, &m_stream);
         if (status != 0)
             return status;
     }

@@ -16,8 +16,13 @@
 
 class MDOverview;
 
-// An open mode, also for GetAudioFileInfo(): opens compressed files whose length is only known about.
+// Open modes, also for GetAudioFileInfo(). The first opens compressed files whose length is only known about; the
+// second MPEG-4 files with sound of any rate and bit rate, and with chapters and pictures.
 constexpr uint32_t kAcceptsEstimatedLength = 2;
+constexpr uint32_t kAcceptsAnyMovie = 8;
+
+// The flags with which such a file's stream is opened.
+uint32_t streamFlagsOf(uint32_t openMode);
 
 constexpr int32_t kNoAudioFile = -1;  // the answer when no file with samples is open
 

@@ -48,7 +48,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     const MP4Handle input(data, data + size);
     MP4Handle output;
     std::unique_ptr<MP4Movie> movie;
-    if (MP4MovieOpenFromHandle(movie, input, 0) != MP4ErrNone) {
+    if (MP4MovieOpenFromHandle(movie, input, kMP4AnyContent) != MP4ErrNone) {
         parseDescriptors(input);
         return 0;
     }

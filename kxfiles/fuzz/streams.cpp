@@ -74,8 +74,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         ReadID3v2Tag(tags, 0, file);
         ReadID3v1Tag(tags, file);
     }
-    if (XStreamRef stream = nullptr;
-        XStreamOpen(path.c_str(), kXStreamAcceptsEstimates, kXStreamRead, formatOf(text), nullptr, nullptr, &stream)
+    if (XStreamRef stream = nullptr; XStreamOpen(path.c_str(), kXStreamAcceptsEstimates | kXStreamAcceptsAnyMovie,
+                                         kXStreamRead, formatOf(text), nullptr, nullptr, &stream)
         == 0) {
         getEverything(stream);
         readSomeFrames(stream);

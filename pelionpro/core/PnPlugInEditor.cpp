@@ -128,11 +128,11 @@ std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, i
     std::vector<PnPlugInFile> files;
     if (const auto* node = audioUnitAt(document, instance, slot)) {
         for (auto& path : node->playedFiles())
-            files.push_back({node->about().files[files.size()].name, std::move(path)});
+            files.push_back({node->about().files[files.size()].name, std::move(path), false});
     }
     if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles()) {
         const auto played = PnPlugInUsedFiles(document, instance, slot);
-        files.push_back({"Audio File", played.empty() ? std::string() : played.front()});
+        files.push_back({"Audio File", played.empty() ? std::string() : played.front(), true});
     }
     return files;
 }

@@ -28,8 +28,9 @@ void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
 
 // The files that the user can choose for the plug-in, such as a sample.
 struct PnPlugInFile {
-    std::string name;  // what it is for
-    std::string path;  // empty for none
+    std::string name;           // what it is for
+    std::string path;           // empty for none
+    bool isPlayedBack = false;  // by the engine's own plug-in for audio files
 };
 std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot);
 bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path);

@@ -10,6 +10,7 @@
 #include <QPushButton>
 
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInForm.h"
 #include "pelionpro/ui/PlugInOwnView.h"
 
@@ -176,8 +177,12 @@ void CPnPluginWindow::addForm()
     connect(m_form, &PlugInForm::failed, this, &CPnPluginWindow::showMessage);
     connect(m_form, &PlugInForm::instrumentChosen, this, &CPnPluginWindow::playInstrument);
     connect(m_form, &PlugInForm::fileChosen, this, [this](int index, const QString& path) {
-        const bool isTaken = changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); });
-        showMessage(isTaken ? QString() : tr("The plug-in could not take the file."));
+        if (changeSetting([&] { return m_place.call(PnPlugInSetFile, index, path.toStdString()); }))
+            return showMessage({});
+        const auto files = m_place.call(PnPlugInFiles);
+        const bool isPlayedBack = index < std::ssize(files) && files[size_t(index)].isPlayedBack;
+        showMessage(
+            tr("The plug-in could not take the file.") + (isPlayedBack ? ' ' + audioFileProblem(path) : QString()));
     });
     static_cast<QBoxLayout*>(layout())->addWidget(m_form, 1);
     m_form->show();

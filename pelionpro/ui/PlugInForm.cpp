@@ -8,6 +8,7 @@
 #include <QPushButton>
 #include <QScrollArea>
 
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "pelionpro/ui/PlugInControlRow.h"
 #include "pelionpro/ui/PlugInCurveView.h"
 
@@ -221,14 +222,16 @@ void PlugInForm::makeInstrument(const QStringList& audioFiles)
         playInstrument(QString::fromStdString(made.path));
     }
 
-    QStringList unreadable;
-    for (const auto& file : made.unreadableFiles)
-        unreadable << QFileInfo(QString::fromStdString(file)).fileName();
+    QMap<QString, QStringList> unreadable;  // by what is wrong with them
+    for (const auto& file : made.unreadableFiles) {
+        const auto path = QString::fromStdString(file);
+        unreadable[audioFileProblem(path, AudioFilePlayer::Sampler)] << QFileInfo(path).fileName();
+    }
     QStringList messages;
-    if (!unreadable.isEmpty())
-        messages << tr("These files could not be read: %1.").arg(unreadable.join(", "));
+    for (const auto& [problem, files] : unreadable.asKeyValueRange())
+        messages << files.join(", ") + ": " + problem;
     if (made.path.empty())
         messages << tr("No instrument was saved.");
     if (!messages.isEmpty())
-        emit failed(messages.join(' '));
+        emit failed(messages.join('\n'));
 }

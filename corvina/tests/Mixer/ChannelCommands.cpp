@@ -4,13 +4,13 @@
 #include <QMessageBox>
 #include <QMimeData>
 
-#include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 #include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Mixer/Views/Strip/PlugInDragData.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -293,15 +293,17 @@ TEST_F(ChannelCommands, importedAudioFilesBecomeStripsOrTellWhatIsWrong)
     const TemporaryFolder folder;
     const auto at = [&](const char* name) { return QString::fromStdString(folder.path() / name); };
     outputOf("cd " + folder.path().string()
-        + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k song.mp3 -b:a 128k -ar 48000 rate.m4a; echo no > a.wav");
+        + " && ffmpeg -v error -f lavfi -i sine=d=1 -ac 2 -b:a 128k -ar 48000 song.m4a -c:a alac lossless.m4a; "
+          "echo no > a.wav");
     const AlertAnswer answer("OK");
     const Details details;
-    EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.mp3"), at("rate.m4a"), at("a.wav")}, 0));
+    EXPECT_TRUE(pane.importAudioFilePathsAtIndex({at("song.m4a"), at("lossless.m4a"), at("a.wav")}, 0));
     EXPECT_EQ(answer.messages(), QStringList("Some audio files could not be imported."));
-    ASSERT_EQ(patch->countOfChannels(), 1);
-    EXPECT_EQ(patch->channels()[0]->name(), "song");
-    EXPECT_EQ(details.text, "rate.m4a: " + audioFileProblem(at("rate.m4a")) + "\na.wav: " + audioFileProblem(at("a.wav")));
-    EXPECT_TRUE(audioFileProblem(at("rate.m4a")).contains("44.1 kHz"));
+    EXPECT_EQ(names(), QStringList("song"));
+    EXPECT_EQ(details.text,
+        "lossless.m4a: " + audioFileProblem(at("lossless.m4a")) + "\na.wav: " + audioFileProblem(at("a.wav")));
+    EXPECT_TRUE(audioFileProblem(at("lossless.m4a")).contains("compressed"));
+    EXPECT_TRUE(audioFileProblem(at("song.m4a"), AudioFilePlayer::Sampler).contains("44.1 kHz"));
     EXPECT_TRUE(audioFileProblem(at("a.wav")).contains("damaged"));
     EXPECT_TRUE(audioFileProblem(at("gone.wav")).contains("read"));
 }

@@ -85,10 +85,10 @@ public:
     }
     // Writing and measuring: a record within this one.
     void record(MP4Record& record);
-    // Reading: fails when bytes are left that the record cannot have.
+    // Reading: fails when bytes are left that the record cannot have, unless the stream is forgiving.
     void expectEnd()
     {
-        if (m_stream && left() > 0)
+        if (m_stream && left() > 0 && !m_stream->isForgiving())
             fail(MP4ErrMalformed);
     }
 

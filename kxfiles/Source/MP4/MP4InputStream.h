@@ -65,6 +65,11 @@ public:
     [[gnu::format(printf, 2, 3)]] void message(const char* format, ...) const;
     void setDebug(bool debug) { m_debug = debug; }
 
+    // Whether atoms that a record does not know, or that this library has no use for, are passed over where they would
+    // else be refused.
+    bool isForgiving() const { return m_isForgiving; }
+    void setForgiving(bool isForgiving) { m_isForgiving = isForgiving; }
+
 private:
     void readBytes(std::span<uint8_t> data);
 
@@ -82,4 +87,5 @@ private:
     int m_numSections = 0;
     MP4Err m_status = MP4ErrNone;
     bool m_debug = false;
+    bool m_isForgiving = false;
 };

@@ -52,6 +52,7 @@ public:
 enum MP4OpenFlags : uint32_t {
     kMP4Debug = 1,        // prints what is parsed
     kMP4NoMediaData = 2,  // only the tables are wanted
+    kMP4AnyContent = 4,   // the movie may have chapters, pictures and atoms that are not known
 };
 
 // The data source must outlive the movie.

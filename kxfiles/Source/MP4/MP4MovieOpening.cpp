@@ -29,8 +29,7 @@ MP4Err parseAtoms(MP4Movie& movie, MediaDataList& mediaData, FragmentList& fragm
 {
     auto& stream = *movie.inputStream;
     // Some programs leave a few bytes behind the last atom.
-    constexpr uint64_t smallestAtom = 8;
-    while (stream.available() >= smallestAtom) {
+    while (stream.available() >= MP4Atom::kSmallest) {
         std::unique_ptr<MP4Atom> atom;
         MP4Err error = MP4ParseAtom(stream, atom);
         if (error != MP4ErrNone)
@@ -49,10 +48,11 @@ MP4Err parseAtoms(MP4Movie& movie, MediaDataList& mediaData, FragmentList& fragm
     return movie.movieAtom ? MP4ErrNone : MP4ErrNotFound;
 }
 
-MP4Err mergeFragments(MP4MovieAtom& movie, const FragmentList& fragments)
+MP4Err mergeFragments(MP4MovieAtom& movie, const FragmentList& fragments, bool anyNumbers)
 {
     for (uint32_t number = 1; const auto& fragment : fragments) {
-        if (!fragment->fragmentHeader || fragment->fragmentHeader->sequence_number != number++)
+        const auto* header = fragment->fragmentHeader;
+        if (!header || (header->sequence_number != number++ && !anyNumbers))
             return MP4ErrMalformed;
         if (const MP4Err error = fragment->mergeIntoMovie(movie))
             return error;
@@ -82,10 +82,11 @@ MP4Err open(std::unique_ptr<MP4Movie>& result, std::unique_ptr<MP4Movie> movie, 
     MediaDataList mediaData;
     FragmentList fragments;
     movie->inputStream->setDebug(flags & kMP4Debug);
+    movie->inputStream->setForgiving(flags & kMP4AnyContent);
     if (const MP4Err error = parseAtoms(*movie, mediaData, fragments))
         return error;
     movie->movieAtom->setMovie(*movie);
-    if (const MP4Err error = mergeFragments(*movie->movieAtom, fragments))
+    if (const MP4Err error = mergeFragments(*movie->movieAtom, fragments, flags & kMP4AnyContent))
         return error;
     if (!(flags & kMP4NoMediaData))
         if (const MP4Err error = joinMediaData(*movie, mediaData))

@@ -46,11 +46,16 @@ double framesOf(const OpenStream& stream, uint32_t fileType, uint32_t framesPerP
 
 }  // namespace
 
+uint32_t streamFlagsOf(uint32_t openMode)
+{
+    return (openMode & kAcceptsEstimatedLength ? kXStreamAcceptsEstimates : 0U)
+        | (openMode & kAcceptsAnyMovie ? kXStreamAcceptsAnyMovie : 0U);
+}
+
 bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info)
 {
     XStreamRef opened = nullptr;
-    const uint32_t flags = openFlags & kAcceptsEstimatedLength ? kXStreamAcceptsEstimates : 0;
-    if (XStreamOpenWithFileRef(file, flags, kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
+    if (XStreamOpenWithFileRef(file, streamFlagsOf(openFlags), kXStreamRead, 0, nullptr, nullptr, &opened) != 0)
         return false;
     const OpenStream stream(opened);
 

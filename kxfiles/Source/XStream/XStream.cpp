@@ -148,7 +148,10 @@ XStreamRefusal XStreamGetRefusal(const std::string& path, uint32_t flags)
         refusal = status == 0 ? XStreamRefusal::None : file->Refusal();
         return status;
     });
-    return refusal;
+    if (refusal != XStreamRefusal::Unknown || flags & kXStreamAcceptsAnyMovie)
+        return refusal;
+    const auto otherwise = XStreamGetRefusal(path, flags | kXStreamAcceptsAnyMovie);
+    return otherwise == XStreamRefusal::None ? XStreamRefusal::OtherContent : otherwise;
 }
 
 OSStatus XStreamOpenWithFileRef(const CFileRef& file, uint32_t flags, uint32_t permissions, uint32_t fileTypeHint,

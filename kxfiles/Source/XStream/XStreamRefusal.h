@@ -3,12 +3,19 @@
 
 #include <string>
 
-// An open flag of streams: a file that does not say how long it is gets the length that its first frame suggests.
-constexpr uint32_t kXStreamAcceptsEstimates = 1;
+enum XStreamOpenFlags : uint32_t {
+    // A file that does not say how long it is gets the length that its first frame suggests.
+    kXStreamAcceptsEstimates = 1,
+    // An MPEG-4 file may have sound of any rate and bit rate, and chapters and pictures beside it.
+    kXStreamAcceptsAnyMovie = 2,
+};
 
 enum class XStreamRefusal {
     None,           // it opens
     Unknown,        // it is damaged, or of a kind that streams do not know
+    NoSound,        // a movie of pictures alone
+    Codec,          // its kind of compression is not known
+    OtherContent,   // a movie that also has chapters or pictures
     SampleRate,     // a file that must have 44100 Hz has another rate
     BitRate,        // it is compressed too much
     UnknownLength,  // it does not say how long it is to the frame

@@ -83,7 +83,7 @@ TEST(MP4Atoms, headersOfAllKindsAreRead)
         {"larger than the file", big(13, "abcd", body), malformed()},
         {"pictures", fullAtom("vmhd", zeros(8)), malformed()},
         {"chapters in a container", atom("tref", atom("chap", big(1))), malformed()},
-        {"container with a stray byte", atom("dinf", "x"), malformed(MP4ErrShortData)},
+        {"container with a stray byte", atom("dinf", "x"), malformed()},
         {"free space in a container", atom("dinf", atom("free", body) + atom("abcd", body)),
             atom("dinf", atom("abcd", body))},
     };
@@ -163,6 +163,7 @@ TEST(MP4Atoms, userDataIsGroupedByType)
 {
     const auto name = atom("name", "a"), other = atom("hnti", "b"), second = atom("name", "c");
     EXPECT_EQ(rewritten(atom("udta", name + other + second)), atom("udta", name + second + other));
+    EXPECT_EQ(rewritten(atom("udta", name + zeros(4))), atom("udta", name)) << "a list may end in a zero";
     MP4UserDataAtom data;
     MP4Handle item;
     data.addItem(fourCC("name"), handleOf("text"));

@@ -1,3 +1,4 @@
+#include <fstream>
 #include <random>
 
 #include "kxfiles/Source/CAudioFileIO.h"
@@ -126,8 +127,43 @@ TEST_F(MPEG4Streams, soundOfOtherKindsIsRefused)
         EXPECT_EQ(Stream(path(name)).status, status) << name;
     EXPECT_EQ(XStreamGetRefusal(path("low.m4a")), XStreamRefusal::BitRate);
     EXPECT_EQ(XStreamGetRefusal(path("rate.m4a")), XStreamRefusal::SampleRate);
-    EXPECT_EQ(XStreamGetRefusal(path("picture.mp4")), XStreamRefusal::Unknown);
+    EXPECT_EQ(XStreamGetRefusal(path("other.m4a")), XStreamRefusal::Codec);
+    EXPECT_EQ(XStreamGetRefusal(path("mp3.mp4")), XStreamRefusal::Codec);
+    EXPECT_EQ(XStreamGetRefusal(path("picture.mp4")), XStreamRefusal::NoSound);
+    EXPECT_EQ(XStreamGetRefusal(path("empty.m4a")), XStreamRefusal::Unknown);
     EXPECT_EQ(Stream(path("pcm.m4a"), "m4af", shorts(44100, 2)).status, kXStreamUnsupportedFormat);
+}
+
+// Musicians play along with what they have.
+TEST_F(MPEG4Streams, soundOfAnyMovieIsReadWhereItIsAccepted)
+{
+    std::ofstream(path("chapters.txt")) << ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/10\nSTART=0\nEND=5\ntitle=Verse\n";
+    encodeWithFFmpeg({"-b:a 56k low.m4a", "-b:a 128k -ar 48000 rate.m4a", "-b:a 32k -ar 22050 slow.m4a",
+        "-b:a 128k -movflags frag_keyframe+empty_moov+default_base_moof+delay_moov fragments.mp4",
+        "-b:a 128k whole.m4a"});
+    run("ffmpeg -v error -i rate.m4a -i chapters.txt -c copy chapters.m4a;"
+        "ffmpeg -v error -f lavfi -i color=s=64x64 -i rate.m4a -c:v mpeg4 -c:a copy -shortest video.mp4");
+    for (const auto& [name, rate, refusal] :
+        {std::tuple("low.m4a", 44100, XStreamRefusal::BitRate), {"rate.m4a", 48000, XStreamRefusal::SampleRate},
+            {"slow.m4a", 22050, XStreamRefusal::BitRate}, {"chapters.m4a", 48000, XStreamRefusal::OtherContent},
+            {"video.mp4", 48000, XStreamRefusal::OtherContent}}) {
+        SCOPED_TRACE(name);
+        EXPECT_EQ(XStreamGetRefusal(path(name)), refusal);
+        EXPECT_EQ(XStreamGetRefusal(path(name), kXStreamAcceptsAnyMovie), XStreamRefusal::None);
+        const auto sound = Stream(path(name), floats(rate, 2), kXStreamRead, kXStreamAcceptsAnyMovie).readAll(2);
+        EXPECT_NEAR(double(sound.size()), rate, 2) << "half a second";
+        EXPECT_LT(largestDifference(sound, withoutEnd(decodeWithFFmpeg({{name, "-vn -dn -f f32le"}})[0], sound.size())),
+            1e-4);
+
+        CAudioFileIO audio(CFileRef(path(name).c_str()), kAcceptsAnyMovie);
+        std::vector<float> frames(2 * 1000);
+        EXPECT_EQ(audio.Read(frames.data(), 5000, 1000), 0);
+        EXPECT_GT(std::ranges::max(frames), 0.01);
+        EXPECT_NE(CAudioFileIO(CFileRef(path(name).c_str()), 0).Read(frames.data(), 5000, 1000), 0);
+    }
+    Stream fragments(path("fragments.mp4"), floats(44100, 2), kXStreamRead, kXStreamAcceptsAnyMovie);
+    EXPECT_EQ(fragments.readAll(2), Stream(path("whole.m4a"), floats(44100, 2)).readAll(2));
+    EXPECT_EQ(XStreamGetRefusal(path("fragments.mp4")), XStreamRefusal::OtherContent);
 }
 
 TEST_F(MPEG4Streams, losslessPacketsKeepTheirConfiguration)

@@ -63,10 +63,11 @@ inline double largestDifference(std::span<const float> a, std::span<const float>
 // An open stream, which is closed at the latest when this goes.
 class Stream {
 public:
-    explicit Stream(
-        const std::string& path, std::optional<Format> clientFormat = {}, uint32_t permissions = kXStreamRead)
+    explicit Stream(const std::string& path, std::optional<Format> clientFormat = {},
+        uint32_t permissions = kXStreamRead, uint32_t flags = 0)
     {
-        status = XStreamOpen(path.c_str(), 0, permissions, 0, clientFormat ? &*clientFormat : nullptr, nullptr, &ref);
+        status =
+            XStreamOpen(path.c_str(), flags, permissions, 0, clientFormat ? &*clientFormat : nullptr, nullptr, &ref);
     }
     // Creates the file.
     Stream(const std::string& path, const char (&type)[5], const Format& format,

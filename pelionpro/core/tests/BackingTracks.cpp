@@ -74,10 +74,12 @@ TEST_F(BackingTracks, aLoopOfAnotherSampleRateHasNoClickEither)
 TEST_F(BackingTracks, aCompressedFileSoundsLikeAnyOther)
 {
     const auto wave = makeSound(stage.folder, "song.wav", "synth 3 sine 440 sine 440 gain -6");
-    for (const auto* name : {"song.m4a", "song.mp3", "song.aac"}) {
+    const std::string withPicture = "-f lavfi -i color=s=64x64 -shortest -c:v mpeg4 -ar 48000 ";
+    for (const auto& [name, options] :
+        {std::pair("song.m4a", std::string()), {"song.mp3", ""}, {"song.aac", ""}, {"video.mp4", withPicture}}) {
         SCOPED_TRACE(name);
         const auto file = stage.folder.path() / name;
-        outputOf("ffmpeg -v error -i " + wave.string() + " -b:a 128k " + file.string());
+        outputOf("ffmpeg -v error -i " + wave.string() + " " + options + "-b:a 128k " + file.string());
         load(file);
         stage.set(strip, Playback::Play, 1);
         stage.play(0.5);

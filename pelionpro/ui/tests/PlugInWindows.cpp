@@ -186,7 +186,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
     auto& form = *window->findChild<PlugInForm*>();
     form.makeInstrument(files);
     form.makeInstrument(files << "/nowhere/Lost.wav");
-    EXPECT_EQ(message(), "These files could not be read: Lost.wav.");
+    EXPECT_EQ(message(), "Lost.wav: The file cannot be read.");
     PnApplicationWaitForInstruments();
     window->refresh();
     auto& chooser = control<QComboBox>("Instrument");

@@ -12,7 +12,6 @@
 #include <numeric>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Mixer/Commands/AudioFileProblem.h"
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
@@ -21,6 +20,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerView.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
+#include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Folders.h"
 #include "platform/model/AllOrNothing.h"
 #include "platform/model/Coder.h"

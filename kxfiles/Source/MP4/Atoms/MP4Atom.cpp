@@ -19,7 +19,7 @@ MP4Err readHeader(MP4InputStream& stream, Header& header)
     const auto stored = stream.read<uint32_t>();
     uint64_t size = stored == 0 ? available : stored;  // 0: up to the end
     header.type = stream.read<uint32_t>();
-    if (header.type == fourCC("chap") || header.type == fourCC("vmhd"))
+    if ((header.type == fourCC("chap") || header.type == fourCC("vmhd")) && !stream.isForgiving())
         return MP4ErrMalformed;
     if (stored == kLargeSizeFollows)
         size = stream.read<uint64_t>();
@@ -60,16 +60,23 @@ MP4Err MP4ContainerAtom::addAtom(std::unique_ptr<MP4Atom> atom)
 
 void MP4ContainerAtom::code(MP4Coder& coder)
 {
-    if (!coder.isReading()) {
-        for (auto& child : m_children)
-            coder.record(*child);
-        return;
+    if (coder.isReading()) {
+        readChildren(coder);
+        return coder.expectEnd();
     }
-    while (coder.status() == MP4ErrNone && coder.left() > 0) {
+    for (auto& child : m_children)
+        coder.record(*child);
+}
+
+void MP4ContainerAtom::readChildren(MP4Coder& coder)
+{
+    while (coder.status() == MP4ErrNone && coder.left() >= kSmallest) {
         std::unique_ptr<MP4Atom> child;
-        if (MP4ParseAtom(coder.stream(), child) == MP4ErrNone && child->type != fourCC("free")
-            && child->type != fourCC("skip"))
-            coder.fail(addAtom(std::move(child)));
+        if (MP4ParseAtom(coder.stream(), child) != MP4ErrNone || child->type == fourCC("free")
+            || child->type == fourCC("skip"))
+            continue;
+        if (const MP4Err error = addAtom(std::move(child)); !coder.stream().isForgiving())
+            coder.fail(error);
     }
 }
 

@@ -10,6 +10,8 @@
 
 class MP4Atom : public MP4Record {
 public:
+    static constexpr uint64_t kSmallest = 8;  // the size and the type alone
+
     // The name describes the type in the debugging output.
     MP4Atom(uint32_t atomType, const char* atomName) : type(atomType), name(atomName) {}
 
@@ -54,6 +56,8 @@ public:
 
 protected:
     void code(MP4Coder& coder) override;
+    // Leaves what is too short for an atom.
+    void readChildren(MP4Coder& coder);
     // Notes a child where the container knows it by name.
     virtual MP4Err adopt(MP4Atom&) { return MP4ErrNone; }
     template <typename Atom>
@@ -93,7 +97,8 @@ private:
 // An empty atom, with the defaults of a new file.
 std::unique_ptr<MP4Atom> MP4CreateAtom(uint32_t type);
 
-// Reads the next atom. 'chap' and 'vmhd' atoms are refused: files with chapters or pictures are not for this library.
+// Reads the next atom. Unless the stream is forgiving, 'chap' and 'vmhd' atoms are refused: files with chapters or
+// pictures are not for this library.
 // What the atom's fields do not use of its size is passed over.
 MP4Err MP4ParseAtom(MP4InputStream& stream, std::unique_ptr<MP4Atom>& atom);
 // An atom whose type is not among those allowed is read as one of the default type, and keeps its own.

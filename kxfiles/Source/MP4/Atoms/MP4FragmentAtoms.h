@@ -40,6 +40,7 @@ public:
         kHasSize = 0x10,
         kHasFlags = 0x20,
         kDurationIsEmpty = 0x010000,
+        kBaseIsFragment = 0x020000,  // without a base of its own, offsets count from the movie fragment
     };
 
     MP4TrackFragmentHeaderAtom() : MP4FullAtom(bytes::fourCC("tfhd"), "track fragment header") {}

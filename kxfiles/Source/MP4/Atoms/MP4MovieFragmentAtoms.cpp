@@ -89,8 +89,9 @@ MP4Err MP4MovieFragmentAtom::mergeIntoMovie(MP4MovieAtom& movie)
             header->defaults.flags = extends->defaults.flags;
         if (header->flags & Header::kHasBaseDataOffset)
             dataOffset = header->base_data_offset;
-        else
-            header->base_data_offset = dataOffset;
+        else if (header->flags & Header::kBaseIsFragment)
+            dataOffset = streamOffset;
+        header->base_data_offset = dataOffset;
         dataOffset += fragment->getDataSize();
         if (const MP4Err error = mergeTrackFragment(*fragment, *track))
             return error;

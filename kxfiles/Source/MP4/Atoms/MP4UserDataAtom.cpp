@@ -23,7 +23,7 @@ void MP4UserDataAtom::addItem(uint32_t itemType, std::span<const uint8_t> data)
 void MP4UserDataAtom::code(MP4Coder& coder)
 {
     if (coder.isReading())
-        return MP4ContainerAtom::code(coder);
+        return readChildren(coder);  // some programs put a zero behind the last item
     std::unordered_map<uint32_t, std::vector<MP4Atom*>> itemsOf;
     for (const auto& item : children())
         itemsOf[item->type].push_back(item.get());

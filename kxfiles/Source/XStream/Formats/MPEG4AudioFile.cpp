@@ -33,10 +33,11 @@ bool MPEG4AudioFile::IsDataFormatSupported(const AudioStreamBasicDescription& fo
 
 // ---- Opening
 
-OSStatus MPEG4AudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
+OSStatus MPEG4AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
 {
     if (!(permissions & kXStreamRead))
         return 0;
+    m_acceptsAny = flags & kXStreamAcceptsAnyMovie;
     const OSStatus status = parseMovie();
     if (status != 0)
         m_movie.reset();
@@ -46,7 +47,8 @@ OSStatus MPEG4AudioFile::OpenFromDataSource(uint32_t, uint32_t permissions)
 OSStatus MPEG4AudioFile::parseMovie()
 {
     std::vector<uint8_t> entry;
-    if (const OSStatus status = MP4MovieOpenWithDataSource(m_movie, m_path, *DataSource(), 0))
+    if (const OSStatus status =
+            MP4MovieOpenWithDataSource(m_movie, m_path, *DataSource(), m_acceptsAny ? uint32_t(kMP4AnyContent) : 0))
         return status;
     if (const OSStatus status = findSound())
         return status;
@@ -55,7 +57,7 @@ OSStatus MPEG4AudioFile::parseMovie()
     const auto type = bytes::loadBig<uint32_t>(&entry[4]);
     const OSStatus status = type == kFormatLossless ? readLosslessDescription(entry)
         : type == fourCC("mp4a")                    ? readAACDescription()
-                                                    : OSStatus(kXStreamUnsupportedFormat);
+                                                    : refuse(XStreamRefusal::Codec);
     if (status != 0)
         return status;
     readValidFrames();
@@ -72,6 +74,7 @@ OSStatus MPEG4AudioFile::findSound()
         if (MP4MediaGetHandlerDescription(*m_media, handlerType) == MP4ErrNone && handlerType == kSoundHandler)
             return 0;
     }
+    refuse(XStreamRefusal::NoSound);
     return kXStreamUnspecified;
 }
 
@@ -80,7 +83,7 @@ OSStatus MPEG4AudioFile::readLosslessDescription(std::span<const uint8_t> entry)
     const auto description = losslesscookie::describe(entry);
     if (!description)
         return kXStreamUnsupportedFormat;
-    if (description->format.sampleRate != kOnlyRate)
+    if (description->format.sampleRate != kOnlyRate && !m_acceptsAny)
         return refuse(XStreamRefusal::SampleRate);
     m_magicCookie = losslesscookie::fromSampleEntry(entry);
     if (description->layoutTag)
@@ -94,7 +97,7 @@ OSStatus MPEG4AudioFile::readAACDescription()
     MP4DecoderSettings settings;
     if (const OSStatus status = MP4MediaGetDecoderConfig(*m_media, 1, settings))
         return status;
-    if (settings.maxBitrate < kLowestBitRate || settings.avgBitrate < kLowestBitRate)
+    if (std::min(settings.maxBitrate, settings.avgBitrate) < kLowestBitRate && !m_acceptsAny)
         return refuse(XStreamRefusal::BitRate);
     if (const OSStatus status = MP4MediaGetSampleDescriptionESD(*m_media, 1, m_magicCookie))
         return status;
@@ -104,8 +107,8 @@ OSStatus MPEG4AudioFile::readAACDescription()
     CABitReader reader(m_magicCookie);
     const auto stream = audioformat::describeESDescriptor(m_magicCookie);
     if (audioformat::ParseESDescriptor(reader, info) != 0 || !stream)
-        return kXStreamUnsupportedFormat;
-    if (stream->format.sampleRate != kOnlyRate)
+        return refuse(XStreamRefusal::Codec);
+    if (stream->format.sampleRate != kOnlyRate && !m_acceptsAny)
         return refuse(XStreamRefusal::SampleRate);
     setLayoutTag(stream->layoutTag);
     return UpdateDataFormat(audioformat::DescriptionFromAudioSpecificConfig(info.decoder.audio));
@@ -146,21 +149,26 @@ void MPEG4AudioFile::readValidFrames()
             return;  // the sound is cut up, which no range can express
         if (!candidate.isEmpty())
             edit = &candidate;
+        if (edit && edit->duration == 0)
+            break;  // of a movie in fragments: it lasts to the end of them all
     }
     uint32_t movieTimeScale = 0, mediaTimeScale = 0, total = 0;
     MP4MovieGetTimeScale(*m_movie, movieTimeScale);
     MP4MediaGetTimeScale(*m_media, mediaTimeScale);
     MP4MediaGetDecodeDuration(*m_media, total);
-    if (!edit || edit->mediaTime >= total || movieTimeScale == 0 || mediaTimeScale != kOnlyRate)
+    const auto rate = uint32_t(m_dataFormat.sampleRate);
+    if (!edit || edit->mediaTime >= total || movieTimeScale == 0 || rate == 0 || mediaTimeScale % rate != 0)
         return;
+    // With spectral band replication, the media counts the frames that come out of the decoder: twice as many.
+    const uint32_t unitsOfFrame = std::max(mediaTimeScale / rate, 1U);
+    const int64_t first = edit->mediaTime / unitsOfFrame, left = total / unitsOfFrame - first;
     // The edit's duration is rounded to the movie's coarse units: one that leaves out less than such a unit goes to the
     // end.
-    const int64_t left = total - edit->mediaTime;
-    const double framesOfUnit = double(mediaTimeScale) / movieTimeScale;
+    const double framesOfUnit = double(rate) / movieTimeScale;
     const double wanted = double(edit->duration) * framesOfUnit;
-    const auto valid = wanted + framesOfUnit > double(left) ? left : int64_t(wanted);
-    if (valid > 0 && std::max(edit->mediaTime, left - valid) <= INT32_MAX)
-        m_validFrames = {valid, int32_t(edit->mediaTime), int32_t(left - valid)};
+    const auto valid = edit->duration == 0 || wanted + framesOfUnit > double(left) ? left : int64_t(wanted);
+    if (valid > 0 && std::max(first, left - valid) <= INT32_MAX)
+        m_validFrames = {valid, int32_t(first), int32_t(left - valid)};
 }
 
 // What is not known is estimated from the frames that encoders usually add.
@@ -206,11 +214,11 @@ OSStatus MPEG4AudioFile::ReadPackets(XStreamAccess, PacketRead& read)
     for (; count < available; ++count) {
         MP4Sample sample;
         const auto number = uint32_t(read.startPacket + count + 1);
-        if (const OSStatus status = MP4MediaGetSampleReference(*m_media, number, sample))
-            return status;
-        if (sample.size > read.buffer.size() - position)
+        const auto room = read.buffer.subspan(position);
+        const OSStatus status = MP4MediaGetSample(*m_media, number, room, sample);
+        if (status == MP4ErrBadArgument && sample.size > room.size())
             break;
-        if (const OSStatus status = MP4MediaGetSample(*m_media, number, read.buffer.subspan(position), sample))
+        if (status != 0)
             return status;
         if (read.descriptions)
             read.descriptions[count] = {int64_t(position), 0, sample.size};

@@ -1,5 +1,6 @@
 // An open MPEG-4 file of sound: its first track of sound, with AAC or lossless packets. A new file is kept in memory
-// and written when it is closed. Only sound at 44100 Hz with at least 64 kbit/s is read.
+// and written when it is closed. Only sound at 44100 Hz with at least 64 kbit/s is read, and only from files without
+// chapters and pictures, unless the caller accepts others (kXStreamAcceptsAnyMovie).
 #pragma once
 
 #include "kxfiles/Source/XStream/Files/XStreamFile.h"
@@ -66,6 +67,7 @@ private:
     void setLayoutTag(uint32_t tag);
 
     bool m_isNew = false;  // written, not read
+    bool m_acceptsAny = false;
     std::unique_ptr<MP4Movie> m_movie;
     MP4TrackAtom* m_track = nullptr;
     MP4MediaAtom* m_media = nullptr;

@@ -1,0 +1,33 @@
+#include "pelionpro/ui/AudioFileProblem.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+
+#include "kxfiles/Source/XStream/XStreamRefusal.h"
+
+namespace {
+
+struct AudioFileProblem {
+    Q_DECLARE_TR_FUNCTIONS(AudioFileProblem)
+};
+
+}  // namespace
+
+QString audioFileProblem(const QString& path, AudioFilePlayer player)
+{
+    if (!QFileInfo(path).isReadable())
+        return AudioFileProblem::tr("The file cannot be read.");
+    const bool isForPlayback = player == AudioFilePlayer::Playback;
+    switch (
+        XStreamGetRefusal(path.toStdString(), isForPlayback ? kXStreamAcceptsEstimates | kXStreamAcceptsAnyMovie : 0)) {
+    case XStreamRefusal::NoSound: return AudioFileProblem::tr("It has no sound.");
+    case XStreamRefusal::Codec: return AudioFileProblem::tr("Its sound is compressed in a way that is not supported.");
+    case XStreamRefusal::OtherContent:
+        return AudioFileProblem::tr("It has chapters or pictures, which only the Playback plug-in passes over.");
+    case XStreamRefusal::SampleRate:
+        return AudioFileProblem::tr("Its sample rate is not 44.1 kHz, which M4A and MP4 files must have here.");
+    case XStreamRefusal::BitRate: return AudioFileProblem::tr("It is compressed too much: its bit rate is too low.");
+    case XStreamRefusal::UnknownLength: return AudioFileProblem::tr("It does not say exactly how long it is.");
+    default: return AudioFileProblem::tr("It is damaged, or of a kind that cannot be played.");
+    }
+}
