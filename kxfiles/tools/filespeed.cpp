@@ -173,6 +173,7 @@ void measureMadeFiles()
 
 int main(int count, char** arguments)
 {
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);  // each figure at once: the whole takes a while
     XStreamInitialize(0);
     for (const char* file : std::span(arguments, size_t(count)).subspan(1))
         measure(std::filesystem::absolute(file));
