@@ -116,13 +116,16 @@ std::vector<Menu> menus()
 void fillWithRecentConcerts(QMenu& menu)
 {
     menu.clear();
-    for (const auto& path : recentConcerts()) {
+    const auto concerts = recentConcerts();
+    for (const auto& path : concerts) {
         auto* item = addMenuItem(menu, QFileInfo(path).completeBaseName());
         item->setData(path);
         Commands::connect(item, "openRecentDocument");
     }
     menu.addSeparator();
-    Commands::connect(menu.addAction(tr("Clear Menu")), "clearRecentDocuments");
+    auto* clear = menu.addAction(tr("Clear Menu"));
+    clear->setEnabled(!concerts.isEmpty());
+    Commands::connect(clear, "clearRecentDocuments");
 }
 
 }  // namespace

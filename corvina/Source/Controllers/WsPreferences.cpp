@@ -74,6 +74,9 @@ void WsPreferences::initialize()
     const bool isPowerPC = JxHardwareUtilities::machineCpuType() == JxHardwareUtilities::PowerPC;
     settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
         JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
+    // Where the template chooser finds them.
+    settings().registerDefaults(
+        {{"WsCurrentOpenPanelPath_concertTemplate", stored(userApplicationSupportFolder() + "/Corvina Concerts")}});
     static const auto observation = settings().observe("ViewingDistance",
         [](const auto&) { NotificationCenter::defaultCenter().post(updateViewingDepthNotification); });
 }
@@ -116,10 +119,7 @@ QString WsPreferences::factoryChannelSettingsFolder()
     return localApplicationSupportFolder() + "/" + kChannelSettings;
 }
 
-QString WsPreferences::userChannelSettingsFolder()
-{
-    return userApplicationSupportFolder() + "/" + kChannelSettings;
-}
+QString WsPreferences::userChannelSettingsFolder() { return userApplicationSupportFolder() + "/" + kChannelSettings; }
 
 QString WsPreferences::factoryChannelSettingsFolder(WsChannelType type)
 {

@@ -198,6 +198,12 @@ TEST_F(Preferences, rememberWhereFilePanelsWere)
     settings.registerDefaults({{"WsCurrentOpenPanelPath_concert", "~/Music/Concerts"}});
     EXPECT_EQ(directory(), textOf(folder.path() / "home/Music/Concerts"));
     EXPECT_TRUE(QFileInfo(directory()).isDir()) << "the default is made when it is missing";
+
+    WsPreferences::initialize();
+    const auto templates = WsPreferences::currentOpenPanelDirectoryForType("concertTemplate");
+    const auto offered =
+        WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder("Corvina Concerts", false, false);
+    EXPECT_TRUE(offered.contains(templates)) << "a new template is one that the chooser finds";
 }
 
 }  // namespace

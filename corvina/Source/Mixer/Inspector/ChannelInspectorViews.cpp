@@ -160,6 +160,21 @@ Form* newGraphForm(Controller& controller)
     return form;
 }
 
+// As wide as they need, side by side: over the whole pane, fields would stretch away from their labels.
+std::unique_ptr<QWidget> newColumns(
+    const std::shared_ptr<WsChannelController>& controller, std::initializer_list<Form*> forms)
+{
+    auto view = std::make_unique<QWidget>();
+    auto* columns = new QHBoxLayout(view.get());
+    columns->setContentsMargins({});
+    for (auto* form : forms) {
+        form->setObject(controller);
+        columns->addWidget(form, 0, Qt::AlignTop);
+    }
+    columns->addStretch();
+    return view;
+}
+
 }  // namespace
 
 std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelController>& controller)
@@ -177,15 +192,7 @@ std::unique_ptr<QWidget> newAttributesView(const std::shared_ptr<WsChannelContro
 
 std::unique_ptr<QWidget> newMIDIInputView(const std::shared_ptr<WsChannelController>& controller)
 {
-    auto view = std::make_unique<QWidget>();
-    auto* columns = new QHBoxLayout(view.get());
-    columns->setContentsMargins({});
-    for (auto* form : {newKeyboardForm(*controller), newFilterForm(), newGraphForm(*controller)}) {
-        form->setObject(controller);
-        columns->addWidget(form, 0, Qt::AlignTop);
-    }
-    columns->addStretch();
-    return view;
+    return newColumns(controller, {newKeyboardForm(*controller), newFilterForm(), newGraphForm(*controller)});
 }
 
 std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelController>& controller)
@@ -194,9 +201,8 @@ std::unique_ptr<QWidget> newMIDIOutputView(const std::shared_ptr<WsChannelContro
     QList<Form::Choice> channels {{WsMIDISourceController::nameForMIDIChannelAbbreviatePort(none, false, {}), none}};
     for (int channel = 1; channel <= 16; ++channel)
         channels.append({WsMIDISourceController::nameForMIDIChannelAbbreviatePort(channel, false, {}), channel});
-    auto form = std::make_unique<Form>();
+    auto* form = new Form;
     form->popUp(tr("MIDI Port:"), "outputPortRow", "outputPortTitles");
     form->popUp(tr("Channel:"), "channel.MIDIOutputChannel", channels);
-    form->setObject(controller);
-    return form;
+    return newColumns(controller, {form});
 }
