@@ -150,7 +150,7 @@ void TileView::mousePressEvent(QMouseEvent* event)
         return deselectAll();
     auto* tile = m_tiles[index];
     if (event->modifiers() & Qt::ShiftModifier && m_anchor) {
-        const auto [first, last] = std::minmax(index, int(m_tiles.indexOf(m_anchor.data())));
+        const auto [first, last] = std::minmax({index, int(m_tiles.indexOf(m_anchor.data()))});
         return select(m_tiles.mid(std::max(first, 0), last - std::max(first, 0) + 1));
     }
     m_anchor = tile;

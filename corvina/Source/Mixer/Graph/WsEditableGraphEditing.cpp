@@ -218,7 +218,7 @@ void WsEditableGraph::moveSelection(QPointF place)
     const auto before = m_graphPoints;
     m_graphPoints.removeIf([&](const WsGraphPoint& other) {
         return !other.isSelected && std::ranges::any_of(before, [&](const WsGraphPoint& moved) {
-            const auto [low, high] = std::minmax(moved.x, moved.x + dx);
+            const auto [low, high] = std::minmax({moved.x, moved.x + dx});
             return moved.isSelected && stepOf(other.x) > stepOf(low) && stepOf(other.x) < stepOf(high);
         });
     });
