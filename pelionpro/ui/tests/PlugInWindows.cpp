@@ -37,8 +37,7 @@ struct PlugInWindows : testing::Test {
     }
     void open(int slot)
     {
-        const auto time = timeOf([&] { ASSERT_TRUE(manager->openPlugin(strip, slot)); });
-        reportTime("Opening a plug-in window", time, std::chrono::milliseconds(100));
+        ASSERT_TRUE(manager->openPlugin(strip, slot));
         window = manager->pluginControllers().last();
     }
     template <typename Widget>
@@ -86,7 +85,7 @@ TEST_F(PlugInWindows, anEQIsInsertedTurnedBypassedAndRemovedWithoutAClick)
         EXPECT_NEAR(20 * std::log10(stage.measure(0.2).peak / level), decibels, 0.1);
     };
     expectLevelAfter(0, [&] { insertEQ(strip); });
-    open(1);
+    reportTime("Opening a plug-in window", timeOf([&] { open(1); }), std::chrono::milliseconds(100));
     type("Low Peak Frequency", "440 Hz");
     expectLevelAfter(-12, [&] { type("Low Peak Gain", "-12"); });
     window->refresh();
