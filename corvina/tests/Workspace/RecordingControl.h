@@ -17,7 +17,7 @@ public:
     QSizeF prototypeUnitSize() const override { return {10, 10}; }
     QSizeF minSize() const override { return {1, 1}; }
 
-    // "v" for a press, "-" for a drag and "^" for a release.
+    // "v" for a press, "-" for a drag, "^" for a release and "o" for a turn of the wheel.
     Guarded<QString> played;
     std::atomic<int> calculations = 0;
 
@@ -25,6 +25,7 @@ protected:
     void mouseDown(const WsMouseEvent&) override { note('v'); }
     void mouseDragged(const WsMouseEvent&) override { note('-'); }
     void mouseUp(const WsMouseEvent&) override { note('^'); }
+    void scrollWheel(const WsMouseEvent&) override { note('o'); }
     void calculateWithIntervalTransformMatrixRegenerate(double, const WsMatrix&, bool) override { ++calculations; }
 
 private:

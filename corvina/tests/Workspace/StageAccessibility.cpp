@@ -62,6 +62,26 @@ TEST_F(StageAccessibility, listsTheControlsWithoutBeingAskedForAPointFirst)
     EXPECT_EQ(shown().childCount(), 1);
 }
 
+// Needs a session with the accessibility bus, and QT_LINUX_ACCESSIBILITY_ALWAYS_ON=1.
+TEST_F(StageAccessibility, readsOutTheControlThatIsSelected)
+{
+    if (!QAccessible::isActive())
+        GTEST_SKIP() << "no screen reader can listen";
+    static QStringList read;
+    const auto former = QAccessible::installUpdateHandler([](QAccessibleEvent* event) {
+        if (event->type() == QAccessible::Focus)
+            read.append(event->accessibleInterface()->text(QAccessible::Description));
+    });
+    view().setFocus();
+    for (const auto& [control, kind] : {std::pair(knob, "round knob"), {free, "button"}}) {
+        stage().setActivePluginIdentity(control->identity());
+        EXPECT_EQ(read.value(read.size() - 1), kind);
+        stage().selectionChanged();
+        EXPECT_EQ(read.count(kind), 1);
+    }
+    QAccessible::installUpdateHandler(former);
+}
+
 TEST_F(StageAccessibility, tellsWhatAControlDoesAndItsValue)
 {
     auto* const volume = child("round knob");

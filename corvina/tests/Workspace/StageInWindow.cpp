@@ -6,20 +6,23 @@
 #include "corvina/Source/Controllers/Focus/InspectorPane.h"
 #include "corvina/Source/Controllers/Focus/WsLayoutController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
+#include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
 #include "corvina/Source/Workspace/Standard/Window/WorkspacePane.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLayoutToolbarView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "corvina/tests/Workspace/ConcertWithLayout.h"
+#include "corvina/tests/Workspace/Mixer/MixerStage.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
 #include "platform/model/FileWrapper.h"
+#include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
@@ -162,6 +165,44 @@ TEST_F(StageInWindow, controlsKeepTheirProportionsInEveryMode)
     }
 }
 
+TEST_F(StageInWindow, theWheelTurnsControlsInFullScreenAndScrollsOtherwise)
+{
+    insertView().toggleMaxInMaxOut();
+    for (const auto& [mode, played] : {std::pair(Edit, ""), {Perform, ""}, {FullScreen, "o"}}) {
+        setMode(mode);
+        const QPointF at = view().mapTo(window().window(), centreOf(*control));
+        QWheelEvent turn(at, window().window()->mapToGlobal(at), {}, {0, 120}, {}, {}, Qt::NoScrollPhase, false);
+        QCoreApplication::sendEvent(window().window()->windowHandle(), &turn);
+        EXPECT_EQ(takePlayed(), played) << int(mode);
+    }
+}
+
+TEST_F(StageInWindow, controlsThatOverlapAreSelectedAtOnce)
+{
+    for (int x = 30; x < 60; x += 10)
+        addControl<RecordingControl>({double(x), 40, 20, 20});
+    setMode(Layout);
+    int changes = 0;
+    const QObject observer;
+    QObject::connect(window().standardWorkspaceController(), &WsStandardWorkspaceController::didChangeSelection,
+        &observer, [&] { ++changes; });
+    stage().selectOverlappingObjects();
+    EXPECT_EQ(window().standardWorkspaceController()->numberOfSelectedObjects(), 4);
+    EXPECT_EQ(changes, 1);
+}
+
+TEST_F(StageInWindow, theStageFollowsThePreferredPerspective)
+{
+    const auto block = stage().viewState()->buildingBlockSize() + 1;
+    stage().viewState()->setBuildingBlockSize(block);
+    UserSettings::standard().setValue(0.25, "ViewingDistance");
+    NotificationCenter::defaultCenter().post(WsPreferences::updateViewingDepthNotification);
+    UserSettings::standard().remove("ViewingDistance");
+    EXPECT_EQ(stage().viewState()->depth(), 4000);
+    EXPECT_EQ(stage().viewState()->buildingBlockSize(), block);
+    EXPECT_TRUE(eventually([&] { return stage().calcDisplayMatrix()[14] == -4000; }));
+}
+
 TEST_F(StageInWindow, otherWindowsLeaveTheStageAloneInFullScreen)
 {
     QWidget browser(window().window(), Qt::Tool), closed(window().window(), Qt::Tool);
@@ -238,6 +279,23 @@ TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
     const auto menus = header.segment(1).menu()->actions();
     (*std::ranges::find(menus, "Align", &QAction::text))->menu()->actions().first()->trigger();
     EXPECT_EQ(other->renderLocation(), QPointF(20, 10));
+}
+
+TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)
+{
+    const MixerControl knobs[] = {addMixerControl(stage(), "Round Knob", {50, 40, 12, 20}),
+        addMixerControl(stage(), "Round Knob", {70, 40, 12, 20})};
+    setMode(Layout);
+    stage().removeAllKeyPluginElements();
+    auto& commands = window().standardWorkspaceController()->layoutCommands();
+    EXPECT_FALSE(commands.isEnabled("addHardwareLabelToNextObject"));
+    stage().setKeyPluginElement(control);
+    for (const auto& knob : knobs) {
+        EXPECT_FALSE(knob->showObjectName());
+        EXPECT_TRUE(Commands::send("addHardwareLabelToNextObject", &view()));
+        EXPECT_TRUE(knob->showObjectName());
+    }
+    EXPECT_TRUE(knobs[1]->isSelectedPlugin());
 }
 
 TEST_F(StageInWindow, theInspectorAndThePaletteGoWhereTheModeHasThem)

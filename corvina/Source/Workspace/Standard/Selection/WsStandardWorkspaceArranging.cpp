@@ -136,9 +136,8 @@ bool WsStandardWorkspace::containsOverlappingObjects() const { return !overlappi
 
 void WsStandardWorkspace::selectOverlappingObjects()
 {
-    removeAllKeyPluginElements();
-    for (const auto& control : overlappingAmong(viewObjects()))
-        addKeyPluginElement(control);
+    if (_smartSelectUnselectSet(overlappingAmong(viewObjects())))
+        selectionChanged();
 }
 
 // ---- Aligning and distributing ----

@@ -202,10 +202,8 @@ bool WsStandardWorkspace::itemExistsSelectOutsideOfTargetSize(const QSizeF& size
 {
     auto outside = selectableViewItems();
     std::erase_if(outside, [&](const Control& control) { return control->objectInSize(size); });
-    if (!outside.empty())
-        removeAllKeyPluginElements();
-    for (const auto& control : outside)
-        addKeyPluginElement(control);
+    if (!outside.empty() && _smartSelectUnselectSet(outside))
+        selectionChanged();
     return !outside.empty();
 }
 

@@ -3,6 +3,7 @@
 #include <QMenu>
 #include <algorithm>
 
+#include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Palette/WsLiftStampBoard.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
@@ -80,6 +81,7 @@ std::vector<MenuItem> LayoutCommands::menuItems()
         {},
         {tr("Lift Attributes"), "lift"},
         {tr("Stamp Attributes"), "stamp"},
+        {tr("Add Hardware Label to Next Control"), "addHardwareLabelToNextObject"},
         {},
         alignMenu(),
         distributeMenu(),
@@ -138,6 +140,8 @@ bool LayoutCommands::isEnabled(const QString& command) const
     if (command == "stamp")
         return workspace() && workspace()->areKeyPluginElementsSelected()
             && WsLiftStampBoard::sharedInstance().isStampAvailable();
+    if (command == "addHardwareLabelToNextObject")
+        return workspace() && workspace()->areKeyPluginElementsSelected();
     return command == "setUngrouped" ? canUngroup() : workspace() != nullptr;
 }
 
@@ -181,6 +185,16 @@ void LayoutCommands::stamp(QObject*)
     auto& board = WsLiftStampBoard::sharedInstance();
     board.setPluginObjects(m_controller.selectedObjects());
     board.stamp();
+}
+
+void LayoutCommands::addHardwareLabelToNextObject(QObject*)
+{
+    if (!workspace())
+        return;
+    m_controller.selectNextObject();
+    const auto next = workspace()->activePluginElement();
+    if (const auto inspector = next ? next->controller() : nullptr; inspector && inspector->hasKey("showObjectName"))
+        inspector->setValueForKey(true, "showObjectName");
 }
 
 void LayoutCommands::alignHorizontalLeft(QObject*) { perform(&WsStandardWorkspace::alignHorizontalLeft); }

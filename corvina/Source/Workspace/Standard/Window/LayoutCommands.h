@@ -45,6 +45,8 @@ public slots:
     // See WsLiftStampBoard.
     void lift(QObject* sender = nullptr);
     void stamp(QObject* sender = nullptr);
+    // Selects that control.
+    void addHardwareLabelToNextObject(QObject* sender = nullptr);
     void alignHorizontalLeft(QObject* sender = nullptr);
     void alignHorizontalRight(QObject* sender = nullptr);
     void alignHorizontalCenter(QObject* sender = nullptr);

@@ -161,6 +161,16 @@ public:
         return found == all.end() ? QAccessibleWidget::focusChild() : *found;
     }
 
+    void tellOfSelection()
+    {
+        auto* active = view()->hasFocus() ? focusChild() : nullptr;
+        const auto id = active ? QAccessible::uniqueId(active) : 0;
+        if (id == std::exchange(m_toldOf, id) || !active)
+            return;
+        QAccessibleEvent event(active, QAccessible::Focus);
+        QAccessible::updateAccessibility(&event);
+    }
+
 private:
     WsPerformanceView* view() const { return static_cast<WsPerformanceView*>(widget()); }
 
@@ -183,6 +193,7 @@ private:
     }
 
     mutable QHash<Key, QAccessible::Id> m_ids;
+    QAccessible::Id m_toldOf = 0;
 };
 
 }  // namespace
@@ -197,4 +208,12 @@ void showStageToScreenReaders()
         return true;
     }();
     Q_UNUSED(isInstalled);
+}
+
+void tellScreenReadersOfSelection(WsPerformanceView& view)
+{
+    if (!QAccessible::isActive())
+        return;
+    if (auto* stage = dynamic_cast<AccessibleStage*>(QAccessible::queryAccessibleInterface(&view)))
+        stage->tellOfSelection();
 }

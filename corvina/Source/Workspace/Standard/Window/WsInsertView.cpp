@@ -5,13 +5,16 @@
 #include <QScrollBar>
 #include <QWheelEvent>
 
+#include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
 #include "corvina/Source/UI/Views/WsInstantZoomificationButton.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/CPnZoomSlider.h"
+#include "platform/model/NotificationCenter.h"
 
 namespace {
 
@@ -87,6 +90,8 @@ WsInsertView::WsInsertView(WsStandardWorkspaceController& controller, QWidget* p
         corner->setHidden(mode == WsWindowMode::Layout || mode == WsWindowMode::FullScreen);
     });
     connect(m_performanceView, &WsPerformanceView::wantsScrolling, this, &WsInsertView::scrollByXAndY);
+    m_depthObservation = NotificationCenter::defaultCenter().addObserver(
+        WsPreferences::updateViewingDepthNotification, [this] { updateViewDepth(); });
     connect(m_vertSlider, &CPnZoomSlider::used, this, &WsInsertView::hitZoomSlider);
     connect(m_zoomButton, &QToolButton::clicked, this, &WsInsertView::toggleMaxInMaxOut);
 }
@@ -191,6 +196,19 @@ void WsInsertView::updateScrollers()
         m_vertSlider->setDoubleValue(*value);
     m_zoomButton->setHidden(isPerforming(m_controller.windowMode()));
     m_zoomButton->resetImage(isMaxedOut());
+}
+
+void WsInsertView::updateViewDepth()
+{
+    auto* workspace = m_controller.standardWorkspace();
+    if (!workspace)
+        return;
+    const auto state = workspace->viewState();
+    const float blockSize = state->buildingBlockSize();  // it belongs to the layout
+    state->updatePrefValues();
+    state->setBuildingBlockSize(blockSize);
+    m_controller.resetViewState();
+    workspace->invalidateDrawing();
 }
 
 // ---- The picture ----

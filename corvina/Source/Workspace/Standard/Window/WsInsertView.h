@@ -49,6 +49,7 @@ private:
     void updateSizes();
     void performScrollSettings();
     void updateScrollers();
+    void updateViewDepth();
 
     WsStandardWorkspaceController& m_controller;
     WsZoom m_zoom;
@@ -57,6 +58,7 @@ private:
     QScrollBar* m_vertScroller;
     CPnZoomSlider* m_vertSlider;
     WsInstantZoomificationButton* m_zoomButton;
+    Observation m_depthObservation;
 
     QImage m_contentImage;
     bool m_showingShot = false;

@@ -37,6 +37,7 @@ namespace {
 constexpr auto command = Qt::ControlModifier;
 constexpr auto option = Qt::AltModifier;
 constexpr std::chrono::milliseconds dragScrollInterval(100);
+constexpr int pixelsPerWheelStep = 10;
 constexpr QRectF closeBox(0, 0, 30, 30);  // of full screen
 
 bool isOptionWithoutCommand(Qt::KeyboardModifiers keys) { return (keys & (option | command)) == option; }
@@ -264,6 +265,17 @@ void WsPerformanceView::endPress(const WsInputEvent& input)
     }
     m_press.reset();
     m_controller.setInMouseDrag(false);
+}
+
+void WsPerformanceView::wheelEvent(QWheelEvent* turn)
+{
+    if (!m_controller.isFullScreen())
+        return turn->ignore();
+    if (!workspace())
+        return;
+    auto input = WsInputEvent::from(*turn);
+    input.delta *= pixelsPerWheelStep;
+    invokeMouseEvent(mouseEvent(input, turn->position()));
 }
 
 bool WsPerformanceView::event(QEvent* event)

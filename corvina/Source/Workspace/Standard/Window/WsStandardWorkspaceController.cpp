@@ -13,6 +13,7 @@
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
+#include "corvina/Source/Workspace/Standard/Window/StageAccessibility.h"
 #include "corvina/Source/Workspace/Standard/Window/WsInsertView.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsPerformanceView.h"
@@ -278,6 +279,8 @@ void WsStandardWorkspaceController::postSelectionChangedNotification()
     if (document())
         NotificationCenter::defaultCenter().post(
             WsDocument::selectionChangedNotification, document(), {.sender = this});
+    if (m_insertView)  // the last thing that they hear of, after the inspector's tabs
+        tellScreenReadersOfSelection(*m_insertView->performanceView());
 }
 
 void WsStandardWorkspaceController::createMetaObjectFromGroup()
