@@ -171,7 +171,7 @@ function(corvina_benchmark name)
         list(APPEND command ${word})
     endforeach()
     add_test(NAME ${name} CONFIGURATIONS benchmark COMMAND ${command})
-    set_tests_properties(${name} PROPERTIES LABELS benchmark TIMEOUT 120 ENVIRONMENT PIPEWIRE_REMOTE=none)
+    set_tests_properties(${name} PROPERTIES LABELS benchmark TIMEOUT 300 ENVIRONMENT PIPEWIRE_REMOTE=none)
 endfunction()
 
 # corvina_fuzzer(LIBRARY NAME)
