@@ -220,6 +220,22 @@ TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
     }
 }
 
+// So may shelves.
+TEST_F(OtherLayouts, oneWithoutABackgroundIsRefused)
+{
+    const auto shelf = stage().shelfManager()->createShelfAtRow(20);
+    auto archive = readPropertyList(manager.saveData()).toMap();
+    auto objects = archive["$objects"].toList();
+    for (auto& object : objects) {
+        if (auto fields = object.toMap(); fields.contains("backingShelf")) {
+            fields["backingShelf"] = fields["shelfSet"];
+            object = fields;
+        }
+    }
+    archive["$objects"] = objects;
+    EXPECT_FALSE(manager.loadData(writePropertyList(archive, PropertyListFormat::Binary)));
+}
+
 TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)
 {
     const auto lamp = addLamp(10);

@@ -1,14 +1,18 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsOpenGLStateDelegate.h"
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
 
-void WsOpenGLStateDelegate::tearDownControls()
+void WsOpenGLStateDelegate::giveUpStage()
 {
     for (const auto& read : std::exchange(m_controls, {}))
         if (const auto control = read.lock())
             control->teardown();
+    for (const auto& read : std::exchange(m_shelves, {}))
+        if (const auto shelf = read.lock())
+            shelf->setStandardWorkspace(nullptr);
 }
 
 std::shared_ptr<WsCorvinaEngine> WsOpenGLStateDelegate::corvinaEngine() const

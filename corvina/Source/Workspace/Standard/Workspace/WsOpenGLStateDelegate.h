@@ -10,6 +10,7 @@
 
 class WsPluginFactory;
 class WsPluginModel;
+class WsShelf;
 class WsShelfManager;
 class WsStandardWorkspace;
 class WsWorkspaceManager;
@@ -28,10 +29,11 @@ public:
     WsPluginModel* pluginModel() const { return m_pluginModel; }
     void setPluginModel(WsPluginModel* model) { m_pluginModel = model; }
 
-    // The controls that were read know their stage, and live on in the coder when it cannot be read to the end: they
-    // are taken from it then.
+    // The controls and shelves that were read know their stage, and live on in the coder when it cannot be read to the
+    // end: they are taken from it then.
     void addControl(const std::shared_ptr<WsPluginFactory>& control) { m_controls.push_back(control); }
-    void tearDownControls();
+    void addShelf(const std::shared_ptr<WsShelf>& shelf) { m_shelves.push_back(shelf); }
+    void giveUpStage();
 
     std::shared_ptr<WsCorvinaEngine> corvinaEngine() const override;
     // On the stage, for its screen controls: one that a later version has made is left out.
@@ -43,6 +45,7 @@ private:
     WsShelfManager* m_shelfManager = nullptr;
     WsPluginModel* m_pluginModel = nullptr;
     std::vector<std::weak_ptr<WsPluginFactory>> m_controls;
+    std::vector<std::weak_ptr<WsShelf>> m_shelves;
 };
 
 // The delegate of whoever reads with this coder. Throws ArchiveError when it has another one, or no stage yet.

@@ -164,7 +164,7 @@ std::shared_ptr<Object> WsStandardWorkspace::initWithCoder(Coder& coder)
     if (!delegate || delegate->standardWorkspace())
         throw ArchiveError(QStringLiteral("The archive is damaged: it holds a stage where none can be."));
     delegate->setStandardWorkspace(this);
-    auto damage = qScopeGuard([&] { delegate->tearDownControls(); });
+    auto damage = qScopeGuard([&] { delegate->giveUpStage(); });
     m_workspaceManager = &delegate->workspaceManager();
     m_shelfManager = coder.decodeObjectForKey<WsShelfManager>("ShelfManager");
     if (!m_shelfManager)

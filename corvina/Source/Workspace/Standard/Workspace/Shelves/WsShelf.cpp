@@ -201,7 +201,9 @@ void WsShelf::encodeWithCoder(Coder& coder) const
 
 std::shared_ptr<Object> WsShelf::initWithCoder(Coder& coder)
 {
-    m_standardWorkspace = stageOfCoder(coder).standardWorkspace();
+    auto& stage = stageOfCoder(coder);
+    m_standardWorkspace = stage.standardWorkspace();
+    stage.addShelf(self(this));
     m_uuidString = coder.decodeObjectForKey("uuidString").toString();
     const bool isOlder = coder.containsValueForKey("row");
     const float row = isOlder ? float(coder.decodeIntForKey("row")) : coder.decodeFloatForKey("rowFloat");
