@@ -220,20 +220,30 @@ TEST_F(OtherLayouts, oneWithADamagedControlIsRefused)
     }
 }
 
-// So may shelves.
-TEST_F(OtherLayouts, oneWithoutABackgroundIsRefused)
+// So may shelves. And a stage may stand where none can be.
+TEST_F(OtherLayouts, oneWithADamagedBackgroundIsRefused)
 {
     const auto shelf = stage().shelfManager()->createShelfAtRow(20);
     auto archive = readPropertyList(manager.saveData()).toMap();
-    auto objects = archive["$objects"].toList();
-    for (auto& object : objects) {
-        if (auto fields = object.toMap(); fields.contains("backingShelf")) {
-            fields["backingShelf"] = fields["shelfSet"];
-            object = fields;
+    const auto whole = archive["$objects"].toList();
+    const auto valueWith = [&](const char* neighbour, const char* key) {
+        const auto hasIt = [&](const QVariant& object) { return object.toMap().contains(neighbour); };
+        return std::ranges::find_if(whole, hasIt)->toMap()[key];
+    };
+    const auto shelves = valueWith("shelfSet", "shelfSet");
+    const auto stageClass = valueWith("ShelfManager", "$class");
+    for (const auto& [owner, key, value] :
+        {std::tuple("backingShelf", "backingShelf", shelves), std::tuple("rowFloat", "$class", stageClass)}) {
+        auto objects = whole;
+        for (auto& object : objects) {
+            if (auto fields = object.toMap(); fields.contains(owner)) {
+                fields[key] = value;
+                object = fields;
+            }
         }
+        archive["$objects"] = objects;
+        EXPECT_FALSE(manager.loadData(writePropertyList(archive, PropertyListFormat::Binary))) << owner;
     }
-    archive["$objects"] = objects;
-    EXPECT_FALSE(manager.loadData(writePropertyList(archive, PropertyListFormat::Binary)));
 }
 
 TEST_F(OtherLayouts, aConcertReopensWithPlacesAssignmentsMappingsAndTheSettingsOfItsPatches)

@@ -83,7 +83,8 @@ void WsStandardWorkspace::observeSystem()
 
 void WsStandardWorkspace::teardown()
 {
-    if (std::exchange(m_didTeardown, true))
+    // One that an archive holds where none can be has never been set up.
+    if (std::exchange(m_didTeardown, true) || !m_workspaceManager)
         return;
     if (auto* controller = workspaceManager().standardWorkspaceController(); controller && m_learnModeEnabled)
         controller->mainWindowController().learnController().setLearnModeEnabled(false);
