@@ -63,8 +63,8 @@ int main(int argc, char** argv)
         while (stage()->frameCount() == 0)
             runEventLoop(1);
     };
-    std::printf("opening and closing: %.1f ms\n", millisecondsEach(100, open));
-    std::printf("a frame: %.1f ms\n", millisecondsEach(30, [&] { stage()->drawFromResize(true); }));
+    std::printf("opening and closing: %.1f ms\n", millisecondsEach(10, open));
+    std::printf("a frame: %.1f ms\n", millisecondsEach(10, [&] { stage()->drawFromResize(true); }));
 
     runEventLoop(1000);
     const int frames = stage()->frameCount();
