@@ -63,8 +63,12 @@ TEST_F(PaneHeaders, actOpenMenusAndHandOnTheFocus)
     EXPECT_TRUE(pane.hasFocus());
     EXPECT_EQ(header.selectedSegment(), -1);
 
+    pane.clearFocus();
+    bool hadFocus = false;
+    QObject::connect(&menu, &QMenu::aboutToShow, &menu, [&] { hadFocus = pane.hasFocus(); });
     mouse.press({285, 8});
     EXPECT_TRUE(menu.isVisible());
+    EXPECT_TRUE(hadFocus) << "its commands are this pane's, also when another one was worked in";
     EXPECT_TRUE(header.segment(2).isPressed());
     mouse.release({285, 8});
     EXPECT_TRUE(menu.isVisible()) << "it stays open after a short click";

@@ -1,5 +1,6 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 
+#include <QMouseEvent>
 #include <QPainter>
 #include <QPainterPath>
 
@@ -30,6 +31,15 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
         if (!segment(index).action && m_primaryPaneView)
             m_primaryPaneView->setFocus(Qt::MouseFocusReason);
     });
+}
+
+// Menus ask where the focus is while they open.
+void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
+{
+    const int index = segmentAtPoint(event->position());
+    if (index >= 0 && segment(index).menu() && m_primaryPaneView)
+        m_primaryPaneView->setFocus(Qt::MouseFocusReason);
+    SegmentedControl::mousePressEvent(event);
 }
 
 void SegmentedProjectHeader::setShowsFocus(bool showsFocus)

@@ -24,7 +24,7 @@ public:
     bool showsFocus() const { return m_showsFocus; }
     void setShowsFocus(bool showsFocus);
 
-    // Gets the focus when a segment is clicked that has neither action nor menu.
+    // Gets the focus when a segment is clicked that has no action, so that the commands of its menu go to this pane.
     QWidget* primaryPaneView() const { return m_primaryPaneView; }
     void setPrimaryPaneView(QWidget* view) { m_primaryPaneView = view; }
 
@@ -52,6 +52,7 @@ protected:
     void drawBackground(QPainter& painter) override;
     void drawSegment(QPainter& painter, const Segment& segment) override;
     void layoutCells() override;
+    void mousePressEvent(QMouseEvent* event) override;
 
 private:
     void resetSegmentSizes();
