@@ -276,9 +276,10 @@ public:
     // Each answers false with the error when nothing has changed, or without one where there is nothing to do. See
     // PnProjectFiles.h for the modes. Whatever plays goes on.
     bool renameProjectMode(const QString& name, int mode, DocumentError* error = nullptr);
-    // Saves the concert. One that is no project becomes one, in a folder of its own beside where it was.
-    bool consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
-        int OVTMode, int halvernMode, int drumwellMode, bool deletesUnusedFolders, DocumentError* error = nullptr);
+    // Saves the concert. One that is no project becomes one, in a folder of its own beside where it was. Loops that are
+    // left are copied all the same if shouldCopyLoopPlaybackFiles() says so.
+    bool consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(int OVTMode, int halvernMode,
+        int drumwellMode, int playbackLoopbackMode, bool deletesUnusedFolders, DocumentError* error = nullptr);
     // Throws away the copies that nothing uses.
     bool cleanUpProject(DocumentError* error = nullptr);
     // The project's folder; for a concert that is none, the one that consolidating would make.

@@ -17,8 +17,12 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
+#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnPlugInEditor.h"
+#include "pelionpro/core/PnStrip.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/model/UserSettings.h"
+#include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/FileSizeLimit.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -111,7 +115,7 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     DocumentError error;
     const auto consolidate = [&](int mode) {
         return concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
-            mode, mode, mode, true, &error);
+            mode, mode, mode, mode, true, &error);
     };
     // What comes with the program is copied, never moved.
     ASSERT_TRUE(consolidate(kPnMoveFiles)) << qPrintable(error.suggestion);
@@ -124,6 +128,38 @@ TEST_F(ProjectsOnDisk, areMadeByConsolidating)
     EXPECT_TRUE(files.hasNext());
 }
 
+TEST_F(ProjectsOnDisk, takeTheirBackingTracksWhenConsolidated)
+{
+    AudioDevices devices(nullptr);  // only the engine knows which plug-ins there are
+    ASSERT_EQ(PnApplicationInit(PnStartup()), 0);
+    const auto ends = qScopeGuard([&] {
+        concert->close();
+        PnApplicationExit();
+    });
+    ASSERT_TRUE(save("Show.concert"));
+    concert->close();
+    concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
+    outputOf("sox -n -r 44100 -b 16 -c 2 " + folder.path().string() + "/song.wav synth 1 sine 440");
+    int32_t playback = 0;
+    while (PnPlugInRecordAt(playback) && PnPlugInRecordAt(playback)->id != kPnPlayback)
+        ++playback;
+    const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, playback));
+    ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, folder.path() / "song.wav"));
+    const auto copies = [&] {
+        QDirIterator files(pathOf("Show"), {"song.wav"}, QDir::Files, QDirIterator::Subdirectories);
+        return files.hasNext();
+    };
+    const auto consolidate = [&](int loops) {
+        return concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
+            kPnLeaveFiles, kPnLeaveFiles, kPnLeaveFiles, loops, true);
+    };
+    ASSERT_TRUE(consolidate(kPnLeaveFiles));
+    EXPECT_FALSE(copies());
+    ASSERT_TRUE(consolidate(kPnCopyFiles));
+    EXPECT_TRUE(copies());
+}
+
 TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
 {
     ASSERT_TRUE(save("Show.concert"));
@@ -132,7 +168,7 @@ TEST_F(ProjectsOnDisk, areNotMovedBeforeTheirFilesAreCopied)
     {
         const FileSizeLimit isFull(1000);
         EXPECT_FALSE(concert->consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
-            kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, false, &error));
+            kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, kPnCopyFiles, false, &error));
     }
     EXPECT_FALSE(error.suggestion.isEmpty());
     EXPECT_EQ(moves.count(), 0);

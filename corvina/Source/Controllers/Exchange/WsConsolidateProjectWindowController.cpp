@@ -150,7 +150,8 @@ void WsConsolidateProjectWindowController::consolidate(QObject*)
     DocumentError error;
     const bool isDone = concert().consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
         pelionModeForDefaultsKey("consolidateProject_OVTMode"), pelionModeForDefaultsKey("consolidateProject_halvernMode"),
-        pelionModeForDefaultsKey("consolidateProject_drumwellMode"), deletesEmptyFolders(), &error);
+        pelionModeForDefaultsKey("consolidateProject_drumwellMode"),
+        pelionModeForDefaultsKey("consolidateProject_playbackLoopbackMode"), deletesEmptyFolders(), &error);
     if (!isDone)
         error.present();
 }

@@ -149,7 +149,8 @@ bool WsDocument::renameProjectMode(const QString& name, int mode, DocumentError*
 // ---- Files ----
 
 bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnusedFolders(
-    int OVTMode, int halvernMode, int drumwellMode, bool deletesUnusedFolders, DocumentError* error)
+    int OVTMode, int halvernMode, int drumwellMode, int playbackLoopbackMode, bool deletesUnusedFolders,
+    DocumentError* error)
 {
     if (!pelionDocument() || filePath().isEmpty())
         return false;
@@ -158,11 +159,12 @@ bool WsDocument::consolidateProjectWithOVTModeHalvernModeDrumwellModeDeleteUnuse
     const bool wasProject = isProject();
     const auto folder = projectFolder();
     const auto path = folder + '/' + QFileInfo(before).fileName();
+    const bool copiesLoops = playbackLoopbackMode == kPnLeaveFiles && shouldCopyLoopPlaybackFiles();
     const PnConsolidation consolidation {
         .instruments = OVTMode,
         .impulseResponses = halvernMode,
         .drumSamples = drumwellMode,
-        .loops = shouldCopyLoopPlaybackFiles() ? kPnCopyFiles : kPnLeaveFiles,
+        .loops = copiesLoops ? kPnCopyFiles : playbackLoopbackMode,
         .deletesEmptyFolders = deletesUnusedFolders,
     };
     const auto save = [&] {
