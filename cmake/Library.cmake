@@ -174,7 +174,7 @@ function(corvina_benchmark name)
     set_tests_properties(${name} PROPERTIES LABELS benchmark TIMEOUT 300 ENVIRONMENT PIPEWIRE_REMOTE=none)
 endfunction()
 
-# corvina_fuzzer(LIBRARY NAME)
+# corvina_fuzzer(LIBRARY NAME [further libraries...])
 # Declares the fuzz target LIBRARY_fuzz_NAME, made of fuzz/NAME.cpp, which defines LLVMFuzzerTestOneInput(). The preset
 # "fuzz" builds it with libFuzzer; the other presets only compile it, so that it cannot fall behind the library.
 function(corvina_fuzzer library name)
@@ -185,7 +185,7 @@ function(corvina_fuzzer library name)
     else()
         add_library(${program} OBJECT fuzz/${name}.cpp)
     endif()
-    target_link_libraries(${program} PRIVATE ${library})
+    target_link_libraries(${program} PRIVATE ${library} ${ARGN})
     corvina_system_headers(headers ${library})
     corvina_precompile(${program} HEADERS ${headers})
 endfunction()
