@@ -92,6 +92,40 @@ void warnOfUnreadLayout(const QString& concert)
         .runModal();
 }
 
+QString listOfNames(QStringList names)
+{
+    constexpr qsizetype mostListed = 20;
+    names.removeDuplicates();
+    if (names.size() > mostListed)
+        names = names.first(mostListed) << QStringLiteral("…");
+    return names.join(", ");
+}
+
+void warnOfMissingStrips(
+    const QString& file, WsConcert& concert, const WsUnarchiverDelegate::MissingStrips& strips)
+{
+    QStringList aliasesWithoutChannel;
+    for (const auto& node : concert.allNodes()) {
+        for (const auto& channel : node->channels()) {
+            if (channel->isAlias() && channel->originalChannel() == channel)
+                aliasesWithoutChannel.append(channel->name());
+        }
+    }
+    QStringList explanation;
+    if (!strips.restored.isEmpty())
+        explanation << tr("Brought back from the copies in their patches, so check their inputs and outputs: %1.")
+                           .arg(listOfNames(strips.restored));
+    if (!strips.lost.isEmpty())
+        explanation << tr("Without their plug-ins and settings: %1.").arg(listOfNames(strips.lost));
+    if (!aliasesWithoutChannel.isEmpty())
+        explanation << tr("Silent, because they are aliases of channels that are gone: %1.")
+                           .arg(listOfNames(aliasesWithoutChannel));
+    if (!explanation.isEmpty())
+        Alert(Alert::Warning, tr("Channel strips are missing in the concert \"%1\".").arg(file),
+            explanation.join("\n\n"))
+            .runModal();
+}
+
 // False with the reason, or without one when the user does not want to open it.
 bool mayOpenVersion(int version, DocumentError& error)
 {
@@ -208,6 +242,7 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
     NotificationCenter::defaultCenter().post(didLoadNotification, this);
     if (m_workspaceManager->hasUnreadLayout())
         warnOfUnreadLayout(QFileInfo(path).fileName());
+    warnOfMissingStrips(QFileInfo(path).fileName(), *concert(), delegate.missingStrips());
     warnOfSilence();
     runEventScript("open.scpt", *this);
     return true;

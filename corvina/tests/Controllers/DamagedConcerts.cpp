@@ -9,11 +9,14 @@
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsNoParameterMapping.h"
+#include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
+#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/PnPlugIn.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -92,6 +95,66 @@ TEST_F(DamagedConcerts, thatLackAnArchiveNeverInterruptTheOpenOne)
     }
     EXPECT_TRUE(open());
     EXPECT_TRUE(wasAskedToResign);
+}
+
+// Every save writes the copies in the nodes anew.
+TEST_F(DamagedConcerts, getTheirStripsBackAndTellOfThemOnce)
+{
+    constexpr int32_t volume = 0x22000000;
+    const auto firstChannel = [](const WsDocument& document) {
+        return document.concert()->getPatchAtIndex(0)->channels().first();
+    };
+    auto* document = open();
+    ASSERT_TRUE(document);
+    firstChannel(*document)->setLongVolume(volume);
+    saveAndClose(*document);
+
+    const auto project = PnDocumentCreate();
+    const auto empty = PnDocumentGetData(project);
+    PnDocumentDelete(project);
+    folder.write("Live.concert/pelionData", std::string(empty.begin(), empty.end()));
+    const AlertAnswer answer("OK");
+    for (int round = 0; round < 2; ++round) {
+        document = open();
+        ASSERT_TRUE(document);
+        EXPECT_EQ(answer.messages(), QStringList("Channel strips are missing in the concert \"Live.concert\"."));
+        const auto channel = firstChannel(*document);
+        EXPECT_EQ(channel->longVolume(), volume);
+        EXPECT_TRUE(PnInsertGet(document->pelionDocument(), channel->instID(), 0)) << "the instrument";
+        saveAndClose(*document);
+    }
+}
+
+TEST_F(DamagedConcerts, keepAliasesWhoseChannelsAreGone)
+{
+    auto* document = open();
+    ASSERT_TRUE(document);
+    const auto original = document->concert()->getPatchAtIndex(0)->channels().first();
+    const auto uuid = original->UUID().toLatin1();
+    document->concert()->addChannelInteractively(WsChannelAlias::aliasOfChannel(original), false);
+    saveAndClose(*document);
+
+    const auto exchange = [&](const QByteArray& before, const QByteArray& after) {
+        QFile file(path + "/Nodes/base.plist");
+        ASSERT_TRUE(file.open(QIODevice::ReadWrite));
+        auto archive = file.readAll();
+        ASSERT_TRUE(archive.contains(before));
+        file.seek(0);
+        file.write(archive.replace(before, after));
+    };
+    const QByteArray other(uuid.size(), 'X');
+    exchange(uuid, other);
+    const AlertAnswer answer("OK");
+    document = open();
+    ASSERT_TRUE(document);
+    EXPECT_EQ(answer.messages(), QStringList("Channel strips are missing in the concert \"Live.concert\"."));
+    saveAndClose(*document);
+
+    exchange(other, uuid);
+    document = open();
+    ASSERT_TRUE(document);
+    EXPECT_EQ(answer.messages().size(), 1) << "the alias has its channel again";
+    document->close();
 }
 
 }  // namespace

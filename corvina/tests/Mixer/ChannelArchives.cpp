@@ -67,9 +67,8 @@ TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)
 {
     piano->setName("Grand");
     piano->setLongVolume(0);
-    auto saved = save(document);
     PnStripDelete(document.pelionDocument(), piano->instID());
-    saved.project = *document.pelionSongData();
+    const auto saved = save(document);
     WsDocument copy;
     open(saved, copy);
     const auto grand = copy.mixerModel()->channelForUUID(piano->UUID());

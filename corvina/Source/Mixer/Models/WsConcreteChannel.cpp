@@ -117,10 +117,30 @@ std::shared_ptr<Object> WsConcreteChannel::initWithCoder(Coder& coder)
     WsAbstractChannel::initWithCoder(coder);
     setDocument(delegate ? delegate->document() : nullptr);
     if (pelionDocument() && !PnStripExists(pelionDocument(), PnInstance(qint32(type()), index())))
-        logMessage("The concert's project has no strip for \"%s\". It gets an empty one.", qUtf8Printable(name()));
+        restoreStrip(coder, *delegate);
     createStrip();
     ChannelStripSetting::of(*this).keepSound(*this);
     return shared_from_this();
+}
+
+// Its node has a copy, which the next save would replace by an empty strip.
+void WsConcreteChannel::restoreStrip(Coder& coder, WsUnarchiverDelegate& delegate)
+{
+    decodeStrip(coder);
+    const auto info = PnGetStripDataInfo(m_stripData);
+    const bool hasCopy = info && info->type == qint32(type());
+    if (!hasCopy)
+        m_stripData.clear();
+    logMessage("The concert's project has no strip for \"%s\". It gets %s.", qUtf8Printable(name()),
+        hasCopy ? "the copy of its node" : "an empty one");
+    (hasCopy ? delegate.missingStrips().restored : delegate.missingStrips().lost).append(name());
+}
+
+void WsConcreteChannel::decodeStrip(Coder& coder)
+{
+    const auto file = coder.decodeObjectForKey(stripKey).toString();
+    const auto data = coder.decodeAuxiliaryDataForKeyOfType(file, stripDataType);
+    m_stripData.assign(data.begin(), data.end());
 }
 
 void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& delegate)
@@ -138,9 +158,7 @@ void WsConcreteChannel::decodeNewChannel(Coder& coder, WsUnarchiverDelegate& del
     if (delegate.isCopying() || mixer->channelForUUID(UUID()))
         renewUUID();
     setDocument(delegate.document());
-    const auto file = coder.decodeObjectForKey(stripKey).toString();
-    const auto data = coder.decodeAuxiliaryDataForKeyOfType(file, stripDataType);
-    m_stripData.assign(data.begin(), data.end());
+    decodeStrip(coder);
     if (!mixer->addChannel(self(this)))
         throw WsConcreteChannelCreateException(WsMixerModel::tr("Maximum number of channels reached."));
     ChannelStripSetting::of(*this).keepSound(*this);

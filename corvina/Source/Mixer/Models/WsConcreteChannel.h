@@ -30,13 +30,16 @@ public:
     static void encodeStrip(const WsAbstractChannel& channel, Coder& coder);
     static bool hasArchivedStrip(Coder& coder);
 
-    // Channels of a concert take the strips that the concert's project holds for them. Copied and imported ones get new
+    // Channels of a concert take the strips that the concert's project holds for them; what it lacks comes from the
+    // archive, if that has it, and the reader is told. Copied and imported ones get new
     // strips with the archived settings, and throw WsConcreteChannelCreateException when there can be no more.
     // Where aliases are asked for, reading returns an alias of the archived channel, if the mixer still has that.
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;
 
 private:
+    void restoreStrip(Coder& coder, WsUnarchiverDelegate& delegate);
+    void decodeStrip(Coder& coder);
     void decodeNewChannel(Coder& coder, WsUnarchiverDelegate& delegate);
     void decodeSource(Coder& coder, WsUnarchiverDelegate& delegate);
 

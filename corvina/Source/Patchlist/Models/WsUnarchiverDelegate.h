@@ -7,6 +7,7 @@
 #include <QHash>
 #include <QPointer>
 #include <QSet>
+#include <QStringList>
 #include <functional>
 #include <memory>
 
@@ -50,6 +51,14 @@ public:
     void didCreateChannel(const QString& storedUUID, const std::shared_ptr<WsAbstractChannel>& channel);
     void whenChannelIsCreated(const QString& storedUUID, std::function<void(WsAbstractChannel&)> use);
 
+    // Names of a concert's channels whose strips its project lacks: those that got them back from the copies that
+    // nodes keep, and those that begin anew.
+    struct MissingStrips {
+        QStringList restored;
+        QStringList lost;
+    };
+    MissingStrips& missingStrips() { return m_missingStrips; }
+
     QVariant didDecodeObject(const QVariant& object) override;
     QVariant externalObjectForIdentityClassName(const QVariant& identity, const QString& className) override;
 
@@ -60,6 +69,7 @@ private:
     QHash<QString, std::shared_ptr<WsAbstractChannel>> m_createdChannels;
     QMultiHash<QString, std::function<void(WsAbstractChannel&)>> m_waitingForChannels;
     QSet<QString> m_unresolvedAliasedChannelUUIDs;
+    MissingStrips m_missingStrips;
 };
 
 // The delegate of whoever reads with this coder; null when it has another one.
