@@ -54,6 +54,13 @@ void JackServer::start()
         throw std::runtime_error("jackd does not start: " + m_server->output());
 }
 
+void JackServer::start(uint32_t rate, uint32_t period)
+{
+    m_rate = rate;
+    m_period = period;
+    start();
+}
+
 void JackServer::stop() { m_server->stop(); }
 
 void JackServer::kill() { m_server->stop(SIGKILL); }

@@ -30,6 +30,7 @@ public:
     void kill();
     // Starts it again under the same name.
     void start();
+    void start(uint32_t rate, uint32_t period);
 
     // Runs a shell command that finds this server, and returns what it writes.
     std::string run(const std::string& command) const;

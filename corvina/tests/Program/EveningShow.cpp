@@ -67,14 +67,12 @@ TEST(EveningShow, goesOnInFullScreenWithoutAKeyboardAndWithAnotherSoundServer)
 
     program.keyboard.play({0x90, 57, 100});
     ASSERT_TRUE(program.sounds());
-    program.server.kill();
     constexpr int otherRate = 44100;
-    const BackgroundCommand otherServer("jackd --no-realtime --sync --timeout 500 -n " + program.server.name()
-        + " -d dummy -r " + std::to_string(otherRate) + " -p 512 -C 2 -P 2");
+    program.replaceServer(otherRate, 512);
     ASSERT_TRUE(eventually([&] {
         return program.server.areConnected("Keyboard:out", "Corvina:")
             && program.server.areConnected("Listener:left", "Corvina:");
-    })) << otherServer.output() << program.server.run("jack_lsp -c");
+    })) << program.server.run("jack_lsp -c");
     program.press("Prior");
     EXPECT_TRUE(eventually([&] {  // The first notes may come before the program has set itself to the other rate.
         program.keyboard.play({0x90, 69, 100});

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <QVariantMap>
+#include <memory>
 
 #include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Program/Listener.h"
@@ -26,6 +27,22 @@ struct SoundSystem {
     JackClient listenerClient {"Listener", server.name()};
     Desk keyboard {keyboardClient};
     Listener sound {listenerClient};
+
+    // The server dies, and another one takes its place. Keyboard and listener are new ones: JACK's library loses one now
+    // and then when several clients of a program go from one server to the next, which only tests have.
+    void replaceServer(uint32_t otherRate, uint32_t period)
+    {
+        server.kill();
+        std::destroy_at(&sound);
+        std::destroy_at(&keyboard);
+        std::destroy_at(&listenerClient);
+        std::destroy_at(&keyboardClient);
+        server.start(otherRate, period);
+        std::construct_at(&keyboardClient, "Keyboard", server.name());
+        std::construct_at(&listenerClient, "Listener", server.name());
+        std::construct_at(&keyboard, keyboardClient);
+        std::construct_at(&sound, listenerClient);
+    }
 };
 
 // What draws the screen controls. The header of its pane has the same name while patches are edited.
