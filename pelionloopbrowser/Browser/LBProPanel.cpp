@@ -1,7 +1,7 @@
 #include "pelionloopbrowser/Browser/LBProPanel.h"
 
-#include <QCloseEvent>
 #include <QCoreApplication>
+#include <QHideEvent>
 #include <QKeyEvent>
 
 // Qt itself finds the keys of the parent's menus, as this is a tool window.
@@ -24,8 +24,9 @@ void LBProPanel::keyPressEvent(QKeyEvent* event)
         QWidget::keyPressEvent(event);
 }
 
-void LBProPanel::closeEvent(QCloseEvent* event)
+void LBProPanel::hideEvent(QHideEvent* event)
 {
-    QWidget::closeEvent(event);
-    emit closed();
+    QWidget::hideEvent(event);
+    if (!event->spontaneous())  // as when the desktop minimizes it
+        emit closed();
 }

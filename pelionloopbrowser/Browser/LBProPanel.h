@@ -10,9 +10,9 @@ public:
     LBProPanel() : QWidget(nullptr, Qt::Tool) {}
 
 signals:
-    void closed();
+    void closed();  // or hidden by the program
 
 protected:
     void keyPressEvent(QKeyEvent* event) override;
-    void closeEvent(QCloseEvent* event) override;
+    void hideEvent(QHideEvent* event) override;
 };

@@ -15,6 +15,7 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/LoopFiles.h"
+#include "platform/ui/Alert.h"
 
 namespace {
 
@@ -62,12 +63,7 @@ QString freeName(const QString& path, const std::function<bool(const QString&)>&
     return candidate;
 }
 
-// The first of them, one in a line.
-QString shortList(const QStringList& paths)
-{
-    constexpr int mostPaths = 5;
-    return paths.mid(0, mostPaths).join('\n') + (paths.size() > mostPaths ? "\n…" : "");
-}
+QString listOfPaths(const QStringList& paths) { return shortList(paths, 5).join('\n'); }
 
 // ---- Questions
 
@@ -105,7 +101,7 @@ Question DfCopyFilesController::noLoops(const QStringList& files)
             localized(
                 "These files are left out. Their format is not supported, or neither their names nor their folders "
                 "say what they are, such as \"Kick\" or \"Jazz\".")
-            + "\n\n" + shortList(files);
+            + "\n\n" + listOfPaths(files);
     return question;
 }
 
@@ -404,5 +400,5 @@ void DfCopyFilesController::tellOfFailures() const
     if (m_isDiskFull)
         m_panel.ask(noRoom());
     else if (!m_failedFiles.isEmpty() && !m_panel.isCanceled())
-        m_panel.ask(notCopied(shortList(m_failedFiles)));
+        m_panel.ask(notCopied(listOfPaths(m_failedFiles)));
 }

@@ -111,12 +111,6 @@ void PnLoopBrowserOpen(QWidget* programWindow)
         indexLibraryOnce();
 }
 
-void PnLoopBrowserClose()
-{
-    if (browser && browser->window())
-        browser->window()->close();
-}
-
 void PnLoopBrowserDelete()
 {
     if (!browser)

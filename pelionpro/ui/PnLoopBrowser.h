@@ -5,7 +5,5 @@ class QWidget;
 
 // Opens it above that window, or brings it to the front. The first call reads the index of loops.
 void PnLoopBrowserOpen(QWidget* programWindow);
-// Takes its window off the screen, and ends the loop that plays.
-void PnLoopBrowserClose();
 // To be called when the program ends, before the engine does.
 void PnLoopBrowserDelete();

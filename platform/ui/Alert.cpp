@@ -31,6 +31,13 @@ QWidget* windowInFront()
 
 }  // namespace
 
+QStringList shortList(QStringList names, qsizetype most)
+{
+    if (names.size() > most)
+        names = names.first(most) << QStringLiteral("…");
+    return names;
+}
+
 Alert::Alert(Style style, const QString& message, const QString& informativeText)
     : m_style(style), m_message(message), m_informativeText(informativeText), m_titles {tr("OK")}
 {

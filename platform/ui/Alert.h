@@ -9,12 +9,15 @@
 
 #include <QCoreApplication>
 #include <QPointer>
-#include <QString>
+#include <QStringList>
 #include <functional>
 #include <memory>
 
 class QMessageBox;
 class QWidget;
+
+// For the text of an alert: the first of them, and "…" if there are more.
+QStringList shortList(QStringList names, qsizetype most);
 
 class Alert {
     Q_DECLARE_TR_FUNCTIONS(Alert)

@@ -94,11 +94,8 @@ void warnOfUnreadLayout(const QString& concert)
 
 QString listOfNames(QStringList names)
 {
-    constexpr qsizetype mostListed = 20;
     names.removeDuplicates();
-    if (names.size() > mostListed)
-        names = names.first(mostListed) << QStringLiteral("…");
-    return names.join(", ");
+    return shortList(names, 20).join(", ");
 }
 
 void warnOfMissingStrips(

@@ -40,7 +40,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
-#include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/model/NotificationCenter.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/IdleInhibition.h"
@@ -201,14 +200,12 @@ void WsMainWindowController::enterWindowMode()
     if (isPlaying && !(node && node->isPatch()))
         document->nextPatch(this);
     document->setLiveMode(isPlaying);
-    // In full screen they stay as they are, but plug-ins and loops may not cover the stage.
+    // In full screen they stay as they are, but plug-ins may not cover the stage.
     if (m_windowMode != FullScreen) {
         showPlugins(m_windowMode != Layout);
         showKeyboardWindow(m_windowMode != Layout);
-    } else if (QGuiApplication::screens().size() == 1) {
+    } else if (QGuiApplication::screens().size() == 1)
         showPlugins(false);
-        PnLoopBrowserClose();
-    }
 }
 
 void WsMainWindowController::fillScreen(bool isAlone)

@@ -82,6 +82,10 @@ TEST_F(LoopBrowsing, playsALoopOnTheBeatsOfTheConcert)
         program.click("Funk Drum Beat");
         EXPECT_TRUE(program.shows("Playing"));
     }
+    program.press("ctrl+4");  // the stage alone
+    EXPECT_TRUE(eventually([&] { return peakOf(hear(0.6).loop) < silence; }));
+    program.press("ctrl+2");
+    EXPECT_TRUE(program.shows("Funk Drum Beat"));
 
     program.keyboard.play({0x90, 69, 100});
     EXPECT_TRUE(eventually([&] { return program.sound.record(0.6, Listener::Right).levelOf(440) > 0.005; }))

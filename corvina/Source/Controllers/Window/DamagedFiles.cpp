@@ -11,8 +11,6 @@
 
 namespace {
 
-constexpr qsizetype mostListed = 20;
-
 struct Texts {
     Q_DECLARE_TR_FUNCTIONS(DamagedFiles)
 };
@@ -33,10 +31,8 @@ void tellOfDamagedFiles(QWidget* window, const QStringList& paths)
     const auto message = news.size() == 1
         ? Texts::tr("\"%1\" is damaged and cannot be used.").arg(QFileInfo(news.first()).fileName())
         : Texts::tr("These files are damaged and cannot be used.");
-    if (news.size() > mostListed)
-        news = news.first(mostListed) << QStringLiteral("…");
     // The window may be about to open.
-    QTimer::singleShot(0, qApp, [window = QPointer(window), message, news] {
-        Alert(Alert::Warning, message, news.join('\n')).openFor(window, [](auto) {});
+    QTimer::singleShot(0, qApp, [window = QPointer(window), message, list = shortList(news, 20).join('\n')] {
+        Alert(Alert::Warning, message, list).openFor(window, [](auto) {});
     });
 }
