@@ -12,7 +12,7 @@
 #include "platform/base/Log.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
-#include "platform/ui/SavePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

@@ -22,7 +22,7 @@
 
 #include "corvina/Source/Controllers/DocumentError.h"
 #include "corvina/Source/Controllers/FileVersion.h"
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 class FileWrapper;
 

@@ -18,7 +18,7 @@
 #include "corvina/Source/Patchlist/Templates/WsFanshowTemplateCatalog.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/ui/Commands.h"
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

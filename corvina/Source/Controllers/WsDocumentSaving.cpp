@@ -27,7 +27,7 @@
 #include "platform/base/Log.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

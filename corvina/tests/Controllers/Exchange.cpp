@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <QDir>
+#include <QTest>
 #include <QPushButton>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
@@ -201,7 +202,8 @@ TEST_F(Exchange, renamesAndConsolidatesFromWindows)
         EXPECT_EQ(answer.messages().size(), 1);
     }
     rename->setNewName("Tour");
-    rename->rename();
+    rename->centreAndShow(nullptr);
+    QTest::keyClick(rename->window(), Qt::Key_Return);
     EXPECT_EQ(concert->filePath(), pathOf("Gigs/Show/Tour.concert"));
 
     WsConsolidateProjectWindowController consolidate(*concert);

@@ -20,7 +20,7 @@
 #include "platform/model/Coder.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

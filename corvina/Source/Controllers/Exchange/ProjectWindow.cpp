@@ -1,14 +1,14 @@
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
 
+#include <QDialog>
 #include <QDialogButtonBox>
-#include <QEvent>
 #include <QVBoxLayout>
 
 #include "platform/ui/Form.h"
 #include "platform/ui/stayAbove.h"
 
 ProjectWindow::ProjectWindow(WsDocument& document)
-    : WindowController(std::make_unique<QWidget>(nullptr, Qt::Dialog)),
+    : WindowController(std::make_unique<QDialog>()),
       m_concert(document),
       m_form(new Form),
       m_buttons(new QDialogButtonBox)
@@ -16,6 +16,7 @@ ProjectWindow::ProjectWindow(WsDocument& document)
     auto* column = new QVBoxLayout(window());
     column->addWidget(m_form);
     column->addWidget(m_buttons);
+    connect(static_cast<QDialog*>(window()), &QDialog::finished, this, &QObject::deleteLater);
 }
 
 void ProjectWindow::centreAndShow(const QWidget* mainWindow)
@@ -25,11 +26,4 @@ void ProjectWindow::centreAndShow(const QWidget* mainWindow)
         window()->move(mainWindow->frameGeometry().center() - window()->rect().center());
     stayAbove(*window(), mainWindow);
     showWindow();
-}
-
-bool ProjectWindow::eventFilter(QObject* receiver, QEvent* event)
-{
-    if (receiver == window() && event->type() == QEvent::Close)
-        deleteLater();
-    return WindowController::eventFilter(receiver, event);
 }

@@ -17,7 +17,6 @@ public:
     void centreAndShow(const QWidget* mainWindow);
 
 protected:
-    bool eventFilter(QObject* receiver, QEvent* event) override;
     Form& form() const { return *m_form; }
     QDialogButtonBox& buttons() const { return *m_buttons; }
 

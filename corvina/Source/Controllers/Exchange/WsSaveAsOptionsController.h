@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "platform/model/Observable.h"
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 class Form;
 class WsDocument;

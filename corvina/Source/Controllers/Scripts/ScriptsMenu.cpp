@@ -83,5 +83,7 @@ void ScriptsMenu::openKorvanScriptEditor()
 void ScriptsMenu::openKorvanScriptFolder()
 {
     QDir().mkpath(userFolder());
-    QDesktopServices::openUrl(QUrl::fromLocalFile(userFolder()));
+    if (!QDesktopServices::openUrl(QUrl::fromLocalFile(userFolder())))
+        Alert(Alert::Warning, tr("No file manager was found."), tr("The scripts are in the folder %1.").arg(userFolder()))
+            .runModal();
 }

@@ -34,7 +34,7 @@
 #include "platform/base/ReadFile.h"
 #include "platform/base/ReplaceFile.h"
 #include "platform/ui/GLContext.h"
-#include "platform/ui/SavePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

@@ -20,7 +20,7 @@
 #include "platform/base/ReplaceFile.h"
 #include "platform/model/PropertyList.h"
 #include "platform/model/UserSettings.h"
-#include "platform/ui/SavePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "frameworks/Tessel/Scrubber.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/SavePanel.h"
+#include "platform/ui/FilePanels.h"
 #include "platform/ui/ToolBar.h"
 
 namespace {

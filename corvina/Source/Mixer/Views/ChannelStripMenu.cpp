@@ -11,7 +11,7 @@
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "platform/ui/Alert.h"
-#include "platform/ui/SavePanel.h"
+#include "platform/ui/FilePanels.h"
 
 namespace {
 

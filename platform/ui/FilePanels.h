@@ -1,4 +1,4 @@
-// File panels for documents that are folders on the disk: the user sees and chooses them like files. Main thread only.
+// File panels. Documents that are folders on the disk are seen and chosen like files. Main thread only.
 #pragma once
 
 #include <QString>
@@ -12,7 +12,7 @@ struct PackageType {
     QString extension;   // "concert"
     QString name;        // "Concert"
     QString pluralName;  // "Concerts"
-    QString picture;     // the name of its icon, for Picture::named()
+    QString picture;     // the name of its icon, for Picture::named(); empty for an ordinary file's
     QStringList otherExtensions = {};  // that are opened, too
 };
 
@@ -31,3 +31,7 @@ struct SavePanelOptions {
 // asks before something would be replaced.
 QString askWhereToSavePackage(
     const QString& title, const QString& path, const PackageType& type, const SavePanelOptions& options = {});
+
+// The same for an ordinary file. `typeName` is the plural: "Settings".
+QString askWhereToSaveFile(
+    QWidget* parent, const QString& title, const QString& path, const QString& typeName, const QString& extension);

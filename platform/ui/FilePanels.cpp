@@ -1,4 +1,4 @@
-#include "platform/ui/PackagePanel.h"
+#include "platform/ui/FilePanels.h"
 
 #include <QFileDialog>
 #include <QFileIconProvider>
@@ -26,7 +26,7 @@ public:
     using QFileIconProvider::icon;
     QIcon icon(const QFileInfo& file) const override
     {
-        return isPackage(file.fileName()) ? m_icon : QFileIconProvider::icon(file);
+        return isPackage(file.fileName()) && !m_icon.isNull() ? m_icon : QFileIconProvider::icon(file);
     }
     QString type(const QFileInfo& file) const override
     {
@@ -41,10 +41,10 @@ private:
 // The icons are a base, as they have to outlive the dialog, whose own thread asks them.
 class PackagePanel : private PackageIcons, public QFileDialog {
 public:
-    PackagePanel(const QString& title, const QString& folder, const PackageType& type, AcceptMode mode,
+    PackagePanel(QWidget* parent, const QString& title, const QString& folder, const PackageType& type, AcceptMode mode,
         SavePanelOptions options = {})
         : PackageIcons(type),
-          QFileDialog(nullptr, title, folder),
+          QFileDialog(parent, title, folder),
           m_extension('.' + type.extension),
           m_options(std::move(options))
     {
@@ -84,7 +84,7 @@ public:
 protected:
     void accept() override
     {
-        const auto chosen = QDir::cleanPath(selectedFiles().value(0));
+        const auto chosen = QDir::cleanPath(chosenPath());
         const bool saves = acceptMode() == AcceptSave;
         const bool isFolder = QFileInfo(chosen).isDir() && !isPackage(chosen);
         if (chosen.isEmpty() || isFolder) {
@@ -103,6 +103,14 @@ protected:
     }
 
 private:
+    // The dialog itself takes quotation marks in a name for those around each of several names.
+    QString chosenPath() const
+    {
+        const auto* field = findChild<QLineEdit*>("fileNameEdit");
+        return field && field->text().contains('"') ? directory().absoluteFilePath(field->text())
+                                                    : selectedFiles().value(0);
+    }
+
     bool mayReplace() const
     {
         if (!QFileInfo::exists(m_path))
@@ -119,19 +127,31 @@ private:
     QString m_path;
 };
 
+QString askWhereToSave(QWidget* parent, const QString& title, const QString& path, const PackageType& type,
+    const SavePanelOptions& options)
+{
+    const QFileInfo suggested(path);
+    PackagePanel panel(parent, title, suggested.path(), type, QFileDialog::AcceptSave, options);
+    panel.selectFile(suggested.fileName());
+    return panel.exec() == QDialog::Accepted ? panel.path() : QString();
+}
+
 }  // namespace
 
 QString askForPackage(const QString& title, const QString& folder, const PackageType& type)
 {
-    PackagePanel panel(title, folder, type, QFileDialog::AcceptOpen);
+    PackagePanel panel(nullptr, title, folder, type, QFileDialog::AcceptOpen);
     return panel.exec() == QDialog::Accepted ? panel.path() : QString();
 }
 
 QString askWhereToSavePackage(
     const QString& title, const QString& path, const PackageType& type, const SavePanelOptions& options)
 {
-    const QFileInfo suggested(path);
-    PackagePanel panel(title, suggested.path(), type, QFileDialog::AcceptSave, options);
-    panel.selectFile(suggested.fileName());
-    return panel.exec() == QDialog::Accepted ? panel.path() : QString();
+    return askWhereToSave(nullptr, title, path, type, options);
+}
+
+QString askWhereToSaveFile(
+    QWidget* parent, const QString& title, const QString& path, const QString& typeName, const QString& extension)
+{
+    return askWhereToSave(parent, title, path, {extension, typeName, typeName, {}}, {});
 }
