@@ -187,6 +187,18 @@ TEST_F(Texts, fontFollowsTheAreaAndLinesThatAreTooWideAreAbbreviated)
     EXPECT_EQ(readText(draw(text)), "ElectrcPn Lead");
 }
 
+TEST_F(Texts, valueThatIsTooWideCannotBeTakenForAnother)
+{
+    auto& text = make<WsTextAutoSizing>({40, 50});
+    const auto pictureOf = [&](const char* value) {
+        text.setString(value);
+        return draw(text);
+    };
+    EXPECT_NE(pictureOf("100 %"), pictureOf("10 %"));
+    EXPECT_NE(pictureOf("-18.1 dB"), pictureOf("-18.2 dB"));
+    EXPECT_NE(pictureOf("R 18"), pictureOf("R 1"));
+}
+
 TEST_F(Texts, plainLineLosesItsMiddleAndEndlessOrUnprintableTextsAreCut)
 {
     auto& text = make<WsCoreTextRenderer>({300, 50});

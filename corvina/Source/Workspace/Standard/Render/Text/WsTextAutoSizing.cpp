@@ -1,23 +1,37 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextAutoSizing.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 
 #include "pelionpro/core/PnMakeShortName.h"
 
 namespace {
 
+constexpr double smallestNumber = 0.5;  // of the font's size
+
+// The number with which a value begins: "-18.1" of "-18.1 dB", "2.4 k" of "2.4 kHz", all of "R 18". Without one of its
+// digits it would be another value.
+QString numberOf(const QString& text)
+{
+    static const QRegularExpression number("^(?:[A-Z] ?)?[+\\-\u2212]?\\d+(?:[.,:/ ]\\d+)*(?: ?k)?");
+    return number.match(text).captured();
+}
+
 // The longest short form that fits, or else the shortest.
 QString abbreviated(TextLine line, double width)
 {
-    const std::string whole = line.text.toStdString();
-    const auto shortName = [&](int length) { return QString::fromStdString(PnMakeShortName(whole, size_t(length))); };
-    int fitting = 1;
-    for (int tooLong = int(line.text.toUcs4().size()); tooLong - fitting > 1;) {
+    const QString number = numberOf(line.text);
+    const QString words = line.text.mid(number.size()).trimmed();
+    const auto shortForm = [&](int length) {
+        return number + QString::fromStdString(PnMakeShortName(words.toStdString(), size_t(length)));
+    };
+    int fitting = number.isEmpty() ? 1 : 0;
+    for (int tooLong = int(words.toUcs4().size()) + 1; tooLong - fitting > 1;) {
         const int length = (fitting + tooLong) / 2;
-        line.text = shortName(length);
+        line.text = shortForm(length);
         (line.width() < width ? fitting : tooLong) = length;
     }
-    return shortName(fitting);
+    return shortForm(fitting);
 }
 
 }  // namespace
@@ -63,6 +77,8 @@ WsCoreTextRenderer::Lines WsTextAutoSizing::modifyStringArray(Lines lines)
         });
         m_abbreviations.push_back({line, width, known == previous.end() ? abbreviated(line, width) : known->result});
         line.text = m_abbreviations.back().result;
+        if (const double whole = line.width(); whole > width && !numberOf(line.text).isEmpty())
+            line.size *= std::max(width / whole, smallestNumber);
     }
     return lines;
 }

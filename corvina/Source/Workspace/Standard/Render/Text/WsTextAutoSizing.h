@@ -1,4 +1,5 @@
-// A text whose font follows the height of its area, and whose lines are abbreviated when they are too wide for it.
+// A text whose font follows the height of its area, and whose lines are abbreviated when they are too wide for it. A
+// value keeps its digits: where these alone are too wide, they become smaller.
 #pragma once
 
 #include "corvina/Source/Workspace/Standard/Render/Text/WsCoreTextRenderer.h"
