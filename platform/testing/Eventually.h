@@ -18,8 +18,9 @@
 
 #include "platform/testing/Slowness.h"
 
-// How long a test waits for what must happen. Only a test that fails waits it out.
-constexpr std::chrono::seconds patience(slowness == 1 ? 30 : 120);
+// How long a test waits for what must happen. Only a test that fails waits it out. The stage gives way to all else, so
+// a machine with many tests at once can keep it from drawing for half a minute.
+constexpr std::chrono::seconds patience(slowness == 1 ? 60 : 120);
 
 // Two namespaces, as a program with Qt also links fixtures that are compiled without it.
 #if defined(QT_CORE_LIB)
