@@ -9,7 +9,6 @@
 #include <cerrno>
 #include <cstdlib>
 #include <cstring>
-#include <map>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -25,7 +24,8 @@ constexpr uint64_t retryInterval = 250'000;
 // times as long.
 constexpr uint64_t settlingTime = 50'000;
 
-constexpr uint64_t longestGoodbye = 500'000;
+constexpr uint64_t longestGoodbye = 5'000'000;
+constexpr uint64_t longestCycle = 10'000'000;  // longer only when a plug-in hangs
 constexpr size_t longestPortName = 200;  // leaves room for the client's name
 
 bool isOutput(JackPortKind kind) { return kind == JackPortKind::AudioOutput || kind == JackPortKind::MidiOutput; }
@@ -64,34 +64,37 @@ std::vector<std::string> aliases(const JackLibrary& library, const jack_port_t* 
     return result;
 }
 
-// JACK's library keeps what it knows of a server once for all clients of the program. One that came to a new server
-// while another still held the dead one would meet it with what was true of that: the program crashes, or the server
-// waits for clients that nobody can wake.
-class ServersInUse {
+// JACK's library keeps what it knows of a server once for all clients of the program. One that came while another still
+// held a dead server would meet its successor with what was true of that, or free the other's memory under its feet.
+class SharedServer {
 public:
-    // False while a client holds another instance of the server.
-    static bool begin(const std::string& server, uint64_t instance)
+    // False while a client holds one that is dead or another.
+    static bool begin(uint64_t instance)
     {
         std::lock_guard lock(mutex);
-        auto& use = uses[server];
-        if (use.clients > 0 && use.instance != instance)
+        if (clients > 0 && (isDead || held != instance))
             return false;
-        use = {instance, use.clients + 1};
+        ++clients;
+        held = instance;
+        isDead = false;
         return true;
     }
-    static void end(const std::string& server)
+    static void lose()
     {
         std::lock_guard lock(mutex);
-        --uses[server].clients;
+        isDead = true;
+    }
+    static void end()
+    {
+        std::lock_guard lock(mutex);
+        --clients;
     }
 
 private:
-    struct Use {
-        uint64_t instance = 0;
-        int clients = 0;
-    };
     static inline std::mutex mutex;
-    static inline std::map<std::string, Use> uses;
+    static inline int clients = 0;
+    static inline uint64_t held = 0;
+    static inline bool isDead = false;
 };
 
 bool isForgotten(const std::optional<uint64_t>& takenOff)
@@ -120,10 +123,8 @@ JackClient::~JackClient()
 void JackClient::watch()
 {
     while (!m_ends) {
-        if (m_isServerGone.exchange(false)) {
-            waitForNotifier();
+        if (m_isServerGone)
             close();
-        }
         if (hasOnlyStandIn()) {
             const auto* preferred = JackLibrary::forRunningServer(m_server);
             if (preferred && preferred != m_library)
@@ -139,11 +140,16 @@ void JackClient::watch()
     }
 }
 
-// jack_client_close() cancels the thread on which JACK tells about changes. When that is busy with another client that
-// went down with the server, it can hold a lock which no later call for JACK gets past. It ends by itself soon after
-// its server.
-void JackClient::waitForNotifier()
+// jack_client_close() cancels JACK's threads wherever they are. One that plays would leave half a cycle behind it: the
+// engine goes on with that, without a server, and crashes, or waits for the other half. One that tells about changes
+// could hold a lock which no later call for JACK gets past; it ends by itself soon after its server.
+void JackClient::waitForThreads()
 {
+    m_isClosing = true;
+    (void)m_cycles.waitFor(longestCycle);
+    if (!m_library->isJack2 || (!m_isServerGone && JackLibrary::forRunningServer(m_server) == m_library))
+        return;
+    SharedServer::lose();
     const uint64_t start = microsecondsNow();
     while (m_notifier != 0 && tgkill(getpid(), m_notifier, 0) == 0 && microsecondsNow() - start < longestGoodbye)
         sleepMicroseconds(5'000);
@@ -178,7 +184,7 @@ bool JackClient::open()
     if (!library)
         return false;
     m_library = library;
-    if (!ServersInUse::begin(m_server, m_library->instanceOfServer(m_server)))
+    if (m_library->isJack2 && !SharedServer::begin(m_library->instanceOfServer(m_server)))
         return false;
     const auto options = JackNoStartServer | (m_server.empty() ? 0 : JackServerName);
     jack_status_t status {};
@@ -186,7 +192,8 @@ bool JackClient::open()
         m_library->client_open(m_name.c_str(), static_cast<jack_options_t>(options), &status, m_server.c_str());
     m_isRefused = !client && (status & JackServerFailed) == 0;
     if (!client) {
-        ServersInUse::end(m_server);
+        if (m_library->isJack2)
+            SharedServer::end();
         return false;
     }
 
@@ -223,7 +230,7 @@ void JackClient::setCallbacks(_jack_client* client)
     m_library->set_process_callback(
         client,
         [](jack_nframes_t frames, void* self) {
-            static_cast<JackClient*>(self)->process(frames);
+            static_cast<JackClient*>(self)->runCycle(frames);
             return 0;
         },
         this);
@@ -289,8 +296,11 @@ void JackClient::close()
     }
     if (!client)
         return;
+    waitForThreads();
     m_library->client_close(client);
-    ServersInUse::end(m_server);
+    m_isClosing = false;
+    if (m_library->isJack2)
+        SharedServer::end();
     m_isServerGone = false;  // it may have been told twice
     m_reader.reset();
     {
@@ -309,10 +319,18 @@ void JackClient::close()
         part->serverIsGone();
 }
 
+// While the client closes, the thread can be cancelled in here: nothing has a destructor.
+void JackClient::runCycle(uint32_t frames)
+{
+    m_reader->begin();
+    if (!m_isClosing)
+        process(frames);
+    m_reader->end();
+}
+
 void JackClient::process(uint32_t frames)
 {
     const DenormalsOff denormalsOff;
-    const Pass pass(*m_reader);
     if (const auto* ports = m_playingPorts.get()) {
         for (auto* port : *ports) {
             port->m_buffer = m_library->port_get_buffer(port->m_port, frames);

@@ -110,7 +110,7 @@ private:
     static void wake(void* self) { static_cast<JackClient*>(self)->m_wake.post(); }
     void watch();
     void waitForChanges();
-    void waitForNotifier();
+    void waitForThreads();
     bool hasOnlyStandIn() const;
     bool open();
     void setCallbacks(_jack_client* client);
@@ -120,6 +120,7 @@ private:
     void updateConnections();
     void updateConnections(JackPort& port, const std::set<std::string>& peers, const std::set<std::string>& newPeers);
     void remove(JackPort& port);
+    void runCycle(uint32_t frames);
     void process(uint32_t frames);
 
     // With m_mutex.
@@ -159,6 +160,7 @@ private:
     Semaphore m_wake;
     std::atomic<bool> m_ends = false;
     std::atomic<bool> m_isServerGone = false;
+    std::atomic<bool> m_isClosing = false;  // no part plays any more
     std::atomic<pid_t> m_notifier = 0;  // JACK's thread that tells about changes; 0 before it told the first
     std::thread m_watcher;
 };

@@ -79,6 +79,33 @@ TEST(JackClient, keepsConnectionsWhenTheServerDies)
     client.remove(part);
 }
 
+// JACK's library would stop its thread in the middle.
+TEST(JackClient, playsACycleToItsEndWhenTheServerDies)
+{
+    struct LongCycles : CountingPart {
+        void play(const JackCycle&) override
+        {
+            isPlaying = true;
+            for (const uint64_t start = microsecondsNow(); microsecondsNow() - start < 300'000;) {}
+            isPlaying = false;
+        }
+        std::atomic<bool> isPlaying = false;
+    };
+    JackServer server;
+    JackClient client("Corvina", server.name());
+    LongCycles part;
+    client.add(part);
+    for (int i = 0; i < 3; ++i) {
+        ASSERT_TRUE(eventually([&] { return part.isPlaying.load(); }));
+        server.kill();
+        EXPECT_TRUE(eventually([&] { return !client.isOnline(); }));
+        EXPECT_FALSE(part.isPlaying);
+        part.isPlaying = false;
+        server.start();
+    }
+    client.remove(part);
+}
+
 TEST(JackClient, connectsPortsThatComeBack)
 {
     const JackServer server;
