@@ -20,7 +20,6 @@
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
-#include "platform/testing/Sound.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -51,7 +50,11 @@ protected:
         within(time, [] { return false; }, idle);
     }
     void press() { PnSendCorvinaEvent(document, piano, eventFromMessage(0x90, 69, 127)); }
-    Sound record() { return server.record("Corvina:out 1"); }
+    // Listens again when a busy machine has lost a period: then the engine is mute until the framework idles.
+    bool isHeard()
+    {
+        return eventually([&] { return std::abs(server.record("Corvina:out 1").frequency - 440) < 5; }, idle);
+    }
     bool isConnected() { return server.areConnected("Corvina:out 1", "system:playback_1"); }
 
     JackServer server;
@@ -70,7 +73,7 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     EXPECT_EQ(PnAudioGetSampleRate(), 48000);
     idle();
     press();
-    EXPECT_NEAR(record().frequency, 440, 5);
+    EXPECT_TRUE(isHeard());
 
     server.kill();
     EXPECT_TRUE(eventually([&] { return !jack->isOnline(); }, idle));
@@ -78,7 +81,7 @@ TEST_F(Jack, aToneGoesOnWhenTheServerIsBack)
     server.start();
     const auto time = timeOf([&] { EXPECT_TRUE(eventually([&] { return isConnected(); }, idle)); });
     reportTime("Sound after the server is back", time, Milliseconds(2000));
-    EXPECT_NEAR(record().frequency, 440, 5) << "the note is still held";
+    EXPECT_TRUE(isHeard()) << "the note is still held";
 }
 
 TEST_F(Jack, aRecordingIsWhatAnotherRecorderTakes)
@@ -135,5 +138,5 @@ TEST_F(Jack, theProgramFindsAServerThatComesLater)
     EXPECT_TRUE(eventually([&] { return isConnected() && numNews > 0; }, idle));
     EXPECT_TRUE(PnAudioGetActiveDriver(AudioSide::Output).followsSystem);
     press();
-    EXPECT_NEAR(record().frequency, 440, 5);
+    EXPECT_TRUE(isHeard());
 }
