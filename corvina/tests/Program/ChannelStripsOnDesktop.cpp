@@ -79,7 +79,7 @@ TEST(ChannelStripsOnDesktop, takeASettingFromAFileManager)
     program.openConcert();
     const Control setting {"mixer", "Channel Strip Setting"};
     const auto place = program.find(setting).frame.center();
-    const FileManager manager(home, "Settings", place - QPoint(600, 100));
+    FileManager manager(home, "Settings", place - QPoint(600, 100));
     EXPECT_TRUE(eventually([&] {  // until the file manager shows it
         manager.drag(manager.firstIcon(), place);
         return program.find(setting).value.toStdString() == name;
@@ -101,7 +101,7 @@ TEST(ChannelStripsOnDesktop, playSoundFilesThatAreDroppedOrImported)
     program.openConcert();
     const auto mixer = program.find("mixer").frame;
     {
-        const FileManager manager(home, "Sounds", mixer.topLeft() - QPoint(0, 200));
+        FileManager manager(home, "Sounds", mixer.topLeft() - QPoint(0, 200));
         ASSERT_TRUE(eventually([&] {  // until the file manager shows it
             manager.drag(manager.firstIcon(), {mixer.right() - 20, mixer.center().y()});
             return program.look().find({"mixer", "Church Bell"}).has_value();

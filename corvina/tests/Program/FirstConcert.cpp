@@ -60,6 +60,7 @@ struct FirstConcert : testing::Test, StageOnScreen {
         const auto number = std::to_string(controller);
         const bool isLearned = eventually([&] {
             use();
+            program.keyboard.finish();
             return program.look().outline().find(number) != std::string::npos;
         });
         program.press("ctrl+l");

@@ -278,7 +278,7 @@ TEST_F(PictureAndText, aPictureFromTheFileManagerShowsInItsPatchOnly)
     const auto well = program.find(inspector("Image")).frame.center();
 
     {
-        const FileManager manager(home, "Pictures", well + QPoint(200, -300));
+        FileManager manager(home, "Pictures", well + QPoint(200, -300));
         EXPECT_TRUE(eventually([&] {  // until the file manager shows it
             manager.drag(manager.firstIcon(), well);
             return within(std::chrono::seconds(3), showsRed);

@@ -28,6 +28,7 @@ struct PreparingAGig : testing::Test {
         program.click(button);
         EXPECT_TRUE(eventually([&] {
             use();
+            program.keyboard.finish();
             return program.look().outline().find("  " + name) != std::string::npos;
         })) << name;
         program.press("ctrl+l");
@@ -36,6 +37,7 @@ struct PreparingAGig : testing::Test {
     {
         EXPECT_TRUE(program.isSilent());
         program.keyboard.play({0x90, note, 100});
+        program.keyboard.finish();
         const double peak = program.sound.record(1).peak();
         program.keyboard.play({0x80, note, 0});
         return (peak > 0.005 ? testing::AssertionSuccess() : testing::AssertionFailure()) << peak;

@@ -126,13 +126,15 @@ public:
         return heard;
     }
 
-    // Both wait for it.
+    // Both wait for it, and first until all is sent that the keyboard has played.
     [[nodiscard]] bool sounds() const
     {
+        keyboard.finish();
         return eventually([this] { return std::max(sound.left(), sound.right()) > 0.005; });
     }
     [[nodiscard]] bool isSilent() const
     {
+        keyboard.finish();
         return eventually([this] { return std::max(sound.left(), sound.right()) < silence; });
     }
 };

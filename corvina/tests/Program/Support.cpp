@@ -20,7 +20,8 @@ TEST(Support, getsWhatWasPlayedAndAProfileOfTheMachine)
         program.press("ctrl+a");
         program.type(program.pathOf(name));
         program.press("Return");
-        EXPECT_TRUE(eventually([&] { return QFile::exists(program.pathOf(name)); })) << qPrintable(name);
+        // The profile's tools have half a minute, and so has the one that packs what they tell.
+        EXPECT_TRUE(within(3 * patience, [&] { return QFile::exists(program.pathOf(name)); })) << qPrintable(name);
     };
     save({"Debug", "Save as MIDI File..."}, "played.mid");
     EXPECT_THAT(outputOf("midicsv " + program.pathOf("played.mid").toStdString()), HasSubstr("Note_on_c, 0, 61, 100"));
@@ -28,13 +29,14 @@ TEST(Support, getsWhatWasPlayedAndAProfileOfTheMachine)
     EXPECT_THAT(
         outputOf("tar -tzf " + program.pathOf("profile.tgz").toStdString()), HasSubstr("/com.korvan.corvina.plist"));
 
-    // What was played is heard again.
+    // What was played is heard again. It is short, and may be over when the test is told that the key was pressed.
     EXPECT_TRUE(program.isSilent());
     program.choose({"Debug", "Load MIDI File..."});
     program.find("Play");
     program.type(program.pathOf("played.mid"));
+    const auto start = program.sound.now();
     program.press("Return");
-    EXPECT_TRUE(program.sounds());
+    EXPECT_TRUE(eventually([&] { return program.sound.since(start).peak() > 0.005; }));
     EXPECT_EQ(program.quit(), 0);
 }
 
