@@ -17,9 +17,11 @@
 class MDOverview;
 
 // Open modes, also for GetAudioFileInfo(). The first opens compressed files whose length is only known about; the
-// second MPEG-4 files with sound of any rate and bit rate, and with chapters and pictures.
+// second MPEG-4 files with sound of any rate and bit rate, and with chapters and pictures. With the third, compressed
+// files keep their sample rate; else they are decoded to 44100 Hz, as the positions in sampler instruments expect.
 constexpr uint32_t kAcceptsEstimatedLength = 2;
 constexpr uint32_t kAcceptsAnyMovie = 8;
+constexpr uint32_t kKeepsSampleRate = 16;
 
 // The flags with which such a file's stream is opened.
 uint32_t streamFlagsOf(uint32_t openMode);

@@ -24,7 +24,7 @@ AudioStreamBasicDescription stereoFloats(double sampleRate)
 class LibrarySoundFile : public KxDSPSoundFile {
 public:
     LibrarySoundFile(const CFileRef& file, double sampleRate)
-        : m_file(file, kAcceptsEstimatedLength | kAcceptsAnyMovie), m_rate(int64_t(sampleRate))
+        : m_file(file, kAcceptsEstimatedLength | kAcceptsAnyMovie | kKeepsSampleRate), m_rate(int64_t(sampleRate))
     {
         const auto& info = m_file.info();
         constexpr uint32_t anything = bytes::fourCC("Sd2f");  // what no format knows may be a file of bare samples

@@ -81,7 +81,8 @@ void ReadSoundDesigner2Info(AudioFileReading& reading, const ResourceFork& fork)
 // Appends the regions in the resources to those found so far. Needs the number of frames.
 void ReadRegionResource(AudioFileReading& reading, const ResourceFork& fork);
 
-// Describes compressed audio as the 16-bit samples at 44100 Hz that decoding it yields, by opening it as a stream.
+// Describes compressed audio as the 16-bit samples that decoding it yields (see kKeepsSampleRate), by opening it as a
+// stream.
 // False when that fails or the samples are not compressed; `info` is then half filled. A kind of file that the system
 // does not decode leaves all but the file type as it was.
 bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& info);

@@ -65,8 +65,9 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     AudioStreamBasicDescription format;
     if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM)
         return false;
-    const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * kDecodedRate / format.sampleRate;
-    const bool isUsable = frames >= 1 && std::isfinite(frames) && format.channelsPerFrame >= 1
+    const double rate = openFlags & kKeepsSampleRate ? std::round(format.sampleRate) : kDecodedRate;
+    const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * rate / format.sampleRate;
+    const bool isUsable = frames >= 1 && std::isfinite(frames) && rate <= std::numeric_limits<int32_t>::max() && format.channelsPerFrame >= 1
         && format.channelsPerFrame <= uint32_t(std::numeric_limits<int8_t>::max());
     if (!isUsable)
         return false;
@@ -74,7 +75,7 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     info.dataFormat = fourCC("COMP");
     info.dataOffset = 0;
     info.bitDepth = kDecodedBits;
-    info.sampleRate = kDecodedRate;
+    info.sampleRate = int32_t(rate);
     info.numChannels = int8_t(format.channelsPerFrame);
     info.numFrames = int32_t(std::min<double>(frames, std::numeric_limits<int32_t>::max()));
     info.fileSize = int64_t(info.numFrames) * (kDecodedBits / 8) * info.numChannels;

@@ -160,6 +160,14 @@ TEST_F(MPEG4Streams, soundOfAnyMovieIsReadWhereItIsAccepted)
         EXPECT_EQ(audio.Read(frames.data(), 5000, 1000), 0);
         EXPECT_GT(std::ranges::max(frames), 0.01);
         EXPECT_NE(CAudioFileIO(CFileRef(path(name).c_str()), 0).Read(frames.data(), 5000, 1000), 0);
+
+        CAudioFileIO atItsRate(CFileRef(path(name).c_str()), kAcceptsAnyMovie | kKeepsSampleRate);
+        EXPECT_EQ(atItsRate.info().sampleRate, rate);
+        EXPECT_EQ(atItsRate.Read(frames.data(), 5000, 1000), 0);
+        std::vector<float> whole(sound.begin() + 10000, sound.begin() + 12000);
+        for (float& sample : whole)
+            sample = std::clamp(sample, -1.0F, 1.0F);  // 16 bits hold no more
+        EXPECT_LT(largestDifference(frames, whole), 1e-4);
     }
     Stream fragments(path("fragments.mp4"), floats(44100, 2), kXStreamRead, kXStreamAcceptsAnyMovie);
     EXPECT_EQ(fragments.readAll(2), Stream(path("whole.m4a"), floats(44100, 2)).readAll(2));
