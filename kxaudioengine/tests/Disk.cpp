@@ -183,6 +183,17 @@ TEST_F(Disk, aRegionMayFadeIntoTheNext)
     EXPECT_EQ(played[2 * 1064], stereo[2 * 2064]);
 }
 
+TEST_F(Disk, effectsRingOnAfterTheEndOfAFile)
+{
+    makeFile("hit.wav", 1000, 2);
+    addTrack(0, {{.length = 1000, .file = open("hit.wav")}});
+    host.makePlug = [] { return new RingPlug; };
+    CPlugIn* ring = nullptr;
+    ASSERT_EQ(engine->NewPlug(&ring, EngineHost::kTestPlug, 2, 2, -1), 0);
+    ASSERT_EQ(engine->InsertPlug(ring, kAudioStream, 0, 0), 0);
+    EXPECT_GT(bounce(200'000)[2 * 180'000], 0.005F);
+}
+
 TEST_F(Disk, aTimeMapWarpsAFile)
 {
     constexpr Long kFrames = 40'000;

@@ -46,6 +46,8 @@ protected:
 
     void SetInputMonitoring(short on) override { monitoring.push_back(on); }
     std::vector<int> monitoring;
+    Long GetDriverLocation() override { return location; }
+    Long location = 0;
 
     void monitorInput()
     {
@@ -56,18 +58,19 @@ protected:
         EnableStream(kAuxStream, 0, 1);
         StreamSetInfo(kAuxStream, 0, kStreamLive, 1);
     }
-    void addTone(double frequency)
+    TonePlug* addTone(double frequency)
     {
         TonePlug* tone = nullptr;
         host.makePlug = [&] { return tone = new TonePlug; };
         CPlugIn* plug = nullptr;
-        ASSERT_EQ(NewPlug(&plug, host.kTestPlug, 2, 2, -1), 0);
+        EXPECT_EQ(NewPlug(&plug, host.kTestPlug, 2, 2, -1), 0);
         tone->frequency = frequency;
         InsertPlug(plug, kInstStream, 0, 0);
         SetStreamOutput(kInstStream, 0, 0, 1);
         SetStreamVolume(kInstStream, 0, 90, 90);
         EnableStream(kInstStream, 0, 1);
         StreamSetInfo(kInstStream, 0, kStreamLive, 1);
+        return tone;
     }
 
     void hear(Long time)
@@ -161,7 +164,7 @@ TEST_F(Periods, silenceIsWrittenForAWhileAndThenLeftToTheDevice)
 
 TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
 {
-    addTone(441);
+    TonePlug* const tone = addTone(441);
     SetStreamVolume(kInstStream, 0, 45, 90);
     PrepareForMonitoring();
     Long time = 0;
@@ -170,6 +173,7 @@ TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
             DriverCallback({ .outputs = outputs(time) });
             waitForLevels(*this);
         }
+        location = time;
         GetActMeters(0);
     };
     play(10000);
@@ -178,6 +182,14 @@ TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
     EXPECT_NEAR(GetMeter(kOutputStream, 1, 0), 0.5 * 0x1p31, 0x1p20);
     GetActMeters(0);
     EXPECT_EQ(GetMeter(kInstStream, 0, 0), 0) << "nothing new is due";
+
+    // It ends where the output's memory changes blocks, so that nothing of it is left there.
+    play(m_parts.sizes.memBlockLen - time);
+    tone->amplitude = 0;
+    play(10000);
+    tone->amplitude = 0.1F;
+    play(10000);
+    EXPECT_NEAR(GetMeter(kOutputStream, 1, 0), 0.1 * 0x1p31, 0x1p20) << "nothing is left of the earlier sound";
 
     m_inputMonitoring = 1;
     m_parts.state.outputPos = 0x7FFF0000;

@@ -177,6 +177,19 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
     return sum;
 }
 
+// Plug-ins have time for the echoes of what a file has played.
+void ringOn(const ProcessBlock& block, MDStream& track, MDProcInfo& signal)
+{
+    auto& playing = track.playing;
+    const bool wasLoud = std::exchange(playing.loudness, 0.0F) > kSilence;
+    if (signal.format != kBusUnknown || wasLoud)
+        playing.holdCountdown = track.holdTime;
+    else
+        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
+    if (signal.format == kBusUnknown && playing.holdCountdown > 0)
+        hearSilence(block, signal, std::max(TAudioBusFormat(playing.lastFormat.get()), kBusMono));
+}
+
 }  // namespace
 
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
@@ -198,8 +211,10 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
         hearSilence(block, signal, kBusMono);
         return true;
     }
-    if (!isOnlyMonitoring(block))
+    if (!isOnlyMonitoring(block)) {
+        ringOn(block, *track.stream, signal);
         return true;
+    }
     signal.format = kBusUnknown;
     return track.freezeState == kLive;
 }

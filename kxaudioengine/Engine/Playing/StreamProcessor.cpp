@@ -80,11 +80,9 @@ void sendOn(const ProcessBlock& block, const PlannedDestination& destination, MD
 }
 
 // Notes how loud the stream is in this block. Numbers that are none make it silent: they would spread to all that it
-// feeds, and stay there.
+// feeds, and stay there. Silence is measured, too, or the end of this sound would be shown with the next one.
 float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
 {
-    if (signal.format == kBusUnknown)
-        return 0;
     const float peak = LevelMeter(block, signal, stream);
     if (!std::isfinite(peak)) {
         clear(block, signal.channels, signal.format);
@@ -97,8 +95,9 @@ float measure(const ProcessBlock& block, MDStream& stream, MDProcInfo& signal)
 }
 
 // Leaves the stream out of the block.
-void rest(const PlannedStream& planned)
+void rest(const ProcessBlock& block, const PlannedStream& planned)
 {
+    LevelMeter(block, {}, *planned.stream);
     if (std::exchange(planned.stream->playing.isResting, true))
         return;
     for (const auto& destination : planned.destinations)
@@ -191,9 +190,14 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
             signal.format = output.linked ? kBusStereo : kBusMono;
         if (PluginProcess(block, output, signal) != kBusUnknown)
             markSound(block, output);
+        // One channel for both sides.
+        if (signal.format == kBusMono && output.linked && signal.channels[1])
+            std::copy_n(signal.channels[0], block.frames, signal.channels[1]);
     }
-    if (signal.format == kBusUnknown || !samples)
+    if (signal.format == kBusUnknown || !samples) {
+        LevelMeter(block, {}, *output.stream);
         return;
+    }
 
     output.stream->playing.lastFormat = signal.format;
     MDProcInfo channel { .format = kBusMono, .channels = { samples } };
@@ -269,7 +273,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
         if (hearInstrument(block, planned, signal))
             runPlugInsAndMix(block, planned, signal);
         else
-            rest(planned);
+            rest(block, planned);
         return;
     case kAudioStream:
     case kAuxStream: break;
@@ -285,7 +289,7 @@ void play(const ProcessBlock& block, const PlannedStream& planned, LastSignal& l
         const bool isHeard
             = planned.kind == kAuxStream ? hearAux(block, planned, signal) : hearTrack(block, planned, signal);
         if (!isHeard) {
-            rest(planned);
+            rest(block, planned);
             return;
         }
         applyChannelMode(block, planned, signal);

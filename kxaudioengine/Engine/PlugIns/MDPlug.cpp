@@ -131,7 +131,7 @@ Long MDPlug::SetControlValue(short control, Long value)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
             result = forgetSound(engine);
         }
-        flags = before & (kPlugOffline | kPlugFreezeBypassed | kPlugTooLate);
+        flags = before & (kPlugFreezeBypassed | kPlugTooLate);
     }
     if (!engine)
         return result;

@@ -29,7 +29,6 @@ inline namespace kxaudioengine {
 
 enum PlugFlags : Long {
     kPlugBypassed = 1,
-    kPlugOffline = 2,          // set by the routing compiler during an offline bounce
     kPlugFreezeBypassed = 4,
     kPlugTooLate = 8           // bypassed by the low-latency mode
 };
