@@ -523,7 +523,7 @@ private:
 
 bool Instance::hasState() const { return extension(LV2_STATE__interface) != nullptr; }
 
-Settings Instance::settings(const std::filesystem::path& concertFolder) const
+Settings Instance::controlSettings() const
 {
     Settings settings;
     settings.uri = m_about.uri;
@@ -531,6 +531,12 @@ Settings Instance::settings(const std::filesystem::path& concertFolder) const
         if (isStored(m_about.ports[index]))
             settings.controls.emplace_back(m_about.ports[index].symbol, m_controls[index]);
     }
+    return settings;
+}
+
+Settings Instance::settings(const std::filesystem::path& concertFolder) const
+{
+    Settings settings = controlSettings();
     const auto* interface = static_cast<const LV2_State_Interface*>(extension(LV2_STATE__interface));
     if (!interface || !interface->save)
         return settings;

@@ -90,6 +90,8 @@ public:
     // Whether it keeps more than its controls. Then nobody may play it while it is restored.
     bool hasState() const;
     Settings settings(const std::filesystem::path& concertFolder) const;
+    // Only the controls, which the plug-in need not be asked for.
+    Settings controlSettings() const;
     // Skips what the plug-in does not know. Returns the files that have gone; none, with nothing done, when the plug-in
     // is busy.
     std::optional<std::vector<std::string>> restore(

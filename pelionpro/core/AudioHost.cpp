@@ -279,7 +279,9 @@ void AudioHost::watchPlugIns()
     if (now - m_lastCheck < interval)
         return;
     m_lastCheck = now;
-    if (const bool hangs = isHanging(); std::exchange(m_wasHanging, hangs) != hangs && hangs)
+    // A plug-in that can be left out has been by the second time.
+    m_numHangs = isHanging() ? m_numHangs + 1 : 0;
+    if (m_numHangs == 2)
         showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
 }
 

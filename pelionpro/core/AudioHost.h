@@ -94,7 +94,7 @@ private:
     uint64_t m_firstOverload = 0;
     bool m_hasAdvised = false;
     uint64_t m_lastCheck = 0;
-    bool m_wasHanging = false;
+    int m_numHangs = 0;  // in a row
 };
 
 }  // namespace pelion

@@ -16,6 +16,7 @@
 #include "pelionpro/core/AudioUnits.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/Transport.h"
 #include "platform/base/Clock.h"
 
@@ -346,9 +347,11 @@ Long AudioUnitNode::Load(Long, Long sampleRate, Long largestBlock)
         instance->activate();
         m_instances.push_back(std::move(instance));
     }
+    m_watch = std::make_unique<HangWatch>();
     // Only a run tells the latency.
     m_instances.front()->begin();
-    m_instances.front()->run(m_longestBlock);
+    if (!m_watch->call([this] { m_instances.front()->run(m_longestBlock); }))
+        return kParamErr;
     m_instances.front()->restart();
     m_latency = reportedLatency();
     return 0;
@@ -365,7 +368,7 @@ Long AudioUnitNode::UnLoad()
 
 Long AudioUnitNode::reportedLatency() const
 {
-    return m_latencyPort < 0 ? 0 : Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
+    return m_latencyPort < 0 || m_isStuck ? 0 : Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
 }
 
 bool AudioUnitNode::beginAnew()
@@ -386,6 +389,9 @@ Long AudioUnitNode::Prime()
 
 Long AudioUnitNode::Idle()
 {
+    // On the stage nobody reads messages.
+    if (m_isStuck && !PnRuntime::shared().isLive && !std::exchange(m_hasToldStuck, true))
+        showAlert("The plug-in \"%@\" does not respond. All else plays on without it.", {about().name});
     if (m_isBroken && microsecondsNow() - m_lastRepair > kRepairInterval) {
         m_lastRepair = microsecondsNow();
         workAside(*this, [this] { m_isBroken = !beginAnew(); });
@@ -445,9 +451,21 @@ Long AudioUnitNode::SetProgram(Long program)
     return 0;
 }
 
+// It may hang again while it is asked, so that is done once.
+const audiounit::Settings& AudioUnitNode::settingsOfStuck() const
+{
+    if (!m_settingsOfStuck) {
+        m_settingsOfStuck = m_instances.front()->controlSettings();
+        audiounit::Settings all;
+        if (m_watch->call([&] { all = m_instances.front()->settings(concertFolder); }))
+            m_settingsOfStuck = std::move(all);
+    }
+    return *m_settingsOfStuck;
+}
+
 audiounit::Settings AudioUnitNode::settings() const
 {
-    auto settings = m_instances.front()->settings(concertFolder);
+    auto settings = m_isStuck ? settingsOfStuck() : m_instances.front()->settings(concertFolder);
     if (m_waitingProgram) {
         settings.setPreset(m_unit->presets[size_t(*m_waitingProgram)].uri);
         return settings;
@@ -741,12 +759,38 @@ void AudioUnitNode::sound(const MDPlugOutputBusList& outputs, Long done, Long fr
     }
 }
 
+// What goes in comes out, and of an instrument silence.
+void AudioUnitNode::passOn(
+    const MDPlugInputBusList* inputs, const MDPlugOutputBusList& outputs, Long done, Long frames) const
+{
+    const bool hasInput = !isGenerator && inputs && inputs->numBuses > 0 && inputs->buses[0].channels;
+    for (Long bus = 0; bus < outputs.numBuses; ++bus) {
+        const auto& [format, channels] = outputs.buses[size_t(bus)];
+        for (int side = 0; side < std::min(channelCount(format), int(kMostChannels)); ++side) {
+            const float* from = bus > 0 || !hasInput ? nullptr
+                : inputs->buses[0].channels[inputs->buses[0].format == kBusMono ? 0 : side];
+            if (!channels[side])
+                continue;
+            if (from)
+                std::copy_n(from + done, frames, channels[side] + done);
+            else
+                std::fill_n(channels[side] + done, frames, 0.0F);
+        }
+    }
+}
+
 void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
     Long frames, Long, const float*, eProcessLevel)
 {
     if (!outputs || m_instances.empty())
         return;
     inPlace = 0;
+    hasProcessed = 1;
+    if (m_isStuck) {
+        m_events.clear();
+        passOn(inputs, *outputs, 0, frames);
+        return;
+    }
     // Some plug-ins fail with longer blocks than they were promised.
     for (Long done = 0; done < frames;) {
         const Long part = std::min(frames - done, m_longestBlock);
@@ -756,12 +800,18 @@ void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutput
             tellPosition();
         tellEvents(position + done, part);
         hear(inputs, done, part);
-        for (size_t copy = 0; copy < m_instances.size(); ++copy)
-            m_instances[copy]->run(part, copy == 0);
+        const auto run = [&] {
+            for (size_t copy = 0; copy < m_instances.size(); ++copy)
+                m_instances[copy]->run(part, copy == 0);
+        };
+        if (!m_watch->call(run)) {
+            m_isStuck = true;
+            passOn(inputs, *outputs, done, frames - done);
+            return;
+        }
         sound(*outputs, done, part);
         done += part;
     }
-    hasProcessed = 1;
 }
 
 }  // namespace pelion

@@ -10,6 +10,7 @@
 #include "kxaudioengine/Engine/Host/HostRecords.h"
 #include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "platform/base/HangWatch.h"
 
 namespace audiounit {
 class OwnWindow;
@@ -97,6 +98,7 @@ private:
     Long reportedLatency() const;
     void forgetEvents();
     audiounit::Settings settings() const;
+    const audiounit::Settings& settingsOfStuck() const;
     void keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files);
 
     audiounit::SongPosition songPosition();
@@ -105,6 +107,7 @@ private:
     void tellMidi(int32_t frame, const MidiRegion& event);
     void hear(const MDPlugInputBusList* inputs, Long done, Long frames);
     void sound(const MDPlugOutputBusList& outputs, Long done, Long frames);
+    void passOn(const MDPlugInputBusList* inputs, const MDPlugOutputBusList& outputs, Long done, Long frames) const;
 
     const std::shared_ptr<const AudioUnit> m_unit;
     const audiounit::PlugIn& m_about;
@@ -117,6 +120,10 @@ private:
     audiounit::Instance::Controls m_controls;
     // Two where a mono effect works on stereo.
     std::vector<std::unique_ptr<audiounit::Instance>> m_instances;
+    std::unique_ptr<HangWatch> m_watch;
+    std::atomic<bool> m_isStuck = false;  // it has not returned: the signal goes past it, for good
+    bool m_hasToldStuck = false;
+    mutable std::optional<audiounit::Settings> m_settingsOfStuck;
     AutomationListener m_listener;
     Long m_rate = 44100;
     Long m_longestBlock = 0;

@@ -2,6 +2,7 @@
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
 
 #include "corvina/tests/Program/RunningProgram.h"
+#include "platform/base/Sanitizers.h"
 
 namespace {
 
@@ -82,7 +83,7 @@ TEST_F(InstalledPlugIns, oneWithAWindowOfItsOwnLeavesTheStageVisible)
     }));
 }
 
-TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingLetsTheConcertBeSaved)
+TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)
 {
     bundles.add("stuck", TestBundles::Sound);
     program.openConcert();
@@ -93,6 +94,8 @@ TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingLetsTheConcertBeSaved)
     EXPECT_TRUE(program.showsValue("Insert 1", "Test stu"));
     program.keyboard.play({0x90, 69, 100});
     program.click("OK");  // to the message that tells of it
+    if (!CORVINA_THREAD_SANITIZER)  // which may hold the signal back that ends the hanging
+        EXPECT_TRUE(program.sounds());
     program.saveAs("Rescued.concert");
     EXPECT_EQ(program.quit(), 0);
 }

@@ -12,6 +12,7 @@
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/Transport.h"
 #include "platform/base/Clock.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
@@ -305,6 +306,20 @@ TEST_F(AudioUnitNodes, letNoSamplePassThatIsNoNumber)
     node->Idle();
     EXPECT_EQ(play(*node, input)[0], input);
 }
+
+#if !CORVINA_THREAD_SANITIZER  // which holds signals back
+TEST_F(AudioUnitNodes, areLeftOutOnceTheyNeverReturn)
+{
+    bundles.add("stuck", TestBundles::Sound);
+    const auto node = make("urn:corvina:test:stuck", 2, 2);
+    load();
+    const auto settings = settingsOf(*node);
+    const auto input = noise(1000);
+    EXPECT_EQ(play(*node, input)[1], input);
+    EXPECT_EQ(play(*node, input)[0], input);
+    EXPECT_EQ(settingsOf(*node), settings);
+}
+#endif
 
 TEST_F(AudioUnitNodes, keepExactValuesAndRefuseForeignSettings)
 {

@@ -5,7 +5,9 @@
 #include <thread>
 
 #include "platform/base/Clock.h"
+#include "platform/base/HangWatch.h"
 #include "platform/base/RealTimeThread.h"
+#include "platform/base/Sanitizers.h"
 #include "platform/base/Semaphore.h"
 
 namespace {
@@ -31,6 +33,36 @@ TEST(RealTimeThread, ComputesWithoutDenormalsAndLeavesOtherThreadsAlone)
     }
     EXPECT_GT(halfOfSmallest(), 0.0f);
 }
+
+#if !CORVINA_THREAD_SANITIZER  // which holds signals back
+TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
+{
+    HangWatch sleeping, calculating, waiting, quick;
+    std::atomic<int> numEnded = 0;
+    std::atomic<bool> isBusy = true;
+    Semaphore never;
+    const auto end = [&](HangWatch& watch, auto hang) {
+        return std::thread([&, hang] {
+            const DenormalsOff denormalsOff;
+            numEnded += !watch.call(hang);
+            EXPECT_EQ(halfOfSmallest(), 0.0f);
+            int done = 0;
+            EXPECT_TRUE(quick.call([&] { ++done; }));
+            EXPECT_EQ(done, 1);
+        });
+    };
+    end(sleeping, [] {
+        while (true)
+            sleepMicroseconds(1'000'000);
+    }).join();
+    end(calculating, [&] {
+        while (isBusy) {
+        }
+    }).join();
+    end(waiting, [&] { never.wait(); }).join();
+    EXPECT_EQ(numEnded, 3);
+}
+#endif
 
 TEST(RealTimeThread, RunsWhenThePriorityIsRefused)
 {
