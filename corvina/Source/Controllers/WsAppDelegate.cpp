@@ -21,6 +21,8 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
+#include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
@@ -199,8 +201,8 @@ void WsAppDelegate::applicationDidFinishLaunching()
 void WsAppDelegate::registerObservers()
 {
     auto& center = NotificationCenter::defaultCenter();
-    m_observations.push_back(
-        center.addObserver(MIDIObjectRemovedNotification, [this](const auto&) { midiObjectRemoved(); }));
+    m_observations.push_back(center.addObserver(
+        MIDIObjectRemovedNotification, [this](const MIDIInputsRemoved& removed) { midiObjectRemoved(removed.ports); }));
     m_observations.push_back(center.addObserver(MIDILoopDetectedNotification, [this](const MIDILoop& loop) {
         const auto port = loop.port;
         m_delayed.perform("midiLoopDetectedWarning", 0, [this, port] { midiLoopDetectedWarning(port); });
@@ -328,9 +330,30 @@ void WsAppDelegate::didAwakeFromSleep()
 
 // ---- Warnings ------------------------------------------------------------------------------------------------------
 
-// Unplugging one device removes several ports.
-void WsAppDelegate::midiObjectRemoved()
+namespace {
+
+// Whether anything in the concert is played or controlled by what comes from that input.
+bool hears(const WsDocument& document, WsMIDIPortReference port)
 {
+    const auto includes = [=](WsMIDIPortReference ports) { return ports == port || ports == WsMIDIPortReference::all(); };
+    // Pedals and wheels are often heard on all ports, whatever is there.
+    const auto comesFrom = [=](const WsController& controller) {
+        return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;
+    };
+    const auto& setup = document.hardwareSetup();
+    if (setup && std::ranges::any_of(setup->controllers(), comesFrom))
+        return true;
+    const auto& concert = document.concert();
+    return concert
+        && (concert->programChangePort() == port || (concert->followMIDITempo() && includes(concert->midiClockPort())));
+}
+
+}  // namespace
+
+// Unplugging one device removes several ports.
+void WsAppDelegate::midiObjectRemoved(const QList<WsMIDIPortReference>& ports)
+{
+    m_removedPorts += ports;
     m_delayed.cancel("midiObjectRemovedWarning");
     m_delayed.perform("midiObjectRemovedWarning", 0.2, [this] { midiObjectRemovedWarning(); });
 }
@@ -338,6 +361,10 @@ void WsAppDelegate::midiObjectRemoved()
 void WsAppDelegate::midiObjectRemovedWarning()
 {
     constexpr const char* silencedKey = "dontWarnAgain_MIDIInputLost";
+    const auto* document = WsApplication::currentDocument();
+    const auto removed = std::exchange(m_removedPorts, {});
+    if (!document || std::ranges::none_of(removed, [=](auto port) { return hears(*document, port); }))
+        return;
     // A loose plug would pile them up. Nor may a message that is not shown end full screen.
     if (!WsApplication::mainWindowController() || m_isWarningOfMIDIInput || settings().boolForKey(silencedKey))
         return;

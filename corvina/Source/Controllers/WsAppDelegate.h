@@ -76,7 +76,7 @@ private:
     bool startAudio();
     void registerObservers();
     void timerIdle();
-    void midiObjectRemoved();
+    void midiObjectRemoved(const QList<WsMIDIPortReference>& ports);
     void midiObjectRemovedWarning();
     void midiLoopDetectedWarning(WsMIDIPortReference port);
 
@@ -95,5 +95,6 @@ private:
     uint64_t m_timeAsleep;  // when last looked at
     std::vector<Observation> m_observations;
     DelayedCalls m_delayed;
+    QList<WsMIDIPortReference> m_removedPorts;  // the user has not been warned of them yet
     bool m_isWarningOfMIDIInput = false;
 };

@@ -487,16 +487,17 @@ private:
         if (before == m_knownPorts && !haveDescriptionsChanged)
             return;
         auto& center = NotificationCenter::defaultCenter();
-        bool hasGone = false;
+        MIDIInputsRemoved removed;
         for (size_t i = 0; i < before.size(); ++i) {
-            if (m_knownPorts[i].isOnline || !before[i].isOnline)
+            if (m_knownPorts[i].isOnline || !before[i].isOnline || !before[i].isSource)
                 continue;
             // When the server dies, nobody has unplugged anything.
             const auto source = input(m_knownPorts[i].number + 1);
-            hasGone = hasGone || (m_jack.isOnline() && source && !source->wentWithServer);
+            if (m_jack.isOnline() && source && !source->wentWithServer)
+                removed.ports.append(portInSlot(m_knownPorts[i].number + 1));
         }
-        if (hasGone)
-            center.post(MIDIObjectRemovedNotification);
+        if (!removed.ports.isEmpty())
+            center.post(MIDIObjectRemovedNotification, nullptr, removed);
         center.post(MIDIConfChangedNotification);
     }
 

@@ -11,6 +11,7 @@
 // WsMIDIPortDisplayName({type, index}).
 #pragma once
 
+#include <QList>
 #include <QString>
 #include <QVariantMap>
 #include <cstdint>
@@ -18,8 +19,11 @@
 #include "platform/base/NotificationName.h"
 #include "platform/midi/WsMIDIPortReference.h"
 
-// Posted on the main thread, without a sender: the first when a port went away, then the second after any change.
-inline constexpr NotificationName<> MIDIObjectRemovedNotification {"kCoreMIDIMsgObjectRemoved"};
+// Posted on the main thread, without a sender: the first when inputs went away, then the second after any change.
+struct MIDIInputsRemoved {
+    QList<WsMIDIPortReference> ports;
+};
+inline constexpr NotificationName<MIDIInputsRemoved> MIDIObjectRemovedNotification {"kCoreMIDIMsgObjectRemoved"};
 inline constexpr NotificationName<> MIDIConfChangedNotification {"kMIDIMsgConfChanged"};
 
 // False past the last slot.

@@ -13,6 +13,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
+#include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
@@ -121,19 +122,38 @@ TEST_F(AppDelegate, deliversWhenIdleUnlessAMenuIsOpen)
     EXPECT_TRUE(ticks.stays());
 }
 
+// The concert hears one of these inputs.
+const WsMIDIPortReference keyboard {WsMIDIPortReference::Hardware, 1}, other {WsMIDIPortReference::Hardware, 2};
+
+void unplug(WsMIDIPortReference port)
+{
+    NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification, nullptr, {{port}});
+}
+
+void chooseKeyboard(const WsDocument& document)
+{
+    const auto& setup = *document.hardwareSetup();
+    for (const Key& identity : setup.keyboardIdentities())
+        document.hardwareSetup()->setPluginIdentityForController(
+            identity, WsController(keyboard, 1, 0, WsController::KeyboardRange));
+}
+
 TEST_F(AppDelegate, warnsOnceOfADeviceThatIsUnplugged)
 {
     delegate.applicationDidFinishLaunching();
     chooseTemplate(documents);
+    chooseKeyboard(*documents.currentDocument());
     const AlertAnswer answer("OK");
+    unplug(other);
+    EXPECT_TRUE(staysTrue([&] { return answer.messages().isEmpty(); }, 400ms)) << "the concert does not hear it";
     for (int i = 0; i < 3; ++i)
-        NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
+        unplug(i == 1 ? keyboard : other);
     EXPECT_EQ(answer.messages(), QStringList());
     EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
     EXPECT_EQ(answer.messages(), QStringList("MIDI Input no longer available"));
 
     documents.currentDocument()->close();
-    NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification);
+    unplug(keyboard);
     EXPECT_TRUE(staysTrue([&] { return answer.messages().size() == 1; }, 400ms)) << "no concert misses it";
 }
 
@@ -142,7 +162,6 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
 {
     delegate.applicationDidFinishLaunching();
     chooseTemplate(documents);
-    const auto unplug = [] { NotificationCenter::defaultCenter().post(MIDIObjectRemovedNotification); };
     qsizetype most = 0;
     std::optional<QDeadlineTimer> endOfReading;
     QTimer reader;
@@ -157,13 +176,13 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
             return;
         if (!endOfReading) {
             endOfReading.emplace(600);
-            unplug();
+            unplug(keyboard);
         } else if (endOfReading->hasExpired()) {
             warnings.last()->buttons().first()->click();
         }
     });
     reader.start(10);
-    unplug();
+    unplug(keyboard);
     EXPECT_TRUE(eventually([&] { return endOfReading && !QApplication::activeModalWidget(); }));
     EXPECT_EQ(most, 1);
 }
