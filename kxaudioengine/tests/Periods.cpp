@@ -193,7 +193,7 @@ TEST_F(Periods, metersTellThePeaksSinceTheLastReading)
 
     m_inputMonitoring = 1;
     m_parts.state.outputPos = 0x7FFF0000;
-    m_parts.state.outputTime = 0;
+    m_parts.state.outputTime = location;
     GetActMeters(0);
     EXPECT_EQ(monitoring, std::vector({ 0, 1 })) << "positions begin anew before 32 bits end";
 }

@@ -340,8 +340,9 @@ bool hears(const WsDocument& document, WsMIDIPortReference port)
     const auto comesFrom = [=](const WsController& controller) {
         return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;
     };
+    // Without a keyboard on the screen all inputs are played.
     const auto& setup = document.hardwareSetup();
-    if (setup && std::ranges::any_of(setup->controllers(), comesFrom))
+    if (!setup || setup->keyboardIdentities().isEmpty() || std::ranges::any_of(setup->controllers(), comesFrom))
         return true;
     const auto& concert = document.concert();
     return concert
