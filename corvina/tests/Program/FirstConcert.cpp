@@ -12,7 +12,8 @@ constexpr uint8_t knobController = 74, buttonController = 85;
 
 // Where the template has them.
 constexpr QRectF keys(30, 4, 80, 7), zones(20, 16.5, 106, 3.5), firstKnob(33.6, 57, 10.8, 16.2),
-    firstFader(33.2, 30.2, 7.5, 23.2), nextButton(78.6, 31.3, 10, 8.2), patchName(33, 76, 72, 10);
+    firstFader(33.2, 30.2, 7.5, 23.2), nextButton(78.6, 31.3, 10, 8.2), patchName(33, 76, 72, 10),
+    kickPad(92.4, 30.2, 7.9, 10.7);
 constexpr QRectF secondPatch(3.5, 73.5, 3, 2.5);
 
 // How much of a sound is high.
@@ -103,6 +104,11 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
     EXPECT_TRUE(eventually([&] { return pictureOf(keys) != atRest; }));
     program.keyboard.play({0x80, a3, 0});
     EXPECT_TRUE(eventually([&] { return pictureOf(keys) == atRest; }));
+
+    // So does a pad under the mouse.
+    ASSERT_TRUE(program.isSilent());
+    program.click(centreOf(kickPad));
+    EXPECT_TRUE(program.sounds());
 
     // A knob that the mouse turns is heard, and shows its value.
     EXPECT_TRUE(shows(firstKnob, "Cutoff.*100"));

@@ -223,6 +223,7 @@ void TemplateConcert::showOnlyName(const Control& control) const
 TemplateConcert::Channel TemplateConcert::addDrums(const QPointF& plate)
 {
     using namespace lights;
+    constexpr int drumChannel = 10;
     const struct {
         const char* name;
         uint8_t note;
@@ -239,6 +240,9 @@ TemplateConcert::Channel TemplateConcert::addDrums(const QPointF& plate)
         const auto pad = addControl("Drum Pad", {plate + place, QSizeF(7.9, 10.7)});
         map(*pad, concert(),
             WsDirectToChannelMIDIParameterMapping::midiMappingWithChannelStatusData(drums, midi::NoteOn, pads[i].note));
+        // A pad is played by its note, also with the mouse. On the channel of drums, no key plays it.
+        document.workspaceManager()->hardwareSetup()->setPluginIdentityForController(pad->identity(),
+            WsController::controllerWithNote(WsMIDIPortReference::all(), drumChannel, pads[i].note, 0));
         showOnlyName(pad);
         look(pad, pads[i].color, pads[i].name);
     }
