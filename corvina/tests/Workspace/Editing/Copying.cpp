@@ -84,11 +84,42 @@ TEST_F(Copying, whatWasCutReturnsToItsPlaceAsTheSameControl)
     }
 }
 
+TEST_F(Copying, whatWasCutAndBroughtBackByUndoIsPastedBesideItself)
+{
+    const auto copy = copyOf({place({20, 40, 10, 10})});
+    stage().deleteAllKeyPluginElements();
+    settle();
+    undoStep();
+    const auto pasted = paste(copy, true);
+    ASSERT_EQ(pasted.size(), 1);
+    EXPECT_EQ(pasted[0]->renderLocation(), QPointF(22, 38));
+}
+
+TEST_F(Copying, aPasteTiltsAShelfThatIsThereOnlyWhileItStands)
+{
+    const auto copied = placeOnShelf(12), there = placeOnShelf(8, 60);
+    there->setUnitRect({60, 1, 10, 2});
+    auto& shelf = *there->shelf();
+    shelf.setRotationAngle(0.35F);
+    settle();
+    const float before = shelf.trueRotationAngle();
+    ASSERT_EQ(paste(copyOf({copied})).size(), 1);
+    EXPECT_FLOAT_EQ(shelf.rotationAngle(), copied->shelf()->rotationAngle());
+    EXPECT_NE(shelf.trueRotationAngle(), before);
+    undoStep();
+    EXPECT_EQ(shelf.trueRotationAngle(), before);
+
+    copied->shelf()->setRotationAngle(1.2F);  // too steep for the lower row
+    settle();
+    EXPECT_TRUE(paste(copyOf({copied})).empty());
+    EXPECT_EQ(shelf.trueRotationAngle(), before);
+}
+
 TEST_F(Copying, aPasteThatDoesNotFitOrIsDamagedChangesNothing)
 {
-    const auto corner = place({120, 1, 20, 10});
+    const auto corner = place({120, 1, 20, 10}), nearEdge = place({128.75, 40, 9.5, 10});
     const auto onShelf = placeOnShelf(3);
-    for (const auto& control : Controls {corner, onShelf}) {
+    for (const auto& control : Controls {corner, nearEdge, onShelf}) {
         const auto copy = copyOf({control});
         const auto shelfCount = shelves().shelves().size();
         EXPECT_TRUE(paste(copy).empty());

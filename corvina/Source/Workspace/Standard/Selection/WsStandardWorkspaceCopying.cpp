@@ -6,6 +6,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
+#include "corvina/Source/Workspace/Controls/Base/WsAlignment.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerItem.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerPlugin.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
@@ -135,6 +136,33 @@ private:
     const WsShelfManager::Shelves m_before;
 };
 
+// Tilts a shelf for what comes to it, which undo takes back, or else the end of this.
+class TiltForPaste {
+public:
+    ~TiltForPaste()
+    {
+        if (m_shelf)
+            m_shelf->_setTrueRotationAngle(m_before);
+    }
+
+    void tilt(const std::shared_ptr<WsShelf>& shelf, float rotationAngle)
+    {
+        m_shelf = shelf;
+        m_before = shelf->trueRotationAngle();
+        shelf->setRotationAngle(rotationAngle);
+    }
+    void keep(WsShelfManager& manager)
+    {
+        const auto shelf = std::exchange(m_shelf, nullptr);
+        if (shelf && shelf->containsPlugins() && shelf->trueRotationAngle() != m_before)
+            manager.createUndoRotation({shelf->plugins().front()->pluginModel(), m_before});
+    }
+
+private:
+    std::shared_ptr<WsShelf> m_shelf;
+    float m_before = 0;
+};
+
 }  // namespace
 
 WsStandardWorkspace::Controls WsStandardWorkspace::addObjectsFromEncodedData(
@@ -170,6 +198,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
     KeyedUnarchiver unarchiver(data);
     unarchiver.setDelegate(&delegate);
 
+    TiltForPaste tilt;
     auto shelf = shelves.backingShelf();
     if (unarchiver.decodeBoolForKey("SitsOnShelf")) {
         const int ownRow = unarchiver.decodeIntForKey("ShelfRow");
@@ -190,13 +219,21 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
             }
             shelf = shelves.createShelfAtRow(int(row));
             if (unarchiver.containsValueForKey("ShelfAngle") && (!place.retainIdentity || newShelves.contains(shelf)))
-                shelf->setRotationAngle(unarchiver.decodeFloatForKey("ShelfAngle"));
+                tilt.tilt(shelf, unarchiver.decodeFloatForKey("ShelfAngle"));
         }
         shelf->calculateDropSpotsTransformMatrix(calcDisplayMatrix(), true, {}, false);
     }
     const auto elements = unarchiver.decodeObjectForKey("keyPluginElementsSet").toList();
     if (elements.isEmpty())
         throw ArchiveError(QStringLiteral("The archive is damaged: it holds no screen controls."));
+    // What was cut is there again when that has been undone, and a copy would cover it.
+    if (place.retainIdentity && std::ranges::any_of(elements, [this](const QVariant& element) {
+            const auto model = objectIn<WsPluginModel>(element.toMap()["PluginModel"]);
+            return model && pluginForIdentity(model->pluginIdentity());
+        })) {
+        place.retainIdentity = false;
+        return pasteControls(data, place, problem);
+    }
     auto rect = rectFromText(unarchiver.decodeObjectForKey("keyPluginElementsRect").toString());
     if (shelf->isBackgroundShelf() && !place.retainIdentity) {
         if (!place.resetToCenterIfOutsideBounds)
@@ -204,12 +241,14 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
         rect.translate(place.offsetLocation);
     }
     // What shares the shelf may be less deep than what comes to it.
-    if (place.resetToCenterIfOutsideBounds
-        && !(shelf->isBackgroundShelf() ? shelf->isRectInBounds(rect) : shelf->isBackgroundRectInBounds(rect))) {
+    const bool fits = encloses({{0, 0}, unitSize()}, rect)
+        && (shelf->isBackgroundShelf() ? shelf->isRectInBounds(rect) : shelf->isBackgroundRectInBounds(rect));
+    if (place.resetToCenterIfOutsideBounds && !fits) {
         m_dragging->pasteOffsetLocation = {};
         return {};
     }
 
+    tilt.keep(shelves);
     removeAllKeyPluginElements();
     Controls pasted;
     for (const auto& element : elements)
