@@ -49,6 +49,25 @@ TEST_F(ArrangingControls, aGroupCountsAsItsPlate)
     EXPECT_EQ(stage().arrangingElements(), (Controls {first, loose}));
 }
 
+TEST_F(ArrangingControls, undoMovesBackOnlyWhatWasMoved)
+{
+    const auto member = place({12, 12, 2, 2}), reference = place({60, 40, 10, 10}), covered = place({62, 15, 2, 2});
+    const auto plate = place<PlainPlate>({10, 10, 10, 10});
+    plate->isGrouped = true;
+    undo.removeAllActions();
+    selectOnly({plate, reference});
+    stage().alignHorizontalRight();
+    settle();
+    EXPECT_EQ(plate->holdingPlugins(), (Controls {member, covered}));
+    undoStep();
+    EXPECT_EQ(member->renderLocation(), QPointF(12, 12));
+    EXPECT_EQ(covered->renderLocation(), QPointF(62, 15));
+
+    selectOnly({reference});
+    stage().alignHorizontalRight();  // is where it belongs
+    EXPECT_FALSE(undo.canUndo());
+}
+
 TEST_F(ArrangingControls, groupingAddsToTheFirstPlateAndDissolvesTheOthers)
 {
     const auto first = place({12, 12, 2, 2}), second = place({32, 12, 2, 2}), loose = place({20, 30, 2, 2});
@@ -75,6 +94,14 @@ TEST_F(ArrangingControls, onlyControlsOfOneShelfOverlap)
     right->setRenderLocation({29.5, 1});
     stage().selectOverlappingObjects();
     EXPECT_TRUE(selectionIs({left, right}));
+}
+
+TEST_F(ArrangingControls, aNewGroupHoldsAllThatLiesOnItsPlate)
+{
+    const Controls controls {place({4, 2, 3, 1}), place({8, 5, 1, 1}), place({10, 10, 5, 5})};
+    selectOnly({controls[0], controls[2]});
+    stage().setGrouped(true);
+    EXPECT_EQ(stage().backgroundObjects().at(0)->holdingPlugins().size(), 3);
 }
 
 TEST_F(ArrangingControls, groupingPutsANewPlateUnderLooseControls)

@@ -84,6 +84,7 @@ void WsStandardWorkspace::setGrouped(bool isGrouped)
             _groupObjects(selected);
         else
             _ungroupObjects(selected);
+        lockedRegroupBackgroundObjects();  // others may lie on the plate too
         setUpdateMatrix();  // handles and outlines differ in groups
     }
     selectionChanged();

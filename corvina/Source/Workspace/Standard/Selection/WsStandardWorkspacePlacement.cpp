@@ -8,21 +8,15 @@
 void WsStandardWorkspace::setPluginModelToRenderLocationUndoString(
     const Model& model, const QPointF& location, const QString& name)
 {
-    auto* control = model->plugin();
-    if (!control)
+    const auto* control = model->plugin();
+    const auto way = location - model->renderLocation();
+    if (!control || way.isNull() || !encloses({{0, 0}, unitSize()}, {location, model->unitSize()}))
         return;
-    const auto old = model->renderLocation();
-    registerUndo(
-        [=](WsStandardWorkspace& stage) { stage.setPluginModelToRenderLocationUndoString(model, old, name); }, name);
-
-    const std::unique_lock lock(m_viewItemsRWLock);
-    control->setRenderLocation(location);
-    // By as much as the plate has really moved: it refuses to leave the stage.
-    if (const auto way = model->renderLocation() - old; control->constrainedResize())
+    Locations locations {{model, location}};
+    if (control->constrainedResize())
         for (const auto& member : control->holdingPlugins())
-            member->setRenderLocation(withoutRoundingError(member->renderLocation() + way));
-    regroupBackgroundObjects();
-    m_threads->updateTrackingRects = true;
+            locations.emplace_back(member->pluginModel(), withoutRoundingError(member->renderLocation() + way));
+    placeAt(locations, name);
 }
 
 void WsStandardWorkspace::moveSelectedObject(const QPointF& offset)
@@ -56,10 +50,11 @@ void WsStandardWorkspace::moveObjectModelsByOffset(const Models& models, const Q
         locations.emplace_back(model, location);
     }
     if (!locations.empty())
-        nudgeTo(locations);
+        placeAt(locations, tr("Nudge Object"));
 }
 
-void WsStandardWorkspace::nudgeTo(const Locations& locations)
+// By the time of an undo other controls may lie on a plate, so each one returns to its own place.
+void WsStandardWorkspace::placeAt(const Locations& locations, const QString& name)
 {
     Locations before;
     {
@@ -72,7 +67,7 @@ void WsStandardWorkspace::nudgeTo(const Locations& locations)
     }
     regroupBackgroundObjects();
     m_threads->updateTrackingRects = true;
-    registerUndo([before](WsStandardWorkspace& stage) { stage.nudgeTo(before); }, tr("Nudge Object"));
+    registerUndo([=](WsStandardWorkspace& stage) { stage.placeAt(before, name); }, name);
 }
 
 void WsStandardWorkspace::revertPluginDictForPluginModel(

@@ -468,7 +468,7 @@ private:
     void registerModelUndo(
         void (WsStandardWorkspace::*step)(const Models&), const Controls& controls, const QString& name);
     using Locations = std::vector<std::pair<Model, QPointF>>;
-    void nudgeTo(const Locations& locations);
+    void placeAt(const Locations& locations, const QString& name);
     // Later, unless the stage has been torn down by then.
     void postToMainThread(std::function<void(WsStandardWorkspace&)> call);
 

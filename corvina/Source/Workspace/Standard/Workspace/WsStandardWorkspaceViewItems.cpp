@@ -60,6 +60,8 @@ void WsStandardWorkspace::removeViewItems(const Controls& controls)
         setup->removePluginIdentity(identity);
     }
     registerModelUndo(&WsStandardWorkspace::addPluginModelItems, removed, tr("Remove Screen Control"));
+    if (!plates.empty())
+        lockedRegroupBackgroundObjects();  // what stood on them may lie on others too
     if (!removed.empty() || !plates.empty())
         selectionChanged();
 }
