@@ -66,7 +66,7 @@ int main(int argc, char** argv)
     std::printf("opening and closing: %.1f ms\n", millisecondsEach(10, open));
     std::printf("a frame: %.1f ms\n", millisecondsEach(10, [&] { stage()->drawFromResize(true); }));
 
-    runEventLoop(1000);
+    runEventLoop(3000);  // the view draws twice more after its window has changed
     const int frames = stage()->frameCount();
     const double running = loadWhileIdle();
     stage()->stopDrawing();

@@ -1,7 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 
 #include <QPainter>
-#include <QTimer>
 #include <QWindow>
 
 #include "corvina/Source/Controllers/WsDocument.h"
@@ -76,8 +75,9 @@ void WsStageView::reshape()
     workspace->setWindow(glWindow());
     workspace->calculateAndReshapeWithSize(pixelSize());
     // A frame that meets the window system still at work does not show, as when the window leaves full screen.
-    for (const int later : {150, 1500}) {
-        QTimer::singleShot(later, this, [this] {
+    m_redraws.cancelAll();
+    for (const double later : {0.15, 1.5}) {
+        m_redraws.perform("redraw", later, [this] {
             if (const auto shown = m_shown.lock())
                 shown->enqueueRenderCommand(RIS_REDRAW);
         });

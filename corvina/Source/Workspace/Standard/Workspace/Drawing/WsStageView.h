@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "corvina/Source/UI/Transitions/WsSnapshot.h"
+#include "platform/model/DelayedCalls.h"
 #include "platform/model/Observation.h"
 #include "platform/ui/GLView.h"
 
@@ -40,4 +41,5 @@ private:
     std::weak_ptr<WsStandardWorkspace> m_shown;  // draws into the window
     bool m_hasNoOpenGL = false;
     Observation m_layoutObservation;
+    DelayedCalls m_redraws;  // after the last change of the window
 };
