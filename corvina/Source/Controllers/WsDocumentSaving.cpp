@@ -56,7 +56,6 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
         throw ArchiveError(problem);
 
     const auto package = std::make_shared<FileWrapper>();
-    package->add("workspace.layout", m_workspaceManager->wrapperForLayout(m_isAutosaving));
     addFile(*package, "concert.plist", versionStub());
 
     WsArchiverDelegate delegate(const_cast<WsDocument*>(this), WsArchiverDelegate::Concert);
@@ -94,6 +93,8 @@ std::shared_ptr<FileWrapper> WsDocument::fileWrapperForConcert() const
         addFile(*package, "pelionData", *project);
     if (isProject())
         addFile(*package, "isProject", {});
+    // Last, as its picture is still being encoded.
+    package->add("workspace.layout", m_workspaceManager->wrapperForLayout(m_isAutosaving));
     return package;
 }
 

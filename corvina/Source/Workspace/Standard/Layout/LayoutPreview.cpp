@@ -82,8 +82,11 @@ QByteArray encodeLayoutPreview(const QImage& picture)
     const auto image = planesOf(picture);
     const Codec codec(opj_create_compress(OPJ_CODEC_JP2), opj_destroy_codec);
     const auto stream = streamInto(file);
-    const bool isWritten = image && codec && stream && opj_setup_encoder(codec.get(), &parameters, image.get())
-        && opj_start_compress(codec.get(), image.get(), stream.get()) && opj_encode(codec.get(), stream.get())
-        && opj_end_compress(codec.get(), stream.get());
+    if (!image || !codec || !stream || !opj_setup_encoder(codec.get(), &parameters, image.get()))
+        return {};
+    constexpr int threads = 4;  // the user waits for it
+    opj_codec_set_threads(codec.get(), threads);
+    const bool isWritten = opj_start_compress(codec.get(), image.get(), stream.get())
+        && opj_encode(codec.get(), stream.get()) && opj_end_compress(codec.get(), stream.get());
     return isWritten ? file.data() : QByteArray();
 }

@@ -99,7 +99,7 @@ void WsWorkspaceManager::install(const WsLayout& layout, const QList<WsTypeAndPo
     m_proxyEngineNode = layout.proxyEngineNode;
     m_viewState = layout.viewState;
     m_standardWorkspace = layout.workspace;
-    m_previewImage.clear();
+    m_previewImage = {};
 
     // Controls look at the engine as soon as they come alive.
     layout.hardwareSetup->setDocument(m_document);
@@ -155,8 +155,8 @@ std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosav
 {
     const auto layout = std::make_shared<FileWrapper>();
     if (!isAutosaving && writesPreviewImage) {
-        if (!m_previewImage.isEmpty())
-            layout->add("layoutPreview.jp2", std::make_shared<FileWrapper>(m_previewImage));
+        if (const auto image = m_previewImage.valid() ? m_previewImage.get() : QByteArray(); !image.isEmpty())
+            layout->add("layoutPreview.jp2", std::make_shared<FileWrapper>(image));
         else if (m_standardWorkspace && m_standardWorkspace->openGLContext())
             logText("No layout preview image (did you call [document.workspaceManager cacheWorkspaceSnapshot] before "
                     "bringing up your dialog?)");
@@ -171,7 +171,7 @@ std::shared_ptr<FileWrapper> WsWorkspaceManager::wrapperForLayout(bool isAutosav
 void WsWorkspaceManager::cacheWorkspaceSnapshot()
 {
     if (m_standardWorkspace && !viewState()->isInLiveState())
-        m_previewImage = encodeLayoutPreview(m_standardWorkspace->snapshot());
+        m_previewImage = std::async(std::launch::async, encodeLayoutPreview, m_standardWorkspace->snapshot());
 }
 
 QStringList WsWorkspaceManager::keyboardObjectNamesMin(int count) const

@@ -16,6 +16,7 @@
 #include <QPointF>
 #include <QVariantMap>
 #include <atomic>
+#include <future>
 #include <memory>
 #include <optional>
 
@@ -155,7 +156,7 @@ private:
     std::shared_ptr<WsStandardWorkspace> m_standardWorkspace;
     std::optional<QByteArray> m_unreadLayout;  // of the concert
 
-    QByteArray m_previewImage;
+    std::shared_future<QByteArray> m_previewImage;  // is encoded while the rest of the concert is archived
 
     std::atomic<WsStandardWorkspaceController*> m_standardWorkspaceController = nullptr;
     Guarded<std::shared_ptr<WsHardwareSetup>> m_hardwareSetup;
