@@ -32,6 +32,7 @@ constexpr size_t kAtomSize = 1 << 15;
 constexpr size_t kLargestAtomSize = 1 << 18;
 constexpr size_t kRingSize = 1 << 17;
 constexpr size_t kMessageSize = 1 << 16;
+constexpr size_t kPositionSize = 1 << 10;
 // The part of a port for notes that is kept for their ends.
 constexpr size_t kRoomForNoteEnds = 512 * (sizeof(LV2_Atom_Event) + sizeof(uint64_t));
 
@@ -129,8 +130,7 @@ Instance::Instance(const PlugIn& about, Controls& controls)
     : m_about(about),
       m_controls(controls),
       m_buffers(about.ports.size()),
-      m_message(kMessageSize / sizeof(uint64_t)),
-      m_mainMessage(kMessageSize / sizeof(uint64_t)),
+      m_message(kPositionSize / sizeof(uint64_t)),
       m_options(std::make_unique<Options>()),
       m_worker(std::make_unique<Worker>())
 {
@@ -146,6 +146,8 @@ Instance::Instance(const PlugIn& about, Controls& controls)
     if (about.hasOwnWindow || !about.files.empty()) {
         m_toPlugIn = std::make_unique<MessageRing>(kRingSize);
         m_fromPlugIn = std::make_unique<MessageRing>(kRingSize);
+        m_message.resize(kMessageSize / sizeof(uint64_t));
+        m_mainMessage.resize(kMessageSize / sizeof(uint64_t));
     }
 }
 
@@ -367,9 +369,11 @@ void Instance::addPosition(const SongPosition& position, double rate)
 // What finds no room waits for the next run.
 void Instance::begin()
 {
+    if (!m_toPlugIn)
+        return;
     uint32_t port = 0;
     const std::span room(reinterpret_cast<uint8_t*>(m_message.data()), kMessageSize);
-    while (m_toPlugIn) {
+    while (true) {
         const int64_t size = m_toPlugIn->peek(port);
         if (size < 0 || sizeOfEvent(size_t(size) - sizeof(LV2_Atom)) > roomForMessages(port))
             break;
@@ -447,7 +451,7 @@ void Instance::listen(bool listens)
 
 bool Instance::sendFile(const std::string& property, const std::string& path)
 {
-    if (m_patchPort < 0)
+    if (m_patchPort < 0 || !m_toPlugIn)
         return false;
     LV2_Atom_Forge forge = forgeFor(m_mainMessage);
     LV2_Atom_Forge_Frame object;
@@ -462,10 +466,12 @@ bool Instance::sendFile(const std::string& property, const std::string& path)
 
 void Instance::takeMessages(const std::function<void(uint32_t port, std::span<const uint8_t> atom)>& take)
 {
+    if (!m_fromPlugIn)
+        return;
     constexpr int most = 1000;  // in a slow window they might never end
     uint32_t port = 0;
     const std::span room(reinterpret_cast<uint8_t*>(m_mainMessage.data()), kMessageSize);
-    for (int count = 0; m_fromPlugIn && !m_fromPlugIn->isEmpty() && count < most; ++count) {
+    for (int count = 0; !m_fromPlugIn->isEmpty() && count < most; ++count) {
         if (const auto size = m_fromPlugIn->read(port, room); size > 0)
             take(port, room.first(size_t(size)));
     }

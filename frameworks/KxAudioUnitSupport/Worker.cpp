@@ -13,10 +13,9 @@ std::span<const uint8_t> bytesOf(const void* data, uint32_t size)
 
 }  // namespace
 
-Worker::Worker()
-    : m_feature {this, &schedule}, m_requests(kRingSize), m_answers(kRingSize), m_request(kRingSize), m_answer(kRingSize)
-{
-}
+Worker::Messages::Messages() : requests(kRingSize), answers(kRingSize), request(kRingSize), answer(kRingSize) {}
+
+Worker::Worker() : m_feature {this, &schedule} {}
 
 Worker::~Worker()
 {
@@ -27,11 +26,21 @@ Worker::~Worker()
 
 void Worker::begin(LV2_Handle instance, const LV2_Worker_Interface* interface)
 {
+    m_hasBegun = true;
     if (!interface || !interface->work)
         return;
+    messages();
     m_instance = instance;
     m_interface = interface;
     m_thread = std::thread([this] { run(); });
+}
+
+// Not on a playing thread, unless they are there.
+Worker::Messages& Worker::messages()
+{
+    if (!m_messages)
+        m_messages = std::make_unique<Messages>();
+    return *m_messages;
 }
 
 bool Worker::end()
@@ -46,7 +55,7 @@ bool Worker::finish(std::chrono::milliseconds longest)
 {
     std::unique_lock lock(m_mutex);
     return m_isDone.wait_for(
-        lock, longest, [this] { return !m_isAtWork && (!m_interface || m_numPauses > 0 || m_requests.isEmpty()); });
+        lock, longest, [this] { return !m_isAtWork && (!m_interface || m_numPauses > 0 || m_messages->requests.isEmpty()); });
 }
 
 bool Worker::pause(std::chrono::milliseconds longest)
@@ -70,7 +79,9 @@ void Worker::resume()
 LV2_Worker_Status Worker::schedule(void* worker, uint32_t size, const void* data)
 {
     auto& self = *static_cast<Worker*>(worker);
-    if (!self.m_requests.write(0, bytesOf(data, size)))
+    if (self.m_hasBegun && !self.m_interface)
+        return LV2_WORKER_ERR_UNKNOWN;
+    if (!self.messages().requests.write(0, bytesOf(data, size)))
         return LV2_WORKER_ERR_NO_SPACE;
     self.m_wake.post();
     return LV2_WORKER_SUCCESS;
@@ -78,15 +89,15 @@ LV2_Worker_Status Worker::schedule(void* worker, uint32_t size, const void* data
 
 LV2_Worker_Status Worker::respond(void* worker, uint32_t size, const void* data)
 {
-    return static_cast<Worker*>(worker)->m_answers.write(0, bytesOf(data, size)) ? LV2_WORKER_SUCCESS
-                                                                                 : LV2_WORKER_ERR_NO_SPACE;
+    return static_cast<Worker*>(worker)->m_messages->answers.write(0, bytesOf(data, size)) ? LV2_WORKER_SUCCESS
+                                                                                           : LV2_WORKER_ERR_NO_SPACE;
 }
 
 void Worker::run()
 {
     std::unique_lock lock(m_mutex);
     while (!m_ends) {
-        m_isAtWork = m_numPauses == 0 && !m_requests.isEmpty();
+        m_isAtWork = m_numPauses == 0 && !m_messages->requests.isEmpty();
         const bool works = m_isAtWork;
         lock.unlock();
         works ? work() : m_wake.wait();
@@ -99,8 +110,9 @@ void Worker::run()
 void Worker::work()
 {
     uint32_t tag = 0;
-    if (const int64_t size = m_requests.read(tag, m_request); size >= 0)
-        m_interface->work(m_instance, &respond, this, uint32_t(size), size > 0 ? m_request.data() : nullptr);
+    auto& request = m_messages->request;
+    if (const int64_t size = m_messages->requests.read(tag, request); size >= 0)
+        m_interface->work(m_instance, &respond, this, uint32_t(size), size > 0 ? request.data() : nullptr);
 }
 
 void Worker::deliver()
@@ -108,9 +120,10 @@ void Worker::deliver()
     if (!m_interface)
         return;
     uint32_t tag = 0;
-    for (int64_t size = 0; (size = m_answers.read(tag, m_answer)) >= 0;) {
+    auto& answer = m_messages->answer;
+    for (int64_t size = 0; (size = m_messages->answers.read(tag, answer)) >= 0;) {
         if (m_interface->work_response)
-            m_interface->work_response(m_instance, uint32_t(size), size > 0 ? m_answer.data() : nullptr);
+            m_interface->work_response(m_instance, uint32_t(size), size > 0 ? answer.data() : nullptr);
     }
     if (m_interface->end_run)
         m_interface->end_run(m_instance);

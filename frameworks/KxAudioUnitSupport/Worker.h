@@ -6,6 +6,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -23,7 +24,7 @@ public:
     Worker(const Worker&) = delete;
     Worker& operator=(const Worker&) = delete;
 
-    // To be given to the plug-in before it is made.
+    // To be given to the plug-in before it is made. What it asks for while it is made waits for begin().
     LV2_Worker_Schedule* feature() { return &m_feature; }
     // Begins with a pause. Without an interface there is nothing to do.
     void begin(LV2_Handle instance, const LV2_Worker_Interface* interface);
@@ -59,6 +60,16 @@ public:
     void deliver();
 
 private:
+    // Most plug-ins have no work, and need none of these.
+    struct Messages {
+        MessageRing requests;
+        MessageRing answers;
+        std::vector<uint8_t> request;  // the thread's
+        std::vector<uint8_t> answer;   // the playing thread's
+        Messages();
+    };
+    Messages& messages();
+
     static LV2_Worker_Status schedule(void* worker, uint32_t size, const void* data);
     static LV2_Worker_Status respond(void* worker, uint32_t size, const void* data);
     void run();
@@ -67,10 +78,8 @@ private:
     LV2_Worker_Schedule m_feature;
     LV2_Handle m_instance = nullptr;
     const LV2_Worker_Interface* m_interface = nullptr;
-    MessageRing m_requests;
-    MessageRing m_answers;
-    std::vector<uint8_t> m_request;  // the thread's
-    std::vector<uint8_t> m_answer;   // the playing thread's
+    bool m_hasBegun = false;
+    std::unique_ptr<Messages> m_messages;
 
     Semaphore m_wake;
     std::mutex m_mutex;
