@@ -165,7 +165,8 @@ std::optional<QVariant> KeyedUnarchiver::readPlatformValue(const QString& classN
         if (keys.size() != values.size())
             refuse(QStringLiteral("a dictionary has not as many keys as values."));
         Dictionary dictionary;
-        dictionary.reserve(keys.size());
+        if (!keys.isEmpty())
+            dictionary.reserve(keys.size());  // which allocates even for none
         for (qsizetype i = 0; i < keys.size(); ++i)
             dictionary.insert(Key::fromVariant(keys[i]), values[i]);
         return QVariant::fromValue(dictionary);

@@ -34,6 +34,18 @@ std::shared_ptr<WsMaskedDictionary> lookUpParameterMappingMap(const WsNodeEngine
     return node.parameterMappingMap();
 }
 
+// Screen controls have settings on each node that they were shown with, and most of these never say anything.
+Dictionary withoutEmptySettings(const Dictionary& all)
+{
+    Dictionary settings;
+    for (const auto& [identity, value] : all.asKeyValueRange()) {
+        const auto ofControl = objectIn<WsMaskedDictionary>(value);
+        if (!ofControl || !ofControl->saysNothing())
+            settings.insert(identity, value);
+    }
+    return settings;
+}
+
 std::shared_ptr<WsNodeEngine> changeable(const WsNodeEngine* node)
 {
     return std::const_pointer_cast<WsNodeEngine>(Object::self(node));
@@ -515,12 +527,12 @@ void WsNodeEngine::decodeNodeWithSplitCoder(WsNodeEngine& node, Coder& coder)
 
 void WsNodeEngine::encodeSettings(Coder& coder) const
 {
-    coder.encodeObjectForKey(QVariant::fromValue(uiPluginDataDictionary()), "uiPluginDataDict");
+    coder.encodeObjectForKey(QVariant::fromValue(withoutEmptySettings(uiPluginDataDictionary())), "uiPluginDataDict");
 }
 
 void WsNodeEngine::decodeSettings(Coder& coder)
 {
-    setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
+    setUIPluginDataDictionary(withoutEmptySettings(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>()));
 }
 
 void WsNodeEngine::encodeMappings(Coder& coder) const

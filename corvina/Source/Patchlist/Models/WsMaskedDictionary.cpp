@@ -62,6 +62,12 @@ bool WsMaskedDictionary::containsForKey(const Key& key) const
     return _containsForKey(key);
 }
 
+bool WsMaskedDictionary::saysNothing() const
+{
+    const std::shared_lock lock(m_rwlock);
+    return _saysNothing();
+}
+
 QVariant WsMaskedDictionary::activeObjectForKey(const Key& key) const
 {
     const std::shared_lock lock(m_rwlock);

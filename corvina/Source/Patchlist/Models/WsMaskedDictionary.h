@@ -32,6 +32,9 @@ public:
     // Means something to screen controls' settings only: see WsPluginHierarchicalDictionary.
     virtual void setContainsBasedOnExistenceOfMappingForKey(bool /*basedOnMapping*/, const Key& /*key*/) {}
 
+    // Without values and flags, it is as good as a new one.
+    virtual bool saysNothing() const;
+
     // The own value when the contains flag is set, else none.
     QVariant activeObjectForKey(const Key& key) const;
 
@@ -57,6 +60,10 @@ protected:
     QVariant _objectForKey(const Key& key) const { return m_storeDict.value(key); }
     virtual QVariant _activeObjectForKey(const Key& key) const;
     virtual bool _overrideForKey(const Key& key) const { return m_overrideDict.value(key).toBool(); }
+    bool _saysNothing() const
+    {
+        return m_storeDict.isEmpty() && m_overrideDict.isEmpty() && m_containsDictionary.isEmpty();
+    }
     bool _containsForKey(const Key& key) const { return m_containsDictionary.value(key).toBool(); }
     virtual QVariant _effectiveObjectForKeyReturnedOwner(const Key& key, std::shared_ptr<WsNodeEngine>& owner) const;
     virtual QVariant _effectiveObjectForKey(const Key& key) const;

@@ -30,7 +30,23 @@ bool WsPluginHierarchicalDictionary::containsBasedOnMappingForKey(const Key& key
 void WsPluginHierarchicalDictionary::setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key)
 {
     const std::unique_lock lock(m_rwlock);
-    m_containsBasedOnMappingExistence.insert(key, basedOnMapping);
+    _setContainsBasedOnMappingForKey(basedOnMapping, key);
+}
+
+bool WsPluginHierarchicalDictionary::saysNothing() const
+{
+    const std::shared_lock lock(m_rwlock);
+    return _saysNothing() && m_containsBasedOnMappingExistence.isEmpty();
+}
+
+// True is what a key without a flag reads as. A patch has settings for each screen control that was shown with it, so
+// what says nothing must not take room.
+void WsPluginHierarchicalDictionary::_setContainsBasedOnMappingForKey(bool basedOnMapping, const Key& key)
+{
+    if (basedOnMapping)
+        m_containsBasedOnMappingExistence.remove(key);
+    else
+        m_containsBasedOnMappingExistence.insert(key, false);
 }
 
 void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchicalDictionary& other)
@@ -46,7 +62,7 @@ void WsPluginHierarchicalDictionary::addMaskedDictionary(const WsPluginHierarchi
             continue;
         m_containsDictionary.insert(key, contains);
         m_storeDict.insert(key, entry.value());
-        m_containsBasedOnMappingExistence.insert(key, other.containsBasedOnMappingForKey(key));
+        _setContainsBasedOnMappingForKey(other.containsBasedOnMappingForKey(key), key);
     }
 }
 
@@ -77,8 +93,10 @@ std::shared_ptr<Object> WsPluginHierarchicalDictionary::initWithCoder(Coder& cod
 {
     WsHierarchicalDictionary::initWithCoder(coder);
     m_identity = Key::fromVariant(coder.decodeObjectForKey("identity"));
-    m_containsBasedOnMappingExistence =
-        coder.decodeObjectForKey("containsBasedOnMappingExistence").value<Dictionary>();
+    const auto basedOnMapping = coder.decodeObjectForKey("containsBasedOnMappingExistence").value<Dictionary>();
+    for (const auto& [key, isBased] : basedOnMapping.asKeyValueRange())
+        if (!isBased.toBool())
+            m_containsBasedOnMappingExistence.insert(key, false);
     return self(this);
 }
 

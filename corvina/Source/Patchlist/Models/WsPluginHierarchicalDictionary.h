@@ -18,6 +18,7 @@ public:
     // True for a key that was never set.
     bool containsBasedOnMappingForKey(const Key& key) const;
     void setContainsBasedOnExistenceOfMappingForKey(bool basedOnMapping, const Key& key) override;
+    bool saysNothing() const override;
 
     // Takes over the other's values for all keys that this dictionary does not count as its own.
     void addMaskedDictionary(const WsPluginHierarchicalDictionary& other);
@@ -40,6 +41,7 @@ private:
     {
         return m_containsBasedOnMappingExistence.value(key, true).toBool();
     }
+    void _setContainsBasedOnMappingForKey(bool basedOnMapping, const Key& key);
     bool _containsConsideringMappingForKey(const Key& key) const;
 
     Dictionary m_containsBasedOnMappingExistence;
