@@ -102,6 +102,13 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addInstrument(
     return channel;
 }
 
+void TemplateConcert::putEffectInto(WsAbstractChannel& channel, int slot, const QString& plugIn)
+{
+    const int index = catalogueIndexOf([&](const auto& known) { return known.menuName == plugIn.toStdString(); });
+    if (index < 0 || !channel.setCurrentPlugInIndexForSlot(index, slot))
+        qFatal("%s is not installed.", qPrintable(plugIn));
+}
+
 void TemplateConcert::putPlaybackInto(WsAbstractChannel& channel) const
 {
     if (!channel.setCurrentPlugInIndexForSlot(
@@ -130,10 +137,7 @@ std::shared_ptr<WsAbstractChannel> TemplateConcert::addEffect(
     channel->setInputIndexIsBus(bus, true);
     document.concert()->addChannelInteractively(channel, false);
     channel->setNameIsCustom(name, true);
-    const int index =
-        catalogueIndexOf([&](const auto& known) { return !known.isOwn && known.menuName == plugIn.toStdString(); });
-    if (index < 0 || !channel->setCurrentPlugInIndexForSlot(index, 0))
-        qFatal("%s is not installed.", qPrintable(plugIn));
+    putEffectInto(*channel, 0, plugIn);
     auto missing = parameters;
     for (int i = 1; i < PnPlugInParamCount(project, channel->instID(), 0); ++i) {
         const auto parameter = PnPlugInParamRecord(project, channel->instID(), 0, i).value_or(PnParamRecord());
@@ -251,17 +255,22 @@ TemplateConcert::Channel TemplateConcert::addDrums(const QPointF& plate)
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-void TemplateConcert::write(const QString& folder, const Description& description)
+void TemplateConcert::save(const QString& path)
 {
     auto& concert = *document.concert();
     concert.resetCurrentPatchNumbers();
     concert.reorderPatchChangeNumbers();
     document.setCurrentNode(concert.getPatchAtIndex(0));
-    const QString path = folder + '/' + description.category + '/' + description.name + ".concert";
     QDir().mkpath(QFileInfo(path).path());
     DocumentError error;
     if (!document.saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, &error))
         qFatal("%s %s", qUtf8Printable(error.message), qUtf8Printable(error.suggestion));
+}
+
+void TemplateConcert::write(const QString& folder, const Description& description)
+{
+    const QString path = folder + '/' + description.category + '/' + description.name + ".concert";
+    save(path);
     if (const QImage picture(pictures + '/' + description.name + ".png"); !picture.isNull()) {
         QFile preview(path + "/workspace.layout/layoutPreview.jp2");
         if (!preview.open(QIODevice::WriteOnly) || preview.write(encodeLayoutPreview(picture)) <= 0)

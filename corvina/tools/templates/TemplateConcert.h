@@ -62,6 +62,7 @@ struct TemplateConcert {
     std::shared_ptr<WsAbstractChannel> addInstrument(
         WsAbstractNode& node, const QString& instrument, int lowNote = 0, int highNote = 127) const;
 
+    static void putEffectInto(WsAbstractChannel& channel, int slot, const QString& plugIn);
     void putPlaybackInto(WsAbstractChannel& channel) const;
     // A strip of the concert that plays the backing track of that name.
     Channel addPlayback(const QString& track) const;
@@ -89,6 +90,8 @@ struct TemplateConcert {
     Channel addDrums(const QPointF& plate);
 
     // With the first patch chosen.
+    void save(const QString& path);
+    // The same for the template chooser, which finds it in the folder.
     void write(const QString& folder, const Description& description);
 
     WsDocument document;

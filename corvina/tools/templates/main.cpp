@@ -1,5 +1,6 @@
 // Writes the concerts, strip settings and grouped controls that come with the program into its folder of resources. The
-// build runs it, so that they are always of the form that the program itself writes.
+// build runs it, so that they are always of the form that the program itself writes. Benchmarks have it write one concert
+// of that many patches.
 #include <QApplication>
 #include <QTemporaryDir>
 #include <cstdio>
@@ -9,6 +10,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tools/templates/Backing.h"
 #include "corvina/tools/templates/GroupedControls.h"
+#include "corvina/tools/templates/LargeConcert.h"
 #include "corvina/tools/templates/StageKeys.h"
 #include "corvina/tools/templates/StripSettings.h"
 #include "corvina/tools/templates/TemplateConcert.h"
@@ -50,7 +52,7 @@ public:
         setenv("XDG_CACHE_HOME", m_folder.c_str(), 1);
     }
 
-    void find(const QString& folder) const
+    void find() const
     {
         PnAudioUnitsScan();
         while (PnAudioUnitsAreScanning()) {
@@ -58,6 +60,10 @@ public:
             PnApplicationIdle(nullptr);
         }
         PnApplicationIdle(nullptr);
+    }
+
+    void writeListInto(const QString& folder) const
+    {
         std::vector<std::shared_ptr<const audiounit::Bundle>> found;
         for (const auto& bundle : PnRuntime::shared().audioUnits.scanner.bundles())
             found.push_back(std::make_shared<audiounit::Bundle>(asInstalled(*bundle)));
@@ -89,8 +95,9 @@ int main(int argc, char** argv)
 {
     qputenv("QT_QPA_PLATFORM", "offscreen");
     const QApplication application(argc, argv);
-    if (argc != 3) {
-        std::fprintf(stderr, "usage: templates FOLDER PICTURES\n");
+    const bool isLarge = argc == 4 && argv[1] == std::string("--large");
+    if (argc != 3 && !isLarge) {
+        std::fprintf(stderr, "usage: templates FOLDER PICTURES, or templates --large CONCERT PATCHES\n");
         return EXIT_FAILURE;
     }
     const Effects effects;
@@ -99,15 +106,20 @@ int main(int argc, char** argv)
     WsPreferences::initialize();
     AudioDevices devices(nullptr);  // plug-ins exist only while the engine plays, if for nobody
     PnApplicationInit({.programName = "templates"});
-    const auto folder = QString::fromLocal8Bit(argv[1]);
-    effects.find(folder);
-    TemplateConcert::pictures = QString::fromLocal8Bit(argv[2]);
-    writeKeyboard(folder + "/Corvina Concerts");
-    writeStageKeys(folder + "/Corvina Concerts");
-    writeBacking(folder + "/Corvina Concerts");
-    writeStripSettings(folder + "/Channel Strip Settings");
-    writePlaybackSetting(folder + "/Playback.cst");
-    writeGroupedControls(folder + "/Corvina Grouped Controls");
+    effects.find();
+    if (isLarge) {
+        writeLargeConcert(QString::fromLocal8Bit(argv[2]), std::atoi(argv[3]));
+    } else {
+        const auto folder = QString::fromLocal8Bit(argv[1]);
+        effects.writeListInto(folder);
+        TemplateConcert::pictures = QString::fromLocal8Bit(argv[2]);
+        writeKeyboard(folder + "/Corvina Concerts");
+        writeStageKeys(folder + "/Corvina Concerts");
+        writeBacking(folder + "/Corvina Concerts");
+        writeStripSettings(folder + "/Channel Strip Settings");
+        writePlaybackSetting(folder + "/Playback.cst");
+        writeGroupedControls(folder + "/Corvina Grouped Controls");
+    }
     PnApplicationExit();
     return EXIT_SUCCESS;
 }

@@ -1,0 +1,148 @@
+// What a concert of many years costs: opened, saved and played in the real program.
+#include <QGuiApplication>
+#include <QProcess>
+#include <QScreen>
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+
+#include "corvina/tests/Program/StageOnScreen.h"
+#include "platform/testing/Benchmark.h"
+
+namespace {
+
+using namespace stage;
+using namespace std::chrono_literals;
+
+const bool isBenchmark = std::getenv("CORVINA_BENCHMARKS");
+
+// In megabytes. What JACK shares with all its clients is the server's.
+double memoryOf(qint64 process)
+{
+    std::ifstream file("/proc/" + std::to_string(process) + "/smaps");
+    double kilobytes = 0;
+    bool isServers = false;
+    for (std::string line; std::getline(file, line);) {
+        if (line.find('-') < line.find(' '))  // the head of a mapping: its addresses
+            isServers = line.find("/dev/shm/jack") != std::string::npos;
+        else if (line.starts_with("Rss:") && !isServers)
+            kilobytes += std::stod(line.substr(4));
+    }
+    return kilobytes * 1024 / 1e6;
+}
+
+Milliseconds middleOf(std::vector<Milliseconds> times)
+{
+    std::ranges::sort(times);
+    return times[times.size() / 2];
+}
+
+struct LargeConcert : testing::Test {
+    // The controllers of two buttons on its stage.
+    static constexpr uint8_t next = 103, previous = 102;
+    static constexpr uint8_t low = 40;  // a key that only the first patch leaves silent
+    static constexpr QRectF nameOfPatch {33, 76, 62, 10};
+
+    LargeConcert()
+    {
+        // Effects of another maker, which the program tries when it first opens the concert.
+        std::filesystem::create_directory(plugIns);
+        for (const char* folder : {"/usr/lib/lv2", "/usr/local/lib/lv2"})
+            if (const auto bundle = std::filesystem::path(folder) / "mda.lv2"; exists(bundle))
+                create_directory_symlink(bundle, plugIns / "mda.lv2");
+        qputenv("LV2_PATH", plugIns.c_str());
+        program.setEnvironment("LV2_PATH", QString::fromStdString(plugIns.string()));
+        const auto templates = QCoreApplication::applicationDirPath() + "/templates";
+        if (QProcess::execute(templates, {"--large", path, QString::number(numPatches)}) != 0)
+            throw std::runtime_error("The concert cannot be made");
+        program.openConcert(path);
+        EXPECT_EQ(program.quit(), 0);
+    }
+    ~LargeConcert() override { qputenv("LV2_PATH", ""); }
+
+    void press(uint8_t controller)
+    {
+        program.keyboard.play({0xB0, controller, 127});
+        program.keyboard.play({0xB0, controller, 0});
+    }
+
+    // From the first message to the first sound, in the sound's own time. One message is sent in each period.
+    Milliseconds timeToSound(std::initializer_list<std::vector<uint8_t>> messages)
+    {
+        EXPECT_TRUE(program.isSilent());
+        const auto start = program.sound.now();
+        for (const auto& message : messages)
+            program.keyboard.play(message);
+        const double afterOnset = program.sound.recordFromOnset(start, 0.1).seconds();
+        const auto heard = program.sound.since(start);
+        const auto onset = std::ranges::find_if(heard.samples(), [](float sample) { return std::abs(sample) > silence; });
+        program.keyboard.play({0x80, low, 0});
+        EXPECT_GT(afterOnset, 0);
+        return std::chrono::duration<double>(double(onset - heard.samples().begin()) / rate);
+    }
+
+    Milliseconds timeToPicture(const std::function<void()>& change)
+    {
+        const QRect view = program.find(theStage()).frame;
+        const auto name = StageOnScreen::pixelsOf(nameOfPatch, view.size()).translated(view.topLeft()).toRect();
+        const auto shown = [&] {
+            return QGuiApplication::primaryScreen()->grabWindow(0, name.x(), name.y(), name.width(), name.height()).toImage();
+        };
+        const auto before = shown();
+        return timeOf([&] {
+            change();
+            EXPECT_TRUE(eventually([&] { return shown() != before; }));
+        });
+    }
+
+    const int numPatches = isBenchmark ? 250 : 20;
+    RunningProgram program;
+    const std::filesystem::path plugIns = program.home().path() / "lv2";
+    const QString path = program.pathOf("Large.concert");
+};
+
+TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
+{
+    reportTime("Starting with 250 patches", timeOf([&] { program.openConcert(path); }), 3s);
+    reportFigure("Memory with 250 patches", memoryOf(program.processId()), "MB", 500);
+
+    program.click({"mixer", "Mute"});
+    program.click({"mixer", "Mute"});
+    ASSERT_TRUE(program.showsTitle("Large.concert*"));
+    reportTime("Saving 250 patches", timeOf([&] { program.press("ctrl+s"); }), 500ms);
+    ASSERT_TRUE(program.showsTitle("Large.concert"));
+
+    std::vector<Milliseconds> toSound, toPicture;
+    for (int i = 0; i < 5; ++i) {
+        program.keyboard.play({0xC0, 1});
+        const auto ofNote = timeToSound({{0x90, low, 100}});
+        program.keyboard.play({0xC0, 0});
+        toSound.push_back(timeToSound({{0xC0, 1}, {0x90, low, 100}}) - ofNote);
+        toPicture.push_back(timeToPicture([&] { program.keyboard.play({0xC0, uint8_t(2 + i)}); }));
+    }
+    reportTime("From a patch change to its sound, a period being 21.3 ms", middleOf(toSound), 22ms);
+    reportTime("From a patch change among 250 to its name on the screen", middleOf(toPicture), 50ms);
+}
+
+// An hour with a patch change each second. Notes are held across the changes.
+TEST_F(LargeConcert, doesNotGrowInAnHourOfPlaying)
+{
+    const int changes = isBenchmark ? 3600 : 60;
+    program.openConcert(path);
+    program.press("ctrl+3");
+    program.sound.record(2);
+    const double before = memoryOf(program.processId());
+    for (int change = 0; change < changes; ++change) {
+        const bool isForward = change / (numPatches - 1) % 2 == 0;
+        program.keyboard.play({0x90, uint8_t(40 + change % 40), 100});
+        press(isForward ? next : previous);
+        program.keyboard.play({0x80, uint8_t(40 + change % 40), 0});
+        program.sound.record(0.05);
+    }
+    program.press("ctrl+2");
+    program.sound.record(2);
+    reportFigure("Memory that an hour of patch changes takes", memoryOf(program.processId()) - before, "MB", 10);
+    EXPECT_EQ(program.quit(), 0);
+}
+
+}  // namespace
