@@ -409,15 +409,16 @@ void MappingEngine::followRecord(const Control& control, const Record& record, C
 {
     auto& state = *control.state;
     const size_t index = indexIn(control, record);
+    // Read first: a controller that begins to move from here on keeps its new position.
+    Position position = state.position;
     // The value may lag behind a controller that is being moved, and must not pull that back.
     if (cause == Cause::User || !isBeingMoved(control, microsecondsNow())) {
         const int32_t value = record.target.kind == Target::Kind::None ? 0 : record.parameter->longValue();
         control.shownValues[index] = value;
         if (index == control.leader) {
-            if (record.output(state.position) != value) {
-                state.position = positionOfValue(record, value);
+            if (record.output(position) != value
+                && state.position.compare_exchange_strong(position, positionOfValue(record, value)))
                 state.isPickedUp = false;
-            }
             setInput(record, control.controller, state.position);
         } else if (record.target.kind == Target::Kind::Parameter) {
             record.parameter->resetInputController();
