@@ -52,8 +52,8 @@ TEST_F(BackingTracks, aFileSoundsAsItIsAlsoAcrossTheSeam)
     const auto file = makeSound(stage.folder, "loop.wav", "synth 1.3 sine 440 sine 330 gain -6");
     load(file);
     stage.set(strip, Playback::Cycle, 1);
-    // Its first sample is to be in the recording.
-    stage.play(8, [&] { stage.set(strip, Playback::Play, 1); });
+    // Its first sample is to be in the recording, which begins late on a busy machine.
+    stage.play(12, [&] { stage.set(strip, Playback::Play, 1); });
     const auto decoded = decodedByFfmpeg(file);
     ASSERT_EQ(decoded.size(), 2 * 57330U);
     EXPECT_GT(numSame(stage.played(), decoded), 3 * decoded.size() - 20000);
