@@ -1,10 +1,12 @@
 #include "platform/ui/FilePanels.h"
 
+#include <QEventLoop>
 #include <QFileDialog>
 #include <QFileIconProvider>
 #include <QFileInfo>
 #include <QGridLayout>
 #include <QLineEdit>
+#include <QTimer>
 #include <algorithm>
 
 #include "platform/ui/Alert.h"
@@ -133,7 +135,13 @@ QString askWhereToSave(QWidget* parent, const QString& title, const QString& pat
     const QFileInfo suggested(path);
     PackagePanel panel(parent, title, suggested.path(), type, QFileDialog::AcceptSave, options);
     panel.selectFile(suggested.fileName());
-    return panel.exec() == QDialog::Accepted ? panel.path() : QString();
+    if (panel.exec() != QDialog::Accepted)
+        return {};
+    // The panel leaves the screen, and what is below it is drawn, before a save that may keep this thread for long.
+    QEventLoop loop;
+    QTimer::singleShot(50, &loop, &QEventLoop::quit);
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    return panel.path();
 }
 
 }  // namespace
