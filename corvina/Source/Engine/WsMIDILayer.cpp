@@ -547,7 +547,7 @@ private:
 std::shared_ptr<MidiLayer> g_layer;
 std::recursive_mutex g_lock;
 WsDocument* g_documentOfHandler = nullptr;
-std::shared_ptr<WsCorvinaEngine> g_engine;  // of the active document
+Guarded<std::shared_ptr<WsCorvinaEngine>> g_engine;  // of the active document
 
 // Waits for room where many messages are sent at a time.
 void sendAtLast(WsMIDIPortReference port, const CEv& event)
@@ -596,7 +596,7 @@ void WsMIDIShutdown()
         g_layer->endScripts();
     WsMIDISetPorts(nullptr);
     g_layer.reset();
-    g_engine.reset();
+    g_engine = nullptr;
     g_documentOfHandler = nullptr;
 }
 
@@ -610,13 +610,14 @@ void WsMIDISetActiveDocument(WsDocument* document)
         WsMIDIRegisterInputActivityHandler(document, nullptr);
     if (!g_layer)
         return;
-    const auto before = std::exchange(g_engine, document ? document->corvinaEngine() : nullptr);
-    if (before == g_engine)
+    const auto engine = document ? document->corvinaEngine() : nullptr;
+    const auto before = g_engine.exchange(engine);
+    if (before == engine)
         return;
     g_layer->filePlayer().play(nullptr);
-    g_layer->setEngine(g_engine);
-    if (g_engine)
-        WsMIDIShowPatch(*g_engine);
+    g_layer->setEngine(engine);
+    if (engine)
+        WsMIDIShowPatch(*engine);
     if (!before)
         return;
     before->partPlayer().endAll();
@@ -661,9 +662,9 @@ void WsMIDIPanic(bool externals, bool allNotesOff)
         return;
     g_layer->liftSuspensions();
     g_layer->filePlayer().play(nullptr);
-    if (g_engine) {
-        g_engine->partPlayer().endAll();
-        silenceStrips(g_engine->corvinaConfiguration().pelionDocument());
+    if (const auto engine = g_engine.get()) {
+        engine->partPlayer().endAll();
+        silenceStrips(engine->corvinaConfiguration().pelionDocument());
     }
     for (const auto& port : g_layer->ports().ports()) {
         if (externals && port.isOnline && !port.isSource)
@@ -692,16 +693,21 @@ void WsMIDITapTempo(PNDOCUMENT project, uint64_t time)
 
 void WsMIDIShowPatch(const WsCorvinaEngine& engine)
 {
-    const auto node = engine.currentNode();
-    const auto concert = engine.concertNode();
     const auto scripts = g_layer ? g_layer->scripts() : nullptr;
-    if (!scripts || &engine != g_engine.get() || !node || node == engine.defaultsNode())
+    if (!scripts)
         return;
-    const auto set = node->parent();
-    scripts->show({.patch = titleOf(*node),
-        .set = set && set != concert ? set->name() : QString(),
-        .concert = concert ? concert->name() : QString(),
-        .program = node->hasProgramChangeNumber() ? node->programChangeNumber() : -1});
+    // Under the lock, so that an engine that is being left does not overwrite what the next one shows.
+    g_engine.update([&](const std::shared_ptr<WsCorvinaEngine>& active) {
+        const auto node = engine.currentNode();
+        if (&engine != active.get() || !node || node == engine.defaultsNode())
+            return;
+        const auto set = node->parent();
+        const auto concert = engine.concertNode();
+        scripts->show({.patch = titleOf(*node),
+            .set = set && set != concert ? set->name() : QString(),
+            .concert = concert ? concert->name() : QString(),
+            .program = node->hasProgramChangeNumber() ? node->programChangeNumber() : -1});
+    });
 }
 
 bool WsMIDIShowValue(const mapping::Control& control, const WsController& output, const CEv& message)
@@ -743,7 +749,7 @@ QByteArray WsMIDICreateMIDIFileFromRecording()
 
 void WsMIDIDumpRouting()
 {
-    const auto engine = g_engine;
+    const auto engine = g_engine.get();
     const auto text = engine ? engine->corvinaConfiguration().routingDescription() : QStringLiteral("Nothing is played.\n");
     std::fputs(qUtf8Printable(text), stdout);
     std::fflush(stdout);
