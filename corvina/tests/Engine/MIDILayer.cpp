@@ -264,13 +264,14 @@ TEST(MIDILayer, passesMessagesOnInTheSamePeriod)
             destination = findPort("jack_midi_latency_test in");
             return destination.load() != WsMIDIPortReference::unknown();
         };
-        // On a busy machine the tool can miss that it has been connected, and then never begins.
+        // On a busy machine the tool can miss that it has been connected, and then never begins, or begin before this
+        // thread has found its port.
         within(4 * patience, [&] {
             std::thread tool(
                 [&] { result = server.run(std::string("timeout -k 1 15 jack_midi_latency_test -s 16 -m ") + size); });
             EXPECT_TRUE(eventually(isThere, running(mainThread)));
             tool.join();
-            return result.find("Messages sent: 0") == std::string::npos;
+            return result.find("Messages received: 0") == std::string::npos;
         });
         EXPECT_THAT(result, HasSubstr("Messages received: 16"));
         EXPECT_THAT(result, ContainsRegex("Lowest latency: [0-9.]+ ms \\(1024 frames\\)"));
