@@ -43,6 +43,7 @@ extern "C" int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, 
 
 #if defined(QT_CORE_LIB)
 #include <QObject>
+#include <QThreadPool>
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
@@ -83,13 +84,34 @@ bool QMetaObject::invokeMethodImpl(
     __tsan_release(handed);
     return original(object, handed, type, result);
 }
+
+// The same for functions that Qt's threads run.
+void QThreadPool::start(std::function<void()> function, int priority)
+{
+    class HandedTask : public QRunnable {
+    public:
+        explicit HandedTask(std::function<void()> function) : m_function(std::move(function)) {}
+        void run() override
+        {
+            __tsan_acquire(this);
+            m_function();
+        }
+
+    private:
+        const std::function<void()> m_function;
+    };
+    auto* task = new HandedTask(std::move(function));
+    __tsan_release(task);
+    start(task, priority);
+}
 #endif
 #endif
 
 // Qt, X11 and JACK are not built with the sanitizer, which therefore misses how they keep their own threads apart: the
 // ones that read from the screen and the session bus; that Qt's event thread has ended before the first; and that JACK
 // passes the buffers of one client on to another. What xcb unlocks as its last deed seems to be unlocked by its caller,
-// the detector of repeated keys. The same goes for the graphics driver and its threads.
+// the detector of repeated keys. The same goes for the graphics driver and its threads, and for the languages that
+// HarfBuzz keeps for all threads in a list without locks. The C library guards its time zone with a lock of its own.
 extern "C" const char* __tsan_default_suppressions()
 {
     return "called_from_lib:libQt6Core.so\n"
@@ -103,6 +125,8 @@ extern "C" const char* __tsan_default_suppressions()
            "mutex:setServerOmitsReleases\n"
            "mutex:libGLX_mesa.so\n"
            "race:_dri.so\n"
+           "race:libharfbuzz.so\n"
+           "race:tzset_internal\n"
            "race:QWaitCondition::~QWaitCondition\n"
            "race:jack_midi_event_write\n";
 }
