@@ -54,8 +54,9 @@ bool Worker::end()
 bool Worker::finish(std::chrono::milliseconds longest)
 {
     std::unique_lock lock(m_mutex);
-    return m_isDone.wait_for(
-        lock, longest, [this] { return !m_isAtWork && (!m_interface || m_numPauses > 0 || m_messages->requests.isEmpty()); });
+    return m_isDone.wait_for(lock, longest, [this] {
+        return !m_isAtWork && (!m_interface || m_numPauses > 0 || m_messages->requests.isEmpty());
+    });
 }
 
 bool Worker::pause(std::chrono::milliseconds longest)

@@ -368,7 +368,9 @@ Long AudioUnitNode::UnLoad()
 
 Long AudioUnitNode::reportedLatency() const
 {
-    return m_latencyPort < 0 || m_isStuck ? 0 : Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
+    if (m_latencyPort < 0 || m_isStuck)
+        return 0;
+    return Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
 }
 
 bool AudioUnitNode::beginAnew()
