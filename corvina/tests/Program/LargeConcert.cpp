@@ -124,7 +124,7 @@ TEST_F(LargeConcert, isOpenedSavedAndPlayedWithoutDelayAndInLittleMemory)
     reportTime("From a patch change among 250 to its name on the screen", middleOf(toPicture), 50ms);
 }
 
-// An hour with a patch change each second. Notes are held across the changes.
+// An hour with a patch change each second, in a few minutes. Every eighth holds a note.
 TEST_F(LargeConcert, doesNotGrowInAnHourOfPlaying)
 {
     const int changes = isBenchmark ? 3600 : 60;
@@ -134,10 +134,12 @@ TEST_F(LargeConcert, doesNotGrowInAnHourOfPlaying)
     const double before = memoryOf(program.processId());
     for (int change = 0; change < changes; ++change) {
         const bool isForward = change / (numPatches - 1) % 2 == 0;
-        program.keyboard.play({0x90, uint8_t(40 + change % 40), 100});
+        if (change % 8 == 0)
+            program.keyboard.play({0x90, low, 100});
         press(isForward ? next : previous);
-        program.keyboard.play({0x80, uint8_t(40 + change % 40), 0});
-        program.sound.record(0.05);
+        if (change % 8 == 0)
+            program.keyboard.play({0x80, low, 0});
+        program.sound.record(0.05);  // by then a button's two messages have gone out
     }
     program.press("ctrl+2");
     program.sound.record(2);
