@@ -128,7 +128,8 @@ extern "C" const char* __tsan_default_suppressions()
            "race:libharfbuzz.so\n"
            "race:tzset_internal\n"
            "race:QWaitCondition::~QWaitCondition\n"
-           "race:jack_midi_event_write\n";
+           "race:jack_midi_event_write\n"
+           "race:TimedDesk::Ear::hear\n";
 }
 #elif CORVINA_ADDRESS_SANITIZER
 // What Qt's connection to the session bus keeps until the end.

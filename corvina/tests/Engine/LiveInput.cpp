@@ -208,9 +208,9 @@ TEST(ProgramChanges, whatFollowsInTheSamePeriodReachesTheNewPatchOfALargeConcert
         patch->engineNode()->setProgramChangeNumber(i % 128);
         patch->engineNode()->setHasProgramChangeNumber(i < 128);
     }
-    concert.document.corvinaEngine()->beginProcessing();
     JackClient jack("Corvina", server.name());
     WsMIDIStartup(jack);
+    concert.document.corvinaEngine()->beginProcessing();
     WsMIDISetActiveDocument(&concert.document);
     TimedDesk desk(server.name());
     Stopwatch stopwatch(jack, concert.document.pelionDocument());
@@ -237,6 +237,7 @@ TEST(ProgramChanges, whatFollowsInTheSamePeriodReachesTheNewPatchOfALargeConcert
     EXPECT_GT(punctual, 50) << "all of them, on a machine that is not busy";
     RecordProperty("atMostOnePeriodLate", punctual);
     WsMIDISetActiveDocument(nullptr);
+    concert.document.corvinaEngine()->exit();
     WsMIDIShutdown();
 }
 
