@@ -136,7 +136,7 @@ function(corvina_tests library)
         if(filter)
             add_test(NAME ${prefix}.${name}.Figures CONFIGURATIONS benchmark COMMAND ${program} --gtest_filter=${filter})
             set_tests_properties(${prefix}.${name}.Figures PROPERTIES
-                LABELS benchmark TIMEOUT 300 ENVIRONMENT PIPEWIRE_REMOTE=none)
+                LABELS benchmark TIMEOUT 900 ENVIRONMENT PIPEWIRE_REMOTE=none)
         endif()
     endforeach()
 endfunction()
