@@ -155,8 +155,8 @@ TEST_F(MIDIFiles, aControllerThatIsUnpluggedLetsGoOfWhatItHolds)
         ASSERT_TRUE(hears(2));
     }
     ASSERT_TRUE(hears(3));
-    EXPECT_EQ(notes().back().status, 0x80);
-    EXPECT_EQ(notes().back().key, 60);
+    EXPECT_EQ(notes()[2].status, 0x80);  // the pedal goes up after it
+    EXPECT_EQ(notes()[2].key, 60);
     EXPECT_TRUE(eventually([&] {
         const auto data = WsMIDICreateMIDIFileFromRecording();
         const auto file = readMidiFile(std::span(reinterpret_cast<const uint8_t*>(data.data()), size_t(data.size())));
