@@ -4,8 +4,10 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <fstream>
 #include <stdexcept>
+#include <thread>
 
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
@@ -77,7 +79,12 @@ BackgroundCommand JackServer::launch(const std::string& command) const
 
 bool JackServer::areConnected(const std::string& port, const std::string& other) const
 {
-    return run("jack_lsp -c '" + port + "'").find("\n   " + other) != std::string::npos;
+    if (run("jack_lsp -c '" + port + "'").find("\n   " + other) == std::string::npos)
+        return false;
+    // A new connection carries data from a later period on.
+    constexpr int periods = 4;
+    std::this_thread::sleep_for(std::chrono::microseconds(uint64_t(periods) * 1'000'000 * m_period / m_rate));
+    return true;
 }
 
 Sound JackServer::record(const std::string& port) const

@@ -37,7 +37,7 @@ public:
     // Starts a tool on this server, which runs until the result ends.
     [[nodiscard]] BackgroundCommand launch(const std::string& command) const;
 
-    // Whether a port whose name contains `port` is connected to one whose name begins with `other`.
+    // Whether a port whose name contains `port` is connected to one whose name begins with `other`, and carries data.
     bool areConnected(const std::string& port, const std::string& other) const;
     // The next second that comes out of the port, as one of JACK's own tools records it.
     Sound record(const std::string& port) const;

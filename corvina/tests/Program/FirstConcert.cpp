@@ -107,8 +107,9 @@ TEST_F(FirstConcert, isPlayedTaughtSteppedThroughAndFoundAgain)
 
     // So does a pad under the mouse.
     ASSERT_TRUE(program.isSilent());
+    const auto beforeKick = program.sound.now();
     program.click(centreOf(kickPad));
-    EXPECT_TRUE(program.sounds());
+    EXPECT_TRUE(eventually([&] { return program.sound.since(beforeKick).peak() > 0.005; }));
 
     // A knob that the mouse turns is heard, and shows its value.
     EXPECT_TRUE(shows(firstKnob, "Cutoff.*100"));
