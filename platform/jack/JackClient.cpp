@@ -157,10 +157,14 @@ void JackClient::waitForThreads()
 
 void JackClient::waitForChanges()
 {
+    // Such a connection is forgotten at a look while the other port is still there.
+    const auto remembersTakenOff = [](const JackPort* port) {
+        return std::ranges::any_of(port->m_connections, [](const auto& one) { return one.takenOff.has_value(); });
+    };
     bool hasToRetry = false;
     {
         std::lock_guard lock(m_mutex);
-        hasToRetry = m_isConnectionRefused || isServerNew();
+        hasToRetry = m_isConnectionRefused || isServerNew() || std::ranges::any_of(m_ports, remembersTakenOff);
     }
     if (hasToRetry || hasOnlyStandIn())
         m_wake.waitFor(retryInterval);
@@ -487,14 +491,17 @@ void JackClient::updateConnections(
         return std::any_of(connections.begin(), connections.end(), [&](const auto& one) { return one.other == other; });
     };
     for (auto& connection : port.m_connections) {
-        if (isMade(connection.other) || isForgotten(connection.takenOff))
+        if (isMade(connection.other))
             continue;
+        // On a busy machine this comes late, and the other port may have gone long ago.
         const bool isThere = peers.contains(connection.other);
         const bool wasMade = std::exchange(connection.isMade, false);
         if (!isThere || newPeers.contains(connection.other))
             connection.takenOff.reset();
         else if (wasMade)
             connection.takenOff = microsecondsNow();
+        else if (isForgotten(connection.takenOff))
+            continue;
         if (isThere && !connection.takenOff)
             connection.isMade = connect(port, connection.other);
         connections.push_back(std::move(connection));

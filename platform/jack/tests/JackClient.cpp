@@ -120,6 +120,38 @@ TEST(JackClient, connectsPortsThatComeBack)
     }
 }
 
+// A port that goes away takes its connections off first. The program may see only that, and have no time to look again.
+TEST(JackClient, connectsPortsThatWentWhileItWasBusy)
+{
+    struct BusyPart : JackPart {
+        void portsChanged() override
+        {
+            if (!port->connections().empty())
+                return;
+            isBusy = true;
+            (void)eventually([this] { return mayGoOn.load(); });
+        }
+        std::shared_ptr<JackPort> port;
+        std::atomic<bool> isBusy = false, mayGoOn = false;
+    };
+    const JackServer server;
+    JackClient client("Corvina", server.name());
+    BusyPart part;
+    part.port = client.addPort("in", JackPortKind::AudioInput, {"metro:440_bpm"});
+    auto before = server.launch("jack_metro -b 440 -n metro");
+    EXPECT_TRUE(eventually([&] { return part.port->isConnected(); }));
+    client.add(part);
+    server.run("jack_disconnect metro:440_bpm Corvina:in");
+    EXPECT_TRUE(eventually([&] { return part.isBusy.load(); }));
+    before.stop();
+    sleepMicroseconds(500'000);
+    part.mayGoOn = true;
+    EXPECT_TRUE(eventually([&] { return !part.port->connections().empty(); }));
+    const auto after = server.launch("jack_metro -b 440 -n metro");
+    EXPECT_TRUE(eventually([&] { return part.port->isConnected(); }));
+    client.remove(part);
+}
+
 TEST(JackClient, waitsForAServer)
 {
     JackServer server;
