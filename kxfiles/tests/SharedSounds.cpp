@@ -125,7 +125,7 @@ Positions positionsOf(const CTransients& transients)
 {
     Positions positions;
     for (const auto& transient : transients)
-        positions.push_back(transient.position);
+        positions.push_back(int64_t(transient.position));  // a copy, as it stands unaligned
     return positions;
 }
 
