@@ -123,7 +123,7 @@ function(corvina_tests library)
         string(REGEX REPLACE "\\.cpp$" "" name ${source})
         string(REPLACE "/" "." name ${name})
         add_test(NAME ${prefix}.${name} COMMAND ${program} --file=tests/${source})
-        set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT 300)
+        set_tests_properties(${prefix}.${name} PROPERTIES TIMEOUT $<IF:$<BOOL:${CORVINA_SANITIZE}>,1200,300>)
         # No test plays through the desktop's own sound server.
         set_property(TEST ${prefix}.${name} APPEND PROPERTY ENVIRONMENT PIPEWIRE_REMOTE=none)
         # Sound that is played in real time needs a processor when it is due: at most four such tests run at once.
