@@ -719,6 +719,29 @@ void AudioUnitNode::hear(const MDPlugInputBusList* inputs, Long done, Long frame
             else
                 std::copy_n(channel(copy + input), frames, to);
         }
+        whisper(*m_instances[copy], frames);
+    }
+}
+
+// Some reverbs cut off their tail as soon as exact silence comes in. Until it has faded they get a constant instead,
+// which nobody hears. What an amplifier makes of it is as constant, and so no tail.
+void AudioUnitNode::whisper(Instance& instance, Long frames) const
+{
+    constexpr float inaudible = 1e-8F;
+    constexpr float faded = 1e-6F;
+    const auto ringsOn = [&](size_t output) {
+        const float* made = instance.audio(output);  // in the last run
+        const auto [lowest, highest] = std::minmax_element(made, made + frames);
+        return *highest - *lowest > faded;
+    };
+    for (const size_t input : m_inputs) {
+        float* const begin = instance.audio(input);
+        float* const end = begin + frames;
+        float* silence = end;
+        while (silence > begin && silence[-1] == 0)
+            --silence;
+        if (silence > begin || std::ranges::any_of(m_outputs, ringsOn))
+            std::fill(silence, end, inaudible);
     }
 }
 

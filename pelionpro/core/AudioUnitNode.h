@@ -106,6 +106,7 @@ private:
     void tellEvents(Long begin, Long frames);
     void tellMidi(int32_t frame, const MidiRegion& event);
     void hear(const MDPlugInputBusList* inputs, Long done, Long frames);
+    void whisper(audiounit::Instance& instance, Long frames) const;
     void sound(const MDPlugOutputBusList& outputs, Long done, Long frames);
     void passOn(const MDPlugInputBusList* inputs, const MDPlugOutputBusList& outputs, Long done, Long frames) const;
 

@@ -144,6 +144,30 @@ TEST_F(AudioUnitNodes, soundLikeLv2apply)
     }
 }
 
+TEST_F(AudioUnitNodes, letAReverbFadeOutWhenItsInputEnds)
+{
+    bundles.addInstalled("mda.lv2");
+    constexpr size_t fade = 8000, end = 10'000;
+    Samples input(4 * kRate);
+    for (size_t i = 0; i < end; ++i)
+        input[i] = 0.3F * std::sin(0.03F * float(i)) * std::min(1.0F, float(end - i) / float(end - fade));
+    for (const size_t block : {64, 1000}) {
+        SCOPED_TRACE(block);
+        const auto node = make("http://drobilla.net/plugins/mda/Ambience", 2, 2, Long(block));
+        load();
+        const auto heard = play(*node, input, block)[0];
+        const auto largestBend = [&](size_t from, size_t to) {
+            float largest = 0;
+            for (size_t i = from; i < to; ++i)
+                largest = std::max(largest, std::abs(heard[i] - 2 * heard[i - 1] + heard[i - 2]));
+            return largest;
+        };
+        EXPECT_LT(largestBend(fade, heard.size()), 2 * largestBend(fade / 2, fade)) << "a click";
+        EXPECT_GT(*std::max_element(&heard[end + 1000], &heard[end + 2000]), 0.001F);
+        EXPECT_EQ(heard.back(), 0) << "it comes to rest";
+    }
+}
+
 TEST_F(AudioUnitNodes, tellTheMetronomeTheTempo)
 {
     bundles.addInstalled("eg-metro.lv2");
