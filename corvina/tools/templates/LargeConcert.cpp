@@ -65,7 +65,7 @@ struct LargeConcert : TemplateConcert {
         for (int i = 0; const auto& [label, action, controller] : buttons) {
             const auto button = addControl("Button", {114.0 + 8 * i++, 76, 7, 10});
             document.workspaceManager()->hardwareSetup()->setPluginIdentityForController(
-                button->identity(), WsController(WsMIDIPortReference::all(), 0, controller, WsController::Absolute));
+                button->identity(), WsController(WsMIDIPortReference::all(), 0, controller, WsController::ButtonMomentary));
             setAction(button, action);
             look(button, blue, label);
         }
