@@ -47,10 +47,12 @@ TEST(AudioQueueDriver, playsThroughTheSystemsOutput)
     ASSERT_TRUE(host.devices.nullDevice().record(file));
     host.devices.nullDevice().setSpeed(0);
     ASSERT_EQ(engine->Start(0), 0);
-    // The device goes on when the queue's thread has caught up.
+    // The device goes on when the queue's thread has caught up. GetLocation() would go on by the clock.
+    auto& md = dynamic_cast<MD&>(*engine);
+    constexpr Long twoBuffers = 2 * 1024 * 44100 / 32000;
     for (Long played = 0; played < 30'000; played += 512) {
-        ASSERT_TRUE(eventually([&] { return engine->GetLocation() > played - 1500; })) << played;
-        waitForLevels(dynamic_cast<MD&>(*engine));
+        ASSERT_TRUE(eventually([&] { return md.parts().state.outputPos >= played + twoBuffers - 10; })) << played;
+        waitForLevels(md);
         host.devices.nullDevice().step();
     }
     EXPECT_LT(engine->GetLocation(), 36'000);
