@@ -15,16 +15,12 @@ namespace {
 struct Instances : testing::Test {
     std::unique_ptr<Instance> make(const std::string& name, int kind)
     {
-        const auto uri = "urn:corvina:test:" + name;
+        bundles.add(name, kind);
         auto& world = PlugInWorld::shared();
         {
             const std::lock_guard lock(world.mutex);
-            // Once in a process: Lilv loses the old ports when a plug-in is read again.
-            if (!world.describe(uri)) {
-                bundles.add(name, kind);
-                world.open(bundles.path(name + ".lv2"));
-            }
-            about = world.describe(uri).value();
+            world.open(bundles.path(name + ".lv2"));
+            about = world.describe("urn:corvina:test:" + name).value();
         }
         controls = Instance::Controls(about.ports.size());
         auto instance = Instance::make(about, 48000, 64, controls);
