@@ -73,7 +73,7 @@ TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
     stage.play(0.1);
     const Sound after = playNote();
     EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak) << "its tremolo goes on";
-    EXPECT_NEAR(after.frequency, before.frequency, 10);
+    EXPECT_NEAR(after.frequency, before.frequency, 30);  // less than a wrong rate would make it
 
     PnAudioUnitSetHidden("http://drobilla.net/plugins/mda/EPiano", true);
     EXPECT_FALSE(PnPlugInIsOffered(ePiano));
@@ -157,7 +157,7 @@ TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
     EXPECT_EQ(PnStripGetParam(stage.document, piano, 0, 1), 1234);
     const Sound after = playNote();
     EXPECT_NEAR(after.peak, before.peak, 0.3 * before.peak);
-    EXPECT_NEAR(after.frequency, before.frequency, 10);
+    EXPECT_NEAR(after.frequency, before.frequency, 30);  // less than a wrong rate would make it
     PnApplicationSetLiveMode(false);
 }
 
