@@ -53,6 +53,8 @@ public:
         // The desktop's own panels would let the user walk into the folder.
         setOption(DontUseNativeDialog);
         setAcceptMode(mode);
+        if (!m_options.action.isEmpty())
+            setLabelText(Accept, m_options.action);
         setFileMode(mode == AcceptSave ? AnyFile : ExistingFile);
         QString patterns = '*' + m_extension;
         for (const auto& other : type.otherExtensions)
@@ -72,6 +74,14 @@ public:
             selectFile(package.fileName());
             accept();
         });
+        // With the name of a folder, Qt calls the button "Open". A package is replaced.
+        if (const auto* field = findChild<QLineEdit*>("fileNameEdit"); field && mode == AcceptSave) {
+            const auto keepAction = [this, action = labelText(Accept)](const QString& name) {
+                if (isPackage(name))
+                    setLabelText(Accept, action);
+            };
+            connect(field, &QLineEdit::textChanged, this, keepAction, Qt::QueuedConnection);
+        }
         if (auto* grid = qobject_cast<QGridLayout*>(layout()); grid && m_options.view)
             grid->addWidget(m_options.view, grid->rowCount(), 0, 1, -1);
     }
@@ -146,9 +156,9 @@ QString askWhereToSave(QWidget* parent, const QString& title, const QString& pat
 
 }  // namespace
 
-QString askForPackage(const QString& title, const QString& folder, const PackageType& type)
+QString askForPackage(const QString& title, const QString& folder, const PackageType& type, const QString& action)
 {
-    PackagePanel panel(nullptr, title, folder, type, QFileDialog::AcceptOpen);
+    PackagePanel panel(nullptr, title, folder, type, QFileDialog::AcceptOpen, {.action = action});
     return panel.exec() == QDialog::Accepted ? panel.path() : QString();
 }
 

@@ -16,15 +16,18 @@ struct PackageType {
     QStringList otherExtensions = {};  // that are opened, too
 };
 
-// The path of the package that the user chooses among folders and packages of that type; empty when cancelled.
-QString askForPackage(const QString& title, const QString& folder, const PackageType& type);
+// The path of the package that the user chooses among folders and packages of that type; empty when cancelled. `action`
+// is the title of the button, when it is not "Open".
+QString askForPackage(
+    const QString& title, const QString& folder, const PackageType& type, const QString& action = {});
 
 // What a caller adds to the panel that asks where to save.
 struct SavePanelOptions {
     QWidget* view = nullptr;  // shown below the fields; the caller's
     // Gets the path that the user has confirmed. Returns another one that it has settled with the user, or the same; or
     // nothing, which keeps the panel open.
-    std::function<std::optional<QString>(const QString& path)> accept;
+    std::function<std::optional<QString>(const QString& path)> accept = {};
+    QString action = {};  // the title of the button, when it is not "Save"
 };
 
 // Where to save one, with the extension; empty when the user cancels. Begins with the name and folder of `path`, and

@@ -4,9 +4,12 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QTimer>
+#include <filesystem>
 
+#include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
@@ -23,6 +26,25 @@ TEST(FilePanels, saveUnderTheWholeNameWithQuotationMarks)
     });
     EXPECT_EQ(askWhereToSaveFile(nullptr, "Save", path, "Settings", "cst"),
         QString::fromStdString(folder.path() / "Tom's \"Big\" Pad 2.5.cst"));
+}
+
+// Qt would call it "Open", as packages are folders.
+TEST(FilePanels, theButtonSaysWhatIsDoneWithAPackageThatIsThere)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Pad.patch";
+    std::filesystem::create_directory(path);
+    QTimer::singleShot(0, qApp, [] {
+        auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+        ASSERT_TRUE(panel);
+        EXPECT_TRUE(eventually([&] {
+            QApplication::processEvents();
+            return panel->labelText(QFileDialog::Accept) == "Export";
+        }));
+        panel->reject();
+    });
+    askWhereToSavePackage(
+        "Export", QString::fromStdString(path), {"patch", "Patch", "Patches", {}}, {.action = "Export"});
 }
 
 }  // namespace

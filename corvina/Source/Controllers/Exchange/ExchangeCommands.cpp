@@ -140,8 +140,8 @@ void ExchangeCommands::savePatchSet(QObject*)
     if (nodes.isEmpty())
         return;
     const auto name = FileWrapper::fileName(nodes.first()->exportNameWithNumDigits(0));
-    const auto path =
-        askWhereToSavePackage(tr("Export"), QDir(folderFor("patch")).filePath(name + ".patch"), patchType());
+    const auto path = askWhereToSavePackage(tr("Export"), QDir(folderFor("patch")).filePath(name + ".patch"),
+        patchType(), {.action = tr("Export")});
     if (path.isEmpty())
         return;
     rememberFolderOf(path, "patch");
@@ -152,7 +152,7 @@ void ExchangeCommands::savePatchSet(QObject*)
 
 void ExchangeCommands::addPatchSet(QObject*)
 {
-    const auto path = askForPackage(tr("Import Patches and Sets"), folderFor("patch"), patchType());
+    const auto path = askForPackage(tr("Import Patches and Sets"), folderFor("patch"), patchType(), tr("Import"));
     if (path.isEmpty())
         return;
     rememberFolderOf(path, "patch");
@@ -175,7 +175,7 @@ void ExchangeCommands::addPatchSetWithURL(const QString& path)
 
 void ExchangeCommands::openLayout(QObject*)
 {
-    const auto path = askForPackage(tr("Import Layout"), folderFor("layout"), layoutType());
+    const auto path = askForPackage(tr("Import Layout"), folderFor("layout"), layoutType(), tr("Import"));
     if (path.isEmpty())
         return;
     rememberFolderOf(path, "layout");
@@ -200,8 +200,8 @@ void ExchangeCommands::saveAsLayout(QObject*)
     if (m_controller.windowMode() != WsWindowMode::Layout)
         return;
     document().workspaceManager()->cacheWorkspaceSnapshot();
-    const auto path =
-        askWhereToSavePackage(tr("Export"), QDir(folderFor("layout")).filePath("Layout.layout"), layoutType());
+    const auto path = askWhereToSavePackage(tr("Export"), QDir(folderFor("layout")).filePath("Layout.layout"),
+        layoutType(), {.action = tr("Export")});
     DocumentError error;
     if (!path.isEmpty() && !saveLayoutToURL(path, &error))
         error.present();

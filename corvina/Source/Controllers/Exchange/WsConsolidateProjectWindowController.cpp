@@ -39,8 +39,11 @@ WsConsolidateProjectWindowController::WsConsolidateProjectWindowController(WsDoc
     window()->setWindowTitle(tr("Consolidate Project"));
     form().note("projectPath");
     const QList<Form::Choice> modes {{tr("Leave"), Leave}, {tr("Move"), Move}, {tr("Copy"), Copy}};
-    for (const auto& kind : kinds)
-        form().popUp(tr(kind.description) + ':', kind.key, modes);
+    for (const auto& kind : kinds) {
+        auto label = tr(kind.description) + ':';
+        label[0] = label[0].toUpper();  // the questions have some in the midst of a sentence
+        form().popUp(label, kind.key, modes);
+    }
     form().checkBox(tr("Delete folders left empty"), "deletesEmptyFolders");
     form().setObject(this);
     const auto addButton = [&](const QString& title, QDialogButtonBox::ButtonRole role, auto slot) {

@@ -16,6 +16,7 @@ HelpViewer::HelpViewer()
     setWindowTitle(tr("Corvina Help"));
     setAttribute(Qt::WA_QuitOnClose, false);
     setOpenExternalLinks(true);
+    setWordWrapMode(QTextOption::WordWrap);  // tables would break the names of functions
     document()->setDocumentMargin(24);
     resize(720, 640);
     connect(new QShortcut(QKeySequence::Cancel, this), &QShortcut::activated, this, &QWidget::close);
