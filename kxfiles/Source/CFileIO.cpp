@@ -122,6 +122,8 @@ int32_t CFileIO::Read(void* buffer, int64_t position, int32_t count)
 // when the file ends before them.
 bool CFileIO::readFromCache(void* buffer, int64_t position, int32_t count)
 {
+    if (count == 0)  // there may be neither a buffer nor a cache
+        return true;
     if (count > m_cacheSize)
         return false;
     if (position < m_cachePosition || position + count > m_cachePosition + m_cacheValid) {

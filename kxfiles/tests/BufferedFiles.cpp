@@ -83,6 +83,12 @@ TEST_F(BufferedFiles, theReadCacheServesWhatItHolds)
     EXPECT_EQ(read(file, 10, 3), "xxx");
 }
 
+TEST_F(BufferedFiles, nothingIsReadWithoutABuffer)
+{
+    CFileIO file(counting(10), CFileIO::kReadOnly);
+    EXPECT_EQ(file.Read(nullptr, 4, 0), kFileOk);
+}
+
 TEST_F(BufferedFiles, readsSeeWhatWaitsInTheWriteCache)
 {
     const auto there = counting(100);
