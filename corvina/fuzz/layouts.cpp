@@ -4,6 +4,12 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/fuzz/Application.h"
 #include "platform/base/Log.h"
+#include "platform/model/fuzz/DamagedPropertyList.h"
+
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
+{
+    return mutatePropertyList(data, size, mostBytes, seed);
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

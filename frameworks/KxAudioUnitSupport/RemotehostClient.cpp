@@ -126,26 +126,33 @@ int16_t RemotehostClient::open(const ComponentDescription& component)
     return send(Command::Open, sizeof component) ? m_page->result() : int16_t(CannotOpen);
 }
 
-std::vector<uint8_t> RemotehostClient::property(Property property)
+std::vector<uint8_t> readProperty(
+    Page& page, Property property, const std::function<bool(Command command, uint32_t argument)>& send)
 {
-    if (!isAlive())
+    page.setRequest(PropertyInfo {.property = property});
+    if (!send(Command::PropertyInfo, sizeof(PropertyInfo)) || page.result() != NoError)
         return {};
-    m_page->setRequest(PropertyInfo {.property = property});
-    if (!send(Command::PropertyInfo, sizeof(PropertyInfo)) || m_page->result() != NoError)
+    const size_t size = page.request<PropertyInfo>().size;
+    page.setRequest(PropertyRequest {.property = property, .size = uint32_t(size)});
+    if (size > kLargestReply || !send(Command::GetProperty, sizeof(PropertyRequest)) || page.result() != NoError)
         return {};
-    const size_t size = m_page->request<PropertyInfo>().size;
-    m_page->setRequest(PropertyRequest {.property = property, .size = uint32_t(size)});
-    if (size > kLargestReply || !send(Command::GetProperty, sizeof(PropertyRequest)) || m_page->result() != NoError)
-        return {};
-    std::vector<uint8_t> reply(std::min<size_t>(m_page->request<PropertyRequest>().size, size));
+    std::vector<uint8_t> reply(std::min<size_t>(page.request<PropertyRequest>().size, size));
     for (size_t done = 0; done < reply.size();) {
         const size_t part = std::min(reply.size() - done, Page::kPayloadSize);
         if (!send(Command::ReadReply, uint32_t(part)))
             return {};
-        std::copy_n(m_page->payload().begin(), part, reply.begin() + std::ptrdiff_t(done));
+        std::copy_n(page.payload().begin(), part, reply.begin() + std::ptrdiff_t(done));
         done += part;
     }
     return reply;
+}
+
+std::vector<uint8_t> RemotehostClient::property(Property property)
+{
+    if (!isAlive())
+        return {};
+    return readProperty(
+        *m_page, property, [this](Command command, uint32_t argument) { return send(command, argument); });
 }
 
 std::optional<audiounit::BundleContents> RemotehostClient::contents()

@@ -5,11 +5,17 @@
 
 #include <atomic>
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "frameworks/KxAudioUnitSupport/PlugInDescription.h"
 #include "frameworks/KxAudioUnitSupport/RemotehostPage.h"
+
+// Reads a property of what is open, through a page that the other process can write to at any time. `send` returns
+// false when no answer comes; then, and for an error, the result is empty.
+std::vector<uint8_t> readProperty(remotehost::Page& page, remotehost::Property property,
+    const std::function<bool(remotehost::Command command, uint32_t argument)>& send);
 
 class RemotehostClient {
 public:

@@ -10,7 +10,6 @@
 #include <QTimer>
 #include <cstdlib>
 #include <fstream>
-#include <limits>
 #include <random>
 
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
@@ -30,7 +29,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "platform/model/EngineServices.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/fuzz/DamagedPropertyList.h"
 
 namespace {
 
@@ -77,46 +76,13 @@ private:
             return bytes.truncate(qsizetype(below(size_t(bytes.size())))), bytes.detach(), "cut";
         if (const auto list = readPropertyList(bytes); kind > 2 && list.isValid()) {
             std::string what;
-            if (const auto changed = writePropertyList(change(list, what), PropertyListFormat::Binary);
+            if (const auto changed = writePropertyList(withDamage(list, m_random, what), PropertyListFormat::Binary);
                 !changed.isEmpty())
                 return bytes = changed, what;
         }
         for (size_t flips = 1 + below(4); flips > 0; --flips)
             bytes[qsizetype(below(size_t(bytes.size())))] ^= char(1 << below(8));
         return "flipped";
-    }
-
-    // A value somewhere in the tree is another one or has gone: such a file is whole, and makes no sense.
-    QVariant change(const QVariant& value, std::string& what)
-    {
-        if (value.metaType() == QMetaType::fromType<QVariantMap>() && !value.toMap().isEmpty()) {
-            auto map = value.toMap();
-            // Nearly all of an archive stands there.
-            const auto key = map.contains("$objects") && below(8) > 0
-                ? QString("$objects")
-                : map.keys()[qsizetype(below(size_t(map.size())))];
-            what += "/" + key.toStdString();
-            below(8) == 0 ? (void)(map.remove(key), what += " missing") : (void)(map[key] = change(map[key], what));
-            return map;
-        }
-        if (value.metaType() == QMetaType::fromType<QVariantList>() && !value.toList().isEmpty()) {
-            auto list = value.toList();
-            const auto index = qsizetype(below(size_t(list.size())));
-            what += "/" + std::to_string(index);
-            below(16) == 0 ? (void)(list.removeAt(index), what += " missing")
-                           : (void)(list[index] = change(list[index], what));
-            return list;
-        }
-        const QVariantList others {0, 1, -1, 3, 127, 1e9, -1e30, std::numeric_limits<qint64>::min(),
-            std::numeric_limits<int>::max(), std::numeric_limits<double>::quiet_NaN(),
-            std::numeric_limits<double>::infinity(), 0.5, true, "", "x", QString(5000, 'y'), "{{1e20, nan}, {-5, 0}}",
-            QByteArray(), QByteArray(64, '\xFF'), QVariantList(), QVariantMap(),
-            QVariant::fromValue(ArchiveUid {quint32(below(200))}),
-            QVariant::fromValue(ArchiveUid {quint32(below(200))}),
-            QVariant::fromValue(ArchiveUid {quint32(below(200))})};
-        const auto which = below(size_t(others.size()));
-        what += " is value " + std::to_string(which);
-        return others[qsizetype(which)];
     }
 
     std::mt19937 m_random;

@@ -1,0 +1,109 @@
+// Opens the input as a concert or a patch file, as the program does. What has opened can be saved, and opened again.
+//
+// The input is a property list: a dictionary for each folder, with the data of its files.
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
+#include "corvina/Source/Patchlist/PatchFile.h"
+#include "corvina/fuzz/Application.h"
+#include "platform/base/Log.h"
+#include "platform/model/Coder.h"
+#include "platform/model/EngineServices.h"
+#include "platform/model/FileWrapper.h"
+#include "platform/model/fuzz/DamagedPropertyList.h"
+
+namespace {
+
+struct Scratch {
+    Scratch() { std::filesystem::create_directory(folder); }
+    ~Scratch() { std::filesystem::remove_all(folder); }
+    QString path(const char* name) const { return QString::fromStdString(folder / name); }
+    std::filesystem::path folder = "/dev/shm/corvina-concerts-" + std::to_string(getpid());
+};
+
+QVariantMap treeIn(const uint8_t* data, size_t size)
+{
+    return readPropertyList({reinterpret_cast<const char*>(data), qsizetype(size)}).toMap();
+}
+
+std::shared_ptr<FileWrapper> packageOf(const QVariantMap& tree)
+{
+    auto package = std::make_shared<FileWrapper>();
+    for (const auto& [name, member] : tree.asKeyValueRange()) {
+        const bool isFolder = member.typeId() == QMetaType::QVariantMap;
+        package->add(name, isFolder ? packageOf(member.toMap()) : std::make_shared<FileWrapper>(member.toByteArray()));
+    }
+    return package;
+}
+
+// Damages a file somewhere in the tree.
+void damage(QVariant& member, std::mt19937& random)
+{
+    if (member.typeId() == QMetaType::QVariantMap && !member.toMap().isEmpty()) {
+        auto folder = member.toMap();
+        damage(*std::next(folder.begin(), std::ptrdiff_t(random() % size_t(folder.size()))), random);
+        member = folder;
+        return;
+    }
+    auto bytes = member.toByteArray();
+    const auto size = size_t(bytes.size());
+    bytes.resize(bytes.size() + 4096);
+    bytes.resize(qsizetype(
+        mutatePropertyList(reinterpret_cast<uint8_t*>(bytes.data()), size, size_t(bytes.size()), unsigned(random()))));
+    member = bytes;
+}
+
+void readPatches(const QString& path)
+{
+    static auto* const document = new WsDocument;
+    try {
+        patchFile::read(path, *document, [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
+    } catch (const ArchiveError&) {
+        // a message, as it should be
+    }
+}
+
+}  // namespace
+
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
+{
+    std::mt19937 random(seed);
+    QVariant tree = treeIn(data, size);
+    damage(tree, random);
+    const auto damaged = writePropertyList(tree, PropertyListFormat::Binary);
+    if (damaged.isEmpty() || size_t(damaged.size()) > mostBytes)
+        return size;
+    std::ranges::copy(damaged, data);
+    return size_t(damaged.size());
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    startApplication();
+    [[maybe_unused]] static const bool hasServices = (installEngineServices(), true);
+    static const Scratch scratch;
+    static auto* const documents = new WsDocumentController;
+    const LogCapture quiet;
+    const auto package = packageOf(treeIn(data, size));
+    const auto path = scratch.path("Live.concert"), copy = scratch.path("Copy.concert");
+    if (package->write(path))
+        return 0;
+    if (package->member("nodes.plist")) {
+        readPatches(path);
+        return 0;
+    }
+    if (auto* document = documents->openDocumentWithContentsOfURLDisplay(path, false, nullptr)) {
+        const bool isSaved = document->saveToURLForSaveOperation(copy, WsDocument::SaveOperation::SaveAs);
+        document->close();
+        auto* again = isSaved ? documents->openDocumentWithContentsOfURLDisplay(copy, false, nullptr) : nullptr;
+        if (!again)
+            std::abort();
+        again->close();
+    }
+    QCoreApplication::processEvents();
+    return 0;
+}

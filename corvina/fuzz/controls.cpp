@@ -1,0 +1,77 @@
+// Pastes the input as copied screen controls, adds it as a grouped control, and has the stage calculate them.
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Workspace/Palette/GroupedControl.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "corvina/fuzz/Application.h"
+#include "pelionpro/core/PnDocument.h"
+#include "platform/base/Log.h"
+#include "platform/base/MainThread.h"
+#include "platform/model/fuzz/DamagedPropertyList.h"
+
+namespace {
+
+// A concert without controls, in layout mode.
+struct Stage {
+    Stage()
+    {
+        const auto project = PnDocumentCreate();
+        const auto empty = PnDocumentGetData(project);
+        PnDocumentDelete(project);
+        document.openPelionDocument({reinterpret_cast<const char*>(empty.data()), qsizetype(empty.size())}, {});
+        document.workspaceManager()->loadData();
+        workspace().viewState()->setWindowMode(WsWindowMode::Layout);
+        std::filesystem::create_directories(group);
+    }
+    ~Stage() { std::filesystem::remove_all(groups); }
+
+    WsStandardWorkspace& workspace() { return *document.workspaceManager()->standardWorkspace(); }
+    void calculateAndClear()
+    {
+        workspace().calculate();
+        mainThread.run();
+        workspace().removeItems(workspace().viewObjects());
+        workspace().cleanupPlugins();
+        workspace().calculate();
+        document.undoManager()->removeAllActions();
+        mainThread.run();
+    }
+
+    ManualMainThread mainThread;
+    WsDocument document;
+    const std::filesystem::path groups = "/dev/shm/corvina-groups-" + std::to_string(getpid());
+    const std::filesystem::path group = groups / "Knobs.mob";
+};
+
+}  // namespace
+
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
+{
+    return mutatePropertyList(data, size, mostBytes, seed);
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    startApplication();
+    const LogCapture quiet;
+    static auto& stage = *new Stage;
+    const QByteArray copy(reinterpret_cast<const char*>(data), qsizetype(size));
+    for (const bool retainIdentity : {false, true})
+        stage.workspace().addObjectsFromEncodedDataRetainIdentity(copy, retainIdentity);
+    stage.calculateAndClear();
+
+    std::ofstream(stage.group / "Object.mobData", std::ios::binary).write(copy.constData(), copy.size());
+    for (const auto& group : GroupedControl::inFolder(QString::fromStdString(stage.groups), false)) {
+        stage.workspace().setDraggingPlist(group.creation);
+        stage.workspace().createItemAtLocationInShelf({300, 200});
+        stage.workspace().setDraggingPlist({});
+    }
+    stage.calculateAndClear();
+    return 0;
+}

@@ -1,0 +1,60 @@
+// Loads the input as a file with the settings of two audio interfaces, shows them, and saves them. What has been saved
+// can be loaded.
+#include <unistd.h>
+
+#include <QCoreApplication>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+
+#include "kxapogeesupport/core/SimulatedApogee.h"
+#include "kxapogeesupport/ui/EnsembleSettings.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/base/Log.h"
+#include "platform/model/EngineServices.h"
+#include "platform/model/fuzz/DamagedPropertyList.h"
+
+namespace {
+
+struct Units {
+    Units()
+    {
+        installEngineServices();
+        for (const int number : {1, 2})
+            devices.add(std::make_shared<apogee::SimulatedDevice>(apogee::Model::Ensemble, number));
+    }
+    AudioDevices devices;
+};
+
+struct Scratch {
+    ~Scratch() { std::filesystem::remove(path); }
+    std::string path = "/dev/shm/corvina-apogee-" + std::to_string(getpid()) + ".plist";
+};
+
+}  // namespace
+
+extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
+{
+    return mutatePropertyList(data, size, mostBytes, seed);
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
+{
+    static int count = 0;
+    static auto* const application = new QCoreApplication(count, nullptr);
+    [[maybe_unused]] static auto* const units = new Units;
+    static const Scratch scratch;
+    const LogCapture quiet;
+    std::ofstream(scratch.path, std::ios::binary).write(reinterpret_cast<const char*>(data), long(size));
+    const auto path = QString::fromStdString(scratch.path);
+    EnsembleSettings settings;
+    if (settings.loadFile(path)) {
+        for (const char* key : {"clockSources", "unitNames", "GeneralClockSelect", "OutputsMainLevel"})
+            if (settings.hasKey(key))
+                settings.valueForKey(key);
+        if (settings.saveFile(path).isEmpty() && !settings.loadFile(path))
+            std::abort();
+    }
+    application->processEvents();
+    return 0;
+}
