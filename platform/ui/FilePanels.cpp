@@ -74,8 +74,8 @@ public:
             selectFile(package.fileName());
             accept();
         });
-        // With the name of a folder, Qt calls the button "Open". A package is replaced.
-        if (const auto* field = findChild<QLineEdit*>("fileNameEdit"); field && mode == AcceptSave) {
+        // With the name of a folder, Qt calls the button "Open", but a package is no folder to go into.
+        if (const auto* field = findChild<QLineEdit*>("fileNameEdit"); field) {
             const auto keepAction = [this, action = labelText(Accept)](const QString& name) {
                 if (isPackage(name))
                     setLabelText(Accept, action);

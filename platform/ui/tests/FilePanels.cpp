@@ -34,17 +34,23 @@ TEST(FilePanels, theButtonSaysWhatIsDoneWithAPackageThatIsThere)
     const TemporaryFolder folder;
     const auto path = folder.path() / "Pad.patch";
     std::filesystem::create_directory(path);
-    QTimer::singleShot(0, qApp, [] {
-        auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
-        ASSERT_TRUE(panel);
-        EXPECT_TRUE(eventually([&] {
-            QApplication::processEvents();
-            return panel->labelText(QFileDialog::Accept) == "Export";
-        }));
-        panel->reject();
-    });
-    askWhereToSavePackage(
-        "Export", QString::fromStdString(path), {"patch", "Patch", "Patches", {}}, {.action = "Export"});
+    const auto expectButton = [](const QString& action) {
+        QTimer::singleShot(0, qApp, [action] {
+            auto* panel = qobject_cast<QFileDialog*>(QApplication::activeModalWidget());
+            ASSERT_TRUE(panel);
+            panel->findChild<QLineEdit*>("fileNameEdit")->setText("Pad.patch");
+            EXPECT_TRUE(eventually([&] {
+                QApplication::processEvents();
+                return panel->labelText(QFileDialog::Accept) == action;
+            }));
+            panel->reject();
+        });
+    };
+    const PackageType type {"patch", "Patch", "Patches", {}};
+    expectButton("Export");
+    askWhereToSavePackage("Export", QString::fromStdString(path), type, {.action = "Export"});
+    expectButton("Import");
+    askForPackage("Import", QString::fromStdString(folder.path()), type, "Import");
 }
 
 }  // namespace
