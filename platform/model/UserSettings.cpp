@@ -13,7 +13,8 @@
 
 UserSettings& UserSettings::standard()
 {
-    static const auto settings = std::make_shared<UserSettings>();
+    // Never destroyed: threads that play on while the program ends still read it.
+    static const auto& settings = *new std::shared_ptr(std::make_shared<UserSettings>());
     return *settings;
 }
 
