@@ -3,7 +3,6 @@
 #pragma once
 
 #include <QPoint>
-#include <algorithm>
 #include <filesystem>
 #include <functional>
 
@@ -29,11 +28,10 @@ public:
     QPoint blankPlace() const { return m_corner + QPoint(150, 120); }
     void bringToFront() const { outputOf(m_window + "windowactivate --sync"); }
 
-    // A drag of the real pointer between any windows. `meanwhile` is called when it has begun. Two programs have to
-    // agree on it before the button goes up, and on a busy machine take their time: each drag is slower than the last.
-    void drag(QPoint start, QPoint end, const std::function<void()>& meanwhile = {})
+    // A drag of the real pointer between any windows. `meanwhile` is called when it has begun. It can fail, as two
+    // programs have to agree on it in time, so repeat it.
+    static void drag(QPoint start, QPoint end, const std::function<void()>& meanwhile = {})
     {
-        m_pause = std::min(2 * m_pause, 1.6);
         moveTo(start);
         outputOf("xdotool mousedown 1");
         moveTo(start + QPoint(20, 5));
@@ -53,16 +51,14 @@ private:
         return "env -i DISPLAY=$DISPLAY XAUTHORITY=$XAUTHORITY HOME=" + home.path().string() + " pcmanfm "
             + (home.path() / folder).string();
     }
-    void moveTo(QPoint to) const
+    static void moveTo(QPoint to)
     {
-        outputOf("xdotool mousemove " + std::to_string(to.x()) + ' ' + std::to_string(to.y()) + " sleep "
-            + std::to_string(m_pause));
+        outputOf("xdotool mousemove " + std::to_string(to.x()) + ' ' + std::to_string(to.y()) + " sleep 0.2");
     }
 
     const std::string m_window;
     const QPoint m_corner;
     const BackgroundCommand m_manager;
-    double m_pause = 0.1;  // seconds after each step of the pointer
 };
 
 }  // namespace corvina_tests

@@ -42,7 +42,7 @@ TEST(PatchListOnDesktop, aFileManagerReceivesAndReturnsAPatch)
     const auto folder = home.path() / "Patches";
     program.openConcert();
     const auto from = program.find(row("Warm Pad")).frame.center();
-    FileManager manager(home, "Patches", from + QPoint(300, 0));
+    const FileManager manager(home, "Patches", from + QPoint(300, 0));
 
     const auto hasArrived = [&] {
         return std::filesystem::exists(folder / "Warm Pad.patch/Warm Pad/base.plist")
