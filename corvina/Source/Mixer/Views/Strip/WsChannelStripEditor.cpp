@@ -17,7 +17,6 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMIDISourceController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "corvina/Source/Patchlist/Browser/SettingFolders.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractFolder.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
@@ -98,8 +97,8 @@ void WsChannelStripEditor::showChannelStripMenuForViewAtPoint(QWidget* view, con
 {
     if (!m_currentChannel->hasChannelStripSetting())
         return;
-    auto* menu = newChannelStripMenu(m_currentChannel, [](const QString& name) {
-        settingFolders::tellNotLoaded(name);
+    auto* menu = newChannelStripMenu(m_currentChannel, [this](const QString& name) {
+        tellError(tr("“%1” could not be loaded.").arg(name));
     }).release();
     menu->setParent(view, menu->windowFlags());
     menu->setAttribute(Qt::WA_DeleteOnClose);
@@ -115,8 +114,8 @@ bool WsChannelStripEditor::loadCSTFromPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadChannelStripWithContentsOfFileRestoreInputMonitoring(path, false);
     if (!isLoaded)
-        settingFolders::tellNotLoaded(
-            QFileInfo(path).fileName(), channelStripFileProblem(path, m_currentChannel->type()));
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()),
+            channelStripFileProblem(path, m_currentChannel->type()));
     return isLoaded;
 }
 
@@ -129,7 +128,7 @@ bool WsChannelStripEditor::loadAudioFileAtPath(const QString& path)
 {
     const bool isLoaded = m_currentChannel->loadAudioFileAtPath(path);
     if (!isLoaded)
-        settingFolders::tellNotLoaded(QFileInfo(path).fileName(), audioFileProblem(path));
+        tellError(tr("“%1” could not be loaded.").arg(QFileInfo(path).fileName()), audioFileProblem(path));
     return isLoaded;
 }
 
