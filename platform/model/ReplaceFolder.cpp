@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <cerrno>
+#include <utility>
 
 #include "platform/base/Descriptor.h"
 #include "platform/model/WorkFolder.h"
@@ -32,7 +33,7 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
     if (error)
         return error;
 
-    const WorkFolder work(place.parent_path());
+    WorkFolder work(place.parent_path());
     if (!work.isOpen())
         return lastError();
     const auto fresh = work.newPath(place.filename());
@@ -45,6 +46,8 @@ std::error_code replaceFolder(const fs::path& path, const std::function<std::err
         return lastError();
     error = work.putInPlace(place.filename());
     flushFolder(place.parent_path());
+    if (!error)
+        WorkFolder::removeInBackground(std::move(work));
     return error;
 }
 

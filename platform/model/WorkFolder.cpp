@@ -5,8 +5,10 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <QThreadPool>
 #include <cerrno>
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -74,6 +76,11 @@ WorkFolder::~WorkFolder()
     if (putBack())
         removeProtected(m_path);
     ::close(m_lock);
+}
+
+void WorkFolder::removeInBackground(WorkFolder work)
+{
+    QThreadPool::globalInstance()->start([owner = std::make_shared<WorkFolder>(std::move(work))]() mutable { owner.reset(); });
 }
 
 void WorkFolder::recover(const fs::path& parent)

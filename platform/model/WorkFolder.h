@@ -26,6 +26,8 @@ public:
     [[nodiscard]] bool flushDisk() const;
     // A symbolic link that stands there is itself replaced, not what it leads to.
     [[nodiscard]] std::error_code putInPlace(const std::filesystem::path& name) const;
+    // As its destructor does, while the caller goes on. An old concert can take a second. The program ends after it.
+    static void removeInBackground(WorkFolder work);
 
     static void recover(const std::filesystem::path& parent);
 

@@ -6,10 +6,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <QThreadPool>
 #include <chrono>
 #include <cstddef>
 #include <optional>
 #include <random>
+#include <semaphore>
 #include <set>
 #include <thread>
 
@@ -59,6 +61,13 @@ std::optional<int> numberOf(const FileWrapper& package)
     return files == 25 && numbers.size() == 1 ? std::optional(*numbers.begin()) : std::nullopt;
 }
 
+// Hidden ones too, once all that saving left behind is cleared away.
+int numMembers(const fs::path& folder)
+{
+    QThreadPool::globalInstance()->waitForDone();
+    return int(std::distance(fs::directory_iterator(folder), {}));
+}
+
 // Makes the system refuse to exchange two folders at one stroke, as many removable disks do.
 bool forbidExchange()
 {
@@ -98,7 +107,28 @@ TEST(Packages, aTreeReadsBackEqual)
     next.add("only", file("1"));
     ASSERT_FALSE(next.write(path));
     EXPECT_EQ(readPackage(path.toStdString())->members().size(), 1U) << "nothing stays of the old package";
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "and nothing lies beside the new one";
+    EXPECT_EQ(numMembers(folder.path()), 1) << "and nothing lies beside the new one";
+}
+
+TEST(Packages, theOldOneIsClearedAwayWhileTheUserGoesOn)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert";
+    ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
+    EXPECT_EQ(numMembers(folder.path()), 1);
+
+    auto& background = *QThreadPool::globalInstance();
+    const int numThreads = background.maxThreadCount();
+    background.setMaxThreadCount(1);
+    std::binary_semaphore hasTime(0);
+    background.start([&] { hasTime.acquire(); });
+    EXPECT_FALSE(numberedPackage(2).write(QString::fromStdString(path)));
+    EXPECT_FALSE(numberedPackage(3).write(QString::fromStdString(path))) << "nor does the next save wait";
+    EXPECT_EQ(numberOf(*readPackage(path)), 3);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
+    hasTime.release();
+    EXPECT_EQ(numMembers(folder.path()), 1);
+    background.setMaxThreadCount(numThreads);
 }
 
 TEST(Packages, namesFitEveryDiskAndDiffer)
@@ -173,6 +203,7 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
     const auto start = std::chrono::steady_clock::now();
     ASSERT_FALSE(numberedPackage(0).write(QString::fromStdString(path)));
     const std::chrono::duration<double> timeOfSave = std::chrono::steady_clock::now() - start;
+    QThreadPool::globalInstance()->waitForDone();  // a child would inherit its locks
 
     // Until a good number of saves were cut off, and some were not.
     std::mt19937 random(1);
@@ -202,7 +233,7 @@ TEST_P(KilledSave, leavesTheOldOrTheNewPackageWhole)
         last = *number;
     }
     ASSERT_FALSE(numberedPackage(last).write(QString::fromStdString(path)));
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1) << "the next save clears up";
+    EXPECT_EQ(numMembers(folder.path()), 1) << "the next save clears up";
 }
 
 TEST(Packages, whatAKilledSaveTookAwayComesBack)
@@ -211,7 +242,7 @@ TEST(Packages, whatAKilledSaveTookAwayComesBack)
     folder.write(".corvina-saving-abc/old/Live.concert/file", "old");
     folder.write(".corvina-saving-abc/new/Live.concert/file", "new");
     EXPECT_EQ(readPackage(folder.path() / "Live.concert")->member("file")->contents(), "old");
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+    EXPECT_EQ(numMembers(folder.path()), 1);
 }
 
 TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
@@ -232,5 +263,5 @@ TEST(Packages, aFailedSaveOfAProtectedOneLeavesNothingBehind)
     fs::permissions(path, fs::perms::owner_all);
     EXPECT_EQ(status, 0) << "the save fails";
     EXPECT_EQ(numberOf(*readPackage(path)), 1);
-    EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 1);
+    EXPECT_EQ(numMembers(folder.path()), 1);
 }
