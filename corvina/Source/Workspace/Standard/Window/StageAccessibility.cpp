@@ -179,8 +179,9 @@ private:
     {
         QList<QAccessibleInterface*> all;
         QHash<Key, QAccessible::Id> ids;
-        for (const auto& [position, type] : view()->standardWorkspaceController().objectsTypesAndPositions()) {
-            const auto identity = Key::fromVariant(type.value(WsPluginObjectIdentityKey));
+        const auto* stage = view()->standardWorkspaceController().standardWorkspace();
+        for (const auto& control : stage ? stage->viewObjectsInReadingOrder() : WsStandardWorkspace::Controls()) {
+            const auto identity = control->identity();
             auto id = m_ids.take(identity);
             if (!id)
                 id = QAccessible::registerAccessibleInterface(new AccessibleControl(view(), identity));

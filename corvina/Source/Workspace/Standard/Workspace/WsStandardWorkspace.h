@@ -104,8 +104,10 @@ public:
     // Null for a control on no plate. Any thread.
     Control backgroundObjectForPlugin(const WsPluginFactory& control) const;
 
-    // Copies: the controls, the plates, both, and both with the shelves once these have shown. Any thread.
+    // Copies: the controls, the same in reading order, the plates, controls and plates, and all with the shelves once
+    // these have shown. Any thread.
     Controls viewObjects() const;
+    Controls viewObjectsInReadingOrder() const;
     Controls backgroundObjects() const;
     Controls selectableViewItems() const;
     std::vector<std::shared_ptr<WsViewItem>> viewItems() const;

@@ -247,12 +247,17 @@ std::vector<std::shared_ptr<WsViewItem>> WsStandardWorkspace::viewItems() const
     return items;
 }
 
-QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
+WsStandardWorkspace::Controls WsStandardWorkspace::viewObjectsInReadingOrder() const
 {
     auto controls = viewObjects();
     std::ranges::stable_sort(controls, [](const auto& a, const auto& b) { return a->sortByRenderLocation(*b) < 0; });
+    return controls;
+}
+
+QList<WsTypeAndPosition> WsStandardWorkspace::objectsTypesAndPositions() const
+{
     QList<WsTypeAndPosition> all;
-    for (const auto& control : controls)
+    for (const auto& control : viewObjectsInReadingOrder())
         all.append({control->unitRect().bottomLeft(), control->extendedObjectType()});
     return all;
 }
