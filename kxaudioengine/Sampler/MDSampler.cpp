@@ -402,8 +402,11 @@ void MDSampler::didSetControl(int control, Long value)
 
 void MDSampler::SetAbsControlValue(int control, Long value)
 {
-    if (isSamplerControl(control) && control != kControlInstrument && control != kControlOptions)
-        setOwnControl(short(control), value - gSamplerControl[size_t(control)].minimum);
+    if (!isSamplerControl(control) || control == kControlInstrument || control == kControlOptions)
+        return;
+    const auto& info = gSamplerControl[size_t(control)];
+    if (value >= info.minimum && value <= info.maximum)
+        setOwnControl(short(control), value - info.minimum);
 }
 
 void MDSampler::setDefaults()

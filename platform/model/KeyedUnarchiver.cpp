@@ -28,7 +28,8 @@ KeyedUnarchiver::KeyedUnarchiver(const QByteArray& data)
 {
     QString problem;
     const auto archive = readPropertyList(data, &problem).toMap();
-    m_objects = archive.value("$objects").toList();
+    if (const auto objects = archive.value("$objects"); objects.typeId() == QMetaType::QVariantList)
+        m_objects = objects.toList();  // a text would become a list of its letters
     m_top = archive.value("$top").toMap();
     if (m_objects.isEmpty())
         refuse(problem.isEmpty() ? QStringLiteral("it holds no objects.") : problem);

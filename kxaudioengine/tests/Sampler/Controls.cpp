@@ -143,6 +143,7 @@ TEST(SamplerControls, stayInTheirRangesAndPairs)
     sampler.SetAbsControlValue(low, 300);
     EXPECT_EQ(controls.value(high), 300);
     sampler.SetAbsControlValue(high, -10);
+    sampler.SetAbsControlValue(low, std::numeric_limits<Long>::max());
     EXPECT_EQ(controls.value(low), -10);
     for (const Long refused : { 1, 3, 14, 19, 27 }) {
         sampler.SetAbsControlValue(slotControl(2, kSlotDestination), refused);

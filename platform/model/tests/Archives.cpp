@@ -344,6 +344,8 @@ TEST_F(Archives, damageIsReportedNotFollowed)
     const std::pair<const char*, QByteArray> files[] = {
         { "no archive", writePropertyList(QVariantMap { { "a", 1 } }, PropertyListFormat::Binary) },
         { "no property list", "abc" },
+        { "text in place of the objects", writePropertyList(QVariantMap { { "$objects", "$null" },
+            { "$top", QVariantMap { { "root", reference(1) } } } }, PropertyListFormat::Binary) },
         { "reference past the end", archive({}) },
         { "reference to a reference", archive({ reference(1) }) },
         { "no class", archive({ QVariantMap() }) },
