@@ -176,8 +176,11 @@ endfunction()
 
 # corvina_fuzzer(LIBRARY NAME [further libraries...])
 # Declares the fuzz target LIBRARY_fuzz_NAME, made of fuzz/NAME.cpp, which defines LLVMFuzzerTestOneInput(). The preset
-# "fuzz" builds it with libFuzzer; the other presets only compile it, so that it cannot fall behind the library.
+# "fuzz" builds it with libFuzzer; the other presets compile it with the tests, so that it cannot fall behind the library.
 function(corvina_fuzzer library name)
+    if(NOT CORVINA_TESTS)
+        return()
+    endif()
     set(program ${library}_fuzz_${name})
     if(CORVINA_SANITIZE STREQUAL "fuzzer")
         add_executable(${program} fuzz/${name}.cpp)
@@ -185,7 +188,7 @@ function(corvina_fuzzer library name)
     else()
         add_library(${program} OBJECT fuzz/${name}.cpp)
     endif()
-    target_link_libraries(${program} PRIVATE ${library} ${ARGN})
+    target_link_libraries(${program} PRIVATE ${library} platform_testing ${ARGN})
     corvina_system_headers(headers ${library})
     corvina_precompile(${program} HEADERS ${headers})
 endfunction()

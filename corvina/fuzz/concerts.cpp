@@ -1,10 +1,7 @@
 // Opens the input as a concert or a patch file, as the program does. What has opened can be saved, and opened again.
 //
 // The input is a property list: a dictionary for each folder, with the data of its files.
-#include <unistd.h>
-
 #include <cstdlib>
-#include <filesystem>
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
@@ -15,15 +12,9 @@
 #include "platform/model/EngineServices.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/fuzz/DamagedPropertyList.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
-
-struct Scratch {
-    Scratch() { std::filesystem::create_directory(folder); }
-    ~Scratch() { std::filesystem::remove_all(folder); }
-    QString path(const char* name) const { return QString::fromStdString(folder / name); }
-    std::filesystem::path folder = "/dev/shm/corvina-concerts-" + std::to_string(getpid());
-};
 
 QVariantMap treeIn(const uint8_t* data, size_t size)
 {
@@ -85,11 +76,12 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     startApplication();
     [[maybe_unused]] static const bool hasServices = (installEngineServices(), true);
-    static const Scratch scratch;
+    static const TemporaryFolder folder;
+    static const auto path = QString::fromStdString(folder.path() / "Live.concert");
+    static const auto copy = QString::fromStdString(folder.path() / "Copy.concert");
     static auto* const documents = new WsDocumentController;
     const LogCapture quiet;
     const auto package = packageOf(treeIn(data, size));
-    const auto path = scratch.path("Live.concert"), copy = scratch.path("Copy.concert");
     if (package->write(path))
         return 0;
     if (package->member("nodes.plist")) {

@@ -1,9 +1,4 @@
 // Pastes the input as copied screen controls, adds it as a grouped control, and has the stage calculate them.
-#include <unistd.h>
-
-#include <filesystem>
-#include <fstream>
-
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
@@ -13,7 +8,8 @@
 #include "pelionpro/core/PnDocument.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/fuzz/DamagedPropertyList.h"
+#include "platform/model/fuzz/PropertyListMutator.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -27,9 +23,7 @@ struct Stage {
         document.openPelionDocument({reinterpret_cast<const char*>(empty.data()), qsizetype(empty.size())}, {});
         document.workspaceManager()->loadData();
         workspace().viewState()->setWindowMode(WsWindowMode::Layout);
-        std::filesystem::create_directories(group);
     }
-    ~Stage() { std::filesystem::remove_all(groups); }
 
     WsStandardWorkspace& workspace() { return *document.workspaceManager()->standardWorkspace(); }
     void calculateAndClear()
@@ -45,16 +39,9 @@ struct Stage {
 
     ManualMainThread mainThread;
     WsDocument document;
-    const std::filesystem::path groups = "/dev/shm/corvina-groups-" + std::to_string(getpid());
-    const std::filesystem::path group = groups / "Knobs.mob";
 };
 
 }  // namespace
-
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
-{
-    return mutatePropertyList(data, size, mostBytes, seed);
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
@@ -66,8 +53,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         stage.workspace().addObjectsFromEncodedDataRetainIdentity(copy, retainIdentity);
     stage.calculateAndClear();
 
-    std::ofstream(stage.group / "Object.mobData", std::ios::binary).write(copy.constData(), copy.size());
-    for (const auto& group : GroupedControl::inFolder(QString::fromStdString(stage.groups), false)) {
+    static const TemporaryFolder groups;
+    groups.write("Knobs.mob/Object.mobData", {reinterpret_cast<const char*>(data), size});
+    for (const auto& group : GroupedControl::inFolder(QString::fromStdString(groups.path()), false)) {
         stage.workspace().setDraggingPlist(group.creation);
         stage.workspace().createItemAtLocationInShelf({300, 200});
         stage.workspace().setDraggingPlist({});

@@ -4,12 +4,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/fuzz/Application.h"
 #include "platform/base/Log.h"
-#include "platform/model/fuzz/DamagedPropertyList.h"
-
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
-{
-    return mutatePropertyList(data, size, mostBytes, seed);
-}
+#include "platform/model/fuzz/PropertyListMutator.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,44 +1,24 @@
 // Reads the input as the description of a plate, whose package has a picture, and asks the plate for all it has.
-#include <unistd.h>
-
-#include <filesystem>
-#include <fstream>
-
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "corvina/fuzz/Application.h"
 #include "platform/base/Log.h"
-#include "platform/model/fuzz/DamagedPropertyList.h"
-
-namespace {
-
-struct Package {
-    Package()
-    {
-        std::filesystem::create_directory(path);
-        QImage picture(8, 4, QImage::Format_ARGB32);
-        picture.fill(Qt::gray);
-        picture.save(QString::fromStdString(path / "Plate8x4.png"));
-    }
-    ~Package() { std::filesystem::remove_all(path); }
-    std::filesystem::path path = "/dev/shm/corvina-plate-" + std::to_string(getpid()) + ".rbx";
-};
-
-}  // namespace
-
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
-{
-    return mutatePropertyList(data, size, mostBytes, seed);
-}
+#include "platform/model/fuzz/PropertyListMutator.h"
+#include "platform/testing/TemporaryFolder.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     startApplication();
     const LogCapture quiet;
-    static const Package package;
-    std::ofstream(package.path / "Description", std::ios::binary)
-        .write(reinterpret_cast<const char*>(data), long(size));
-    const WsGLTextureChain plate(QString::fromStdString(package.path));
+    static const TemporaryFolder folder;
+    static const auto package = QString::fromStdString(folder.path() / "Plate.rbx");
+    folder.write("Plate.rbx/Description", {reinterpret_cast<const char*>(data), size});
+    [[maybe_unused]] static const bool hasPicture = [] {
+        QImage picture(8, 4, QImage::Format_ARGB32);
+        picture.fill(Qt::gray);
+        return picture.save(package + "/Plate8x4.png");
+    }();
+    const WsGLTextureChain plate(package);
     plate.textureBounds();
     plate.marginBounds();
     plate.borderDict();

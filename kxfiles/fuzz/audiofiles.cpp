@@ -1,38 +1,23 @@
 // Describes the input as an audio file, fetches its lists and its overview, edits its chunks and appends to it. The
 // input's first bytes choose the reader; an input that begins like a sidecar or a resource fork is that of a Sound
 // Designer II file.
-#include <filesystem>
-#include <fstream>
-
-#include <unistd.h>
-
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "kxfiles/Source/MDOverview.h"
 #include "kxfiles/Source/OverviewStorage.h"
 #include "kxfiles/Source/ResourceFork.h"
 #include "kxfiles/Source/Samples/CAuFileIO.h"
 #include "platform/base/Log.h"
-
-namespace {
-
-struct Scratch {
-    Scratch() { std::filesystem::create_directory(folder); }
-    ~Scratch() { std::filesystem::remove_all(folder); }
-    std::filesystem::path folder = "/dev/shm/corvina-fuzz-" + std::to_string(getpid());
-};
-
-}  // namespace
+#include "platform/testing/TemporaryFolder.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     constexpr int32_t kFrames = 1000;
-    static const Scratch scratch;
+    static const TemporaryFolder folder;
     const LogCapture quiet;
     XStreamInitialize(0);
-    const std::string path = scratch.folder / "sound";
     const std::string input(data, data + size);
     const bool isSidecar = input.starts_with('\0');
-    std::ofstream(path, std::ios::binary) << (isSidecar ? std::string(4 * kFrames, 'x') : input);
+    const auto path = folder.write("sound", isSidecar ? std::string(4 * kFrames, 'x') : input);
     std::ofstream(sidecarPath(path), std::ios::binary) << (isSidecar ? input : "");
     const CFileRef file(path.c_str());
 

@@ -1,20 +1,11 @@
 // Opens the input as an index file, searches it, changes it, and reads back what it has written.
-#include <filesystem>
-#include <fstream>
-#include <string>
-#include <unistd.h>
-
 #include "kxloopmanagement/loop/CIndexFile.h"
 #include "kxloopmanagement/loop/DfFileIndexInfo.h"
 #include "kxloopmanagement/ztcore/CException.h"
 #include "platform/base/Log.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
-
-struct Scratch {
-    ~Scratch() { std::filesystem::remove(file); }
-    std::string file = "/dev/shm/corvina-fuzz-index-" + std::to_string(getpid());
-};
 
 size_t search(const loop::CIndexFile& file)
 {
@@ -30,13 +21,13 @@ size_t search(const loop::CIndexFile& file)
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    static const Scratch scratch;
+    static const TemporaryFolder folder;
     const LogCapture quiet;
-    std::ofstream(scratch.file, std::ios::binary) << std::string(data, data + size);
+    const auto path = folder.write("index", {reinterpret_cast<const char*>(data), size});
     try {
         size_t before = 0;
         {
-            const auto file = loop::CIndexFile::open(scratch.file);
+            const auto file = loop::CIndexFile::open(path);
             if (file->header().version != loop::CIndexFileHeader::kVersion)
                 return 0;
             if (file->state() == loop::IndexState::Damaged)
@@ -45,7 +36,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
             file->setRecordDeleted(1, size % 2);
             before = search(*file);
         }
-        if (search(*loop::CIndexFile::open(scratch.file)) != before)
+        if (search(*loop::CIndexFile::open(path)) != before)
             std::abort();
     } catch (const ztcore::CException&) {
         // too short for a header

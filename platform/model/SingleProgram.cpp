@@ -22,6 +22,17 @@ QString nameFor(const QString& purpose)
     return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/corvina-" + hash;
 }
 
+// As QStringList's own operator, which would make room at once for as many as the caller claims to send.
+QStringList readFiles(QDataStream& stream)
+{
+    quint32 count = 0;
+    stream >> count;
+    QStringList files;
+    for (; count > 0 && stream.status() == QDataStream::Ok; --count)
+        stream >> files.emplaceBack();
+    return files;
+}
+
 }  // namespace
 
 SingleProgram::SingleProgram(const QString& purpose) : m_name(nameFor(purpose)), m_lock(m_name + ".lock")
@@ -79,10 +90,9 @@ void SingleProgram::answer(QLocalSocket& caller)
 {
     if (caller.bytesAvailable() > mostBytes)
         return caller.abort();
-    QStringList files;
     QDataStream stream(&caller);
     stream.startTransaction();
-    stream >> files;
+    const auto files = readFiles(stream);
     if (!stream.commitTransaction())
         return;  // the rest is to come
     caller.putChar(taken);

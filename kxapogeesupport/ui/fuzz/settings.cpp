@@ -1,18 +1,15 @@
 // Loads the input as a file with the settings of two audio interfaces, shows them, and saves them. What has been saved
 // can be loaded.
-#include <unistd.h>
-
 #include <QCoreApplication>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 
 #include "kxapogeesupport/core/SimulatedApogee.h"
 #include "kxapogeesupport/ui/EnsembleSettings.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
 #include "platform/model/EngineServices.h"
-#include "platform/model/fuzz/DamagedPropertyList.h"
+#include "platform/model/fuzz/PropertyListMutator.h"
+#include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
@@ -26,27 +23,17 @@ struct Units {
     AudioDevices devices;
 };
 
-struct Scratch {
-    ~Scratch() { std::filesystem::remove(path); }
-    std::string path = "/dev/shm/corvina-apogee-" + std::to_string(getpid()) + ".plist";
-};
-
 }  // namespace
-
-extern "C" size_t LLVMFuzzerCustomMutator(uint8_t* data, size_t size, size_t mostBytes, unsigned seed)
-{
-    return mutatePropertyList(data, size, mostBytes, seed);
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     static int count = 0;
     static auto* const application = new QCoreApplication(count, nullptr);
     [[maybe_unused]] static auto* const units = new Units;
-    static const Scratch scratch;
+    static const TemporaryFolder folder;
     const LogCapture quiet;
-    std::ofstream(scratch.path, std::ios::binary).write(reinterpret_cast<const char*>(data), long(size));
-    const auto path = QString::fromStdString(scratch.path);
+    const std::string_view input(reinterpret_cast<const char*>(data), size);
+    const auto path = QString::fromStdString(folder.write("Interfaces.plist", input));
     EnsembleSettings settings;
     if (settings.loadFile(path)) {
         for (const char* key : {"clockSources", "unitNames", "GeneralClockSelect", "OutputsMainLevel"})
