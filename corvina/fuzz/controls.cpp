@@ -30,7 +30,7 @@ struct Stage {
     {
         workspace().calculate();
         mainThread.run();
-        workspace().removeItems(workspace().viewObjects());
+        workspace().removeItems(workspace().selectableViewItems());
         workspace().cleanupPlugins();
         workspace().calculate();
         document.undoManager()->removeAllActions();
