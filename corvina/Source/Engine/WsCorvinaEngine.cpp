@@ -272,6 +272,8 @@ void WsCorvinaEngine::announceNewNode()
     updatePelionConfiguration(WsCorvinaConfiguration::PatchChange);
     postNotificationOnWorkspaceThreadWithUserInfoDict(workspaceCurrentNodeChangedNotification);
     m_workspaceHearsOfNewNode = true;
+    // The stage's thread takes it at its next tick, which comes at once when it hears of this.
+    NotificationCenter::defaultCenter().post(workspaceCurrentNodeChangedNotification, this);
     postNotificationOnMainThread(currentNodeChangedNotification);
     if (isMainThread())
         return;

@@ -147,6 +147,17 @@ TEST(StageThreads, timerDoesNotCatchUp)
     EXPECT_GE(ticks[4] - ticks[0], 3 * period);
 }
 
+TEST(StageThreads, hurriedTickComesAtOnceButNotTwiceInARow)
+{
+    std::atomic<int> ticks = 0;
+    CalculateThread thread(std::chrono::hours(1), {[] {}, [&] { ++ticks; }, [] {}});
+    ASSERT_TRUE(eventually([&] { return ticks == 1; }));
+    thread.hurry();
+    EXPECT_TRUE(eventually([&] { return ticks == 2; }));
+    thread.hurry();
+    EXPECT_TRUE(staysTrue([&] { return ticks == 2; }));
+}
+
 TEST(StageThreads, viewItemsLockAdmitsItsHoldersAgainWhileAWriterWaits)
 {
     ReentrantSharedMutex mutex;

@@ -50,6 +50,7 @@ struct WsStandardWorkspace::Threads {
 
     // The main thread's own.
     std::optional<CalculateThread> calculateThread;
+    Observation newNode;  // hurries that thread
     bool pauseCalculate = false;
     bool didInitGL = false;
     bool isStopped = false;

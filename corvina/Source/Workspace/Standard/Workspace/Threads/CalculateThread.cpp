@@ -1,5 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/CalculateThread.h"
 
+#include <algorithm>
+
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/StageThreadPriority.h"
 
 CalculateThread::CalculateThread(std::chrono::nanoseconds period, Work work)
@@ -13,8 +15,17 @@ CalculateThread::~CalculateThread()
         const std::lock_guard lock(m_lock);
         m_endThreadedCalculate = true;
     }
-    m_end.notify_all();
+    m_changed.notify_all();
     m_thread.join();
+}
+
+void CalculateThread::hurry()
+{
+    {
+        const std::lock_guard lock(m_lock);
+        m_isHurried = true;
+    }
+    m_changed.notify_all();
 }
 
 void CalculateThread::run(std::chrono::nanoseconds period, const Work& work)
@@ -22,13 +33,18 @@ void CalculateThread::run(std::chrono::nanoseconds period, const Work& work)
     using Clock = std::chrono::steady_clock;
     becomeStageThread("stage calculate");
     work.begin();
-    for (auto due = Clock::now(); sleepUntil(due); due += ((Clock::now() - due) / period + 1) * period)
+    for (auto due = Clock::now(); waitForTick(due); due += ((Clock::now() - due) / period + 1) * period)
         work.tick();
     work.end();
 }
 
-bool CalculateThread::sleepUntil(std::chrono::steady_clock::time_point time)
+bool CalculateThread::waitForTick(Time& due)
 {
     std::unique_lock lock(m_lock);
-    return !m_end.wait_until(lock, time, [this] { return m_endThreadedCalculate; });
+    m_cameEarly = m_changed.wait_until(
+        lock, due, [this] { return m_endThreadedCalculate || (m_isHurried && !m_cameEarly); });
+    if (m_cameEarly)
+        due = std::min(due, std::chrono::steady_clock::now());
+    m_isHurried = false;
+    return !m_endThreadedCalculate;
 }

@@ -42,6 +42,9 @@ void WsStandardWorkspace::startDrawing()
     };
     threads.calculateThread.emplace(std::chrono::nanoseconds(std::chrono::seconds(1)) / targetFrameRate(),
         CalculateThread::Work {begin, tick, end});
+    threads.newNode = NotificationCenter::defaultCenter().addObserver(
+        WsCorvinaEngine::workspaceCurrentNodeChangedNotification, m_workspaceManager->corvinaEngine(),
+        [&threads] { threads.calculateThread->hurry(); });
 }
 
 void WsStandardWorkspace::stopDrawing()
@@ -49,6 +52,7 @@ void WsStandardWorkspace::stopDrawing()
     m_threads->isStopped = true;
     m_threads->drawThread.stop();
     unpauseCalculate();
+    m_threads->newNode = {};
     m_threads->calculateThread.reset();
 }
 
