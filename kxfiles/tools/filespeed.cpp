@@ -65,6 +65,14 @@ void runTool(const std::string& command) { expect(std::system(command.c_str()) =
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
+// Both read into the same memory, as its first use costs more than they differ.
+float* framesOf(uint32_t channels)
+{
+    static std::vector<float> frames;
+    frames.resize(std::max(frames.size(), size_t(kFramesAtATime) * channels));
+    return frames.data();
+}
+
 AudioStreamBasicDescription readAsStream(const path& path)
 {
     XStreamRef stream = nullptr;
@@ -74,8 +82,7 @@ AudioStreamBasicDescription readAsStream(const path& path)
     XStreamGetProperty(stream, kXStreamDataFormat, format);
     XStreamSetProperty(stream, kXStreamClientFormat,
         audioformat::linearPCM(format.sampleRate, format.channelsPerFrame, 32, kPCMIsFloat));
-    std::vector<float> frames(kFramesAtATime * format.channelsPerFrame);
-    XStreamFrameRequest request {.requestCount = kFramesAtATime, .buffer = frames.data()};
+    XStreamFrameRequest request {.requestCount = kFramesAtATime, .buffer = framesOf(format.channelsPerFrame)};
     while (XStreamReadFrames(stream, &request) == 0)
         request.position += request.actualCount;
     XStreamClose(stream);
@@ -88,8 +95,7 @@ void readWithLibsndfile(const path& path)
     SF_INFO info {};
     SNDFILE* file = sf_open(path.c_str(), SFM_READ, &info);
     expect(file, "libsndfile");
-    std::vector<float> frames(kFramesAtATime * size_t(info.channels));
-    while (sf_readf_float(file, frames.data(), kFramesAtATime) > 0) {}
+    while (sf_readf_float(file, framesOf(uint32_t(info.channels)), kFramesAtATime) > 0) {}
     sf_close(file);
 }
 

@@ -32,16 +32,18 @@ struct XStreamAlignedSource::SharedBuffer {
         auto buffer = current.lock();
         if (!buffer) {
             buffer = std::make_shared<SharedBuffer>();
-            buffer->blocks.resize(size / kAlignment);
+            buffer->numBlocks = size / kAlignment;
+            buffer->blocks = std::make_unique_for_overwrite<Block[]>(buffer->numBlocks);
             current = buffer;
         }
         return buffer;
     }
 
-    std::span<uint8_t> bytes() { return {reinterpret_cast<uint8_t*>(blocks.data()), blocks.size() * kAlignment}; }
+    std::span<uint8_t> bytes() { return {reinterpret_cast<uint8_t*>(blocks.get()), numBlocks * kAlignment}; }
 
     std::mutex mutex;
-    std::vector<Block> blocks;
+    size_t numBlocks = 0;
+    std::unique_ptr<Block[]> blocks;  // never cleared, as long reads go past it
 };
 
 XStreamAlignedSource::XStreamAlignedSource(std::unique_ptr<XStreamDataSource> inner, uint32_t bufferSize)
