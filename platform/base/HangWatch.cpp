@@ -1,13 +1,19 @@
 #include "platform/base/HangWatch.h"
 
+#include <dlfcn.h>
+#include <gnu/libc-version.h>
 #include <sys/syscall.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <cerrno>
 #include <cfenv>
 #include <chrono>
 #include <condition_variable>
 #include <csignal>
+#include <cstring>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -23,6 +29,30 @@ thread_local HangWatch* t_watch = nullptr;
 thread_local int t_thread = 0;
 
 int signalToLeave() { return SIGRTMIN + 11; }
+
+dl_find_object s_library;  // the C library, where it lies in memory
+
+// Whether the thread could hold the lock of the memory that all threads share. It does not where it runs other code, or
+// where the signal has met it waiting: then the call has failed, or is to begin again.
+bool mayHoldMemory(const ucontext_t& place)
+{
+    const auto& registers = place.uc_mcontext;
+#if defined(__x86_64__)
+    constexpr std::array<uint8_t, 2> systemCall {0x0F, 0x05};
+    const auto address = uintptr_t(registers.gregs[REG_RIP]);
+    const auto result = int64_t(registers.gregs[REG_RAX]);
+#elif defined(__aarch64__)
+    constexpr std::array<uint8_t, 4> systemCall {0x01, 0x00, 0x00, 0xD4};
+    const auto address = uintptr_t(registers.pc);
+    const auto result = int64_t(registers.regs[0]);
+#else
+#error "Say here where a signal has met the thread."
+#endif
+    const bool isInLibrary =
+        address >= uintptr_t(s_library.dlfo_map_start) && address < uintptr_t(s_library.dlfo_map_end);
+    return isInLibrary && result != -EINTR
+        && std::memcmp(reinterpret_cast<const void*>(address), systemCall.data(), systemCall.size()) != 0;
+}
 
 }  // namespace
 
@@ -50,9 +80,11 @@ public:
 private:
     Watcher()
     {
+        _dl_find_object(reinterpret_cast<void*>(&gnu_get_libc_version), &s_library);
         struct sigaction action {};
-        action.sa_handler = &HangWatch::leave;
-        action.sa_flags = SA_NODEFER | SA_RESTART;  // the handler does not return, so the signal must not stay blocked
+        action.sa_sigaction = &HangWatch::leave;
+        // The handler may not return, so the signal must not stay blocked.
+        action.sa_flags = SA_SIGINFO | SA_NODEFER | SA_RESTART;
         sigaction(signalToLeave(), &action, nullptr);
         std::thread([this] { run(); }).detach();
     }
@@ -110,10 +142,10 @@ bool HangWatch::call(void (*work)(void*), void* context)
     return true;
 }
 
-// On the thread that hangs. The call may have ended just now.
-void HangWatch::leave(int)
+// On the thread that hangs. The call may have ended just now. Where the thread cannot leave, the next signal tries again.
+void HangWatch::leave(int, siginfo_t*, void* place)
 {
     HangWatch* const watch = t_watch;
-    if (watch && watch->m_ended == watch->m_count)
+    if (watch && watch->m_ended == watch->m_count && !mayHoldMemory(*static_cast<ucontext_t*>(place)))
         siglongjmp(watch->m_wayOut, 1);
 }

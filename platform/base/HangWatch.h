@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <csetjmp>
+#include <csignal>
 #include <cstdint>
 
 class HangWatch {
@@ -18,7 +19,8 @@ public:
     HangWatch& operator=(const HangWatch&) = delete;
 
     // Does the work on the calling thread, which may be one that plays. False when it has not returned after about two
-    // seconds: then it ends in the middle, without destructors, and keeps the locks that it holds. One thread at a time.
+    // seconds: then it ends in the middle, without destructors. It keeps the locks that it holds, but never that of the
+    // program's memory. One thread at a time.
     template <typename Work>
     [[nodiscard]] bool call(Work work)
     {
@@ -29,7 +31,7 @@ private:
     class Watcher;
 
     bool call(void (*work)(void*), void* context);
-    static void leave(int signal);
+    static void leave(int signal, siginfo_t* info, void* place);
 
     sigjmp_buf m_wayOut {};
     std::atomic<uint64_t> m_count = 0;  // begins and ends of calls: odd inside one

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <array>
 #include <atomic>
+#include <cstdlib>
 #include <limits>
 #include <thread>
 
@@ -9,6 +11,7 @@
 #include "platform/base/RealTimeThread.h"
 #include "platform/base/Sanitizers.h"
 #include "platform/base/Semaphore.h"
+#include "platform/testing/Eventually.h"
 
 namespace {
 
@@ -61,6 +64,32 @@ TEST(HangWatch, endsWhatNeverReturnsAndTheThreadGoesOn)
     }).join();
     end(waiting, [&] { never.wait(); }).join();
     EXPECT_EQ(numEnded, 3);
+}
+#endif
+
+#if !CORVINA_THREAD_SANITIZER && !CORVINA_ADDRESS_SANITIZER  // which have a memory of their own
+TEST(HangWatch, leavesTheMemoryToOthers)
+{
+    // Should one of the threads fail, it stays behind.
+    static std::array<HangWatch, 8> watches;
+    static std::atomic<int> numFree = 0;
+    const auto useMemory = [] {
+        void* volatile memory = std::malloc(10'000);
+        std::free(memory);
+    };
+    for (HangWatch& watch : watches) {
+        std::thread([&watch, useMemory] {
+            const bool hasEnded = watch.call([&] {
+                while (true) {
+                    useMemory();
+                    for (volatile int i = 0; i < 50; i = i + 1) {}
+                }
+            });
+            useMemory();
+            numFree += !hasEnded;
+        }).detach();
+    }
+    EXPECT_TRUE(eventually([] { return numFree == std::ssize(watches); })) << numFree;
 }
 #endif
 
