@@ -97,9 +97,9 @@ private:
     static inline bool isDead = false;
 };
 
-bool isForgotten(const std::optional<uint64_t>& takenOff)
+bool isForgotten(const std::optional<uint64_t>& takenOff, uint64_t now)
 {
-    return takenOff && microsecondsNow() - *takenOff > 300'000;
+    return takenOff && *takenOff + 300'000 < now;
 }
 
 }  // namespace
@@ -312,7 +312,9 @@ void JackClient::close()
         for (auto* port : m_ports) {
             port->m_port = nullptr;
             port->m_buffer = nullptr;
-            std::erase_if(port->m_connections, [](const auto& connection) { return isForgotten(connection.takenOff); });
+            // What went with the server is no wish of the user's, however late it is noticed.
+            std::erase_if(port->m_connections,
+                [this](const auto& connection) { return isForgotten(connection.takenOff, m_lastCycle); });
             for (auto& connection : port->m_connections)
                 connection = {connection.other};
         }
@@ -327,6 +329,7 @@ void JackClient::close()
 void JackClient::runCycle(uint32_t frames)
 {
     m_reader->begin();
+    m_lastCycle = microsecondsNow();
     if (!m_isClosing)
         process(frames);
     m_reader->end();
@@ -500,7 +503,7 @@ void JackClient::updateConnections(
             connection.takenOff.reset();
         else if (wasMade)
             connection.takenOff = microsecondsNow();
-        else if (isForgotten(connection.takenOff))
+        else if (isForgotten(connection.takenOff, microsecondsNow()))
             continue;
         if (isThere && !connection.takenOff)
             connection.isMade = connect(port, connection.other);

@@ -144,6 +144,7 @@ private:
     Published<std::vector<JackPart*>> m_playingParts {m_cycles};
     Published<std::vector<JackPort*>> m_playingPorts {m_cycles};
     _jack_client* m_playingClient = nullptr;
+    std::atomic<uint64_t> m_lastCycle = 0;  // when it began, in microseconds
 
     // Held while the parts are told something. Taken before m_mutex, and never by a part.
     std::mutex m_telling;

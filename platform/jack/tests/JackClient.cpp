@@ -27,6 +27,19 @@ struct CountingPart : JackPart {
     std::atomic<int> losses = 0;
 };
 
+// Holds up the program as soon as its port has no connection.
+struct BusyPart : JackPart {
+    void portsChanged() override
+    {
+        if (!port->connections().empty())
+            return;
+        isBusy = true;
+        (void)eventually([this] { return mayGoOn.load(); });
+    }
+    std::shared_ptr<JackPort> port;
+    std::atomic<bool> isBusy = false, mayGoOn = false;
+};
+
 }  // namespace
 
 TEST(JackClient, callsItsPartsInEachCycle)
@@ -123,17 +136,6 @@ TEST(JackClient, connectsPortsThatComeBack)
 // A port that goes away takes its connections off first. The program may see only that, and have no time to look again.
 TEST(JackClient, connectsPortsThatWentWhileItWasBusy)
 {
-    struct BusyPart : JackPart {
-        void portsChanged() override
-        {
-            if (!port->connections().empty())
-                return;
-            isBusy = true;
-            (void)eventually([this] { return mayGoOn.load(); });
-        }
-        std::shared_ptr<JackPort> port;
-        std::atomic<bool> isBusy = false, mayGoOn = false;
-    };
     const JackServer server;
     JackClient client("Corvina", server.name());
     BusyPart part;
@@ -149,6 +151,34 @@ TEST(JackClient, connectsPortsThatWentWhileItWasBusy)
     EXPECT_TRUE(eventually([&] { return !part.port->connections().empty(); }));
     const auto after = server.launch("jack_metro -b 440 -n metro");
     EXPECT_TRUE(eventually([&] { return part.port->isConnected(); }));
+    client.remove(part);
+}
+
+// A server takes connections off as it ends.
+TEST(JackClient, connectsPortsAgainHoweverLateItNoticesThatTheServerHasDied)
+{
+    JackServer server;
+    JackClient client("Corvina", server.name());
+    BusyPart part;
+    part.port = client.addPort("out", JackPortKind::AudioOutput, {"system:playback_1"});
+    client.add(part);
+    const auto isConnected = [&] { return server.areConnected("Corvina:out", "system:playback_1"); };
+    // On a busy machine the server may live on for so long that the user could have done it.
+    for (uint64_t livedOn = UINT64_MAX; livedOn > 200'000;) {
+        part.port->connect({"system:playback_1"});
+        ASSERT_TRUE(eventually(isConnected));
+        part.isBusy = part.mayGoOn = false;
+        server.run("jack_disconnect Corvina:out system:playback_1");
+        ASSERT_TRUE(eventually([&] { return part.isBusy.load(); }));
+        const uint64_t start = microsecondsNow();
+        server.kill();
+        livedOn = microsecondsNow() - start;
+        sleepMicroseconds(500'000);
+        part.mayGoOn = true;
+        ASSERT_TRUE(eventually([&] { return !client.isOnline(); }));
+        server.start();
+    }
+    EXPECT_TRUE(eventually(isConnected));
     client.remove(part);
 }
 
