@@ -5,7 +5,6 @@
 #include "kxaudioengine/Engine/Host/CDriver.h"
 #include "kxaudioengine/Engine/Host/CPlugIn.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
-#include "platform/base/Clock.h"
 
 namespace pelion {
 
@@ -13,7 +12,6 @@ namespace {
 
 // A real-time message that only tells the engine that somebody plays.
 constexpr uint8_t kPlayed = midi::Continue;
-constexpr uint64_t kNotesWait = 100'000;  // microseconds
 
 MidiRegion message(int status, int data1, int data2)
 {
@@ -289,7 +287,6 @@ Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
 
 void LiveStrip::keepNote(const MidiRegion& event)
 {
-    m_waitingSince = microsecondsNow();
     m_waitingNotes[event.data1 & 0x7F] = heldBy(event, event.data2);
 }
 
@@ -310,15 +307,13 @@ bool LiveStrip::resume(CDriver& engine)
     if (const Held held = m_pressure)
         send(message(held >> 8, held & 0x7F, 0), engine);
 
-    const bool isRecent = microsecondsNow() - m_waitingSince < kNotesWait;
     for (size_t key = 0; key < m_waitingNotes.size(); ++key) {
         const Held note = m_waitingNotes[key];
         if (!note)
             continue;
-        if (isRecent)
-            send(message(note >> 8, int(key), note & 0x7F), engine);
+        send(message(note >> 8, int(key), note & 0x7F), engine);
         // Its key may have gone up just now, before the engine had the note.
-        if (m_waitingNotes[key].exchange(0) == 0 && isRecent)
+        if (m_waitingNotes[key].exchange(0) == 0)
             send(message(midi::statusOf(midi::NoteOff, midi::channelIndexOf(uint8_t(note >> 8))), int(key), 0), engine);
     }
     return true;

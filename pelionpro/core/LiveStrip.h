@@ -108,11 +108,10 @@ public:
     // Gives the engine the levels that follow from all values. Any thread.
     void applyLevels(CDriver& engine);
 
-    // Events play only while the strip is awake. Of others controllers are remembered, and notes for some moments: their
-    // patch may have begun just now, and the strip is about to wake.
+    // Events play only while the strip is awake. Of others controllers are remembered, and notes while their keys are
+    // down: their patch may have begun just now, and the main thread may be late to wake the strip.
     Relaxed<bool> isAwake = false;
-    // After waking, or with a new instrument: what the player holds down, and what has been played in the last moments,
-    // when the engine did not have the instrument yet. False: it still does not.
+    // After waking, or with a new instrument: what the player holds down. False: the engine has no instrument yet.
     bool resume(CDriver& engine);
     // Ends all notes if the end of one was lost.
     void endLostNotes(CDriver& engine);
@@ -162,7 +161,6 @@ private:
     std::atomic<uint32_t> m_pitchBend = 0;  // status and both bytes
     Relaxed<Held> m_pressure = Held(0);
     std::array<std::atomic<Held>, 128> m_waitingNotes {};
-    std::atomic<uint64_t> m_waitingSince = 0;
     std::atomic<bool> m_hasLostNoteEnd = false;
 };
 

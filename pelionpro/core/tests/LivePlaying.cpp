@@ -127,23 +127,16 @@ TEST(LivePlaying, thePedalStaysDownWhateverTheEngineForgets)
     }
 }
 
-TEST(LivePlaying, aNoteForABrandNewStripSounds)
+TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
 {
     Stage stage;
-    int32_t piano = 0, index = 0;
-    // The note is dropped when the main thread is late.
-    ASSERT_TRUE(eventually([&] {
-        piano = stage.addSampler(index++);
-        stage.send(piano, 0x90, 69, 127);
-        stage.send(piano, 0x90, 60, 127);
-        stage.release(piano, 60);
-        stage.play(0.3);
-        if (stage.measure(0.2).peak > 0)
-            return true;
-        stage.release(piano, 69);
-        return false;
-    }));
-    EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
+    const int32_t piano = stage.addSampler(0);
+    stage.send(piano, 0x90, 69, 127);
+    stage.send(piano, 0x90, 60, 127);
+    stage.release(piano, 60);
+    sleepMicroseconds(200'000);
+    stage.play(0.5);
+    EXPECT_NEAR(stage.measure(0.3).frequency, 440, 5);
     stage.release(piano, 69);
     stage.play(0.5);
     EXPECT_EQ(stage.measure(0.3).peak, 0);

@@ -70,7 +70,7 @@ public:
     {
         PnSendCorvinaEvent(document, instance, eventFromMessage(status, uint8_t(data1), uint8_t(data2)));
     }
-    // A note waits only a tenth of a second for routing that is still to be compiled, so the main thread sees to that.
+    // A note waits for routing that is still to be compiled, so the main thread sees to that.
     void press(int32_t instance, int key, int velocity = 127)
     {
         if (std::this_thread::get_id() == m_mainThread)
