@@ -1,3 +1,4 @@
+#include "corvina/Source/Engine/Mapping/ControllerInput.h"
 #include "corvina/Source/Engine/WsCorvinaController.h"
 #include "corvina/Source/Mappings/Channel/WsDirectToChannelMIDIParameterMapping.h"
 #include "corvina/Source/Mappings/Channel/WsPlugInParameterMapping.h"
@@ -375,6 +376,35 @@ TEST_F(MappedControllers, eachPressRunsAnActionOnce)
     turn(20, 127);
     EXPECT_EQ(mute->values.size(), 2U);
     EXPECT_EQ(mute->inputController()->value(), 127);
+}
+
+TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
+{
+    const auto button = addControl(20, WsController::ButtonSingle);
+    rebuild();
+    const auto table = engine->mappingEngine().table();
+    const auto& control = *table->controlWithIdentity(button);
+    auto message = *control.controller;
+    const auto sendBack = [&](int value, uint64_t milliseconds) {
+        message.setValue(value);
+        control.state->echoes.willSend(message, milliseconds * 1000);
+    };
+    const auto comes = [&](int value, uint64_t milliseconds) {
+        message.setValue(value);
+        return int(mapping::takeMessage(control, message, milliseconds * 1000).has_value());
+    };
+    sendBack(0, 1000);
+    EXPECT_EQ(comes(0, 1100), 0) << "it comes up, having been learned";
+    EXPECT_EQ(comes(127, 2000) + comes(0, 2100), 1);
+    sendBack(127, 2400);
+    EXPECT_EQ(comes(127, 2500) + comes(0, 2600), 1);
+    sendBack(127, 3000);
+    EXPECT_EQ(comes(127, 3100), 1) << "it is known now to send no echoes";
+
+    control.state->echoes.forget(4'000'000);
+    sendBack(127, 5000);
+    EXPECT_EQ(comes(127, 5010), 0) << "an echo";
+    EXPECT_EQ(comes(127, 5100) + comes(0, 5200), 1);
 }
 
 TEST_F(MappedControllers, theScreenGetsTheLastValueOnceATickAndNoTouchIsAnnounced)

@@ -49,11 +49,12 @@ std::optional<Move> moveByType(const Control& control, const WsController& messa
 {
     auto& state = *control.state;
     const auto value = Position(double(top) * message.value() / message.maxValue());
+    const auto presses = [&] { return value > 0 || state.echoes.hidPress(); };
     switch (const int32_t type = control.controller->type()) {
-    case WsController::ButtonSingle: return value > 0 ? std::optional(toggle(state, 0)) : std::nullopt;
+    case WsController::ButtonSingle: return presses() ? std::optional(toggle(state, 0)) : std::nullopt;
     case WsController::ButtonAlternate: state.hardware = value; return Move {.position = value, .isFlipped = true};
     case WsController::ButtonMomentary:
-    case WsController::Note: return value > 0 ? toggle(state, value) : Move();
+    case WsController::Note: return presses() ? toggle(state, value) : Move();
     case WsController::Relative2C:
     case WsController::RelativeSM:
     case WsController::DirectionAndSpeed:

@@ -24,6 +24,22 @@ void EchoGuard::willSend(const WsController& feedback, uint64_t now)
 
 bool EchoGuard::isEcho(const WsController& message, bool isAbsolute, uint64_t now)
 {
+    const bool isEcho = takeEcho(message, isAbsolute, now);
+    if (message.value() > 0)
+        m_mayHidePress = isEcho;
+    return isEcho;
+}
+
+bool EchoGuard::hidPress()
+{
+    if (!m_mayHidePress.exchange(false))
+        return false;
+    m_neverEchoes = true;
+    return true;
+}
+
+bool EchoGuard::takeEcho(const WsController& message, bool isAbsolute, uint64_t now)
+{
     if (m_awaited <= 0)
         return false;
     expire(now);

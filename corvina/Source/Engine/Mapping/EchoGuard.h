@@ -15,16 +15,21 @@ public:
     // A press that happens to look like an echo must count, so a button or endless knob that has once failed to echo is
     // believed from then on. From a fader, which `isAbsolute`, such a message says nothing new anyway.
     bool isEcho(const WsController& message, bool isAbsolute, uint64_t now);
+    // When a button has come up: whether its press was taken for an echo, which has no such end. Then the button is
+    // believed from now on, too.
+    bool hidPress();
     // Another device may be there now.
     void forget(uint64_t now);
 
 private:
+    bool takeEcho(const WsController& message, bool isAbsolute, uint64_t now);
     void expire(uint64_t now);
 
     std::atomic<uint64_t> m_sentAt = 0;
     std::atomic<int> m_awaited = 0;
     std::array<std::atomic<uint64_t>, 2> m_values {};  // a bit for each that has been sent lately
     std::atomic<bool> m_neverEchoes = false;
+    std::atomic<bool> m_mayHidePress = false;
 };
 
 }  // namespace mapping
