@@ -123,6 +123,7 @@ void WsDocument::close()
     if (m_isActive) {
         m_pluginManager->closeAllPlugins();
         runEventScript("close.scpt", *this);
+        UserSettings::standard().remove("metronomeEnabled");
     }
     Document::close();
     m_autosavedConcert.remove();
@@ -133,7 +134,6 @@ void WsDocument::close()
     m_mainWindowController = nullptr;
     if (!m_corvinaEngine)
         return;
-    UserSettings::standard().remove("metronomeEnabled");
     m_corvinaController.reset();
     m_corvinaEngine->exit();
     m_workspaceManager->teardown();

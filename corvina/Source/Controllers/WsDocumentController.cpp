@@ -4,7 +4,6 @@
 #include <QDir>
 #include <QEventLoopLocker>
 #include <QFileInfo>
-#include <QPointer>
 #include <QScopedValueRollback>
 #include <algorithm>
 #include <utility>
@@ -151,16 +150,9 @@ QString WsDocumentController::templatePath() const
 
 std::unique_ptr<WsDocument> WsDocumentController::makeDocument(const std::function<bool(WsDocument&)>& read)
 {
-    const QPointer<WsDocument> previous = m_currentDocument;
     WsSplashPanel::sharedInstance().hideStartUpWindow();
     auto document = std::make_unique<WsDocument>();
-    if (read(*document))
-        return document;
-    setCurrentDocument(previous);
-    document.reset();
-    if (previous)
-        previous->documentDidBecomeMain();  // it had to make room for the new one
-    return nullptr;
+    return read(*document) ? std::move(document) : nullptr;
 }
 
 WsDocument* WsDocumentController::read(const QString& path, Purpose purpose, bool display, DocumentError* error)

@@ -59,9 +59,10 @@ public:
     double autosavingDelay() const { return m_autosavingDelay; }
     void setAutosavingDelay(double seconds);
 
-    // A concert is being read.
-    bool isLoading() const { return m_isLoading; }
-    void setIsLoading(bool isLoading) { m_isLoading = isLoading; }
+    // The concert that is being read, or null. Until it is whole, the current one plays on.
+    WsDocument* documentBeingRead() const { return m_documentBeingRead; }
+    void setDocumentBeingRead(WsDocument* document) { m_documentBeingRead = document; }
+    bool isLoading() const { return m_documentBeingRead; }
 
     // What is open when nothing was handed to the program at its start, by the preference "StartupAction".
     void applicationDidFinishLaunching();
@@ -85,7 +86,7 @@ public slots:
 
 private:
     enum class Purpose { Open, Copy };
-    // Null when `read` does not fill the new document. The concert that was played before goes on then.
+    // Null when `read` does not fill the new document.
     std::unique_ptr<WsDocument> makeDocument(const std::function<bool(WsDocument&)>& read);
     WsDocument* read(const QString& path, Purpose purpose, bool display, DocumentError* error);
     WsDocument* add(std::unique_ptr<WsDocument> document, bool display);
@@ -100,10 +101,10 @@ private:
 
     std::vector<std::unique_ptr<WsDocument>> m_documents;
     WsDocument* m_currentDocument = nullptr;
+    WsDocument* m_documentBeingRead = nullptr;
     QString m_templatePath;
     std::unique_ptr<WsFanshowWindowController> m_templatePicker;
     double m_autosavingDelay = 0;
-    bool m_isLoading = false;
     bool m_isAskingToClose = false;
     bool m_insideSetCurrentDocument = false;
     bool m_recursionOccurred = false;

@@ -116,7 +116,7 @@ void WsDocumentController::lastDocumentDidClose()
     // The program goes on while it has no window: a concert can be about to open again.
     const auto keepsRunning = std::make_shared<QEventLoopLocker>();
     m_delayed.perform("lastDocumentDidClose", 0.5, [this, keepsRunning] {
-        if (QApplication::activeModalWidget() || m_isLoading)
+        if (QApplication::activeModalWidget() || isLoading())
             lastDocumentDidClose();  // the user is choosing a concert, or one is about to open
         else if (m_documents.empty() && startupAction() >= ShowTemplates)
             showTemplates();

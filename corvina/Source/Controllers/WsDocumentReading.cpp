@@ -31,7 +31,7 @@ public:
     {
         PnAlertCollector::sharedInstance().startCollecting();
         if (m_documents)
-            m_documents->setIsLoading(true);
+            m_documents->setDocumentBeingRead(&document);
         if (auto* delegate = WsAppDelegate::sharedDelegate())
             delegate->stopIdleTimer();
         auto& bars = ProgressBarManager::sharedManager();
@@ -49,7 +49,7 @@ public:
         if (auto* delegate = WsAppDelegate::sharedDelegate())
             delegate->startIdleTimer();
         if (m_documents)
-            m_documents->setIsLoading(false);
+            m_documents->setDocumentBeingRead(nullptr);
         PnAlertCollector::sharedInstance().finishCollecting();
     }
 
@@ -214,20 +214,19 @@ bool WsDocument::readFromFileWrapper(const FileWrapper& package, const QString& 
         return false;
     {
         const Loading loading(*this);
-        NotificationCenter::defaultCenter().post(willLoadNotification, this);
         setFilePath(path);
         if (!openPelionDocument(*project, path))
             return false;
-        useAcceptedSampleRate();
-        // Pictures and scripts inside the concert are looked for while its nodes are read.
-        if (auto* documents = WsDocumentController::sharedDocumentController())
-            documents->setCurrentDocument(this);
         unarchiver.setVersion(version);
         if (version <= concertPackage::lastVersionWithFormerMappings)
             readFormerMappings(unarchiver);
         readContents(unarchiver, package);
         unarchiver.finishDecoding();
         PnApplicationWaitForInstruments();  // a concert that has opened sounds at the first key
+        NotificationCenter::defaultCenter().post(willLoadNotification, this);
+        useAcceptedSampleRate();
+        if (auto* documents = WsDocumentController::sharedDocumentController())
+            documents->setCurrentDocument(this);
         compile();
         m_corvinaEngine->updatePelionConfiguration(WsCorvinaConfiguration::ConcertOrPortsChanged);
         m_corvinaEngine->updatedNodes();

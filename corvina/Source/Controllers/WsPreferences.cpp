@@ -9,6 +9,7 @@
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "frameworks/KxCore/core/JxHardwareUtilities.h"
 #include "platform/base/Folders.h"
@@ -34,11 +35,18 @@ QVariant readResource(const QString& folder, const QString& name)
     return readPropertyListFile(folder + "/" + name + ".plist");
 }
 
+// Pictures and scripts inside a concert are also looked for while it is read.
+const WsDocument* documentWithFiles()
+{
+    const auto* documents = WsDocumentController::sharedDocumentController();
+    return documents && documents->isLoading() ? documents->documentBeingRead() : WsApplication::currentDocument();
+}
+
 // Where support files lie, beginning with what is nearest to the user. A concert is a folder once it has been saved.
 QStringList supportPlaces(bool withDocument)
 {
     QStringList places;
-    const auto* document = withDocument ? WsApplication::currentDocument() : nullptr;
+    const auto* document = withDocument ? documentWithFiles() : nullptr;
     if (document && !document->filePath().isEmpty())
         places.append(document->filePath());
     return places << WsPreferences::userApplicationSupportFolder() << WsPreferences::localApplicationSupportFolder()

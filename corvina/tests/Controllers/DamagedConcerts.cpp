@@ -18,6 +18,7 @@
 #include "pelionpro/core/PnDocument.h"
 #include "pelionpro/core/PnPlugIn.h"
 #include "platform/model/NotificationCenter.h"
+#include "platform/model/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
 
@@ -78,9 +79,10 @@ TEST_F(DamagedConcerts, keepTheirMappingsWhileTheLayoutCannotBeRead)
     }
 }
 
-TEST_F(DamagedConcerts, thatLackAnArchiveNeverInterruptTheOpenOne)
+TEST_F(DamagedConcerts, thatAreRefusedNeverInterruptTheOpenOne)
 {
     const auto* playing = documents.openUntitledDocumentAndDisplay(false, nullptr);
+    UserSettings::standard().setValue(true, "metronomeEnabled");
     bool wasAskedToResign = false;
     const auto observation = NotificationCenter::defaultCenter().addObserver(
         WsDocument::willLoadNotification, [&] { wasAskedToResign = true; });
@@ -92,6 +94,15 @@ TEST_F(DamagedConcerts, thatLackAnArchiveNeverInterruptTheOpenOne)
         EXPECT_FALSE(std::exchange(wasAskedToResign, false)) << member;
         EXPECT_TRUE(playing->isActive()) << member;
         ASSERT_TRUE(QDir().rename(away, path + "/" + member));
+    }
+    for (const char* member : {"pelionData", "mixer.plist", "Nodes/1 Electric Piano/base.plist"}) {
+        const auto file = path + "/" + member, whole = path + ".whole";
+        ASSERT_TRUE(QFile::copy(file, whole) && QFile::resize(file, QFileInfo(file).size() / 2));
+        EXPECT_FALSE(open()) << member;
+        EXPECT_FALSE(std::exchange(wasAskedToResign, false)) << member;
+        EXPECT_TRUE(playing->isActive()) << member;
+        EXPECT_TRUE(UserSettings::standard().boolForKey("metronomeEnabled")) << member;
+        ASSERT_TRUE(QFile::remove(file) && QFile::rename(whole, file));
     }
     EXPECT_TRUE(open());
     EXPECT_TRUE(wasAskedToResign);
