@@ -97,6 +97,17 @@ MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream)
     return signal;
 }
 
+bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& signal)
+{
+    auto& playing = stream.playing;
+    const bool isHeard = signal.format != kBusUnknown;
+    if (std::exchange(playing.loudness, 0.0F) > kSilence || isHeard)
+        playing.holdCountdown = stream.holdTime;
+    else
+        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
+    return !isHeard && playing.holdCountdown > 0;
+}
+
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream)
 {
     const PlannedStream* input = stream.input;
@@ -177,19 +188,6 @@ MDProcInfo monitor(const ProcessBlock& block, const PlannedStream& track, const 
     return sum;
 }
 
-// Plug-ins have time for the echoes of what a file has played.
-void ringOn(const ProcessBlock& block, MDStream& track, MDProcInfo& signal)
-{
-    auto& playing = track.playing;
-    const bool wasLoud = std::exchange(playing.loudness, 0.0F) > kSilence;
-    if (signal.format != kBusUnknown || wasLoud)
-        playing.holdCountdown = track.holdTime;
-    else
-        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
-    if (signal.format == kBusUnknown && playing.holdCountdown > 0)
-        hearSilence(block, signal, std::max(TAudioBusFormat(playing.lastFormat.get()), kBusMono));
-}
-
 }  // namespace
 
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal)
@@ -212,7 +210,8 @@ bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo
         return true;
     }
     if (!isOnlyMonitoring(block)) {
-        ringOn(block, *track.stream, signal);
+        if (ringsOn(block, *track.stream, signal))
+            hearSilence(block, signal, std::max(TAudioBusFormat(track.stream->playing.lastFormat.get()), kBusMono));
         return true;
     }
     signal.format = kBusUnknown;

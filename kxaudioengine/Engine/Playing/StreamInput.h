@@ -10,6 +10,9 @@ MDProcInfo ownSignal(const ProcessBlock& block, const PlannedStream& stream);
 // What the stream's input sounds like.
 MDProcInfo GetInputProcInfo(const ProcessBlock& block, const PlannedStream& stream);
 
+// Whether the stream's plug-ins have to sound on without a signal, for the echoes of what has been.
+bool ringsOn(const ProcessBlock& block, MDStream& stream, const MDProcInfo& signal);
+
 // Each answers false when the stream is to be left out of this block. Without a format, `signal` is silence; otherwise
 // it may be changed where it lies.
 bool hearTrack(const ProcessBlock& block, const PlannedStream& track, MDProcInfo& signal);

@@ -136,16 +136,11 @@ void runPlugInsAndMix(const ProcessBlock& block, const PlannedStream& planned, M
 
 // ---- Streams with a sound of their own -----------------------------------------------------------------------------
 
-// Lets the plug-ins of a bus or output run on for a while after the last sound has come in.
-void holdOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
+// In the stream's own memory, which is silent then.
+void ringOn(const ProcessBlock& block, const PlannedStream& planned, MDProcInfo& signal)
 {
-    auto& playing = planned.stream->playing;
-    if (std::exchange(playing.loudness, 0.0F) > kSilence)
-        playing.holdCountdown = planned.stream->holdTime;
-    else
-        playing.holdCountdown = std::max(playing.holdCountdown - block.frames, 0);
-    if (signal.format == kBusUnknown && playing.holdCountdown > 0)
-        signal.format = TAudioBusFormat(playing.lastFormat.get());
+    if (ringsOn(block, *planned.stream, signal))
+        signal.format = TAudioBusFormat(planned.stream->playing.lastFormat.get());
 }
 
 // The stream's memory has got a sound, and so has that of the right half of its pair.
@@ -161,7 +156,7 @@ void playBus(const ProcessBlock& block, const PlannedStream& bus)
 {
     MDProcInfo signal = ownSignal(block, bus);
     const Channels own = signal.channels;
-    holdOn(block, bus, signal);
+    ringOn(block, bus, signal);
     bus.stream->playing.isResting = false;  // what feeds it may sound already
     applyChannelMode(block, bus, signal);
     runPlugInsAndMix(block, bus, signal);
@@ -182,7 +177,7 @@ void playOutput(const ProcessBlock& block, const PlannedStream& output)
 {
     MDProcInfo signal = ownSignal(block, output);
     float* const samples = signal.channels[0];
-    holdOn(block, output, signal);
+    ringOn(block, output, signal);
     if (output.alignment && signal.format != kBusUnknown)
         output.alignment->process(signal.channels.data(), signal.channels.data(), block.frames);
     if (!output.chain.empty()) {
