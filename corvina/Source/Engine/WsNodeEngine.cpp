@@ -433,9 +433,10 @@ void WsNodeEngine::setUIPluginDataDictionary(const Dictionary& settings)
     Dictionary adopted;
     for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
         const auto ofControl = objectIn<WsMaskedDictionary>(entry.value());
+        if (!ofControl || ofControl->saysNothing())
+            continue;
         adopt(ofControl, entry.key());
-        if (ofControl)
-            adopted.insert(entry.key(), entry.value());
+        adopted.insert(entry.key(), entry.value());
     }
     const std::unique_lock lock(m_lock);
     m_uiPluginDataDict = adopted;
@@ -532,7 +533,7 @@ void WsNodeEngine::encodeSettings(Coder& coder) const
 
 void WsNodeEngine::decodeSettings(Coder& coder)
 {
-    setUIPluginDataDictionary(withoutEmptySettings(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>()));
+    setUIPluginDataDictionary(coder.decodeObjectForKey("uiPluginDataDict").value<Dictionary>());
 }
 
 void WsNodeEngine::encodeMappings(Coder& coder) const
