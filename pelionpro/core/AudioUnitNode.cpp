@@ -54,6 +54,17 @@ bool copyNumbers(const float* from, float* to, Long frames)
     return largest < 0x7F800000;
 }
 
+void silence(const MDPlugOutputBusList& outputs, Long done, Long frames)
+{
+    for (Long bus = 0; bus < outputs.numBuses; ++bus) {
+        const auto& [format, channels] = outputs.buses[size_t(bus)];
+        for (int side = 0; side < std::min(channelCount(format), int(kMostChannels)); ++side) {
+            if (channels[side])
+                std::fill_n(channels[side] + done, frames, 0.0F);
+        }
+    }
+}
+
 void mix(const float* left, const float* right, float* to, Long frames)
 {
     for (Long i = 0; i < frames; ++i)
@@ -368,7 +379,7 @@ Long AudioUnitNode::UnLoad()
 
 Long AudioUnitNode::reportedLatency() const
 {
-    if (m_latencyPort < 0 || m_isStuck)
+    if (m_latencyPort < 0)
         return 0;
     return Long(std::clamp(m_controls[size_t(m_latencyPort)].load(), 0.0F, float(kMostLatency)));
 }
@@ -392,7 +403,7 @@ Long AudioUnitNode::Prime()
 Long AudioUnitNode::Idle()
 {
     // On the stage nobody reads messages.
-    if (m_isStuck && !PnRuntime::shared().isLive && !std::exchange(m_hasToldStuck, true))
+    if (isStuck() && !PnRuntime::shared().isLive && !std::exchange(m_hasToldStuck, true))
         showAlert("The plug-in \"%@\" does not respond. All else plays on without it.", {about().name});
     if (m_isBroken && microsecondsNow() - m_lastRepair > kRepairInterval) {
         m_lastRepair = microsecondsNow();
@@ -449,35 +460,30 @@ Long AudioUnitNode::SetProgram(Long program)
     if (!restore([&](Instance& instance) { return instance.restorePreset(preset); }, !m_instances.front()->hasState()))
         return -1;
     m_missingFiles.clear();
+    m_lastSettings = {};
+    if (m_instances.front()->hasState())
+        m_lastSettings.setPreset(preset.uri);
     m_program = program;
     return 0;
 }
 
-// It may hang again while it is asked, so that is done once.
-const audiounit::Settings& AudioUnitNode::settingsOfStuck() const
-{
-    if (!m_settingsOfStuck) {
-        m_settingsOfStuck = m_instances.front()->controlSettings();
-        audiounit::Settings all;
-        if (m_watch->call([&] { all = m_instances.front()->settings(concertFolder); }))
-            m_settingsOfStuck = std::move(all);
-    }
-    return *m_settingsOfStuck;
-}
-
 audiounit::Settings AudioUnitNode::settings() const
 {
-    auto settings = m_isStuck ? settingsOfStuck() : m_instances.front()->settings(concertFolder);
+    const auto& instance = *m_instances.front();
     if (m_waitingProgram) {
+        auto settings = instance.controlSettings();
         settings.setPreset(m_unit->presets[size_t(*m_waitingProgram)].uri);
         return settings;
     }
-    if (m_waitingSettings) {
-        settings.state = m_waitingSettings->state;
-        settings.uris = m_waitingSettings->uris;
-        settings.files = m_waitingSettings->files;
+    if (m_waitingSettings || isStuck()) {
+        const auto& known = m_waitingSettings ? *m_waitingSettings : m_lastSettings;
+        auto settings = instance.controlSettings();
+        settings.state = known.state;
+        settings.uris = known.uris;
+        settings.files = known.files;
         return settings;
     }
+    auto settings = instance.settings(concertFolder);
     for (const auto& [property, file, inItsPlace] : m_missingFiles) {
         const auto now = std::ranges::find(settings.state, property.key, &audiounit::StateProperty::key);
         if ((now == settings.state.end() ? std::vector<uint8_t>() : now->value) != inItsPlace)
@@ -488,7 +494,7 @@ audiounit::Settings AudioUnitNode::settings() const
             *now = property;
         settings.files.push_back(file);
     }
-    return settings;
+    return m_lastSettings = std::move(settings);
 }
 
 void AudioUnitNode::keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files)
@@ -570,6 +576,7 @@ bool AudioUnitNode::take(const audiounit::Settings& stored, const std::filesyste
     };
     if (!restore(change, stored.state.empty()))
         return false;
+    m_lastSettings = stored;
     keepMissing(stored, missing);
     for (const auto& file : missing)
         showAlert("The file \"%@\" of the plug-in \"%@\" is missing.", {file, about().name});
@@ -610,7 +617,7 @@ std::vector<std::string> AudioUnitNode::playedFiles() const
 std::unique_ptr<audiounit::OwnWindow> AudioUnitNode::openWindow(
     uintptr_t parent, std::function<void(int width, int height)> resize)
 {
-    if (m_instances.empty() || !about().hasOwnWindow)
+    if (m_instances.empty() || isStuck() || !about().hasOwnWindow)
         return nullptr;
     const auto moved = [this](size_t port) { m_listener.report(Long(port) + 1, AutomationHint::UserMoved); };
     return audiounit::OwnWindow::open(about(), m_instances, m_controls, m_rate, parent, {std::move(resize), moved});
@@ -734,13 +741,16 @@ void AudioUnitNode::whisper(Instance& instance, Long frames) const
         const auto [lowest, highest] = std::minmax_element(made, made + frames);
         return *highest - *lowest > faded;
     };
+    std::optional<bool> doesRing;
     for (const size_t input : m_inputs) {
         float* const begin = instance.audio(input);
         float* const end = begin + frames;
         float* silence = end;
         while (silence > begin && silence[-1] == 0)
             --silence;
-        if (silence > begin || std::ranges::any_of(m_outputs, ringsOn))
+        if (silence == begin && !doesRing)
+            doesRing = std::ranges::any_of(m_outputs, ringsOn);
+        if (silence > begin || *doesRing)
             std::fill(silence, end, inaudible);
     }
 }
@@ -775,33 +785,7 @@ void AudioUnitNode::sound(const MDPlugOutputBusList& outputs, Long done, Long fr
     if (areNumbers && !m_isBroken)
         return;
     m_isBroken = true;
-    for (Long bus = 0; bus < outputs.numBuses; ++bus) {
-        const auto& [format, channels] = outputs.buses[size_t(bus)];
-        for (int side = 0; side < std::min(channelCount(format), int(kMostChannels)); ++side) {
-            if (channels[side])
-                std::fill_n(channels[side] + done, frames, 0.0F);
-        }
-    }
-}
-
-// What goes in comes out, and of an instrument silence.
-void AudioUnitNode::passOn(
-    const MDPlugInputBusList* inputs, const MDPlugOutputBusList& outputs, Long done, Long frames) const
-{
-    const bool hasInput = !isGenerator && inputs && inputs->numBuses > 0 && inputs->buses[0].channels;
-    for (Long bus = 0; bus < outputs.numBuses; ++bus) {
-        const auto& [format, channels] = outputs.buses[size_t(bus)];
-        for (int side = 0; side < std::min(channelCount(format), int(kMostChannels)); ++side) {
-            const float* from = bus > 0 || !hasInput ? nullptr
-                : inputs->buses[0].channels[inputs->buses[0].format == kBusMono ? 0 : side];
-            if (!channels[side])
-                continue;
-            if (from)
-                std::copy_n(from + done, frames, channels[side] + done);
-            else
-                std::fill_n(channels[side] + done, frames, 0.0F);
-        }
-    }
+    silence(outputs, done, frames);
 }
 
 void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutputBusList* outputs, Long position,
@@ -811,11 +795,9 @@ void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutput
         return;
     inPlace = 0;
     hasProcessed = 1;
-    if (m_isStuck) {
-        m_events.clear();
-        passOn(inputs, *outputs, 0, frames);
-        return;
-    }
+    // Once more while the engine fades over to what goes past it.
+    if (isStuck())
+        return silence(*outputs, 0, frames);
     // Some plug-ins fail with longer blocks than they were promised.
     for (Long done = 0; done < frames;) {
         const Long part = std::min(frames - done, m_longestBlock);
@@ -830,9 +812,8 @@ void AudioUnitNode::Process(const MDPlugInputBusList* inputs, const MDPlugOutput
                 m_instances[copy]->run(part, copy == 0);
         };
         if (!m_watch->call(run)) {
-            m_isStuck = true;
-            passOn(inputs, *outputs, done, frames - done);
-            return;
+            flags |= kPlugStuck;
+            return silence(*outputs, done, frames - done);
         }
         sound(*outputs, done, part);
         done += part;

@@ -90,6 +90,7 @@ private:
     const audiounit::Port* portOf(short control) const;
     Scale scaleOf(short control) const;
     Long formatOfExtraBus(Long bus) const;
+    bool isStuck() const { return flags & kPlugStuck; }
     bool finishWork(std::chrono::milliseconds longest);
     bool restore(const std::function<bool(audiounit::Instance&)>& change, bool overlaps);
     bool take(const audiounit::Settings& stored, const std::filesystem::path& folder);
@@ -98,7 +99,6 @@ private:
     Long reportedLatency() const;
     void forgetEvents();
     audiounit::Settings settings() const;
-    const audiounit::Settings& settingsOfStuck() const;
     void keepMissing(const audiounit::Settings& stored, const std::vector<std::string>& files);
 
     audiounit::SongPosition songPosition();
@@ -108,7 +108,6 @@ private:
     void hear(const MDPlugInputBusList* inputs, Long done, Long frames);
     void whisper(audiounit::Instance& instance, Long frames) const;
     void sound(const MDPlugOutputBusList& outputs, Long done, Long frames);
-    void passOn(const MDPlugInputBusList* inputs, const MDPlugOutputBusList& outputs, Long done, Long frames) const;
 
     const std::shared_ptr<const AudioUnit> m_unit;
     const audiounit::PlugIn& m_about;
@@ -122,14 +121,13 @@ private:
     // Two where a mono effect works on stereo.
     std::vector<std::unique_ptr<audiounit::Instance>> m_instances;
     std::unique_ptr<HangWatch> m_watch;
-    std::atomic<bool> m_isStuck = false;  // it has not returned: the signal goes past it, for good
     bool m_hasToldStuck = false;
-    mutable std::optional<audiounit::Settings> m_settingsOfStuck;
     AutomationListener m_listener;
     Long m_rate = 44100;
     Long m_longestBlock = 0;
     Long m_program = 0;
     std::vector<uint8_t> m_snapshot;
+    mutable audiounit::Settings m_lastSettings;  // for when it is stuck, and cannot be asked
     // What it gets when it has loaded what it was given before. Until then it plays on.
     std::optional<audiounit::Settings> m_waitingSettings;
     std::filesystem::path m_waitingFolder;  // of their concert

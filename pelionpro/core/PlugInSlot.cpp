@@ -182,9 +182,10 @@ bool PlugInSlot::apply(const PlugInData& data)
         }
         return true;
     }
-    // What a plug-in reads of its settings without asking their size must be there.
+    // A plug-in knows its settings by their head, and reads that without asking for their size.
+    constexpr size_t longestHead = 64;
     auto whole = data.settings;
-    whole.resize(std::max(whole.size(), size_t(std::max(node.GetSettings(nullptr), 0))));
+    whole.resize(std::max(whole.size(), longestHead));
     return node.SettingsCompatible(whole.data()) && node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
 }
 

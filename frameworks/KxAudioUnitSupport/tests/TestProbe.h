@@ -8,6 +8,7 @@ struct TestProbe {
     std::atomic<bool> holdsWork = false;  // until this is false again, work does not end
     std::atomic<int> numWorking = 0;
     std::atomic<int> numRestored = 0;
+    std::atomic<int> numSaved = 0;
     std::atomic<int> numOverlaps = 0;  // of its work with what must not overlap it
     // All.
     std::atomic<int> numEnded = 0;

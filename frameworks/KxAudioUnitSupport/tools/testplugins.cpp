@@ -148,6 +148,7 @@ LV2_Worker_Status work(LV2_Handle handle, LV2_Worker_Respond_Function, LV2_Worke
 LV2_State_Status save(
     LV2_Handle, LV2_State_Store_Function store, LV2_State_Handle handle, uint32_t, const LV2_Feature* const*)
 {
+    ++testProbe.numSaved;
     constexpr uint32_t anything = 1;
     return store(handle, anything, "state", sizeof "state", anything, LV2_STATE_IS_POD);
 }

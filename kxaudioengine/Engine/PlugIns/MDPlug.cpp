@@ -124,14 +124,14 @@ Long MDPlug::SetControlValue(short control, Long value)
     const Long before = flags;
     Long result = 0;
     if (value) {
-        flags = before | kPlugBypassed;
+        flags |= kPlugBypassed;
     } else {
         if ((before & kPlugBypassed) && hasProcessed) {
             if (engine)
                 waitForFade(engine->parts(), [this] { return wet.now() <= 0 || !stream->isHeard(); });
             result = forgetSound(engine);
         }
-        flags = before & (kPlugFreezeBypassed | kPlugTooLate);
+        flags &= ~kPlugBypassed;
     }
     if (!engine)
         return result;

@@ -30,7 +30,8 @@ inline namespace kxaudioengine {
 enum PlugFlags : Long {
     kPlugBypassed = 1,
     kPlugFreezeBypassed = 4,
-    kPlugTooLate = 8           // bypassed by the low-latency mode
+    kPlugTooLate = 8,          // bypassed by the low-latency mode
+    kPlugStuck = 16            // has never returned: it is left out for good
 };
 
 }  // namespace kxaudioengine

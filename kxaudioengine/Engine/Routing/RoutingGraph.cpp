@@ -373,7 +373,7 @@ bool RoutingGraph::followInput(RoutingNode& node, Long& level)
         if (worksOnInput && isOn(kFeatureDSPHost32)) {
             MDPlug& first = *stream.chain.front();
             const Long before = first.flags;
-            first.flags = level == m_live ? before | kPlugTooLate : before & ~kPlugTooLate;
+            level == m_live ? first.flags |= kPlugTooLate : first.flags &= ~kPlugTooLate;
             if (first.flags != before)
                 CMDPelionInterface::UpdatePlugDelay();
         }

@@ -338,9 +338,8 @@ TEST_F(AudioUnitNodes, areLeftOutOnceTheyNeverReturn)
     const auto node = make("urn:corvina:test:stuck", 2, 2);
     load();
     const auto settings = settingsOf(*node);
-    const auto input = noise(1000);
-    EXPECT_EQ(play(*node, input)[1], input);
-    EXPECT_EQ(play(*node, input)[0], input);
+    EXPECT_EQ(play(*node, noise(1000))[1], Samples(1000));
+    EXPECT_EQ(node->flags, kPlugStuck);
     EXPECT_EQ(settingsOf(*node), settings);
 }
 #endif

@@ -217,7 +217,7 @@ TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
     stage.play(0.5);
     ASSERT_TRUE(eventually([&] { return probe.numWorking == 2; })) << "a mono effect on both sides";
 
-    const int numRestored = probe.numRestored;
+    const int numRestored = probe.numRestored, numSaved = probe.numSaved;
     std::thread releasing([&] {
         std::this_thread::sleep_for(std::chrono::seconds(4));
         probe.holdsWork = false;
@@ -226,6 +226,7 @@ TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
     EXPECT_TRUE(probe.holdsWork) << "nobody has waited for it";
     EXPECT_EQ(PnStripGetParam(stage.document, strip, 1, 3), 4000) << "controls move at once";
     EXPECT_EQ(PnInsertGetData(stage.document, strip, 1), setting) << "and a save has all";
+    EXPECT_EQ(probe.numSaved, numSaved) << "which the plug-in need not be asked for";
     releasing.join();
     EXPECT_TRUE(eventually([&] {
         stage.play(0.1);
