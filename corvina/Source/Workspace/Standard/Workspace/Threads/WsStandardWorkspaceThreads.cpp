@@ -149,6 +149,7 @@ void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
 {
     if (!m_threads->calculateThread)
         return;
+    const bool hasNewSize = size != m_projection->read().insetViewSize;
     // One group, so that no frame has the new viewport with the old matrices.
     {
         const std::lock_guard lock(m_threads->calculateExclusiveLock);
@@ -162,11 +163,13 @@ void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
     }
     if (!m_threads->didInitGL)
         return;
-    // The window shows stale pixels until the frame is there; but a slow one, such as the first, must not hold up the
-    // main thread, on which patches are changed.
-    constexpr std::chrono::milliseconds longestWait(100);
     m_threads->isFrameDue = true;
-    m_threads->drawThread.run(cgl_ctx(), [this] { frame().drawFromResize(false); }).wait_for(longestWait);
+    const auto drawn = m_threads->drawThread.run(cgl_ctx(), [this] { frame().drawFromResize(false); });
+    // A window that has changed its size shows distorted pixels until the frame is there; but a slow one, such as the
+    // first, must not hold up the main thread, on which patches are changed.
+    constexpr std::chrono::milliseconds longestWait(100);
+    if (hasNewSize)
+        drawn.wait_for(longestWait);
 }
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
