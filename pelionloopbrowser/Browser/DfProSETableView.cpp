@@ -12,6 +12,7 @@
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "platform/model/UserSettings.h"
+#include "platform/ui/FileDrag.h"
 
 namespace {
 
@@ -144,6 +145,6 @@ void DfProSETableView::startDrag(Qt::DropActions)
     drag->setPixmap(pixmap);
     drag->setHotSpot(offset);
     emit dragStarted();
-    drag->exec(Qt::CopyAction);
+    dragFiles(*drag, Qt::CopyAction);
     emit dragEnded();
 }

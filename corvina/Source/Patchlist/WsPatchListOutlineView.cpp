@@ -14,6 +14,7 @@
 #include "frameworks/Tessel/theme.h"
 #include "platform/model/UserSettings.h"
 #include "platform/ui/Commands.h"
+#include "platform/ui/FileDrag.h"
 #include "platform/ui/ObjectModel.h"
 #include "platform/ui/Picture.h"
 
@@ -215,7 +216,7 @@ void WsPatchListOutlineView::startDrag(Qt::DropActions)
     drag->setPixmap(dragImage(dragged->draggedCount(), devicePixelRatio()));
     drag->setHotSpot({43, 43});
     drag->setMimeData(dragged.release());
-    drag->exec(Qt::CopyAction | Qt::MoveAction, Qt::CopyAction);
+    dragFiles(*drag, Qt::CopyAction | Qt::MoveAction);
 }
 
 PatchListDropTarget WsPatchListOutlineView::proposedTarget(const QDropEvent& event) const

@@ -28,10 +28,14 @@ public:
     QPoint blankPlace() const { return m_corner + QPoint(150, 120); }
     void bringToFront() const { outputOf(m_window + "windowactivate --sync"); }
 
-    // A drag of the real pointer between any windows. `meanwhile` is called when it has begun. It can fail, as two
-    // programs have to agree on it in time, so repeat it.
-    static void drag(QPoint start, QPoint end, const std::function<void()>& meanwhile = {})
+    // A drag of the real pointer between any windows, with a pause after each step. `meanwhile` is called when it has
+    // begun. It can fail, as two programs have to agree on it in time, so repeat it.
+    static void drag(QPoint start, QPoint end, const std::function<void()>& meanwhile = {}, double seconds = 0.2)
     {
+        const auto moveTo = [&](QPoint to) {
+            outputOf("xdotool mousemove " + std::to_string(to.x()) + ' ' + std::to_string(to.y()) + " sleep "
+                + std::to_string(seconds));
+        };
         moveTo(start);
         outputOf("xdotool mousedown 1");
         moveTo(start + QPoint(20, 5));
@@ -50,10 +54,6 @@ private:
             "[ui]\nwin_width=300\nwin_height=200\nview_mode=icon\nside_pane_mode=hidden;places\ntoolbar=hidden;\n");
         return "env -i DISPLAY=$DISPLAY XAUTHORITY=$XAUTHORITY HOME=" + home.path().string() + " pcmanfm "
             + (home.path() / folder).string();
-    }
-    static void moveTo(QPoint to)
-    {
-        outputOf("xdotool mousemove " + std::to_string(to.x()) + ' ' + std::to_string(to.y()) + " sleep 0.2");
     }
 
     const std::string m_window;

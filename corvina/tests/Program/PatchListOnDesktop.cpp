@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <optional>
 
 #include "corvina/tests/Program/FileManager.h"
 #include "corvina/tests/Program/RunningProgram.h"
@@ -42,21 +43,29 @@ TEST(PatchListOnDesktop, aFileManagerReceivesAndReturnsAPatch)
     const auto folder = home.path() / "Patches";
     program.openConcert();
     const auto from = program.find(row("Warm Pad")).frame.center();
-    const FileManager manager(home, "Patches", from + QPoint(300, 0));
+    std::optional<FileManager> manager(std::in_place, home, "Patches", from + QPoint(300, 0));
 
     const auto hasArrived = [&] {
         return std::filesystem::exists(folder / "Warm Pad.patch/Warm Pad/base.plist")
             || std::filesystem::exists(folder / "Warm Pad.patch/Warm Pad/base.plistZ");
     };
+    // It asks for the files with the time of day, which must not change during a drag for Qt to answer by itself.
+    constexpr double untilAnotherSecond = 1.1;
     ASSERT_TRUE(eventually([&] {  // the file manager shows its window before it takes drops
-        manager.drag(from, manager.blankPlace(), [&] { manager.bringToFront(); });
+        manager->drag(from, manager->blankPlace(), [&] { manager->bringToFront(); }, untilAnotherSecond);
         return !staysTrue([&] { return !hasArrived(); }, std::chrono::seconds(5));
     }));
     EXPECT_TRUE(eventually([&] {  // until the file manager shows it
-        manager.drag(manager.firstIcon(), from);
+        manager->drag(manager->firstIcon(), from);
         return program.look().findAll(row("Warm Pad")).size() > 1;
     }));
     EXPECT_TRUE(std::filesystem::exists(folder / "Warm Pad.patch")) << "it was copied";
+
+    manager.reset();  // the program's window is in front again
+    const auto numPatches = program.look().findAll(row("Warm Pad")).size();
+    program.press("ctrl+c ctrl+v");
+    EXPECT_TRUE(program.showsThat(
+        [&](const ShownControl& windows) { return windows.findAll(row("Warm Pad")).size() > numPatches; }));
 }
 
 }  // namespace
