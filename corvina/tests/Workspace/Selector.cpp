@@ -1,6 +1,7 @@
 // The patch selector on the stage.
 #include <gmock/gmock.h>
 
+#include "corvina/Source/Mappings/Lists/WsListMapping.h"
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSController.h"
@@ -129,6 +130,24 @@ TEST_F(Selector, marksWhatIsPlayedHoweverItWasChosen)
     EXPECT_TRUE(isMarkedAt(item.firstColumn, 2, 0.75F));
     click(pixelOfRow(4, 0.75F));
     EXPECT_EQ(document.currentNode()->name(), "Bells");
+}
+
+TEST_F(Selector, followsNamesAndWhatIsDisabledWhileAPatchIsPlayed)
+{
+    const auto labels = [&] {
+        settle();
+        const auto mappings = manager.effectiveParameterMappingsForPluginIdentity(selector->identity());
+        QStringList found;
+        for (const auto& entry : objectIn<WsListMapping>(mappings.value(0))->allNodes())
+            found.append(entry.label);
+        return found;
+    };
+    EXPECT_THAT(labels(), ElementsAre("Piano", "Organ", "Ballads"));
+    patch->setName("Grand\n");  // as it is pasted from a list
+    set->setName("Slow");
+    EXPECT_THAT(labels(), ElementsAre("Grand", "Organ", "Slow"));
+    organ->setDisabled(true);
+    EXPECT_THAT(labels(), ElementsAre("Grand", "Slow"));
 }
 
 TEST_F(Selector, showsPlaceholdersWhileTheLayoutIsEdited)

@@ -83,8 +83,9 @@ void WsAbstractChannel::setDocument(WsDocument* document) { m_document = documen
 
 // ---- How it looks ----
 
-void WsAbstractChannel::setNameIsCustom(const QString& name, bool isCustom)
+void WsAbstractChannel::setNameIsCustom(const QString& text, bool isCustom)
 {
+    const auto name = nameInOneLine(text);
     if (name == this->name() && isCustom == m_shared->isNameCustom)
         return;
     registerUndo([channel = self(this), old = this->name(), wasCustom = m_shared->isNameCustom] {

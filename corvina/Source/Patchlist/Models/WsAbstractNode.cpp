@@ -12,6 +12,7 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
+#include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 
 namespace {
 
@@ -185,12 +186,20 @@ std::shared_ptr<WsCorvinaEngine> WsAbstractNode::engine() const
     return m_engineNode->corvinaEngine();
 }
 
+void WsAbstractNode::updateEngine() const
+{
+    if (const auto engine = this->engine())
+        engine->updatedNodes();
+}
+
 QString WsAbstractNode::name() const { return m_engineNode->name(); }
 
 void WsAbstractNode::setName(const QString& name)
 {
-    change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), name, &WsAbstractNode::setName,
-        tr("Change %1 Name").arg(localizedTypeName()));
+    const bool hasChanged = change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), nameInOneLine(name),
+        &WsAbstractNode::setName, tr("Change %1 Name").arg(localizedTypeName()));
+    if (hasChanged)
+        updateEngine();
 }
 
 void WsAbstractNode::setUniqueUntitledNameInFolder(
@@ -221,8 +230,10 @@ void WsAbstractNode::setDisabled(bool disabled) { setOwnDisabled(disabled); }
 
 void WsAbstractNode::setOwnDisabled(bool disabled)
 {
-    change("disabled", inTwin(&WsNodeEngine::disabled, &WsNodeEngine::setDisabled), disabled,
+    const bool hasChanged = change("disabled", inTwin(&WsNodeEngine::disabled, &WsNodeEngine::setDisabled), disabled,
         &WsAbstractNode::setOwnDisabled, (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
+    if (hasChanged)
+        updateEngine();
 }
 
 float WsAbstractNode::tempo() const { return m_engineNode->tempo(); }

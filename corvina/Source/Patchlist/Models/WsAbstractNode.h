@@ -371,6 +371,8 @@ protected:
 
 private:
     std::shared_ptr<WsCorvinaEngine> engine() const;
+    // After a change that the stage or the engine must follow.
+    void updateEngine() const;
     std::shared_ptr<WsAbstractNode> nodeOfTwin(const std::shared_ptr<WsNodeEngine>& twin) const;
     template <typename Details>
     void post(NotificationName<Details> name, NotificationDetails<Details> details = NoDetails())

@@ -118,8 +118,7 @@ void WsAbstractNode::channelNameChanged(const WsAbstractChannel& channel)
         effectiveAuxesChangedForBus(bus, effectiveAuxesForBus(*bus), effectiveAuxesForBus(*bus));
     willChange("name");  // which is shown with that of the channel
     resetChannelName();
-    if (const auto engine = this->engine())
-        engine->updatedNodes();
+    updateEngine();
     didChange("name");
 }
 

@@ -233,8 +233,7 @@ void WsAbstractNode::parameterMappingDidChangeForPluginIdentity(
     const std::shared_ptr<WsMapping>& mapping, const Key& identity)
 {
     post(effectiveMappingChangedNotification, {identity, mapping, !m_isMovingMapping});
-    if (const auto engine = this->engine())
-        engine->updatedNodes();
+    updateEngine();
 }
 
 void WsAbstractNode::inheritedMappingDidChange(const std::shared_ptr<WsMapping>& mapping, const Key& identity)
@@ -294,8 +293,7 @@ void WsAbstractNode::newVirtualMappingAtIndexForPluginIdentity(qsizetype slot, c
     auto controlSlots = slotsForIdentity(identity);
     controlSlots.addEmpty(slot);
     changeSlots(controlSlots, identity, tr("Add Empty Mapping"));
-    if (const auto engine = this->engine())
-        engine->updatedNodes();
+    updateEngine();
 }
 
 void WsAbstractNode::deleteVirtualMappingAtIndexForPluginIdentity(qsizetype slot, const Key& identity)

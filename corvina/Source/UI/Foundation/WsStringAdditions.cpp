@@ -62,6 +62,8 @@ int finderCompare(const QString& name, const QString& other)
     return compareNames(collator, name, other);
 }
 
+QString nameInOneLine(const QString& text) { return text.contains('\n') ? text.simplified() : text; }
+
 QString abbreviatePath(const QString& path, const QString& concertPath)
 {
     if (const auto rest = pathWithin(concertPath, path); !rest.isNull())

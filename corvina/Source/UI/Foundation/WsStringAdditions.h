@@ -15,6 +15,9 @@ int numericCompare(const QString& text, const QString& other);
 // The same in the order of the user's language, as file managers list names.
 int finderCompare(const QString& name, const QString& other);
 
+// The text as a name, which has no line feeds. One often comes along when a song's title is pasted from a list.
+QString nameInOneLine(const QString& text);
+
 // A path as it is stored: "+" and the rest for what lies in the concert at `concertPath`, which therefore survives
 // moving the concert; "~" and the rest for what lies in the home folder. The concert's path is empty while it is
 // untitled.
