@@ -1,6 +1,5 @@
 #include "pelionpro/ui/PnAlertCollector.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "pelionpro/ui/EnginePanels.h"
@@ -8,11 +7,11 @@
 
 namespace {
 
-bool show(const PnAlert& alert)
+bool ask(const PnAlert& alert)
 {
-    Alert shown(Alert::Warning, QString::fromStdString(alert.text));
-    shown.setButtons(QString::fromStdString(alert.defaultButton), QString::fromStdString(alert.otherButton));
-    return shown.runModal() == Alert::Alternate;
+    Alert question(Alert::Warning, QString::fromStdString(alert.text));
+    question.setButtons(QString::fromStdString(alert.defaultButton), QString::fromStdString(alert.otherButton));
+    return question.runModal() == Alert::Alternate;
 }
 
 }  // namespace
@@ -32,20 +31,29 @@ PnAlertCollector::~PnAlertCollector()
 bool PnAlertCollector::hear(const PnAlert& alert)
 {
     if (!alert.otherButton.empty())
-        return show(alert);
-    if (m_numCollecting == 0) {
-        m_delayed.perform("show", 0, [alert] { show(alert); });
-        return false;
-    }
-    if (std::ranges::find(m_collected, alert.text, &PnAlert::text) == m_collected.end())
-        m_collected.push_back(alert);
+        return ask(alert);
+    m_collected << QString::fromStdString(alert.text);
+    if (m_numCollecting == 0)
+        m_delayed.perform("show", 0, [this] { showCollected(); });
     return false;
 }
 
 void PnAlertCollector::finishCollecting()
 {
-    if (m_numCollecting == 0 || --m_numCollecting > 0)
+    if (m_numCollecting > 0 && --m_numCollecting == 0)
+        showCollected();
+}
+
+// Those that come meanwhile are the next alert.
+void PnAlertCollector::showCollected()
+{
+    constexpr qsizetype mostOnScreen = 12;
+    if (m_numCollecting > 0 || std::exchange(m_isShowing, true))
         return;
-    for (const PnAlert& alert : std::exchange(m_collected, {}))
-        show(alert);
+    while (!m_collected.isEmpty()) {
+        auto messages = std::exchange(m_collected, {});
+        messages.removeDuplicates();
+        Alert(Alert::Warning, shortList(messages, mostOnScreen).join('\n')).runModal();
+    }
+    m_isShowing = false;
 }

@@ -5,8 +5,9 @@
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/testing/AlertAnswer.h"
+#include "platform/testing/Eventually.h"
 
-TEST(Alerts, equalOnesAreCollectedAndShownOnce)
+TEST(Alerts, areShownTogetherAndEqualOnesOnce)
 {
     auto& collector = PnAlertCollector::sharedInstance();
     const AlertAnswer answer("OK");
@@ -17,10 +18,14 @@ TEST(Alerts, equalOnesAreCollectedAndShownOnce)
     collector.finishCollecting();
     EXPECT_TRUE(answer.messages().isEmpty());
     collector.finishCollecting();
-    EXPECT_EQ(answer.messages(),
-        (QStringList { "The instrument \"Piano\" was not found.", "The instrument \"Organ\" was not found." }));
+    const QString both = "The instrument \"Piano\" was not found.\nThe instrument \"Organ\" was not found.";
+    EXPECT_EQ(answer.messages(), QStringList(both));
     collector.finishCollecting();
-    EXPECT_EQ(answer.messages().size(), 2);
+    EXPECT_EQ(answer.messages().size(), 1);
+
+    for (const char* name : { "Piano", "Organ" })
+        showAlert("The instrument \"%@\" was not found.", { name });
+    EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList({both, both}); }));
     PnAlertCollector::releaseSharedInstance();
 }
 
