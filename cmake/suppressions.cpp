@@ -132,7 +132,7 @@ extern "C" const char* __tsan_default_suppressions()
            "race:TimedDesk::Ear::hear\n";
 }
 #elif CORVINA_ADDRESS_SANITIZER
-// What Qt's connection to the session bus keeps until the end, and the ports that Lilv loses when a plug-in is found again
-// in another folder. What we get from Lilv is freed by LilvPointers.h.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1\nleak:liblilv-0\n"; }
+// What Qt's connection to the session bus keeps until the end, what fontconfig loses as it starts, and the ports that Lilv
+// loses when a plug-in is found again in another folder. What we get from Lilv is freed by LilvPointers.h.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1\nleak:libfontconfig\nleak:liblilv-0\n"; }
 #endif

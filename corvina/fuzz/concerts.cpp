@@ -6,9 +6,8 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
-#include "corvina/fuzz/Application.h"
+#include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
 #include "platform/model/EngineServices.h"
 #include "platform/model/FileWrapper.h"
 #include "platform/model/fuzz/DamagedPropertyList.h"
@@ -50,12 +49,11 @@ void damage(QVariant& member, std::mt19937& random)
 
 void readPatches(const QString& path)
 {
-    static auto* const document = new WsDocument;
-    try {
-        patchFile::read(path, *document, [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
-    } catch (const ArchiveError&) {
-        // a message, as it should be
-    }
+    static auto& concert = *new TriedConcert;
+    concert.tryOut([&] {
+        patchFile::read(
+            path, concert.document, [](Coder& coder) { return WsAbstractNode::decodeNodesWithCoder(coder); });
+    });
 }
 
 }  // namespace

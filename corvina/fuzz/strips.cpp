@@ -4,20 +4,14 @@
 #include "corvina/Source/Mixer/Commands/CopiedChannels.h"
 #include "corvina/Source/Mixer/Commands/NewChannelConfiguration.h"
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
-#include "corvina/fuzz/Application.h"
-#include "corvina/tests/Mixer/OpenConcert.h"
+#include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
-#include "platform/model/AllOrNothing.h"
-#include "platform/model/Coder.h"
 #include "platform/model/fuzz/PropertyListMutator.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {
 
-struct ConcertWithStrip : OpenConcert {
-    // What is told to the stage would wait for its thread, and pile up.
-    ConcertWithStrip() { document.corvinaEngine()->workspaceCenter().bindToCurrentThread(); }
-
+struct ConcertWithStrip : TriedConcert {
     std::shared_ptr<WsPatch> other = addPatch("Other");
     std::unique_ptr<QMimeData> copied = CopiedChannels::dataOf({add(WsChannelType::Audio, other)}, document);
 };
@@ -47,25 +41,13 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     static auto& concert = *new ConcertWithStrip;
     static const TemporaryFolder folder;
     const QByteArray input(reinterpret_cast<const char*>(data), qsizetype(size));
-    const auto andBack = [](const auto& work) {
-        allOrNothing(concert.undo, [&] {
-            try {
-                work();
-            } catch (const ArchiveError&) {
-                // a message, as it should be
-            }
-            return false;
-        });
-        concert.undo.removeAllActions();
-    };
-
     const auto setting = QString::fromStdString(folder.write("Input.cst", {input.data(), size}));
-    andBack([&] { drop(setting, *concert.patch); });
+    concert.tryOut([&] { drop(setting, *concert.patch); });
     for (const auto& damaged : concert.copied->formats()) {
         QMimeData copy;
         for (const auto& format : concert.copied->formats())
             copy.setData(format, format == damaged ? input : concert.copied->data(format));
-        andBack([&] { paste(copy, *concert.patch); });
+        concert.tryOut([&] { paste(copy, *concert.patch); });
     }
     return 0;
 }
