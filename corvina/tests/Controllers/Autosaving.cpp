@@ -15,8 +15,8 @@
 #include "frameworks/KxDSP/Loops/Loopback.h"
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Folders.h"
 #include "platform/model/UserSettings.h"
@@ -170,15 +170,9 @@ TEST_F(Autosaving, takesItsLoopsAlongWhenItGoes)
     });
     const auto project = concert.pelionDocument();
     PnDocumentSetActiveDocument(project);
-    const auto plugIn = [](auto isMeant) {
-        int32_t index = 0;
-        while (!isMeant(*PnPlugInRecordAt(index)))
-            ++index;
-        return index;
-    };
     const int32_t strip = PnStripCreate(project, kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(project, strip, 0, plugIn([](const auto& about) { return about.isInstrument; })));
-    ASSERT_TRUE(PnInsertSet(project, strip, 1, plugIn([](const auto& about) { return about.id == kPnLoopback; })));
+    ASSERT_TRUE(PnInsertSet(project, strip, 0, firstPlugIn([](const auto& about) { return about.isInstrument; })));
+    ASSERT_TRUE(PnInsertSet(project, strip, 1, plugInWithID(kPnLoopback)));
 
     const auto loops = [] {
         const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";

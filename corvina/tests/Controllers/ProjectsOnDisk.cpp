@@ -17,9 +17,9 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnPlugInEditor.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/model/UserSettings.h"
 #include "platform/testing/Command.h"
@@ -140,11 +140,8 @@ TEST_F(ProjectsOnDisk, takeTheirBackingTracksWhenConsolidated)
     concert->close();
     concert = documents.openDocumentWithContentsOfURLDisplay(pathOf("Show.concert"), false);
     outputOf("sox -n -r 44100 -b 16 -c 2 " + folder.path().string() + "/song.wav synth 1 sine 440");
-    int32_t playback = 0;
-    while (PnPlugInRecordAt(playback) && PnPlugInRecordAt(playback)->id != kPnPlayback)
-        ++playback;
     const int32_t strip = PnStripCreate(concert->pelionDocument(), kPnInstStrip, 99);
-    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, playback));
+    ASSERT_TRUE(PnInsertSet(concert->pelionDocument(), strip, 0, plugInWithID(kPnPlayback)));
     ASSERT_TRUE(PnPlugInSetFile(concert->pelionDocument(), strip, 0, 0, folder.path() / "song.wav"));
     const auto copies = [&] {
         QDirIterator files(pathOf("Show"), {"song.wav"}, QDir::Files, QDirIterator::Subdirectories);

@@ -83,7 +83,7 @@ struct MappedPlugIns : testing::Test {
 
 TEST_F(MappedPlugIns, followTheirControllersAlsoAfterAMoveAndAfterReopening)
 {
-    ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(Stage::plugIn("GAIN"), 3));
+    ASSERT_TRUE(piano()->setCurrentPlugInIndexForSlot(plugIn("GAIN"), 3));
     const auto inserted = piano()->currentPlugInForSlot(3);
     ASSERT_TRUE(QDir().mkpath(inserted->userSettingPath()));
     for (const char* name : {"/A.pst", "/B.pst"})

@@ -141,10 +141,7 @@ TEST_F(MappingTargets, everyRowLeadsToAMappingThatLeadsBackToIt)
              "Debug_EnablePresetNumberMapping"})
         settings.setValue(true, setting);
     EXPECT_TRUE(piano->setSendOutputIndexForSlot(0, 1));
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
-    EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(loopback, 3));
+    EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), 3));
     const auto selector = addControl<WsPSSPlugin>({70, 40, 24, 12});
     const auto waveform = addControl<WsPLooperPlugin>({96, 40, 24, 12});
     const AlertAnswer answer("Override");
@@ -238,11 +235,8 @@ TEST_F(MappingTargets, aLoopPlugInIsOfferedAsSoonAsItIsInserted)
     select(patch);
     inspect(*waveform);
     EXPECT_EQ(titlesIn(browser(), 0), "None");
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
     for (const int slot : {1, 3}) {  // the strip's setting has changed before
-        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(loopback, slot));
+        EXPECT_TRUE(piano->setCurrentPlugInIndexForSlot(plugInWithID(kPnLoopback), slot));
         settle();
         EXPECT_EQ(titlesIn(browser(), 0), "None " + piano->name() + " (1)>");
         ASSERT_EQ(window().browserController().looperChannelsList().size(), 1);

@@ -21,14 +21,6 @@ struct AudioUnits : testing::Test {
             stage.play(0.05);
         stage.play(0.05);
     }
-    static int32_t find(const std::string& name)
-    {
-        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
-            if (PnPlugInRecordAt(i)->menuName == name)
-                return i;
-        }
-        return -1;
-    }
     Sound playNote(double seconds = 1)
     {
         stage.press(piano, 69);
@@ -48,13 +40,13 @@ TEST_F(AudioUnits, playAPianoThroughAReverbAndAgainAfterReopening)
 {
     bundles.addInstalled("mda.lv2");
     scan();
-    const int32_t ePiano = find("MDA ePiano");
+    const int32_t ePiano = plugInNamed("MDA ePiano");
     ASSERT_GE(ePiano, 0);
     EXPECT_EQ(PnPlugInRecordAt(ePiano)->category, "David Robillard");
     EXPECT_TRUE(PnPlugInIsOffered(ePiano));
     EXPECT_FALSE(PnInsertSet(stage.document, piano, 1, ePiano)) << "that is a place for effects";
     ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, ePiano));
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, find("MDA Ambience")));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInNamed("MDA Ambience")));
     EXPECT_NEAR(playNote().frequency, 440, 150) << "it has overtones";
 
     // Another preset under a held chord.
@@ -87,7 +79,7 @@ TEST_F(AudioUnits, keepNameAndSettingsOfOneThatIsGoneAndLoadItWhenItIsBack)
 {
     bundles.addInstalled("mda.lv2");
     scan();
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugInNamed("MDA Piano")));
     PnStripSetParam(stage.document, piano, 0, 1, 1234);
     const auto data = PnDocumentGetData(stage.document);
     PnDocumentClose(stage.document);
@@ -121,7 +113,7 @@ TEST_F(AudioUnits, waitForThePlugInsOfAConcertOnly)
 {
     bundles.addInstalled("mda.lv2");
     scan();
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugInNamed("MDA Piano")));
     const auto data = PnDocumentGetData(stage.document);
     PnDocumentClose(stage.document);
     remove(bundles.path("mda.lv2"));
@@ -144,7 +136,7 @@ TEST_F(AudioUnits, soundTheSameAfterTheEngineBeganAnewWhileAllAreTriedAgain)
 {
     bundles.addInstalled("mda.lv2");
     scan();
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugInNamed("MDA Piano")));
     PnStripSetParam(stage.document, piano, 0, 1, 1234);
     const Sound before = playNote();
     PnApplicationSetLiveMode(true);
@@ -178,7 +170,7 @@ TEST_F(AudioUnits, holdUpNobodyWhileTheyAreMadeOrBusy)
         player.join();
         return bool(isFree);
     };
-    const int32_t slow = find("Test slow: 1/2"), busy = find("Test busy: 1/2");
+    const int32_t slow = plugInNamed("Test slow: 1/2"), busy = plugInNamed("Test busy: 1/2");
     const auto time = timeOf([&] {
         EXPECT_TRUE(isFreeDuring([&] { EXPECT_TRUE(PnInsertSet(stage.document, piano, 1, slow)); })) << "made";
     });
@@ -206,7 +198,7 @@ TEST_F(AudioUnits, takeSettingsLaterWhileTheyLoadOthers)
     bundles.add("busy", TestBundles::Sound);
     scan();
     const int32_t strip = stage.addSampler(1);
-    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, find("Test busy: 1/2")));
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test busy: 1/2")));
     stage.play(0.1);
     PnStripSetParam(stage.document, strip, 1, 3, 4000);
     stage.play(0.1);
@@ -239,7 +231,7 @@ TEST_F(AudioUnits, keepSettingsThatTheyRefuseUntilTheyAreChanged)
 {
     bundles.addInstalled("mda.lv2");
     scan();
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, find("MDA Piano")));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 0, plugInNamed("MDA Piano")));
     PnStripSetParam(stage.document, piano, 0, 1, 1234);
     auto setting = pelion::readPlugInSetting(PnInsertGetData(stage.document, piano, 0)).value();
     setting.settings[setting.settings.size() / 2] ^= 1;

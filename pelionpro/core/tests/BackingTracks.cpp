@@ -203,10 +203,7 @@ TEST(RecordedLoops, comeBackWithTheProject)
 {
     LoopStage stage;
     const int32_t piano = stage.addSampler(0);
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
     const auto set = [&](int32_t control, int32_t value) { PnStripSetParam(stage.document, piano, 1, control, value); };
     stage.press(piano, 69);
     stage.play(0.5);
@@ -238,10 +235,7 @@ TEST(RecordedLoops, leaveTheDiskWithTheAutosavedCopyThatAloneNamesThem)
 {
     LoopStage stage;
     const int32_t piano = stage.addSampler(0);
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
     const auto folder = applicationSupportFolder(Domain::User) / "Pelion" / "Recorded Loops";
     const auto filesIn = [&] {
         std::set<std::filesystem::path> files;
@@ -292,10 +286,7 @@ TEST(RecordedLoops, keepAFirstTakeWhenTheSampleRateChanges)
 {
     LoopStage stage;
     const int32_t piano = stage.addSampler(0);
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
     stage.press(piano, 69);
     stage.play(0.5);
     PnStripSetParam(stage.document, piano, 1, Loopback::Record, 1);
@@ -312,10 +303,7 @@ TEST(RecordedLoops, theSongCountsFromTheEndOfTheFirstTake)
 {
     LoopStage stage;
     const int32_t piano = stage.addSampler(0);
-    int32_t loopback = 0;
-    while (PnPlugInRecordAt(loopback)->id != kPnLoopback)
-        ++loopback;
-    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, loopback));
+    ASSERT_TRUE(PnInsertSet(stage.document, piano, 1, plugInWithID(kPnLoopback)));
     const auto set = [&](int32_t control, int32_t value) { PnStripSetParam(stage.document, piano, 1, control, value); };
     // As the program does.
     PnApplicationRegisterPluginUIParameterchangeCallback(stage.document, [&](const PnParameterChange& change) {

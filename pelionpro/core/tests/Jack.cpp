@@ -13,8 +13,8 @@
 #include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnRecord.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/audio/AudioDevices.h"
-#include "platform/base/Bytes.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Benchmark.h"
@@ -34,10 +34,7 @@ protected:
         document = PnDocumentCreate();
         PnDocumentSetActiveDocument(document);
         piano = PnStripCreate(document, kPnInstStrip, 0);
-        int32_t sampler = 0;
-        while (PnPlugInRecordAt(sampler)->typeCode != bytes::fourCC("SAM1"))
-            ++sampler;
-        PnInsertSet(document, piano, 0, sampler);
+        PnInsertSet(document, piano, 0, plugIn("SAM1"));
     }
     ~Jack() override
     {

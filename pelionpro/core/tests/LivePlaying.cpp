@@ -166,11 +166,11 @@ TEST(LivePlaying, everythingChangesWhileSomebodyPlays)
         for (int round = 0; round < 10; ++round) {
             ASSERT_EQ(stage.addSampler(1), guest);
             stage.play(0.05);
-            PnInsertSet(stage.document, guest, 1, Stage::plugIn("GAIN"));
+            PnInsertSet(stage.document, guest, 1, plugIn("GAIN"));
             PnInsertMove(stage.document, { guest, 1 }, { steady, 4 }, true);
             PnInsertCopy(stage.document, { steady, 4 }, { guest, 2 }, false);
             stage.play(0.05);
-            PnInsertSet(stage.document, guest, 0, round % 2 ? -1 : Stage::plugIn("SAM1"));
+            PnInsertSet(stage.document, guest, 0, round % 2 ? -1 : plugIn("SAM1"));
             PnStripSetActive(stage.document, guest, false);
             stage.play(0.05);
             PnStripDelete(stage.document, guest);
@@ -209,7 +209,7 @@ TEST(LivePlaying, theEngineBeginsAnewWhileSomebodyPlays)
 {
     Stage stage;
     const int32_t piano = stage.addSampler(0);
-    PnInsertSet(stage.document, piano, 1, Stage::plugIn("GAIN"));
+    PnInsertSet(stage.document, piano, 1, plugIn("GAIN"));
     PnStripSetParam(stage.document, piano, 1, 1, 84);
     stage.play(0.1);
     {

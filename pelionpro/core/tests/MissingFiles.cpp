@@ -135,9 +135,7 @@ TEST_F(MissingFiles, samplersWithoutInstrumentsOfTheirKindAreNotOffered)
 // Its notes would go nowhere.
 TEST_F(MissingFiles, anInstrumentOutsideIsOfferedOnlyWithMidiDestinations)
 {
-    int32_t outside = 0;
-    while (PnPlugInRecordAt(outside)->menuName != "External Instrument")
-        ++outside;
+    const int32_t outside = plugInNamed("External Instrument");
     EXPECT_FALSE(PnPlugInIsOffered(outside));
     CMDPelionInterface::SetGetMidiDestMaxCB([] { return 1; });
     EXPECT_TRUE(PnPlugInIsOffered(outside));

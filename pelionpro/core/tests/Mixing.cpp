@@ -192,7 +192,7 @@ TEST_F(Mixing, effectsWorkInEveryKindOfStrip)
     for (const int32_t strip : { tone, PnInstance(kPnAuxStrip, 0), PnStripCreate(stage.document, kPnBusStrip, 3),
              PnStripCreate(stage.document, kPnOutputStrip, 0) }) {
         const auto name = "strip " + std::to_string(strip);
-        ASSERT_TRUE(PnInsertSet(stage.document, strip, 3, Stage::plugIn("GAIN"))) << name;
+        ASSERT_TRUE(PnInsertSet(stage.document, strip, 3, plugIn("GAIN"))) << name;
         ASSERT_EQ(PnPlugInParamText(stage.document, strip, 3, gain, minus12), "-12");
         EXPECT_TRUE(PnStripSetParam(stage.document, strip, 3, gain, minus12));
         expectSides(-12, -12, name.c_str());
@@ -227,7 +227,7 @@ TEST_F(Mixing, anInstrumentsFurtherOutputsFeedStripsOfTheirOwn)
     constexpr int32_t multiOutput = 2;
     const auto path = writeSquareInstrument(stage.folder.path(), 1);
     stage.release(tone, 69);
-    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, Stage::plugIn("SAM1"), multiOutput));
+    ASSERT_TRUE(PnInsertSet(stage.document, tone, 0, plugIn("SAM1"), multiOutput));
     EXPECT_EQ(PnPlugInOutputBusCount(stage.document, tone, 0), 11);
     EXPECT_EQ(PnPlugInOutputBusName(stage.document, tone, 0, 1, false), "Output 3-4");
     ASSERT_EQ(PnPlugInLoadFile(stage.document, tone, 0, path), 0);

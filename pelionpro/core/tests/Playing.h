@@ -36,11 +36,8 @@ struct LoopStage : Stage {
     // A strip with that plug-in, as an instrument or an effect.
     int32_t addPlugIn(int32_t id, int32_t type = kPnInstStrip)
     {
-        int32_t index = 0;
-        while (index < PnPlugInCount() && PnPlugInRecordAt(index)->id != id)
-            ++index;
         const int32_t instance = PnStripCreate(document, type, 0);
-        EXPECT_TRUE(PnInsertSet(document, instance, 0, index));
+        EXPECT_TRUE(PnInsertSet(document, instance, 0, plugInWithID(id)));
         return instance;
     }
     void set(int32_t instance, int32_t control, int32_t value)

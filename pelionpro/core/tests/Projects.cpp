@@ -30,9 +30,9 @@ PNDOCUMENT makeProject()
     const int32_t piano = PnStripCreate(project, kPnInstStrip, 3);
     PnStripSetName(project, piano, "Grand Piano ♪");
     PnStripSetIcon(project, piano, 17);
-    PnInsertSet(project, piano, 0, Stage::plugIn("SAM1"));
+    PnInsertSet(project, piano, 0, plugIn("SAM1"));
     PnStripSetParam(project, piano, 0, cutoff, 321);
-    PnInsertSet(project, piano, 2, Stage::plugIn("GAIN"));
+    PnInsertSet(project, piano, 2, plugIn("GAIN"));
     PnStripSetParam(project, piano, 2, 1, 84);
     PnStripSetParam(project, piano, -1, kPnBypass + 2, 1);
     PnStripSetParam(project, piano, -1, kPnVolume, 70 << 24);

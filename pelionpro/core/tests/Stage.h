@@ -20,8 +20,8 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnDocument.h"
 #include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/testing/Sound.h"
@@ -55,15 +55,6 @@ public:
         const int32_t instance = PnStripCreate(document, kPnInstStrip, index);
         EXPECT_TRUE(PnInsertSet(document, instance, 0, plugIn("SAM1")));
         return instance;
-    }
-    // The first plug-in of that type in the catalogue.
-    static int32_t plugIn(const char (&type)[5])
-    {
-        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
-            if (PnPlugInRecordAt(i)->typeCode == bytes::fourCC(type))
-                return i;
-        }
-        return -1;
     }
 
     void send(int32_t instance, uint8_t status, int data1, int data2)

@@ -26,14 +26,6 @@ struct OwnWindows : testing::Test {
         EXPECT_TRUE(eventually([] { return !PnAudioUnitsAreScanning(); }));
         PnApplicationIdle(stage.document);
     }
-    static int32_t find(const std::string& name)
-    {
-        for (int32_t i = 0; i < PnPlugInCount(); ++i) {
-            if (PnPlugInRecordAt(i)->menuName == name)
-                return i;
-        }
-        return -1;
-    }
     void keepPicture(QWidget& window, const char* name) const
     {
         if (const auto folder = qEnvironmentVariable("CORVINA_PICTURES"); !folder.isEmpty())
@@ -53,7 +45,7 @@ TEST_F(OwnWindows, turnControlsThatAreHeardAndReported)
     std::vector<std::pair<int32_t, int32_t>> changes;
     PnApplicationRegisterPluginUIParameterchangeCallback(
         stage.document, [&](const PnParameterChange& change) { changes.emplace_back(change.index, change.hint); });
-    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, find("Test window: 1/2")));
+    ASSERT_TRUE(PnInsertSet(stage.document, strip, 1, plugInNamed("Test window: 1/2")));
     PnStripSetParam(stage.document, strip, 1, 3, 3333);
     stage.press(strip, 69);
     stage.play(0.5);
@@ -113,7 +105,7 @@ TEST_F(OwnWindows, theManagerListsHidesAndTellsWhyOneFailed)
     auto* notes = list->findItems("Test notes: 1/2", Qt::MatchExactly).value(0);
     ASSERT_TRUE(notes);
     EXPECT_EQ(notes->text(2), "Instrument");
-    const int32_t plugIn = find("Test notes: 1/2");
+    const int32_t plugIn = plugInNamed("Test notes: 1/2");
     EXPECT_TRUE(PnPlugInIsOffered(plugIn));
     notes->setCheckState(0, Qt::Unchecked);
     EXPECT_FALSE(PnPlugInIsOffered(plugIn));

@@ -30,10 +30,7 @@ struct PlugInWindows : testing::Test {
 
     void insertEQ(int32_t instance, int slot = 1)
     {
-        int32_t eq = 0;
-        while (PnPlugInRecordAt(eq)->id != 270)
-            ++eq;
-        ASSERT_TRUE(PnInsertSet(stage.document, instance, slot, eq));
+        ASSERT_TRUE(PnInsertSet(stage.document, instance, slot, plugInWithID(270)));
     }
     void open(int slot)
     {
@@ -210,7 +207,7 @@ TEST_F(PlugInWindows, theSamplerMakesAPlayableInstrumentOfAudioFiles)
 
 TEST_F(PlugInWindows, aHybridSamplerIsOfferedOnceItHasInstruments)
 {
-    const int32_t hybrid = Stage::plugIn("SAX2");
+    const int32_t hybrid = plugIn("SAX2");
     EXPECT_FALSE(PnPlugInIsOffered(hybrid));
     const auto sound = stage.folder.path() / "Flat_69.wav";
     writeSound(sound, std::vector<float>(1000, 0.5F));

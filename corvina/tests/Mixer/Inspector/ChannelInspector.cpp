@@ -209,10 +209,7 @@ TEST_F(ChannelInspectorTabs, theLayerEditorIsForStripsThatArePlayedOnKeysJustNow
     const auto layers = std::ranges::find(tabs, "Layer Editor", [](const auto& tab) { return tab->title(); });
     ASSERT_NE(layers, tabs.end());
     EXPECT_FALSE((*layers)->disabled());
-    qint32 playback = 0;
-    while (playback < PnPlugInCount() && DfPlugIn(playback).plugInID() != kPnPlayback)
-        ++playback;
-    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(playback, 0));
+    ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(plugInWithID(kPnPlayback), 0));
     EXPECT_TRUE((*layers)->disabled()) << "a backing track hears no MIDI";
     ASSERT_TRUE(track->setCurrentPlugInIndexForSlot(-1, 0));
     EXPECT_FALSE((*layers)->disabled());
