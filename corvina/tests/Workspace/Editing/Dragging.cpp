@@ -205,11 +205,12 @@ TEST_F(Dragging, survivesWhatHappensMeanwhile)
     EXPECT_TRUE(isAt(control, {10, 10, 10, 10}));
 }
 
-TEST_F(Dragging, undoRestoresAFaderAndItsLabel)
+TEST_F(Dragging, undoAndRedoRestoreAFaderAndItsLabel)
 {
     const auto fader = WsPMixerItem::pluginWithRectInShelfStandardWorkspace<WsPMSVeskFader>(
         {20, 20, 10, 30}, shelves().backingShelf(), stage());
     stage().addViewItems({fader});
+    fader->setLabelLocation(12 * 16);
     settle();
     const auto saved = manager.saveData();
     const double label = 20 + fader->labelLocation().value() / 16;
@@ -217,7 +218,11 @@ TEST_F(Dragging, undoRestoresAFaderAndItsLabel)
     for (const auto& [from, to] : drags) {
         dragBlocks({from, to});
         EXPECT_EQ(undo.undoActionName(), "Resize Screen Controls");
-        EXPECT_FALSE(manager.saveData() == saved);
+        const auto changed = manager.saveData();
+        EXPECT_FALSE(changed == saved);
+        undoStep();
+        redoStep();
+        EXPECT_TRUE(manager.saveData() == changed) << to.x();
         undoStep();
         EXPECT_TRUE(manager.saveData() == saved) << to.x();
         EXPECT_TRUE(fader->isLabelShowing());

@@ -25,7 +25,6 @@ public:
     std::optional<float> labelLocation() const override { return label.load(); }
     std::optional<float> textUnitHeight() const override { return label / WsViewState::defaultBuildingBlockSize(); }
     void setLabelLocation(float location) override { label = location; }
-    void restoreLabelLocation(float location) override { label = location; }
     void beginScaling() override { m_labelAtStart = label; }
     void resizePluginAndTextWithHeightDiff(float blocks) override { label = m_labelAtStart + 16 * blocks; }
     std::atomic<float> label = 48;

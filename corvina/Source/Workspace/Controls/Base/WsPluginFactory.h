@@ -116,9 +116,8 @@ public:
     virtual bool isLabelShowing() const { return false; }
     // On a shelf: the length of the flap that bears the label.
     virtual float labelBottomLocation() const { return 0; }
+    // Also hides a label for which there is no room.
     virtual void setLabelLocation(float /*location*/) {}
-    // For undo; also hides a label for which there is no room.
-    virtual void restoreLabelLocation(float /*location*/) {}
     // A resize begins; the label's edge has been dragged that many blocks since then.
     virtual void beginScaling() {}
     virtual void resizePluginAndTextWithHeightDiff(float /*difference*/) {}

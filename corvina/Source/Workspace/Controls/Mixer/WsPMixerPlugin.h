@@ -74,7 +74,6 @@ public:
     std::optional<float> labelLocation() const override;
     std::optional<float> textUnitHeight() const override;
     void setLabelLocation(float location) override;
-    void restoreLabelLocation(float location) override { setLabelLocation(location); }
     void beginScaling() override;
     void resizePluginAndTextWithHeightDiff(float difference) override;
     // Hides the label when it would leave too little room for the item.

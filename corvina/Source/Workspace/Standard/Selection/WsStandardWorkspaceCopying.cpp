@@ -241,9 +241,7 @@ WsStandardWorkspace::Controls WsStandardWorkspace::pasteControls(
         rect.translate(place.offsetLocation);
     }
     // What shares the shelf may be less deep than what comes to it.
-    const bool fits = encloses({{0, 0}, unitSize()}, rect)
-        && (shelf->isBackgroundShelf() ? shelf->isRectInBounds(rect) : shelf->isBackgroundRectInBounds(rect));
-    if (place.resetToCenterIfOutsideBounds && !fits) {
+    if (place.resetToCenterIfOutsideBounds && !shelf->isBackgroundRectInBounds(rect)) {
         m_dragging->pasteOffsetLocation = {};
         return {};
     }

@@ -82,8 +82,9 @@ void WsStandardWorkspace::revertPluginDictForPluginModel(
             if (!control)
                 continue;
             control->setUnitRect(place.unitRect);
-            if (place.originalLabelLocation)
-                control->restoreLabelLocation(*place.originalLabelLocation);
+            // One that stays may be higher than a control that was made low.
+            if (const auto label = place.originalLabelLocation; label && label != control->labelLocation())
+                control->setLabelLocation(*label);
             if (place.isSelected)
                 _selectPlugin(self(control));
         }

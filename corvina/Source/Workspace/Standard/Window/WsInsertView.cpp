@@ -203,10 +203,7 @@ void WsInsertView::updateViewDepth()
     auto* workspace = m_controller.standardWorkspace();
     if (!workspace)
         return;
-    const auto state = workspace->viewState();
-    const float blockSize = state->buildingBlockSize();  // it belongs to the layout
-    state->updatePrefValues();
-    state->setBuildingBlockSize(blockSize);
+    workspace->viewState()->updatePrefValues();
     m_controller.resetViewState();
     workspace->invalidateDrawing();
 }

@@ -31,7 +31,6 @@ void WsViewState::updateScreenSize()
 
 void WsViewState::updatePrefValues()
 {
-    m_buildingBlockSize = defaultBuildingBlockSize();
     m_depth = float(std::clamp(UserSettings::standard().doubleForKey("ViewingDistance"), 0.0, 1.0));
 }
 

@@ -25,7 +25,7 @@ public:
     static void updateScreenSize();
 
     WsViewState() { updatePrefValues(); }
-    // Takes the viewing distance from the preferences, and the default size of a block.
+    // Takes the viewing distance from the preferences.
     void updatePrefValues();
 
     WsWindowMode windowMode() const { return m_windowMode; }

@@ -14,6 +14,12 @@ QRectF inWholeBlocks(const QRectF& rect)
     return {std::floor(rect.x()), std::floor(rect.y()), std::ceil(rect.width()), std::ceil(rect.height())};
 }
 
+// In whole blocks, a rectangle may seem to fit that leaves the stage by a part of one.
+bool fits(const QRectF& rect, const QRectF& area, const QSizeF& stage)
+{
+    return encloses(area, inWholeBlocks(rect)) && encloses({{0, 0}, stage}, rect);
+}
+
 // The search along one axis for the feature of a dragged control that snaps.
 class AxisSnap {
 public:
@@ -125,12 +131,9 @@ QSizeF WsShelf::blockSizeRespectingBoundsWithMatrix(const WsMatrix& modelView) c
 
 // ---- What fits ----
 
-bool WsShelf::isRectInBounds(const QRectF& rect) const { return encloses(areaRect(), inWholeBlocks(rect)); }
+bool WsShelf::isRectInBounds(const QRectF& rect) const { return fits(rect, areaRect(), blockSize()); }
 
-bool WsShelf::isBackgroundRectInBounds(const QRectF& rect) const
-{
-    return encloses(usableAreaRect(), inWholeBlocks(rect));
-}
+bool WsShelf::isBackgroundRectInBounds(const QRectF& rect) const { return fits(rect, usableAreaRect(), blockSize()); }
 
 bool WsShelf::isRectInDropBounds(const QRectF& rect) const { return overlaps(areaRect(), inWholeBlocks(rect)); }
 
