@@ -12,13 +12,16 @@ std::string PnMakeShortName(std::string_view text, size_t maximum)
         characters.push_back(text.substr(begin, end - begin));
     }
 
-    // The first character says most.
-    for (const std::string_view dropped : { " ", "aeiouAEIOU" }) {
+    // The first character says most, and a number that lost its end would be another one.
+    const auto drop = [&](auto isDropped) {
         for (size_t at = characters.size(); at > 1 && characters.size() > maximum; --at) {
-            if (dropped.find(characters[at - 1]) != std::string_view::npos)
+            if (isDropped(characters[at - 1].front()))
                 characters.erase(characters.begin() + std::ptrdiff_t(at - 1));
         }
-    }
+    };
+    drop([](char first) { return first == ' '; });
+    drop([](char first) { return std::string_view("aeiouAEIOU").find(first) != std::string_view::npos; });
+    drop([](char first) { return first < '0' || first > '9'; });
     std::string name;
     for (size_t i = 0; i < std::min(maximum, characters.size()); ++i)
         name += characters[i];
