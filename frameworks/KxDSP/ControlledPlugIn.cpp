@@ -9,6 +9,7 @@
 #include "frameworks/KxCore/core/Checksum.h"
 #include "frameworks/KxDSP/CHost.h"
 #include "frameworks/KxDSP/KxDSPEditor.h"
+#include "frameworks/KxDSP/SettingsFiles.h"
 #include "platform/base/Bytes.h"
 
 namespace {
@@ -165,12 +166,8 @@ std::vector<uint8_t> ControlledPlugIn::GetSettings() const
         writer.write<int32_t>(control);
         writer.write<int32_t>(GetControlValue(control));
     }
-    for (const auto& path : filesToStore()) {
-        writer.write<uint32_t>(uint32_t(path.size()));
-        writer.writeBytes(std::span(reinterpret_cast<const uint8_t*>(path.data()), path.size()));
-    }
     writer.write<uint32_t>(checksumOf(writer.data()));
-    return writer.takeData();
+    return settingsWithFiles(writer.data(), filesToStore());
 }
 
 bool ControlledPlugIn::SettingsCompatible(const void* settings) const

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr QLatin1StringView meter("MeterStatus");
 constexpr QLatin1StringView spacer("CenteringSpacer");
 
 class ToolBarPalette : public QDialog {
@@ -65,6 +64,13 @@ private:
         item->setCheckState(isShown ? Qt::Checked : Qt::Unchecked);
     }
 
+    // The tool bar's description says so.
+    bool isCentred(const QString& identifier) const
+    {
+        const auto identifiers = m_toolBar.defaultConfiguration().identifiers;
+        return identifiers.value(identifiers.indexOf(identifier) - 1) == spacer;
+    }
+
     ToolBar::Configuration chosen() const
     {
         QStringList identifiers;
@@ -73,7 +79,7 @@ private:
             const auto identifier = item->data(Qt::UserRole).toString();
             if (item->checkState() != Qt::Checked)
                 continue;
-            if (identifier.startsWith(meter))
+            if (isCentred(identifier))
                 identifiers << spacer << identifier << spacer;
             else
                 identifiers << identifier;

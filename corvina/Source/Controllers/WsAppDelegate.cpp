@@ -18,6 +18,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Engine/Performance.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
@@ -335,7 +336,7 @@ namespace {
 // Whether anything in the concert is played or controlled by what comes from that input.
 bool hears(const WsDocument& document, WsMIDIPortReference port)
 {
-    const auto includes = [=](WsMIDIPortReference ports) { return ports == port || ports == WsMIDIPortReference::all(); };
+    const auto includes = [=](WsMIDIPortReference ports) { return MIDIInput {ports}.includes({port}); };
     // Pedals and wheels are often heard on all ports, whatever is there.
     const auto comesFrom = [=](const WsController& controller) {
         return controller.type() == WsController::KeyboardRange ? includes(controller.port()) : controller.port() == port;

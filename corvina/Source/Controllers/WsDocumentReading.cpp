@@ -104,7 +104,7 @@ void warnOfMissingStrips(
     QStringList aliasesWithoutChannel;
     for (const auto& node : concert.allNodes()) {
         for (const auto& channel : node->channels()) {
-            if (channel->isAlias() && channel->originalChannel() == channel)
+            if (channel->isAliasWithoutChannel())
                 aliasesWithoutChannel.append(channel->name());
         }
     }

@@ -66,7 +66,7 @@ public:
         for (const auto& top : nodes)
             for (const auto& node : top->allNodes())
                 for (const auto& channel : node->channels())
-                    if (channel->isAlias() && channel->originalChannel() == channel)
+                    if (channel->isAliasWithoutChannel())
                         lost.append({node, channel});
         if (lost.isEmpty())
             return true;

@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 
 #include "kxfiles/Source/MP4/MP4InputStream.h"
 
@@ -76,6 +77,10 @@ public:
     // `codeItem` codes one item, which takes so many bytes.
     template <typename T>
     void list(std::vector<T>& items, uint64_t count, size_t itemSize, auto codeItem);
+
+    // A list of records behind their number, up to the end of this one. `parse` reads one from the stream.
+    template <typename Record>
+    void records(std::vector<std::unique_ptr<Record>>& list, auto parse);
 
     // Writing and measuring: so many bytes, which `write` puts there.
     void produce(uint64_t size, auto write)
@@ -174,4 +179,19 @@ void MP4Coder::list(std::vector<T>& items, uint64_t count, size_t itemSize, auto
     }
     for (auto& item : items)
         codeItem(item);
+}
+
+template <typename Record>
+void MP4Coder::records(std::vector<std::unique_ptr<Record>>& list, auto parse)
+{
+    const uint32_t number = count(list);
+    if (!isReading()) {
+        for (auto& each : list)
+            record(*each);
+        return;
+    }
+    for (std::unique_ptr<Record> next; list.size() < number; list.push_back(std::move(next)))
+        if (parse(stream(), next) != MP4ErrNone)
+            return;
+    expectEnd();
 }

@@ -89,6 +89,7 @@ TEST_F(ToolBars, showWhatTheUserChoosesAlsoTheNextTime)
     settle();
     EXPECT_EQ(buttons(), (QStringList {"Back", "On", "Open"}));
     EXPECT_TRUE(toolBar.findChild<QLabel*>({}, Qt::FindDirectChildrenOnly)) << "the meter stays";
+    EXPECT_EQ(toolBar.configuration().identifiers.count("CenteringSpacer"), 2) << "in the middle";
 
     const ToolBar next("Test", description, nullptr, makeView);
     EXPECT_EQ(next.configuration().identifiers, toolBar.configuration().identifiers);

@@ -3,6 +3,7 @@
 #include <QDialogButtonBox>
 #include <QPushButton>
 
+#include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "platform/ui/Form.h"
 
@@ -13,11 +14,7 @@ WsProjectSettingsWindowController::WsProjectSettingsWindowController(WsDocument&
     };
     showTitle();
     connect(&document, &Document::displayNameChanged, this, showTitle);
-    form().checkBox(tr("Copy sampler instruments"), "shouldCopyOVTFiles");
-    form().checkBox(tr("Copy samples"), "shouldCopyOVTSamples");
-    form().checkBox(tr("Copy impulse responses"), "shouldCopyHalvernFiles");
-    form().checkBox(tr("Copy Drumwell samples"), "shouldCopyDrumwellFiles");
-    form().checkBox(tr("Copy Playback and Loopback files"), "shouldCopyLoopPlaybackFiles");
+    WsSaveAsOptionsController::addKindsOfFiles(form());
     form().setObject(&document);
     m_observation = document.observeKeys([&document](const QString& key) {
         if (key.startsWith("shouldCopy"))

@@ -61,12 +61,20 @@ WsSaveAsOptionsController::WsSaveAsOptionsController(WsDocument& document)
     m_form = std::make_unique<Form>();
     m_form->checkBox(tr("Save as project, with the files that it uses"), "project");
     m_form->checkBox(tr("Choose files"), "shouldShowAdvancedOptions").enabled("project");
-    for (const auto& kind : kindsOfFiles)
-        m_form->checkBox(tr(kind.title), kind.key).shown("shouldShowAdvancedOptions");
+    addKindsOfFiles(*m_form, "shouldShowAdvancedOptions");
     m_form->setObject(this);
 }
 
 WsSaveAsOptionsController::~WsSaveAsOptionsController() = default;
+
+void WsSaveAsOptionsController::addKindsOfFiles(Form& form, const QString& shownWith)
+{
+    for (const auto& kind : kindsOfFiles) {
+        auto& row = form.checkBox(tr(kind.title), kind.key);
+        if (!shownWith.isEmpty())
+            row.shown(shownWith);
+    }
+}
 
 // A concert that becomes a project takes everything along, unless the user has chosen otherwise.
 void WsSaveAsOptionsController::setProject(bool isProject)

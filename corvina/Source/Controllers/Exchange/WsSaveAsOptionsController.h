@@ -38,6 +38,8 @@ public:
     explicit WsSaveAsOptionsController(WsDocument& document);
     ~WsSaveAsOptionsController() override;
     const QMetaObject& keys() const override { return staticMetaObject; }
+    // A check box for each kind of files that can come along, for a form that edits these options or a document.
+    static void addKindsOfFiles(Form& form, const QString& shownWith = {});
 
     bool isProject() const { return project; }
     void setProject(bool isProject);

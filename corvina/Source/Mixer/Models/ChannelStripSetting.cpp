@@ -8,6 +8,7 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "pelionpro/core/PnStrip.h"
+#include "platform/model/AllOrNothing.h"
 
 namespace {
 
@@ -133,26 +134,24 @@ bool ChannelStripSetting::load(WsAbstractChannel& channel, const Setting& settin
         return false;
     compare(channel, false);
 
-    auto* document = channel.document();
-    auto& undo = *document->undoManager();
-    undo.beginUndoGrouping();
-    // The auxes first, of which there may be too many.
-    bool isLoaded = true;
-    for (const auto bus : info ? info->sendBuses : std::vector<int32_t>())
-        isLoaded = isLoaded && channel.ensureAuxForBus(bus, nullptr);
-    const bool bypassesInput =
-        info && setting.restoresInputMonitoring ? info->isInputBypassed : channel.isBypassingInput();
-    // An empty strip is an edit of the one that there was.
-    const State state {setting.data, setting.origin, {false, setting.data.empty()},
-        setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
-    isLoaded = isLoaded && replace(channel, state, actionName);
-    const auto& name = state.origin.name;
-    if (isLoaded && !channel.isNameCustom())
-        channel.setNameIsCustom(name.isEmpty() ? channel.labelAbbreviated(false) : name, false);
-    undo.endUndoGrouping();
-    if (!isLoaded)
-        undo.undoNestedGroup();
-    else
+    const bool isLoaded = allOrNothing(*channel.document()->undoManager(), [&] {
+        // The auxes first, of which there may be too many.
+        for (const auto bus : info ? info->sendBuses : std::vector<int32_t>())
+            if (!channel.ensureAuxForBus(bus, nullptr))
+                return false;
+        const bool bypassesInput =
+            info && setting.restoresInputMonitoring ? info->isInputBypassed : channel.isBypassingInput();
+        // An empty strip is an edit of the one that there was.
+        const State state {setting.data, setting.origin, {false, setting.data.empty()},
+            setting.data.empty() ? m_kept : std::make_shared<const std::vector<uint8_t>>(setting.data), bypassesInput};
+        if (!replace(channel, state, actionName))
+            return false;
+        const auto& name = state.origin.name;
+        if (!channel.isNameCustom())
+            channel.setNameIsCustom(name.isEmpty() ? channel.labelAbbreviated(false) : name, false);
+        return true;
+    });
+    if (isLoaded)
         channel.setActionName(actionName);
     return isLoaded;
 }

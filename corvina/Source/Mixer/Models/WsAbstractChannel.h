@@ -145,6 +145,7 @@ public:
     virtual bool isAlias() const { return false; }
     // The channel that an alias stands for, or else this one.
     virtual std::shared_ptr<WsAbstractChannel> originalChannel() { return self(this); }
+    bool isAliasWithoutChannel() { return isAlias() && originalChannel().get() == this; }
     // Those that nodes hold.
     WsChannels aliases() const;
     int countOfAliases() const { return int(aliases().size()); }

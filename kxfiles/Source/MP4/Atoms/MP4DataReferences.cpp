@@ -96,19 +96,7 @@ MP4DataEntryAtom* MP4DataReferenceAtom::getEntry(uint32_t index) const
                                                    : nullptr;
 }
 
-void MP4DataReferenceAtom::codeFields(MP4Coder& coder)
-{
-    const uint32_t count = coder.count(m_entries);
-    if (!coder.isReading()) {
-        for (auto& entry : m_entries)
-            coder.record(*entry);
-        return;
-    }
-    for (std::unique_ptr<MP4Atom> entry; m_entries.size() < count; m_entries.push_back(std::move(entry)))
-        if (MP4ParseAtom(coder.stream(), entry) != MP4ErrNone)
-            return;
-    coder.expectEnd();
-}
+void MP4DataReferenceAtom::codeFields(MP4Coder& coder) { coder.records(m_entries, MP4ParseAtom); }
 
 MP4Err MP4DataInformationAtom::adopt(MP4Atom& child)
 {

@@ -64,19 +64,7 @@ MP4Err MP4ParseSampleEntry(MP4InputStream& stream, std::unique_ptr<MP4SampleEntr
     return error;
 }
 
-void MP4SampleDescriptionAtom::codeFields(MP4Coder& coder)
-{
-    const uint32_t count = coder.count(m_entries);
-    if (!coder.isReading()) {
-        for (auto& entry : m_entries)
-            coder.record(*entry);
-        return;
-    }
-    for (std::unique_ptr<MP4SampleEntryAtom> entry; m_entries.size() < count; m_entries.push_back(std::move(entry)))
-        if (MP4ParseSampleEntry(coder.stream(), entry) != MP4ErrNone)
-            return;
-    coder.expectEnd();
-}
+void MP4SampleDescriptionAtom::codeFields(MP4Coder& coder) { coder.records(m_entries, MP4ParseSampleEntry); }
 
 // ---- Object descriptor
 

@@ -268,6 +268,11 @@ QList<QVariantMap> WsStandardWorkspaceController::selectedObjects() const
     return standardWorkspace() ? standardWorkspace()->keyPluginElementsObjectTypes() : QList<QVariantMap>();
 }
 
+qsizetype WsStandardWorkspaceController::numberOfSelectedObjects() const
+{
+    return standardWorkspace() ? qsizetype(standardWorkspace()->selectedKeyPluginElementsCount()) : 0;
+}
+
 Key WsStandardWorkspaceController::activePluginIdentity() const
 {
     return standardWorkspace() ? standardWorkspace()->activePluginIdentity() : Key();

@@ -81,7 +81,7 @@ public:
 
     // What the selected controls say of themselves: see WsPluginFactory::extendedObjectType().
     QList<QVariantMap> selectedObjects() const;
-    qsizetype numberOfSelectedObjects() const override { return selectedObjects().size(); }
+    qsizetype numberOfSelectedObjects() const override;
     Key activePluginIdentity() const;
     // For the stage, when the selection has changed. The inspector pane follows if the stage has the focus.
     void postSelectionChangedNotification();
