@@ -36,7 +36,7 @@ public:
     double doubleForKey(const QString& key) const { return setting(key).toDouble(); }
     QString stringForKey(const QString& key) const { return QString::fromStdString(setting(key).toString()); }
 
-    // Changes reach the file when the event loop gets control, or at once with synchronize().
+    // Another thread writes changes to the file soon after; whoever reads the file next calls synchronize() first.
     void setValue(const QVariant& value, const QString& key);
     void remove(const QString& key) { setValue({}, key); }
     void synchronize();

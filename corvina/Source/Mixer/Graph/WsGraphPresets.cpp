@@ -81,6 +81,7 @@ QString WsGraphPresets::presetsFolderPath()
 void WsGraphPresets::reloadPresets()
 {
     m_presets.clear();
+    m_damagedFiles.clear();
     for (const auto& file : QDir(presetsFolderPath()).entryInfoList(QDir::Files))
         addPresetAtPath(file.filePath());
 }

@@ -3,7 +3,7 @@
 // follows the pane with the keyboard focus while the concert is edited. Main thread only.
 //
 //     auto& browser = windowController->browserController();
-//     tab->setView(new WsBrowserPlace(*browser.browser(), WsBrowser::Inspector));
+//     column->addWidget(new WsBrowserPlace(*browser.browser(), WsBrowser::Inspector));
 #pragma once
 
 #include <QPointer>
