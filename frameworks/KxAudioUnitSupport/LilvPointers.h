@@ -17,7 +17,6 @@ struct Freer {
     }
 };
 
-using WorldPointer = std::unique_ptr<LilvWorld, Freer<lilv_world_free>>;
 using NodePointer = std::unique_ptr<LilvNode, Freer<lilv_node_free>>;
 using NodesPointer = std::unique_ptr<LilvNodes, Freer<lilv_nodes_free>>;
 using PointsPointer = std::unique_ptr<LilvScalePoints, Freer<lilv_scale_points_free>>;

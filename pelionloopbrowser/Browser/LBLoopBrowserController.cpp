@@ -46,8 +46,6 @@ void LBLoopBrowserController::setPelionFunctions(const LBPelionFunctions& newFun
     sharedSEWrapper().setFileMatchFunctionPointer(functions.fileMatch);
 }
 
-const LBPelionFunctions& LBLoopBrowserController::pelionFunctions() { return functions; }
-
 void LBLoopBrowserController::setupSearchEngineController()
 {
     takeButtonTag(LBPreferences::sharedPreferences().loopBrowserSelectedView());

@@ -13,7 +13,6 @@ public:
 
     // The functions that all browsers call.
     static void setPelionFunctions(const LBPelionFunctions& functions);
-    static const LBPelionFunctions& pelionFunctions();
 
     void setupSearchEngineController() override;
     void windowDidShow() { updatePrelistenVolumeSlider(); }

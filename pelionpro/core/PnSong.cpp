@@ -12,8 +12,6 @@ void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law)
         document->setPanLaw(std::clamp<int32_t>(law, kPnBalance, kPnConstantPowerFullCentre));
 }
 
-int32_t PnSong_GetPanLaw(PNDOCUMENT document) { return document ? document->song.panLaw : 0; }
-
 void PnSong_SetTempo(PNDOCUMENT document, double bpm)
 {
     if (document && bpm == bpm)

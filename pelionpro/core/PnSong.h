@@ -9,7 +9,6 @@ enum PnPanLaw : int32_t {
     kPnConstantPowerFullCentre = 2  // the same, 3 dB louder
 };
 void PnSong_SetPanLaw(PNDOCUMENT document, int32_t law);
-int32_t PnSong_GetPanLaw(PNDOCUMENT document);
 
 // Beats per minute. Others give the nearer end.
 constexpr double kPnLowestTempo = 5;

@@ -89,12 +89,6 @@ bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& na
     return false;
 }
 
-int32_t PnStripGetIcon(PNDOCUMENT document, int32_t instance)
-{
-    const Strip* strip = find(document, instance);
-    return strip ? strip->settings.icon : 0;
-}
-
 bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon)
 {
     if (Strip* strip = find(document, instance)) {
@@ -241,12 +235,6 @@ void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances)
 {
     if (document)
         document->wakeAhead(instances);
-}
-
-bool PnStripIsActive(PNDOCUMENT document, int32_t instance)
-{
-    const Strip* strip = find(document, instance);
-    return strip && strip->live.isActive;
 }
 
 // ---- Meters --------------------------------------------------------------------------------------------------------

@@ -27,7 +27,6 @@ std::vector<int32_t> PnStripInstances(PNDOCUMENT document);  // all, in order
 
 std::string PnStripGetName(PNDOCUMENT document, int32_t instance);
 bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& name);
-int32_t PnStripGetIcon(PNDOCUMENT document, int32_t instance);
 bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon);
 // From 1 to 5; audio, tuner, aux and external-instrument strips are mono or stereo.
 int32_t PnStripGetNumChannels(PNDOCUMENT document, int32_t instance);
@@ -100,7 +99,6 @@ bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend
 // An active strip takes events at once. One that is no longer active sounds on for that many milliseconds; then it is
 // put to sleep, instruments only when the processors are short of time.
 bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds = 0);
-bool PnStripIsActive(PNDOCUMENT document, int32_t instance);
 // Silences a strip that is not active, whatever its mute says, until it is active again. Its solo does not count
 // either.
 bool PnStripSilence(PNDOCUMENT document, int32_t instance);

@@ -46,9 +46,6 @@ public:
     // None while it is not open.
     WsKeyboardViewMode currentViewMode() const;
 
-    // Typed characters search the patch list, and go nowhere else, until two seconds after the last of them.
-    bool isFindingPatch() const { return m_findText.has_value(); }
-
     // The remote control listens while the main window fills the screen.
     void setFullScreen(bool isFullScreen);
     void korvanRemoteButtonPressedDown(int button, bool isPressed);

@@ -77,7 +77,6 @@ public:
     WsLearnController& learnController() const { return *m_learnController; }
     // What the inspectors offer to load and to drive.
     WsBrowserController& browserController() const { return *m_browserController; }
-    PatchListPane* patchListPane() const { return m_patchListPane; }
     // Null before the window has its content.
     WsPatchListController* outlineController() const;
     WsMixerViewController* mixerViewController() const { return m_mixerViewController; }

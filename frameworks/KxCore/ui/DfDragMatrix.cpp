@@ -53,14 +53,6 @@ std::shared_ptr<JxMovableButtonCell> DfDragMatrix::addButton()
     return m_buttons.back();
 }
 
-std::shared_ptr<JxMovableButtonCell> DfDragMatrix::replaceButton(
-    size_t index, std::shared_ptr<JxMovableButtonCell> button)
-{
-    abortMoveMode();
-    remove(m_buttons.at(index));
-    return std::exchange(m_buttons[index], add(std::move(button)));
-}
-
 void DfDragMatrix::setColumns(int columns)
 {
     m_columns = std::max(columns, 1);

@@ -39,8 +39,6 @@ public:
     // The buttons in their order, row by row.
     const std::vector<std::shared_ptr<JxMovableButtonCell>>& buttons() const { return m_buttons; }
     std::shared_ptr<JxMovableButtonCell> addButton();
-    // Puts a button into the place of another, which it answers.
-    std::shared_ptr<JxMovableButtonCell> replaceButton(size_t index, std::shared_ptr<JxMovableButtonCell> button);
 
     int columns() const { return m_columns; }
     void setColumns(int columns);

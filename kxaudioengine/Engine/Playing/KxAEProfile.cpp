@@ -65,12 +65,6 @@ void KxAEProfile::measure(uint64_t now)
     }
 }
 
-Long KxAEProfile::peekLoad(int reader) const
-{
-    const size_t pair = size_t(reader & 1);
-    return shown(m_peaks[pair][size_t(m_slot[pair].get())]);
-}
-
 Long KxAEProfile::GetLoad(int reader)
 {
     const size_t pair = size_t(reader & 1);

@@ -17,8 +17,6 @@ public:
 
     // The highest load since the same reader (0 or 1) asked last: 0 to 120, which is a whole processor.
     Long GetLoad(int reader);
-    // The same without taking it.
-    Long peekLoad(int reader) const;
 
     // Since clearStatistics(), per mille.
     Long overallPeak() const { return m_overallPeak; }

@@ -36,7 +36,6 @@ public:
     void showWindow();
     // By the name of its class. An unknown name is a fault of the tool bar, and refused.
     void selectPreferencesPane(const QString& identifier);
-    PreferencesPane* currentPane() const { return m_pane; }
 
     // Offers the device's outputs in pairs, with their numbers from 0 as data, and selects one. A pair that the device
     // lacks stays selected, but is not offered.

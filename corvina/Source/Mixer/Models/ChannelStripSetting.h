@@ -52,7 +52,6 @@ public:
 
     // The strip as it is now is what it can be compared with.
     void keepSound(const WsAbstractChannel& channel);
-    bool hasKeptSound() const { return m_kept != nullptr; }
     bool isComparing() const { return m_isComparing; }
     bool canCompare() const { return m_isComparing || (m_kept && m_changes.sinceKept); }
     void compare(WsAbstractChannel& channel, bool withKeptSound);

@@ -2,7 +2,7 @@
 // into whichever inspector offers it, and shows the rows of the WsBrowserMainController that was reloaded last. Main
 // thread only.
 //
-//     tab->setView(new WsBrowserPlace(*browserController->browser(), WsBrowser::Inspector));
+//     column->addWidget(new WsBrowserPlace(*browserController->browser(), WsBrowser::Inspector));
 #pragma once
 
 #include <QPointer>
@@ -38,7 +38,6 @@ public:
     BackgroundType backgroundType() const { return m_backgroundType; }
     void setBackgroundType(BackgroundType type);
     // Whether the user can drag the edges of columns; on by default.
-    bool allowsColumnResizing() const { return m_allowsColumnResizing; }
     void setAllowsColumnResizing(bool allows);
     void scrollLastColumnMaxXEdgeToVisible() { showLastColumn(); }
 

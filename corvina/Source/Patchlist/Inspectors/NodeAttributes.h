@@ -18,7 +18,6 @@
 
 class WsAbstractNode;
 class WsConcert;
-class WsDocument;
 class WsPatch;
 class WsPatchListController;
 

@@ -17,7 +17,6 @@ public:
     const QVariant& identity() const { return m_identity; }
     void setIdentity(const QVariant& identity) { m_identity = identity; }
     const QString& className() const { return m_className; }
-    void setClassName(const QString& className) { m_className = className; }
 
     void encodeWithCoder(Coder& coder) const override;
     std::shared_ptr<Object> initWithCoder(Coder& coder) override;

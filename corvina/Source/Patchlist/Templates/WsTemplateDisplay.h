@@ -3,7 +3,6 @@
 
 #include <functional>
 
-class QWidget;
 class WsFanshowTemplateCatalog;
 
 class WsTemplateDisplay {

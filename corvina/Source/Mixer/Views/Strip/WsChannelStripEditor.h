@@ -17,7 +17,6 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripDataSource.h"
 
-class QKeyEvent;
 class QMenu;
 class WsBaseplateParameterMapping;
 class WsChannelStripController;

@@ -19,7 +19,6 @@
 class DrawnCell;
 class NameCell;
 class PlugInDragData;
-class QMenu;
 class WsChannelStripSliderCell;
 class WsClipIndicatorCell;
 class WsEQThumbnailCell;

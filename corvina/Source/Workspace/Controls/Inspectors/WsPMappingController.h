@@ -13,7 +13,6 @@
 #include "platform/ui/Picture.h"
 
 class WsBrowserController;
-class WsLearnController;
 class WsParameterMapping;
 class WsPMixerModel;
 enum class MappingRelation : int;

@@ -13,8 +13,6 @@ class WsRenderNode;
 class WsPActivityPlugin : public WsPMIDIChannel {
 public:
     static QString pluginName() { return QStringLiteral("Activity"); }
-    // The size in which it is placed.
-    static QSizeF defaultUnitSize() { return {8, 8}; }
     static std::unique_ptr<WsRenderNode> newRenderNodeInWorkspace(WsRenderHost& workspace);
 
     // The current node's own colour, else the one that it inherits, else the default.

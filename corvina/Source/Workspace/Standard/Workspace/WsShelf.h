@@ -19,7 +19,6 @@
 
 class WsPluginFactory;
 class WsPluginModel;
-class WsShelfManager;
 class WsStandardWorkspace;
 
 class WsShelf : public Object, public WsViewItem {

@@ -50,7 +50,6 @@ public:
     const Group* dictionaryForName(std::string_view name) const;
     // The file name for a role such as "Color"; empty when there is none.
     QString meshTexturesForKey(const QString& role) const { return m_textures.value(role).toString(); }
-    QStringList textureRoles() const { return m_textures.keys(); }
     QString description() const { return "WsGLMesh: " + m_meshPath; }
 
     // ---- Hit testing -----------------------------------------------------------------------------------------------
