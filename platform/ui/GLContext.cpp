@@ -8,7 +8,7 @@
 #include <QWindow>
 
 GLContext::GLContext()
-    : m_offscreen(std::make_unique<QOffscreenSurface>()), m_context(std::make_unique<QOpenGLContext>())
+    : OwnGLContext {std::make_unique<QOffscreenSurface>(), std::make_unique<QOpenGLContext>()}
 {
 }
 

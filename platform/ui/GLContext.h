@@ -14,7 +14,13 @@ class QOpenGLContext;
 class QSurfaceFormat;
 class QWindow;
 
-class GLContext : public QOpenGLFunctions_2_1 {
+// A base class, as the context has to outlive the functions: it would lose their tables of addresses.
+struct OwnGLContext {
+    std::unique_ptr<QOffscreenSurface> m_offscreen;
+    std::unique_ptr<QOpenGLContext> m_context;
+};
+
+class GLContext : private OwnGLContext, public QOpenGLFunctions_2_1 {
 public:
     // A new context, current on the calling thread. Null when the machine has no OpenGL 2.1 for that format.
     static std::unique_ptr<GLContext> create(const QSurfaceFormat& format);
@@ -45,7 +51,5 @@ public:
 private:
     GLContext();
 
-    std::unique_ptr<QOffscreenSurface> m_offscreen;
-    std::unique_ptr<QOpenGLContext> m_context;
     QWindow* m_window = nullptr;
 };
