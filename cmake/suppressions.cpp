@@ -132,7 +132,26 @@ extern "C" const char* __tsan_default_suppressions()
            "race:TimedDesk::Ear::hear\n";
 }
 #elif CORVINA_ADDRESS_SANITIZER
-// What Qt's connection to the session bus keeps until the end, what fontconfig loses as it starts, and the ports that Lilv
-// loses when a plug-in is found again in another folder. What we get from Lilv is freed by LilvPointers.h.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libdbus-1\nleak:libfontconfig\nleak:liblilv-0\n"; }
+#include <dlfcn.h>
+#include <link.h>
+
+#include <string_view>
+
+// What Qt's connection to the session bus keeps until the end, what fontconfig loses as it starts, the ports that Lilv
+// loses when a plug-in is found again in another folder, and one buffer of Mesa's software driver. What we get from
+// Lilv is freed by LilvPointers.h.
+extern "C" const char* __lsan_default_suppressions()
+{
+    return "leak:libdbus-1\nleak:libfontconfig\nleak:liblilv-0\nleak:swrast_dri\n";
+}
+
+// Graphics drivers stay loaded until the end, when reports need their names.
+extern "C" int dlclose(void* library) noexcept
+{
+    const link_map* loaded = nullptr;
+    if (dlinfo(library, RTLD_DI_LINKMAP, &loaded) == 0 && std::string_view(loaded->l_name).ends_with("_dri.so"))
+        return 0;
+    static const auto close = reinterpret_cast<int (*)(void*)>(dlsym(RTLD_NEXT, "dlclose"));
+    return close(library);
+}
 #endif
