@@ -621,7 +621,10 @@ void WsMIDISetActiveDocument(WsDocument* document)
     if (!before)
         return;
     before->partPlayer().endAll();
-    before->partPlayer().attend();  // in place of the MIDI thread, which has left it
+    // In place of the MIDI thread, which has left it. The concert's own thread may still publish what is to be played.
+    Reader reader(WsMIDIEvents());
+    const Pass pass(reader);
+    before->partPlayer().attend();
 }
 
 void WsMIDIRegisterInputActivityHandler(WsDocument* document, WsMIDIInputActivityHandler handler)

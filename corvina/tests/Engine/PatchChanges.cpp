@@ -1,5 +1,7 @@
 // Patches of an open concert change while somebody plays. What reaches their strips is seen at the volume, which
 // controller 7 moves, or heard in a recording.
+#include <thread>
+
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
@@ -129,6 +131,24 @@ TEST_F(PatchChanges, manyStepsAtOnceAreOneChange)
     EXPECT_TRUE(changesTo(11));
     EXPECT_TRUE(eventually([&] { return changes > 0; }, [&] { mainThread.run(); }));
     EXPECT_EQ(changes, 1);
+}
+
+// Its own thread may just be replacing what was played.
+TEST_F(PatchChanges, theConcertCanBeLeftAtAnyMomentOfAChange)
+{
+    engine->beginProcessing();
+    EXPECT_TRUE(changesTo(1));
+    {
+        const std::jthread changes([&](const std::stop_token& stop) {
+            for (; !stop.stop_requested(); sleepMicroseconds(10))
+                engine->updatePelionConfiguration(WsCorvinaConfiguration::Ordinary);
+        });
+        for (int i = 0; i < 2000; ++i) {
+            WsMIDISetActiveDocument(nullptr);
+            WsMIDISetActiveDocument(&document);
+        }
+    }
+    EXPECT_TRUE(changesTo(1));
 }
 
 TEST_F(PatchChanges, aPatchCanWaitForKeysAndPedal)
