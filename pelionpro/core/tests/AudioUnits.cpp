@@ -21,11 +21,11 @@ struct AudioUnits : testing::Test {
             stage.play(0.05);
         stage.play(0.05);
     }
-    Sound playNote(double seconds = 1)
+    // What is heard 0.1 to 0.9 seconds after the note begins, which dies away.
+    Sound playNote()
     {
-        stage.press(piano, 69);
-        stage.play(seconds);
-        const Sound sound = stage.measure(0.1, seconds - 0.2);
+        stage.play(2.5, [&] { stage.press(piano, 69); });
+        const Sound sound = measureSound(stage.file(), 1, "silence 1 0 1% trim 0.1 0.8");
         stage.release(piano, 69);
         stage.play(1.5);
         return sound;

@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <fstream>
 #include <set>
 #include <span>
@@ -23,9 +24,24 @@
 namespace {
 
 struct BackingTracks : testing::Test {
+    // The thread that reads files on has to keep up.
+    BackingTracks() { stage.speed = 2; }
+
+    std::unique_ptr<KxDSPDataSource> makeWaveformSource()
+    {
+        return PnPlugInDataSource(stage.document, strip, 0, KxDSPDataSourceType::Waveform);
+    }
+    // A file with sound at its end. Waits for the overview, with which the thread that reads files begins.
     void load(const std::filesystem::path& file)
     {
         EXPECT_EQ(PnPlugInLoadFile(stage.document, strip, 0, file.string()), 0);
+        const auto source = makeWaveformSource();
+        const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
+        EXPECT_TRUE(eventually([&] {
+            std::array<KxDSPWaveViewData, 1> end;
+            waveform.overviewDataForIntervalStartingAt(float(waveform.length()) - 0.2F, 0.2F, end);
+            return end[0].high > 0;
+        }));
         stage.play(0.1);
     }
 
@@ -106,7 +122,7 @@ TEST_F(BackingTracks, theOverviewHasTheExtremesOfEachStretch)
     const auto file = makeSound(stage.folder, "song.wav", "synth 4 sine 300:900 sine 70 tremolo 1.3 90 gain -3");
     load(file);
     const auto decoded = decodedByFfmpeg(file);
-    const auto source = PnPlugInDataSource(stage.document, strip, 0, KxDSPDataSourceType::Waveform);
+    const auto source = makeWaveformSource();
     const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
     ASSERT_EQ(waveform.length(), 4);
     constexpr int64_t frames = 1600;  // whole steps of the overview
@@ -161,7 +177,7 @@ TEST_F(BackingTracks, anHourIsOpenedAtOnceAndTakesLittleMemory)
     const auto before = memory();
     const auto time = timeOf([&] { EXPECT_EQ(PnPlugInLoadFile(stage.document, strip, 0, path.string()), 0); });
     reportTime("Opening an hour of audio", time, std::chrono::milliseconds(100));
-    const auto source = PnPlugInDataSource(stage.document, strip, 0, KxDSPDataSourceType::Waveform);
+    const auto source = makeWaveformSource();
     const auto& waveform = dynamic_cast<const KxDSPWaveformDataSource&>(*source);
     std::vector<KxDSPWaveViewData> points(2000);
     const auto ask = [&] { waveform.overviewDataForIntervalStartingAt(0, 3600, points); };

@@ -58,7 +58,10 @@ TEST_F(BusyMainThread, stripsThatAreSilencedOrAsleepAreWoken)
     play(4);
     press(piano, 69);
     EXPECT_LT(peak(), 1e-4);
-    std::thread([&] { PnStripsWake(document, strips); }).join();
-    press(piano, 69);
-    EXPECT_GT(peak(), 0.05);
+    // It only waits a moment for others who change strips.
+    EXPECT_TRUE(eventually([&] {
+        std::thread([&] { PnStripsWake(document, strips); }).join();
+        press(piano, 69);
+        return peak() > 0.05;
+    }));
 }

@@ -135,8 +135,12 @@ TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
     stage.send(piano, 0x90, 60, 127);
     stage.release(piano, 60);
     sleepMicroseconds(200'000);
-    stage.play(0.5);
-    EXPECT_NEAR(stage.measure(0.3).frequency, 440, 5);
+    EXPECT_TRUE(eventually([&] {
+        stage.play(0.2);
+        return stage.measure().peak > 0;
+    }));
+    stage.play(0.3);
+    EXPECT_NEAR(stage.measure().frequency, 440, 5);
     stage.release(piano, 69);
     stage.play(0.5);
     EXPECT_EQ(stage.measure(0.3).peak, 0);
@@ -199,7 +203,8 @@ TEST(LivePlaying, aNoteThatComesJustBeforeItsStripWakesSounds)
         stage.release(piano, 69);
         return false;
     }));
-    EXPECT_NEAR(stage.measure(0.2).frequency, 440, 5);
+    stage.play(0.3);  // it may have come late
+    EXPECT_NEAR(stage.measure().frequency, 440, 5);
     stage.send(piano, 0xB0, 120, 0);
     stage.play(0.1);
     EXPECT_EQ(stage.measure(0.05).peak, 0) << "all sound off";

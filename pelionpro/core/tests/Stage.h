@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <thread>
@@ -106,14 +107,16 @@ public:
     AudioDevices devices;
     TemporaryFolder folder;
     PNDOCUMENT document = nullptr;
+    std::atomic<double> speed = 8;  // how much faster than time it plays
 
 private:
-    // As fast as the engine's threads follow, but not so fast that the main thread would miss it all.
+    // As fast as the engine's threads follow, but not so fast that the main thread would miss it all. It never hurries
+    // to make up for what a busy machine has missed, as others were just as late.
     void run()
     {
-        constexpr double speed = 8;
         constexpr uint32_t frames = 64;
-        const uint64_t start = microsecondsNow();
+        constexpr double mostLate = 0.005;  // seconds
+        double due = double(microsecondsNow()) / 1e6;
         while (!m_ends) {
             {
                 const pelion::EnginePass pass;
@@ -122,9 +125,10 @@ private:
             }
             devices.nullDevice().step();
             m_frames += frames;
-            const double ahead = double(m_frames) / kRate / speed - double(microsecondsNow() - start) / 1e6;
-            if (ahead > 0.001)
-                sleepMicroseconds(uint64_t(ahead * 1e6));
+            const double now = double(microsecondsNow()) / 1e6;
+            due = std::max(due + frames / kRate / speed, now - mostLate);
+            if (due > now + 0.001)
+                sleepMicroseconds(uint64_t((due - now) * 1e6));
         }
     }
 
