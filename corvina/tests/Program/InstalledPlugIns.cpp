@@ -94,6 +94,7 @@ TEST_F(InstalledPlugIns, oneThatHangsWhilePlayingIsLeftOut)
     EXPECT_TRUE(program.showsValue("Insert 1", "Test stu"));
     program.keyboard.play({0x90, 69, 100});
     program.click("OK");  // to the message that tells of it
+    program.keyboard.play({0x90, 69, 100});  // the first note may have died away
     if (!CORVINA_THREAD_SANITIZER)  // which may hold the signal back that ends the hanging
         EXPECT_TRUE(program.sounds());
     program.saveAs("Rescued.concert");
