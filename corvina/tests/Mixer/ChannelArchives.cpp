@@ -77,6 +77,20 @@ TEST_F(ChannelArchives, aMissingStripBecomesAnEmptyOne)
     EXPECT_EQ(grand->longVolume(), kPnVolumeUnity);
 }
 
+// As in a damaged concert, whose patches still have theirs.
+TEST_F(ChannelArchives, aMixerThatLacksItsChannelsTakesThemFromTheNodes)
+{
+    add(WsChannelType::Instrument, document.concert());  // it leads to an output that comes after it
+    WsDocument opened;
+    open(save(document), opened);
+    const auto stored = opened.concert()->channels();
+    ASSERT_FALSE(stored.isEmpty());
+    opened.setMixerModel(make<WsMixerModel>());
+    EXPECT_EQ(opened.concert()->channels(), stored) << "none is made a second time";
+    for (const auto& channel : stored)
+        EXPECT_EQ(opened.mixerModel()->channelForChannelID(*channel->channelID()), channel);
+}
+
 TEST_F(ChannelArchives, copiesGetStripsOfTheirOwn)
 {
     piano->setName("Grand");

@@ -48,16 +48,22 @@ void WsMixerModel::concertDidChange()
         return;
     for (const auto& channel : std::as_const(m_channels))
         channel->setDocument(m_document);
-    WsChannels aliases;
+    WsChannels aliases, unknown;
     for (const auto& node : concert->allNodes()) {
         for (const auto& channel : node->channels()) {
             channel->setDocument(m_document);
             if (channel->isAlias())
                 aliases.append(channel);
             else if (!m_channels.contains(channel))
-                insertChannel(channel);
+                unknown.append(channel);
         }
     }
+    // A channel makes those that it leads to, unless they are known, and adds them to the concert.
+    for (const auto& channel : std::as_const(unknown))
+        if (auto& known = m_channelsByInstID[instanceOf(*channel->channelID())]; !known)
+            known = channel;
+    for (const auto& channel : std::as_const(unknown))
+        insertChannel(channel);
     for (const auto& alias : std::as_const(aliases)) {
         if (const auto original = channelForUUID(alias->UUID()))
             static_cast<WsChannelAlias&>(*alias).setOriginalChannel(original);
