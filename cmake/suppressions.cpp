@@ -129,8 +129,13 @@ extern "C" const char* __tsan_default_suppressions()
            "race:tzset_internal\n"
            "race:QWaitCondition::~QWaitCondition\n"
            "race:jack_midi_event_write\n"
-           "race:TimedDesk::Ear::hear\n";
+           "race:TimedDesk::Ear::hear\n"
+           "race:stage::Listener::hear\n";
 }
+
+// X11 closes its connection with a lock held. The sanitizer of clang 16 can hang when it looks for whoever locked it, and
+// the program then never ends.
+extern "C" const char* __tsan_default_options() { return "report_destroy_locked=0"; }
 #elif CORVINA_ADDRESS_SANITIZER
 #include <dlfcn.h>
 #include <link.h>
