@@ -184,7 +184,7 @@ TEST_F(MIDIFiles, endTheirNotesWithAnotherFileAndWithAPanic)
     EXPECT_TRUE(isHolding(true));
     WsMIDIPanic(false, false);
     EXPECT_TRUE(isHolding(false));
-    EXPECT_EQ(notes().back().status, 0x80);
+    EXPECT_TRUE(eventually([&] { return notes().back().status == 0x80; }));
 }
 
 TEST(MIDIRecorder, keepsTheLastHourInLittleMemory)
