@@ -3,6 +3,8 @@
 
 #include <QObject>
 #include <chrono>
+#include <condition_variable>
+#include <mutex>
 #include <shared_mutex>
 
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsFullScreenFade.h"
@@ -28,8 +30,12 @@ struct WsStandardWorkspace::Threads {
     WsLDHUD ldHUD;
     const std::shared_ptr<WsFullScreenFade> fade = std::make_shared<WsFullScreenFade>();
 
-    // Held for a tick, and while calculating is paused.
+    // The calculate thread's, for a tick. Whoever pauses it need not hold the lock meanwhile, and so can take others.
+    std::unique_lock<std::recursive_mutex> lockWhenUnpaused();
+
     std::recursive_mutex calculateExclusiveLock;
+    bool isCalculatePaused = false;  // guarded by that lock
+    std::condition_variable_any calculateUnpaused;
     std::chrono::steady_clock::time_point lastDate = std::chrono::steady_clock::now();  // of the last tick
 
     // Requests to the next tick.
@@ -51,7 +57,6 @@ struct WsStandardWorkspace::Threads {
     // The main thread's own.
     std::optional<CalculateThread> calculateThread;
     Observation newNode;  // hurries that thread
-    bool pauseCalculate = false;
     bool didInitGL = false;
     bool isStopped = false;
     Observation wake;

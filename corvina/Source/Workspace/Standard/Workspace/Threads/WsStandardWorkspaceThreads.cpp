@@ -26,13 +26,13 @@ void WsStandardWorkspace::startDrawing()
 
     auto& engineCenter = m_workspaceManager->corvinaEngine()->workspaceCenter();
     const auto begin = [&threads, &engineCenter] {
-        const std::lock_guard lock(threads.calculateExclusiveLock);
+        const auto lock = threads.lockWhenUnpaused();
         WsEngineMarkDispatchThread();
         engineCenter.bindToCurrentThread();
         threads.calcThreadedNotifier.register_();
     };
     const auto tick = [&threads, this] {
-        const std::lock_guard lock(threads.calculateExclusiveLock);
+        const auto lock = threads.lockWhenUnpaused();
         threads.calcThreadedNotifier.deliver();
         calculate();
     };
@@ -64,14 +64,22 @@ bool WsStandardWorkspace::isDrawingPaused() const { return m_threads->drawThread
 
 void WsStandardWorkspace::pauseCalculate()
 {
-    if (!m_threads->isStopped && !std::exchange(m_threads->pauseCalculate, true))
-        m_threads->calculateExclusiveLock.lock();
+    const std::lock_guard lock(m_threads->calculateExclusiveLock);
+    m_threads->isCalculatePaused = true;
 }
 
 void WsStandardWorkspace::unpauseCalculate()
 {
-    if (std::exchange(m_threads->pauseCalculate, false))
-        m_threads->calculateExclusiveLock.unlock();
+    const std::lock_guard lock(m_threads->calculateExclusiveLock);
+    m_threads->isCalculatePaused = false;
+    m_threads->calculateUnpaused.notify_all();
+}
+
+std::unique_lock<std::recursive_mutex> WsStandardWorkspace::Threads::lockWhenUnpaused()
+{
+    std::unique_lock lock(calculateExclusiveLock);
+    calculateUnpaused.wait(lock, [this] { return !isCalculatePaused; });
+    return lock;
 }
 
 void WsStandardWorkspace::runOnDrawThread(const std::function<void()>& job)
@@ -155,7 +163,7 @@ void WsStandardWorkspace::calculateAndReshapeWithSize(const QSizeF& size)
         const std::lock_guard lock(m_threads->calculateExclusiveLock);
         beginRenderGroup();
         reshapeWithSize(size);
-        if (!m_threads->pauseCalculate) {
+        if (!m_threads->isCalculatePaused) {
             invalidateDrawing();
             calculate();
         }
