@@ -560,7 +560,7 @@ TEST_F(Browsing, StoresItsColumnsOnceTheUserHasLetGo)
         for (int width = 140; width <= 160; ++width)
             widen(browser, width);
         EXPECT_EQ(timesStored, 0);
-        EXPECT_TRUE(QTest::qWaitFor([&] { return timesStored > 0; }));
+        EXPECT_TRUE(eventually([&] { return timesStored > 0; }));
         EXPECT_EQ(timesStored, 1);
     }
     EXPECT_EQ(Browser(host).view.table->horizontalHeader()->sectionSize(LoopResults::Name), 160);

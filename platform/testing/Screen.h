@@ -24,6 +24,12 @@ inline void settle()
     }
 }
 
+// Qt's own functions for these two give up after five seconds.
+[[nodiscard]] inline bool becomesVisible(QWidget& window)
+{
+    return eventually([&] { return window.windowHandle() && window.windowHandle()->isExposed(); });
+}
+
 // Waits until the window can be seen and has the keyboard.
 [[nodiscard]] inline bool becomesActive(QWidget& window)
 {

@@ -78,7 +78,7 @@ struct KeyboardWindowFixture : testing::Test, Listener {
     {
         mode == WsKeyboardViewMode::Piano ? controller.openKeyboardAndCenter(false)
                                           : controller.openCapsLockKeyboardAndCenter(false);
-        EXPECT_TRUE(QTest::qWaitForWindowExposed(&window));
+        EXPECT_TRUE(becomesVisible(window));
         EXPECT_TRUE(eventually([&] { return QApplication::activeWindow() == &window; }));
         heard();
     }

@@ -63,7 +63,7 @@ TEST_F(Piano, letsGoWhenAMenuTakesTheRelease)
     menu.addAction("Anything");
     mouse.press(pointOf(61));
     menu.popup({0, 300});
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&menu));
+    ASSERT_TRUE(becomesVisible(menu));
     QTest::mouseRelease(menu.windowHandle(), Qt::LeftButton, {}, {5, 5});
     std::string all;
     EXPECT_TRUE(eventually([&] { return (all += heard()).ends_with("-61"); })) << all;

@@ -57,7 +57,7 @@ TEST(ColorPopUps, takePresetsTheDefaultAndColoursOfThePanel)
     const auto choose = [&](int tag) {
         Mouse {popUp}.click(popUp.rect().center());
         auto* menu = popUp.menu();
-        ASSERT_TRUE(QTest::qWaitForWindowExposed(menu));
+        ASSERT_TRUE(becomesVisible(*menu));
         menu->setActiveAction(menuItemWithTag(*menu, tag));
         QTest::keyClick(menu, Qt::Key_Return);
     };

@@ -73,7 +73,7 @@ TEST(IconPickers, takeAnIconFromTheirGridByMouseOrKeys)
     showOnScreen(window);
     const auto open = [&] {
         Mouse {picker}.click({20, 20});
-        ASSERT_TRUE(QTest::qWaitForWindowExposed(&grid));
+        ASSERT_TRUE(becomesVisible(grid));
     };
 
     open();

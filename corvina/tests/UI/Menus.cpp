@@ -136,7 +136,7 @@ TEST_F(Menus, aPopUpButtonShowsWhatIsSelected)
     showOnScreen(button);
     for (const int downs : { 1, 3 }) {
         Mouse { button }.press(button.rect().center());
-        ASSERT_TRUE(QTest::qWaitForWindowExposed(button.menu()));
+        ASSERT_TRUE(becomesVisible(*button.menu()));
         for (int i = 0; i < downs; ++i)
             QTest::keyClick(button.menu(), Qt::Key_Down);
         QTest::keyClick(button.menu(), Qt::Key_Return);

@@ -54,7 +54,7 @@ protected:
     {
         select(patch);
         document.showWindows();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(document.mainWindowController()->window()));
+        EXPECT_TRUE(becomesActive(*document.mainWindowController()->window()));
         EXPECT_TRUE(eventually([&] { return stage().frameCount() > 0; }));
     }
     ~Decorations() override

@@ -40,7 +40,7 @@ protected:
     {
         select(patch);
         document.showWindows();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(window().window()));
+        EXPECT_TRUE(becomesActive(*window().window()));
         EXPECT_TRUE(eventually([&] { return stage().frameCount() > 0; }));
     }
 

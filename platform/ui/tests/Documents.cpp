@@ -144,7 +144,7 @@ TEST_F(Documents, aDragIsOneStepOfUndoAndSoIsEachClick)
     knob.undo = undo();
     knob.resize(100, 100);
     knob.show();
-    ASSERT_TRUE(QTest::qWaitForWindowExposed(&knob));
+    ASSERT_TRUE(becomesVisible(knob));
     auto* window = knob.windowHandle();
 
     QTest::mousePress(window, Qt::LeftButton, {}, {10, 10});
@@ -177,7 +177,7 @@ TEST_F(Documents, aDialogWithinAnActionBelongsToIt)
     for (auto* each : {&knob, &inDialog}) {
         each->undo = undo();
         each->show();
-        ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
+        ASSERT_TRUE(becomesVisible(*each));
     }
     const auto click = [](QWidget& widget) { QTest::mouseClick(widget.windowHandle(), Qt::LeftButton, {}, {1, 1}); };
     QEventLoop application;

@@ -30,7 +30,7 @@ protected:
     {
         document.showWindows();
         window().setWindowMode(WsWindowMode::Layout);
-        EXPECT_TRUE(QTest::qWaitForWindowActive(window().window()));
+        EXPECT_TRUE(becomesActive(*window().window()));
     }
 
     WsMainWindowController& window() const { return *document.mainWindowController(); }
