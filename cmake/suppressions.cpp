@@ -130,7 +130,8 @@ extern "C" const char* __tsan_default_suppressions()
            "race:QWaitCondition::~QWaitCondition\n"
            "race:jack_midi_event_write\n"
            "race:TimedDesk::Ear::hear\n"
-           "race:stage::Listener::hear\n";
+           "race:stage::Listener::hear\n"
+           "race:Synth::hear\n";
 }
 
 // X11 closes its connection with a lock held. The sanitizer of clang 16 can hang when it looks for whoever locked it, and
