@@ -307,7 +307,11 @@ TEST_F(Rig, wakingEndsWhatIsHeldAndLetsTheClockGoOn)
         [&] { return server.areConnected("Corvina", "Synth:in") && server.areConnected("Corvina", "Keys:out"); }));
     concert->sequencerStartWithRewind(true);
     const auto& parts = concert->corvinaEngine()->partPlayer();
-    ASSERT_TRUE(eventually([&] { return parts.isHolding(); }, [&] { desk.play({{0, {0x90, 60, 100}}}); }));
+    // So seldom that none is still on its way after a quarter note.
+    ASSERT_TRUE(eventually([&] {
+        desk.play({{0, {0x90, 60, 100}}});
+        return within(1s, [&] { return parts.isHolding(); });
+    }));
     ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > 24; }));
 
     delegate.didAwakeFromSleep();
