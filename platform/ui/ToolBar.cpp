@@ -101,7 +101,12 @@ QString ToolBar::paletteLabel(const QString& identifier) const
     if (identifier == flexibleSpace)
         return tr("Flexible Space");
     const auto& item = m_items[identifier];
-    return translated(item.value("paletteLabel", item["label"]));
+    if (const auto label = translated(item.value("paletteLabel", item["label"])); !label.isEmpty())
+        return label;
+    QStringList segments;
+    for (const auto& segment : item["segments"].toList())
+        segments << translated(segment.toMap()["label"]);
+    return segments.join(", ");
 }
 
 QIcon ToolBar::paletteIcon(const QString& identifier) const
@@ -154,7 +159,7 @@ void ToolBar::addItem(const QString& identifier)
             addView(view);
     } else if (segments.isEmpty()) {
         addAction(makeAction(*found, command, found->value("tag")));
-    } else if (found->contains("label")) {
+    } else if (found->contains("label") && m_configuration.displayMode != Labels) {
         addSegments(*found, command);
     } else {
         for (int i = 0; i < segments.size(); ++i)
@@ -178,20 +183,18 @@ void ToolBar::addSegments(const QVariantMap& item, const QString& command)
     auto* column = new QVBoxLayout(group);
     column->setContentsMargins(2, 3, 2, 4);
     column->setSpacing(0);
-    if (m_configuration.displayMode != Labels) {
-        auto* row = new QHBoxLayout;
-        row->setSpacing(0);
-        column->addLayout(row);
-        int place = 0;
-        for (const auto& segment : item["segments"].toList()) {
-            auto* button = new QToolButton;
-            button->setAutoRaise(true);
-            button->setIconSize(iconSize());
-            button->setFixedHeight(iconSize().height() + 2);  // in line with larger buttons
-            button->setFocusPolicy(Qt::NoFocus);
-            button->setDefaultAction(makeAction(segment.toMap(), command, segment.toMap().value("tag", place++)));
-            row->addWidget(button);
-        }
+    auto* row = new QHBoxLayout;
+    row->setSpacing(0);
+    column->addLayout(row);
+    int place = 0;
+    for (const auto& segment : item["segments"].toList()) {
+        auto* button = new QToolButton;
+        button->setAutoRaise(true);
+        button->setIconSize(iconSize());
+        button->setFixedHeight(iconSize().height() + 2);  // in line with larger buttons
+        button->setFocusPolicy(Qt::NoFocus);
+        button->setDefaultAction(makeAction(segment.toMap(), command, segment.toMap().value("tag", place++)));
+        row->addWidget(button);
     }
     if (m_configuration.displayMode != Pictures) {
         auto* label = new QLabel(translated(item["label"]));

@@ -24,6 +24,7 @@ public:
         m_list->setDragDropMode(QAbstractItemView::InternalMove);
         m_list->setAccessibleName(ToolBar::tr("Items"));
         m_list->setMinimumSize(340, 380);
+        m_list->setIconSize({24, 24});
         column->addWidget(m_list);
         m_mode->addItem(ToolBar::tr("Icon and Text"), ToolBar::PicturesAndLabels);
         m_mode->addItem(ToolBar::tr("Icon Only"), ToolBar::Pictures);
@@ -58,7 +59,13 @@ private:
         const auto title = m_toolBar.paletteLabel(identifier);
         if (title.isEmpty())
             return;  // the spacers go with what is between them
-        auto* item = new QListWidgetItem(m_toolBar.paletteIcon(identifier), title, m_list);
+        auto icon = m_toolBar.paletteIcon(identifier);
+        if (icon.isNull()) {
+            QPixmap room(m_list->iconSize());
+            room.fill(Qt::transparent);
+            icon = room;
+        }
+        auto* item = new QListWidgetItem(icon, title, m_list);
         item->setData(Qt::UserRole, identifier);
         item->setFlags(Qt::ItemIsEnabled | Qt::ItemIsSelectable | Qt::ItemIsUserCheckable | Qt::ItemIsDragEnabled);
         item->setCheckState(isShown ? Qt::Checked : Qt::Unchecked);

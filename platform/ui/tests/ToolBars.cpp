@@ -17,13 +17,15 @@
 namespace {
 
 const QVariantMap description {
-    {"default set", QStringList {"save", "step", "NSToolbarFlexibleSpaceItemIdentifier", "CenteringSpacer", "meter",
+    {"default set", QStringList {"save", "step", "mode", "NSToolbarFlexibleSpaceItemIdentifier", "CenteringSpacer", "meter",
                         "CenteringSpacer", "NSToolbarFlexibleSpaceItemIdentifier", "unknown"}},
     {"toolbar array",
         QVariantList {QVariantMap {{"identifier", "save"}, {"label", "Save"}},
             QVariantMap {{"identifier", "open"}, {"label", "Open"}},
             QVariantMap {{"identifier", "step"}, {"label", "Step"},
                 {"segments", QVariantList {QVariantMap {{"label", "Back"}}, QVariantMap {{"label", "On"}}}}},
+            QVariantMap {{"identifier", "mode"},
+                {"segments", QVariantList {QVariantMap {{"label", "Edit"}}, QVariantMap {{"label", "Play"}}}}},
             QVariantMap {{"identifier", "meter"}, {"class", "Meter"}, {"paletteLabel", "Activity"}}}},
 };
 
@@ -77,7 +79,7 @@ TEST_F(ToolBars, tellTheSegmentThatWasClicked)
 
 TEST_F(ToolBars, showWhatTheUserChoosesAlsoTheNextTime)
 {
-    EXPECT_EQ(buttons(), (QStringList {"Save", "Back", "On"}));
+    EXPECT_EQ(buttons(), (QStringList {"Save", "Back", "On", "Edit", "Play"}));
     toolBar.runCustomizationPalette();
     auto* palette = window.findChild<QDialog*>();
     ASSERT_TRUE(palette);
@@ -87,12 +89,17 @@ TEST_F(ToolBars, showWhatTheUserChoosesAlsoTheNextTime)
             list.item(row)->setCheckState(title == "Open" ? Qt::Checked : Qt::Unchecked);
     palette->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Ok)->click();
     settle();
-    EXPECT_EQ(buttons(), (QStringList {"Back", "On", "Open"}));
+    const QStringList chosen {"Back", "On", "Edit", "Play", "Open"};
+    EXPECT_EQ(buttons(), chosen);
     EXPECT_TRUE(toolBar.findChild<QLabel*>({}, Qt::FindDirectChildrenOnly)) << "the meter stays";
     EXPECT_EQ(toolBar.configuration().identifiers.count("CenteringSpacer"), 2) << "in the middle";
 
     const ToolBar next("Test", description, nullptr, makeView);
     EXPECT_EQ(next.configuration().identifiers, toolBar.configuration().identifiers);
+
+    toolBar.setConfiguration({toolBar.configuration().identifiers, ToolBar::Labels});
+    settle();
+    EXPECT_EQ(buttons(), chosen);
 }
 
 }  // namespace
