@@ -187,12 +187,11 @@ void WsMixerViewController::addVisibilityItems(QMenu& menu) const
     auto& settings = UserSettings::standard();
     const auto mask = quint32(settings.intForKey(visibleMaskKey));
     for (const auto& [title, sections] : items) {
-        const bool isShown = mask & sections;
-        setMenuItemMarked(addMenuItem(menu, title, int(sections),
-                              [&settings, mask, sections = sections, isShown](QAction*) {
-                                  settings.setValue(int(isShown ? mask & ~sections : mask | sections), visibleMaskKey);
-                              }),
-            isShown);
+        auto* item = addMenuItem(menu, title, int(sections), [&settings, mask, sections = sections](const QAction* item) {
+            settings.setValue(int(item->isChecked() ? mask | sections : mask & ~sections), visibleMaskKey);
+        });
+        item->setCheckable(true);
+        item->setChecked(mask & sections);
     }
 }
 
