@@ -4,6 +4,7 @@
 #include <QHash>
 #include <QPainter>
 #include <QPalette>
+#include <QProxyStyle>
 #include <QToolTip>
 
 #include "platform/base/Log.h"
@@ -97,6 +98,26 @@ QPalette palette()
     return palette;
 }
 
+class Style : public QProxyStyle {
+public:
+    Style() : QProxyStyle("Fusion") {}
+
+    // Our own buttons have titles only, and so have those that Qt adds to a dialog.
+    int styleHint(StyleHint hint, const QStyleOption* option, const QWidget* widget, QStyleHintReturn* data) const override
+    {
+        return hint == SH_DialogButtonBox_ButtonsHaveIcons ? 0 : QProxyStyle::styleHint(hint, option, widget, data);
+    }
+
+    // Longer titles would touch the edges.
+    QSize sizeFromContents(
+        ContentsType type, const QStyleOption* option, const QSize& contents, const QWidget* widget) const override
+    {
+        constexpr int leastMargin = 12;
+        const auto size = QProxyStyle::sizeFromContents(type, option, contents, widget);
+        return type == CT_PushButton ? size.expandedTo({contents.width() + 2 * leastMargin, 0}) : size;
+    }
+};
+
 }  // namespace
 
 Picture GetThemeAtomImage(int atom)
@@ -106,7 +127,7 @@ Picture GetThemeAtomImage(int atom)
 
 void theme::apply()
 {
-    QApplication::setStyle("Fusion");
+    QApplication::setStyle(new Style);
     QApplication::setPalette(palette());
     auto lists = palette();
     lists.setColor(QPalette::Inactive, QPalette::Highlight, color("secondarySelectedControlColor"));

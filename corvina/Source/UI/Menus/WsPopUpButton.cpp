@@ -2,6 +2,7 @@
 
 #include <QEvent>
 #include <QStyleOptionButton>
+#include <QStylePainter>
 #include <QToolTip>
 
 #include "corvina/Source/UI/Menus/MenuItems.h"
@@ -54,6 +55,18 @@ void WsPopUpButton::initStyleOption(QStyleOptionButton* option) const
 {
     QPushButton::initStyleOption(option);
     option->features |= QStyleOptionButton::HasMenu;
+}
+
+// Like the combo boxes that stand beside it in a form.
+void WsPopUpButton::paintEvent(QPaintEvent*)
+{
+    QStyleOptionComboBox option;
+    option.initFrom(this);
+    option.state.setFlag(QStyle::State_Sunken, isDown());
+    option.currentText = text().replace("&&", "&");
+    QStylePainter painter(this);
+    painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    painter.drawControl(QStyle::CE_ComboBoxLabel, option);
 }
 
 bool WsPopUpButton::event(QEvent* event)

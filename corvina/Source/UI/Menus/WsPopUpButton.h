@@ -22,6 +22,7 @@ public:
 
 protected:
     void initStyleOption(QStyleOptionButton* option) const override;
+    void paintEvent(QPaintEvent* event) override;
     // Tool tips stand below the button, where they cover neither it nor the mouse.
     bool event(QEvent* event) override;
 
