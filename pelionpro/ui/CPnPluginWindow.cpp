@@ -236,7 +236,7 @@ void CPnPluginWindow::stepSetting(int step)
     auto index = std::ranges::find(paths, m_place.call(PnPlugInSettingPath)) - paths.begin();
     if (index == count && step > 0)
         index = -1;
-    showMessage({});
+    showMessage(count > 0 ? QString() : tr("There are no settings of this plug-in yet."));
     for (auto numTried = 0; numTried < count; ++numTried) {
         index = (index + step + count) % count;
         if (load(paths[size_t(index)]))

@@ -22,6 +22,7 @@
 namespace {
 
 constexpr QSize panelSize(460, 360);
+constexpr int rangeFieldWidth = 76;  // room for "(Portamento"
 constexpr QSize presetImageSize(16, 16);
 constexpr QSize presetIconSize(96, 96);
 
@@ -169,7 +170,7 @@ QWidget* WsGraphPanelController::makeRangeFields()
         scrubber->setAccessibleName(name);
         scrubber->setButtonSymbols(QAbstractSpinBox::NoButtons);
         scrubber->setAlignment(Qt::AlignRight);
-        scrubber->setFixedWidth(64);
+        scrubber->setFixedWidth(rangeFieldWidth);
         return scrubber;
     };
     m_ymaxScrubber = makeScrubber(tr("Highest Output"));
@@ -177,7 +178,7 @@ QWidget* WsGraphPanelController::makeRangeFields()
     m_yLabel = new QLabel;
     m_yLabel->setWordWrap(true);
     m_yLabel->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
-    m_yLabel->setFixedWidth(64);
+    m_yLabel->setFixedWidth(rangeFieldWidth);
     column->addSpacing(30);
     column->addWidget(m_ymaxScrubber);
     column->addStretch();

@@ -53,9 +53,8 @@ WsPluginController::Views WsPSSController::newEditViews()
     auto form = newForm();
     addOverrideRow(*form);
     addNodeColorRows(*form);
-    auto list = newForm();
-    list->title(tr("Shown List"));
-    return {.attributes = std::move(form), .mapping = withTargets(std::move(list), WsBrowser::Plain, Beside::No)};
+    return {.attributes = std::move(form),
+        .mapping = withTargets(std::make_unique<QWidget>(), WsBrowser::Plain, Beside::No)};
 }
 
 // ---- The browser ----

@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperController.h"
 
-#include <QLayout>
+#include <QBoxLayout>
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
@@ -63,13 +63,11 @@ WsPluginController::Views WsPLooperController::newEditViews()
     addOverrideRow(*form);
     addNodeColorRows(*form);
     form->checkBox(tr("Hide Ruler"), "hideRuler");
-    auto sound = newForm();
-    sound->title(tr("Shown Sound"));
-    auto mapping = withTargets(std::move(sound), WsBrowser::Plain, Beside::No);
+    auto mapping = withTargets(std::make_unique<QWidget>(), WsBrowser::Plain, Beside::No);
     m_browserPlace = mapping->findChild<WsBrowserPlace*>();
     if (m_browserPlace) {
         m_statusBox = new WsLooperBox;
-        mapping->layout()->addWidget(m_statusBox);
+        static_cast<QBoxLayout*>(mapping->layout())->addWidget(m_statusBox, 1);
         showStatus();
     }
     return {.attributes = std::move(form), .mapping = std::move(mapping)};
