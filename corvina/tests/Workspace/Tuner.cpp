@@ -44,11 +44,11 @@ struct TunerFace : ShownStage {
 
 TEST_F(TunerFace, namesTheNoteAndTheReference)
 {
-    std::atomic<int> note = 0;
+    const auto note = std::make_shared<std::atomic<int>>(0);  // the stage outlives the test
     show({700, 560});
     UserSettings::standard().setValue(0, "globalTuning");
     stage().ldHUD().initHUD([&] {
-        return std::make_shared<WsPTunerPlugin>(stage(), [&] { return std::optional(TunerReading {note, 20, 3}); });
+        return std::make_shared<WsPTunerPlugin>(stage(), [note] { return std::optional(TunerReading {*note, 20, 3}); });
     });
     stage().setShowingHUD(true);
     // A single letter is more than tesseract can read, so a large name counts by its pixels.
@@ -66,7 +66,7 @@ TEST_F(TunerFace, namesTheNoteAndTheReference)
         return isShown;
     };
     EXPECT_TRUE(shows("440", false));
-    note = 12;
+    *note = 12;
     EXPECT_TRUE(shows("440", true));
     UserSettings::standard().setValue(100, "globalTuning");
     EXPECT_TRUE(shows("466", true));
