@@ -404,7 +404,9 @@ TEST_F(MappedControllers, noPressIsLostToAnEchoThatNeverComes)
     control.state->echoes.forget(4'000'000);
     sendBack(127, 5000);
     EXPECT_EQ(comes(127, 5010), 0) << "an echo";
-    EXPECT_EQ(comes(127, 5100) + comes(0, 5200), 1);
+    EXPECT_EQ(comes(127, 5100), 1);
+    sendBack(127, 5410);
+    EXPECT_EQ(comes(127, 5420) + comes(0, 5600), 0) << "an echo while the button is held, which is then let go";
 }
 
 TEST_F(MappedControllers, theScreenGetsTheLastValueOnceATickAndNoTouchIsAnnounced)

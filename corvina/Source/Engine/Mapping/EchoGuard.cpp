@@ -25,8 +25,10 @@ void EchoGuard::willSend(const WsController& feedback, uint64_t now)
 bool EchoGuard::isEcho(const WsController& message, bool isAbsolute, uint64_t now)
 {
     const bool isEcho = takeEcho(message, isAbsolute, now);
-    if (message.value() > 0)
-        m_mayHidePress = isEcho;
+    const bool isPress = message.value() > 0;
+    if (isPress)
+        m_mayHidePress = isEcho && !m_isDown;
+    m_isDown = isPress && (m_isDown || !isEcho);
     return isEcho;
 }
 
@@ -53,7 +55,7 @@ bool EchoGuard::takeEcho(const WsController& message, bool isAbsolute, uint64_t 
 void EchoGuard::forget(uint64_t now)
 {
     expire(now);
-    m_neverEchoes = false;
+    m_neverEchoes = m_isDown = false;
 }
 
 void EchoGuard::expire(uint64_t now)

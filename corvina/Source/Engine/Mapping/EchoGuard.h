@@ -29,6 +29,7 @@ private:
     std::atomic<int> m_awaited = 0;
     std::array<std::atomic<uint64_t>, 2> m_values {};  // a bit for each that has been sent lately
     std::atomic<bool> m_neverEchoes = false;
+    std::atomic<bool> m_isDown = false;  // then an echo hides no press
     std::atomic<bool> m_mayHidePress = false;
 };
 
