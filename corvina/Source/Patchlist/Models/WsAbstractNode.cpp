@@ -192,6 +192,12 @@ void WsAbstractNode::updateEngine() const
         engine->updatedNodes();
 }
 
+void WsAbstractNode::updateLists() const
+{
+    if (const auto engine = this->engine())
+        engine->listEvent(ListEvent::updated);
+}
+
 QString WsAbstractNode::name() const { return m_engineNode->name(); }
 
 void WsAbstractNode::setName(const QString& name)
@@ -199,7 +205,7 @@ void WsAbstractNode::setName(const QString& name)
     const bool hasChanged = change("name", inTwin(&WsNodeEngine::name, &WsNodeEngine::setName), nameInOneLine(name),
         &WsAbstractNode::setName, tr("Change %1 Name").arg(localizedTypeName()));
     if (hasChanged)
-        updateEngine();
+        updateLists();
 }
 
 void WsAbstractNode::setUniqueUntitledNameInFolder(
@@ -233,7 +239,7 @@ void WsAbstractNode::setOwnDisabled(bool disabled)
     const bool hasChanged = change("disabled", inTwin(&WsNodeEngine::disabled, &WsNodeEngine::setDisabled), disabled,
         &WsAbstractNode::setOwnDisabled, (disabled ? tr("Disable %1") : tr("Enable %1")).arg(localizedTypeName()));
     if (hasChanged)
-        updateEngine();
+        updateLists();
 }
 
 float WsAbstractNode::tempo() const { return m_engineNode->tempo(); }
