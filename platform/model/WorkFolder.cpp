@@ -129,7 +129,12 @@ std::error_code WorkFolder::putInPlace(const fs::path& name) const
     if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
         return {};
     // There is nothing yet, or the disk cannot do it.
-    if (::rename(place.c_str(), (m_path / "old" / name).c_str()) != 0 && errno != ENOENT)
+    const auto old = m_path / "old" / name;
+    if (::rename(place.c_str(), old.c_str()) != 0 && errno != ENOENT)
         return lastError();
-    return ::rename(fresh.c_str(), place.c_str()) == 0 ? std::error_code() : lastError();
+    if (::rename(fresh.c_str(), place.c_str()) != 0)
+        return lastError();
+    // Where an exchange would have left it: it has been replaced, and must not be put back when the new one moves.
+    ::rename(old.c_str(), fresh.c_str());
+    return {};
 }

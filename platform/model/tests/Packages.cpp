@@ -68,6 +68,27 @@ int numMembers(const fs::path& folder)
     return int(std::distance(fs::directory_iterator(folder), {}));
 }
 
+// While it lasts, no work is done in the background.
+class BusyBackground {
+public:
+    BusyBackground()
+    {
+        m_pool.setMaxThreadCount(1);
+        m_pool.start([this] { m_hasTime.acquire(); });
+    }
+    ~BusyBackground()
+    {
+        m_pool.waitForDone();
+        m_pool.setMaxThreadCount(m_numThreads);
+    }
+    void end() { m_hasTime.release(); }
+
+private:
+    QThreadPool& m_pool = *QThreadPool::globalInstance();
+    const int m_numThreads = m_pool.maxThreadCount();
+    std::binary_semaphore m_hasTime {0};
+};
+
 // Makes the system refuse to exchange two folders at one stroke, as many removable disks do.
 bool forbidExchange()
 {
@@ -117,18 +138,29 @@ TEST(Packages, theOldOneIsClearedAwayWhileTheUserGoesOn)
     ASSERT_FALSE(numberedPackage(1).write(QString::fromStdString(path)));
     EXPECT_EQ(numMembers(folder.path()), 1);
 
-    auto& background = *QThreadPool::globalInstance();
-    const int numThreads = background.maxThreadCount();
-    background.setMaxThreadCount(1);
-    std::binary_semaphore hasTime(0);
-    background.start([&] { hasTime.acquire(); });
+    BusyBackground background;
     EXPECT_FALSE(numberedPackage(2).write(QString::fromStdString(path)));
     EXPECT_FALSE(numberedPackage(3).write(QString::fromStdString(path))) << "nor does the next save wait";
     EXPECT_EQ(numberOf(*readPackage(path)), 3);
     EXPECT_EQ(std::distance(fs::directory_iterator(folder.path()), {}), 3);
-    hasTime.release();
+    background.end();
     EXPECT_EQ(numMembers(folder.path()), 1);
-    background.setMaxThreadCount(numThreads);
+}
+
+TEST(Packages, theOldOneDoesNotComeBackWhenTheNewOneIsMoved)
+{
+    const TemporaryFolder folder;
+    const auto path = folder.path() / "Live.concert";
+    BusyBackground background;
+    std::thread([&] {
+        EXPECT_TRUE(forbidExchange());
+        for (int number = 1; number <= 3; ++number)
+            EXPECT_FALSE(numberedPackage(number).write(QString::fromStdString(path)));
+    }).join();
+    fs::rename(path, folder.path() / "Moved.concert");
+    background.end();
+    EXPECT_EQ(numMembers(folder.path()), 1);
+    EXPECT_EQ(numberOf(*readPackage(folder.path() / "Moved.concert")), 3);
 }
 
 TEST(Packages, namesFitEveryDiskAndDiffer)
