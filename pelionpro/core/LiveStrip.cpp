@@ -245,6 +245,20 @@ void LiveStrip::play(const MidiRegion& event, CDriver* engine)
     }
 }
 
+void LiveStrip::forgetEvents()
+{
+    forgetControllers();
+    for (auto& note : m_waitingNotes)
+        note = Held(0);
+}
+
+void LiveStrip::forgetControllers()
+{
+    m_controllers.fill(Held(0));
+    m_pitchBend = 0;
+    m_pressure = Held(0);
+}
+
 void LiveStrip::endAllNotes(CDriver* engine)
 {
     for (auto& note : m_waitingNotes)
@@ -260,11 +274,8 @@ void LiveStrip::remember(const MidiRegion& event)
     case midi::ControlChange:
         if (!midi::isModeMessage(event.data1))
             m_controllers[event.data1] = heldBy(event, event.data2);
-        if (event.data1 == midi::ResetAllControllers) {
-            m_controllers.fill(Held(0));
-            m_pitchBend = 0;
-            m_pressure = Held(0);
-        }
+        if (event.data1 == midi::ResetAllControllers)
+            forgetControllers();
         break;
     case midi::PitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
     case midi::ChannelPressure: m_pressure = heldBy(event, event.data1); break;

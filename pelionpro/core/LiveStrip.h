@@ -79,6 +79,8 @@ public:
     void play(const MidiRegion& event, CDriver* engine);
     // Cuts off what sounds.
     void endAllNotes(CDriver* engine);
+    // For a new strip, which has heard nothing yet.
+    void forgetEvents();
 
     // The last reading of the meters, by PnMeterPoint.
     struct Meter {
@@ -133,6 +135,7 @@ private:
     void silence(std::atomic<bool>& reason, bool applies, CDriver* engine);
     bool isSilenced() const { return m_isSilencedBySolo || m_isCutOff; }
     Fader fader() const;
+    void forgetControllers();
     void remember(const MidiRegion& event);
     Long send(const MidiRegion& event, CDriver& engine);
     void keepNote(const MidiRegion& event);

@@ -155,6 +155,7 @@ Strip* PnProject::create(int32_t type, int32_t index)
     auto strip = std::make_unique<Strip>(instance, *live);
     if (strip->hearsSource() && std::ranges::count_if(m_strips, hearsSource) >= PnStripLimit(type))
         return nullptr;
+    strip->live.forgetEvents();
     strip->live.setValues({});
     strip->live.panLaw = song.panLaw;
     strip->live.isActive = true;

@@ -146,6 +146,24 @@ TEST(LivePlaying, aNoteForABrandNewStripSoundsHoweverLateTheMainThreadIs)
     EXPECT_EQ(stage.measure(0.3).peak, 0);
 }
 
+TEST(LivePlaying, aNewStripDoesNotPlayWhatItsNumberHeardBefore)
+{
+    Stage stage;
+    const int32_t empty = PnStripCreate(stage.document, kPnInstStrip, 0);
+    stage.play(0.1);
+    stage.press(empty, 69);
+    stage.play(0.1);
+    ASSERT_TRUE(PnStripDelete(stage.document, empty));
+    stage.release(empty, 69);
+    const int32_t piano = stage.addSampler(0);
+    ASSERT_EQ(piano, empty);
+    stage.play(1);
+    EXPECT_EQ(stage.measure().peak, 0);
+    stage.press(piano, 69);
+    stage.play(1);
+    EXPECT_GT(stage.measure().peak, 0.1);
+}
+
 TEST(LivePlaying, everythingChangesWhileSomebodyPlays)
 {
     Stage stage;
