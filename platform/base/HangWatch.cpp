@@ -24,6 +24,7 @@ namespace {
 // The watching thread counts its own looks: on a machine that stands still, both stand still.
 constexpr std::chrono::milliseconds kInterval(100);
 constexpr int kPatience = 20;
+constexpr int kTries = 50;
 
 thread_local HangWatch* t_watch = nullptr;
 thread_local int t_thread = 0;
@@ -83,8 +84,8 @@ private:
         _dl_find_object(reinterpret_cast<void*>(&gnu_get_libc_version), &s_library);
         struct sigaction action {};
         action.sa_sigaction = &HangWatch::leave;
-        // The handler may not return, so the signal must not stay blocked.
-        action.sa_flags = SA_SIGINFO | SA_NODEFER | SA_RESTART;
+        // No SA_NODEFER: a second signal would meet the handler of the first, and not see what that has interrupted.
+        action.sa_flags = SA_SIGINFO | SA_RESTART;
         sigaction(signalToLeave(), &action, nullptr);
         std::thread([this] { run(); }).detach();
     }
@@ -109,7 +110,11 @@ private:
             watch.m_looks = 0;
         } else if (++watch.m_looks >= kPatience) {
             watch.m_ended = count;
-            syscall(SYS_tgkill, getpid(), watch.m_thread.load(), signalToLeave());
+            // One that calls the system without end is seldom met where it can leave.
+            for (int i = 0; i < kTries && watch.m_count == count; ++i) {
+                syscall(SYS_tgkill, getpid(), watch.m_thread.load(), signalToLeave());
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
         }
     }
 
@@ -131,6 +136,10 @@ bool HangWatch::call(void (*work)(void*), void* context)
         std::fesetenv(&environment);
         t_watch = nullptr;
         ++m_count;
+        sigset_t left;  // its handler has not returned
+        sigemptyset(&left);
+        sigaddset(&left, signalToLeave());
+        pthread_sigmask(SIG_UNBLOCK, &left, nullptr);
         return false;
     }
     m_thread = t_thread;
