@@ -310,13 +310,14 @@ TEST_F(Rig, wakingEndsWhatIsHeldAndLetsTheClockGoOn)
     // So seldom that none is still on its way after a quarter note.
     ASSERT_TRUE(eventually([&] {
         desk.play({{0, {0x90, 60, 100}}});
-        return within(1s, [&] { return parts.isHolding(); });
+        return within(1s, [&] { return parts.isHolding() && !synth.framesOf(midi::NoteOn).empty(); });
     }));
+    const size_t ends = synth.framesOf(midi::NoteOff).size();
     ASSERT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > 24; }));
 
     delegate.didAwakeFromSleep();
     EXPECT_TRUE(eventually([&] { return !parts.isHolding(); }));
-    EXPECT_TRUE(eventually([&] { return !synth.framesOf(midi::NoteOff).empty(); }));
+    EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::NoteOff).size() > ends; }));
     EXPECT_TRUE(concert->sequencerIsPlaying());
     const size_t clocks = synth.framesOf(midi::Clock).size();
     EXPECT_TRUE(eventually([&] { return synth.framesOf(midi::Clock).size() > clocks + 24; }));

@@ -13,6 +13,9 @@
 namespace {
 
 struct AudioUnits : testing::Test {
+    // So that a note is recorded whole when the main thread is late.
+    AudioUnits() { stage.speed = 2; }
+
     void scan()
     {
         PnAudioUnitsScan();

@@ -33,10 +33,12 @@ struct BusyPart : JackPart {
     {
         if (!port->connections().empty())
             return;
+        noticedAt = microsecondsNow();
         isBusy = true;
         (void)eventually([this] { return mayGoOn.load(); });
     }
     std::shared_ptr<JackPort> port;
+    std::atomic<uint64_t> noticedAt = 0;
     std::atomic<bool> isBusy = false, mayGoOn = false;
 };
 
@@ -170,9 +172,8 @@ TEST(JackClient, connectsPortsAgainHoweverLateItNoticesThatTheServerHasDied)
         part.isBusy = part.mayGoOn = false;
         server.run("jack_disconnect Corvina:out system:playback_1");
         ASSERT_TRUE(eventually([&] { return part.isBusy.load(); }));
-        const uint64_t start = microsecondsNow();
         server.kill();
-        livedOn = microsecondsNow() - start;
+        livedOn = microsecondsNow() - part.noticedAt;
         sleepMicroseconds(500'000);
         part.mayGoOn = true;
         ASSERT_TRUE(eventually([&] { return !client.isOnline(); }));
