@@ -11,7 +11,6 @@
 #include "frameworks/KxCore/ui/DfDragMatrix.h"
 #include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
 
-
 class LoopKeywordMatrix : public DfDragMatrix {
     Q_OBJECT
 public:

@@ -5,7 +5,7 @@
 // commands. The draw thread has the OpenGL context; it sleeps until there are commands, carries them out and draws a
 // frame. It reads nothing of the controls, so no edit waits for a frame.
 //
-// Locks, in the order in which they may be taken: the tick's (pauseCalculate()), the view items' (calcLock(); the
+// Locks, in the order in which they may be taken: the tick's (EditingLock), the view items' (calcLock(); the
 // engine's configuration comes before it), the key elements', and last those of shelves and groups.
 //
 // Main thread, where nothing else is said. "Any thread" never includes those that play. The class is defined in several
