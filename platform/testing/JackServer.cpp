@@ -4,11 +4,10 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <fstream>
 #include <stdexcept>
-#include <thread>
 
+#include "platform/base/Clock.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -83,7 +82,7 @@ bool JackServer::areConnected(const std::string& port, const std::string& other)
         return false;
     // A new connection carries data from a later period on.
     constexpr int periods = 4;
-    std::this_thread::sleep_for(std::chrono::microseconds(uint64_t(periods) * 1'000'000 * m_period / m_rate));
+    sleepMicroseconds(uint64_t(periods) * 1'000'000 * m_period / m_rate);
     return true;
 }
 

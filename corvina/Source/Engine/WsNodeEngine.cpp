@@ -40,7 +40,7 @@ Dictionary withoutEmptySettings(const Dictionary& all)
     Dictionary settings;
     for (const auto& [identity, value] : all.asKeyValueRange()) {
         const auto ofControl = objectIn<WsMaskedDictionary>(value);
-        if (!ofControl || !ofControl->saysNothing())
+        if (ofControl && !ofControl->saysNothing())
             settings.insert(identity, value);
     }
     return settings;
@@ -430,14 +430,9 @@ Dictionary WsNodeEngine::uiPluginDataDictionary() const
 
 void WsNodeEngine::setUIPluginDataDictionary(const Dictionary& settings)
 {
-    Dictionary adopted;
-    for (auto entry = settings.begin(); entry != settings.end(); ++entry) {
-        const auto ofControl = objectIn<WsMaskedDictionary>(entry.value());
-        if (!ofControl || ofControl->saysNothing())
-            continue;
-        adopt(ofControl, entry.key());
-        adopted.insert(entry.key(), entry.value());
-    }
+    const auto adopted = withoutEmptySettings(settings);
+    for (const auto& [identity, value] : adopted.asKeyValueRange())
+        adopt(objectIn<WsMaskedDictionary>(value), identity);
     const std::unique_lock lock(m_lock);
     m_uiPluginDataDict = adopted;
 }

@@ -11,11 +11,11 @@
 #include "pelionpro/core/PnApplication.h"
 #include "pelionpro/core/PnDocument.h"
 #include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/PnStrip.h"
 #include "pelionpro/core/PnTransport.h"
 #include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/tests/Catalogue.h"
 #include "platform/midi/MidiMessage.h"
 
 using namespace pelion;
@@ -29,14 +29,6 @@ double threadSeconds()
     timespec time {};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-}
-
-int32_t findSampler()
-{
-    int32_t index = 0;
-    while (PnPlugInRecordAt(index) && PnPlugInRecordAt(index)->typeCode != bytes::fourCC("SAM1"))
-        ++index;
-    return index;
 }
 
 // Of a block, in microseconds: the middle one of many, which knows nothing of what else the machine does.
@@ -91,7 +83,7 @@ void measure(AudioDevices& devices, int32_t latencyStep, int numNotes)
     for (const int32_t count : { 0, 10, 20, 40, 80, 160, 250 }) {
         while (numStrips < count) {
             const int32_t strip = PnStripCreate(document, kPnInstStrip, numStrips++);
-            PnInsertSet(document, strip, 0, findSampler());
+            PnInsertSet(document, strip, 0, plugIn("SAM1"));
         }
         // With a clock that stands, whoever waits for sound to end waits in vain for a moment.
         for (int i = 0; i < 2; ++i) {
