@@ -166,6 +166,7 @@ TEST_F(Rig, aFaderIsHeardSentOnAndFedBack)
             return within(200ms, [&] { return piano->longVolume() >> 24 == value; });
         });
     };
+    ASSERT_TRUE(eventually([&] { return server.areConnected("Corvina", "Monitor:input"); }));
     ASSERT_TRUE(moveTo(0x40));
     for (const char* message : {"b4 4a 40", "e4 40 40", "b1 15 40"})
         EXPECT_TRUE(eventually([&] { return monitor.hasWritten(message); })) << message << monitor.output();
