@@ -4,8 +4,8 @@
 #include <QStandardPaths>
 
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

@@ -14,10 +14,10 @@
 #include "corvina/Source/registerClasses.h"
 #include "frameworks/KxCore/core/KxBacktracingException.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/EngineServices.h"
-#include "platform/model/QuitOnSignals.h"
-#include "platform/model/SingleProgram.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/EngineServices.h"
+#include "platform/model/application/QuitOnSignals.h"
+#include "platform/model/application/SingleProgram.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Picture.h"
 
 namespace {

@@ -53,7 +53,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "platform/model/ClassRegistry.h"
+#include "platform/model/archives/ClassRegistry.h"
 
 // A class stands after its base class.
 void registerClasses()

@@ -3,8 +3,8 @@
 
 #include "corvina/fuzz/Application.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/model/AllOrNothing.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/undo/AllOrNothing.h"
 
 struct TriedConcert : OpenConcert {
     // What is told to the stage would wait for its thread, and pile up.

@@ -8,8 +8,8 @@
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/fuzz/TriedConcert.h"
 #include "platform/base/Log.h"
-#include "platform/model/EngineServices.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/application/EngineServices.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/model/fuzz/DamagedPropertyList.h"
 #include "platform/testing/TemporaryFolder.h"
 

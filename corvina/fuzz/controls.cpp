@@ -5,7 +5,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/fuzz/Application.h"
-#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
 #include "platform/model/fuzz/PropertyListMutator.h"

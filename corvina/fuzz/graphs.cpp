@@ -2,7 +2,7 @@
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "corvina/fuzz/Application.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

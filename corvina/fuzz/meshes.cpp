@@ -1,7 +1,7 @@
 // Reads the input as a mesh, and shoots at all of its objects.
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

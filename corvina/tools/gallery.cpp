@@ -15,7 +15,7 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tools/galleryPages.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/ObjectModel.h"

@@ -27,10 +27,10 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/model/ClassRegistry.h"
-#include "platform/model/EngineServices.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/EngineServices.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/ClassRegistry.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

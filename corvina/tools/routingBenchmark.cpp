@@ -11,9 +11,9 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "platform/audio/AudioDevices.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 
 namespace {
 

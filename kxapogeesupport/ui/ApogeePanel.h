@@ -2,7 +2,7 @@
 // is connected. Whoever makes a panel deletes it, at the latest when it has closed. Main thread.
 #pragma once
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 #include "platform/ui/WindowController.h"
 
 class Form;

@@ -9,8 +9,8 @@
 #include <QVariantMap>
 
 #include "kxapogeesupport/core/ApogeeSetup.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observable.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observable.h"
 
 class ApogeeUnits : public Observable {
 public:

@@ -6,8 +6,8 @@
 #include <QStringList>
 
 #include "kxapogeesupport/core/ApogeeSetup.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observable.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observable.h"
 
 class OneSettings : public Observable {
     Q_GADGET

@@ -7,10 +7,10 @@
 #include "frameworks/KxDSP/CSamplerView.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
-#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
-#include "kxaudioengine/Sampler/SamplerText.h"
-#include "kxaudioengine/Sampler/TextEntry.h"
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "platform/base/Bytes.h"
 
 namespace {

@@ -7,12 +7,12 @@
 #include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
-#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
 #include "kxaudioengine/Sampler/MDSamplerViewCallbacks.h"
-#include "kxaudioengine/Sampler/SamplerText.h"
-#include "kxaudioengine/Sampler/TextEntry.h"
 #include "kxaudioengine/Sampler/VSL.h"
 
 namespace {

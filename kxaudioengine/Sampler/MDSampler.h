@@ -12,9 +12,9 @@
 
 #include "kxaudioengine/Engine/PlugIns/AutomationListener.h"
 #include "kxaudioengine/Engine/PlugIns/MDPlug.h"
-#include "kxaudioengine/Sampler/SamplerPlayer.h"
-#include "kxaudioengine/Sampler/SamplerTexts.h"
-#include "kxaudioengine/Sampler/SamplerValues.h"
+#include "kxaudioengine/Sampler/Controls/SamplerTexts.h"
+#include "kxaudioengine/Sampler/Controls/SamplerValues.h"
+#include "kxaudioengine/Sampler/Playing/SamplerPlayer.h"
 
 class CSamplerInst;
 class CSamplerView;

@@ -2,9 +2,9 @@
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Engine/Host/HostText.h"
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
+#include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
-#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
-#include "kxaudioengine/Sampler/TextEntry.h"
 
 namespace {
 

@@ -5,12 +5,12 @@
 #include <cstring>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Controls/OldSamplerSettings.h"
+#include "kxaudioengine/Sampler/Controls/SamplerCurves.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
-#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
-#include "kxaudioengine/Sampler/OldSamplerSettings.h"
-#include "kxaudioengine/Sampler/SamplerCurves.h"
-#include "kxaudioengine/Sampler/SamplerText.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // Loads the input as a sampler instrument, has its samples loaded, as far as they lie inside the file, and saves it.
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "platform/base/Log.h"
 #include "platform/testing/TemporaryFolder.h"
 

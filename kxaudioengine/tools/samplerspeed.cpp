@@ -16,11 +16,11 @@
 #include <numbers>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/MDSamplerInstManager.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerInstList.h"
 #include "kxaudioengine/Sampler/MDSampler.h"
-#include "kxaudioengine/Sampler/MDSamplerInstManager.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
-#include "kxaudioengine/Sampler/SamplerInstList.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/base/RealTimeThread.h"
 

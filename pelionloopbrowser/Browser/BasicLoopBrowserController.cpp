@@ -21,7 +21,7 @@
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
 namespace {

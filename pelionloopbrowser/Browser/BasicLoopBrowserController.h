@@ -14,7 +14,7 @@
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 #include "kxloopmanagement/loop/DfSearchEngineWrapper.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class JxButtonCell;
 class JxMovableButtonCell;

@@ -11,7 +11,7 @@
 #include "pelionloopbrowser/Browser/LoopResults.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/FileDrag.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <QTableView>
 #include <functional>
 
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class LoopResults;
 

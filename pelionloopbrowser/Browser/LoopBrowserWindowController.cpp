@@ -8,7 +8,7 @@
 #include "pelionloopbrowser/Browser/LoopBrowserView.h"
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 LoopBrowserWindowController::LoopBrowserWindowController(
     LoopBrowserController::ViewMode viewMode, bool showsNoLoopsInstalledWarning)

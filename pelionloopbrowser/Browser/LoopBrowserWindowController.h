@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "pelionloopbrowser/LoopBrowserController.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class LBLoopBrowserController;
 class LoopBrowserView;

@@ -14,7 +14,7 @@
 
 #include "pelionloopbrowser/LBResourceProvider.h"
 #include "pelionloopbrowser/Library/SharedSearchEngine.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include <map>
 #include <vector>
 
-#include "platform/model/WorkFolder.h"
+#include "platform/model/files/WorkFolder.h"
 #include "platform/ui/Alert.h"
 
 class DfCopyFilesController {

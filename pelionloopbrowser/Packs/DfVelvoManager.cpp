@@ -9,8 +9,8 @@
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/Packs/InstalledLibraries.h"
 #include "pelionloopbrowser/Packs/Paths.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

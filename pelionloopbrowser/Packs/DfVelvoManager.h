@@ -21,7 +21,7 @@
 #include "pelionloopbrowser/Packs/LoopFolders.h"
 #include "pelionloopbrowser/Packs/VelvoLibrary.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class QComboBox;
 class QMenu;

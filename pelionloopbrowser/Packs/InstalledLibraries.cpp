@@ -17,7 +17,7 @@
 #include "pelionloopbrowser/Packs/Paths.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "platform/model/NameCollator.h"
+#include "platform/model/values/NameCollator.h"
 
 QString resolvedPath(const QString& path)
 {

@@ -1,7 +1,7 @@
 #include "pelionloopbrowser/Packs/VelvoLibraryModel.h"
 
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 VelvoLibraryModel::VelvoLibraryModel(DfVelvoManager& manager, QObject* parent)
     : QAbstractTableModel(parent), m_manager(manager), m_libraries(manager.sortedInstrLibraries())

@@ -4,7 +4,7 @@
 #include <QAbstractTableModel>
 
 #include "pelionloopbrowser/Packs/VelvoLibrary.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class DfVelvoManager;
 

@@ -2,7 +2,7 @@
 #include <cstdlib>
 
 #include "pelionloopbrowser/Packs/InstalledLibraries.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

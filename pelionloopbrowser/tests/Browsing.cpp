@@ -24,8 +24,8 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Screen.h"
 

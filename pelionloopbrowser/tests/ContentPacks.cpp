@@ -12,8 +12,8 @@
 #include "pelionloopbrowser/Packs/VelvoLibraryModel.h"
 #include "pelionloopbrowser/tests/OwnHome.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

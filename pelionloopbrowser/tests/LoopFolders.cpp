@@ -4,7 +4,7 @@
 #include "pelionloopbrowser/Library/LoopFiles.h"
 #include "pelionloopbrowser/LoopBrowserNotifications.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

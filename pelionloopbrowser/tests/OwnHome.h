@@ -5,7 +5,7 @@
 #include <QDir>
 #include <QString>
 
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/TemporaryFolder.h"
 
 inline namespace loopbrowser_testing {

@@ -3,7 +3,7 @@
 #include "kxloopmanagement/loop/KeywordDictionary.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/tests/OwnHome.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include <QUrl>
 
 #include "pelionloopbrowser/Browser/LoopResults.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
 #include "pelionloopbrowser/tests/LoopLibrary.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/Benchmark.h"
 
 // Both hold up the main thread: the one at the start of the program, the other when a channel strip is selected.

@@ -1,7 +1,7 @@
 #include "pelionpro/core/PnCallbacks.h"
 
-#include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
 
 void PnApplicationRegisterAlertCallback(std::function<std::string(const std::string& key)> alert)
 {

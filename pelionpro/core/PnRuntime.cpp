@@ -1,6 +1,6 @@
 #include "pelionpro/core/PnRuntime.h"
 
-#include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/Project/PnProject.h"
 
 using namespace pelion;
 

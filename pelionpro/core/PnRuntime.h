@@ -9,13 +9,13 @@
 #include <thread>
 #include <vector>
 
-#include "pelionpro/core/AudioHost.h"
-#include "pelionpro/core/AudioUnits.h"
 #include "pelionpro/core/Audition/Audition.h"
-#include "pelionpro/core/PlugInCatalogue.h"
+#include "pelionpro/core/Engine/AudioHost.h"
+#include "pelionpro/core/Engine/Recorder.h"
+#include "pelionpro/core/PlugIns/AudioUnits.h"
+#include "pelionpro/core/PlugIns/PlugInCatalogue.h"
+#include "pelionpro/core/PlugIns/SamplerInstruments.h"
 #include "pelionpro/core/PnTypes.h"
-#include "pelionpro/core/Recorder.h"
-#include "pelionpro/core/SamplerInstruments.h"
 
 class PnRuntime {
 public:

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 const NoteFormatter& NoteFormatter::sharedNoteFormatter()
 {

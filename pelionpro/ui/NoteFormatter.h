@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/base/NotificationName.h"
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 inline constexpr NotificationName<> middleCNotification {"Middle C Notification"};
 

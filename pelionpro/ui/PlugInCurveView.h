@@ -5,7 +5,7 @@
 #include <QWidget>
 #include <span>
 
-#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 
 class PlugInCurveView : public QWidget {
     Q_OBJECT

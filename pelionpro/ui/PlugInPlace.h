@@ -1,8 +1,8 @@
 // The slot that a plug-in window shows. What stands there may change or go at any time.
 #pragma once
 
-#include "pelionpro/core/PnPlugIn.h"
-#include "pelionpro/core/PnPlugInEditor.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
 
 struct PlugInPlace {
     PNDOCUMENT document = nullptr;

@@ -8,7 +8,7 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "pelionpro/core/PnAlert.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class PnAlertCollector : public JxSingleton<PnAlertCollector> {
 public:

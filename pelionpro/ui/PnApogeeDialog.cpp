@@ -5,9 +5,9 @@
 #include "kxapogeesupport/ui/ApogeeDuetSetupController.h"
 #include "kxapogeesupport/ui/ApogeeOneSetupController.h"
 #include "kxapogeesupport/ui/ApogeeSetupController.h"
-#include "pelionpro/core/PnApogee.h"
+#include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

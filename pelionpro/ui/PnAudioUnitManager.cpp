@@ -8,7 +8,7 @@
 #include <QTimer>
 #include <QTreeWidget>
 
-#include "pelionpro/core/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnAudioUnits.h"
 
 namespace {
 

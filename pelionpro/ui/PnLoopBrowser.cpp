@@ -11,11 +11,11 @@
 #include "pelionloopbrowser/LBPelionFunctions.h"
 #include "pelionloopbrowser/LBPreferences.h"
 #include "pelionloopbrowser/Library/AddLoops.h"
+#include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudition.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnTransport.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Time/PnTransport.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

@@ -8,7 +8,7 @@
 //     };
 //     static constexpr NotificationName<SlotChange> insertChangedNotification {"Channel Insert Changed Notification"};
 //
-// Application code posts with platform/model/NotificationCenter.h, engine code with Notices.h.
+// Application code posts with platform/model/observing/NotificationCenter.h, engine code with Notices.h.
 #pragma once
 
 #include <string_view>

@@ -8,7 +8,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

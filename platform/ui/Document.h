@@ -8,8 +8,8 @@
 #include <memory>
 #include <vector>
 
-#include "platform/model/UndoContext.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoContext.h"
+#include "platform/model/undo/UndoManager.h"
 
 class WindowController;
 

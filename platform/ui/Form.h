@@ -18,7 +18,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 #include "platform/ui/ColorWell.h"
 #include "platform/ui/NumberField.h"
 

@@ -4,7 +4,7 @@
 #include <QDoubleSpinBox>
 #include <limits>
 
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 struct NumberRange {
     double minimum = 0;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 struct ObjectModel::Row {
     QVariant object = {};

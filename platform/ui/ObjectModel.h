@@ -18,7 +18,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 // Under this role every row answers its object.
 constexpr int rowObjectRole = Qt::UserRole;

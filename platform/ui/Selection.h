@@ -7,7 +7,7 @@
 #include <QVariantList>
 #include <vector>
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 // The value of a key in which the objects differ.
 struct Multiple {

@@ -20,7 +20,7 @@
 #include <vector>
 
 #include "platform/base/NotificationName.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class ProgressBar;
 class QString;

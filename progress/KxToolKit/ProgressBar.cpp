@@ -6,7 +6,7 @@
 #include <QToolButton>
 #include <algorithm>
 
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {

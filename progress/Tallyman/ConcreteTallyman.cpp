@@ -6,7 +6,7 @@
 #include <QStringDecoder>
 
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "progress/Tallyman/FrontmostProcess.h"
 
 using namespace tallyman;

@@ -4,8 +4,8 @@
 
 #include <map>
 
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
 #include "progress/KxToolKit/KxTkProgressGroup.h"
 #include "progress/Tallyman/ClientConnection.h"
 #include "progress/Tallyman/TallymanWindow.h"

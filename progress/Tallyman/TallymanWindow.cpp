@@ -8,7 +8,7 @@
 #include <QWindow>
 #include <algorithm>
 
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "progress/KxToolKit/KxTkProgressGroup.h"
 
 namespace {

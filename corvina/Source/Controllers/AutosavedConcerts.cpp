@@ -11,9 +11,9 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "platform/base/Log.h"
-#include "platform/model/FileWrapper.h"
-#include "platform/model/PropertyList.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileWrapper.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

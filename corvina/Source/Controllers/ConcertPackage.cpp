@@ -7,8 +7,8 @@
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "frameworks/KxCore/core/Compression.h"
-#include "platform/model/Coder.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 

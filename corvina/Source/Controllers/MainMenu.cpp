@@ -13,7 +13,7 @@
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -3,7 +3,7 @@
 #include <QFileInfo>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

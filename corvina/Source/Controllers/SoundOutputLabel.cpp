@@ -1,10 +1,10 @@
 #include "corvina/Source/Controllers/SoundOutputLabel.h"
 
 #include "frameworks/Tessel/theme.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/audio/NullDevice.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include <QLabel>
 #include <memory>
 
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class SoundOutputLabel : public QLabel {
     Q_OBJECT

@@ -29,9 +29,9 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/PlugIns/PnAudioUnits.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudio.h"
-#include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
@@ -39,7 +39,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/Log.h"
 #include "platform/jack/JackClient.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -13,8 +13,8 @@
 
 #include "frameworks/KxCore/ui/JxTimer.h"
 #include "platform/midi/WsMIDIPortReference.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 class AudioDevices;
 class JackClient;

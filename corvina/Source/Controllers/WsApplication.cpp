@@ -24,7 +24,7 @@
 #include "pelionpro/ui/PnAudioUnitManager.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
 
 namespace {

@@ -8,8 +8,8 @@
 
 #include "corvina/Source/Controllers/Window/Swipe.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 
 class QKeyEvent;

@@ -22,11 +22,11 @@
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 WsDocument::WsDocument()
     : m_pelionDocument(PnDocumentCreate()),

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/DocumentError.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsDocument;
 class WsFanshowWindowController;

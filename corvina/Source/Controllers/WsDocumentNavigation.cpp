@@ -14,7 +14,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 std::shared_ptr<WsAbstractNode> WsDocument::currentNode() const
 {

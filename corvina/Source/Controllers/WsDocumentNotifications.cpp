@@ -17,14 +17,14 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Listening/PnFeedback.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PnFeedback.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -16,12 +16,12 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
 // What holds while a concert is read, however that ends.

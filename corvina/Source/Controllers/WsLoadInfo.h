@@ -8,8 +8,8 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "frameworks/KxCore/ui/JxTimer.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 class WsLoadInfo : public JxSingleton<WsLoadInfo> {
 public:

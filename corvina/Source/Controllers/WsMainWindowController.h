@@ -9,7 +9,7 @@
 #include "corvina/Source/Controllers/Focus/WsFocusController.h"
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/WindowController.h"
 

@@ -15,9 +15,9 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/Machine.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/files/PropertyListFile.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -14,10 +14,10 @@
 #include "corvina/Source/Engine/WsTuningEngine.h"
 #include "corvina/Source/Mappings/WsHardwareSetup.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnStrip.h"
-#include "pelionpro/core/PnTransport.h"
-#include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "pelionpro/core/PnTypes.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class WsCorvinaEngine;
 class WsDocument;

@@ -15,8 +15,8 @@
 #include "corvina/Source/Mappings/MappingEvents.h"
 #include "corvina/Source/UI/Containers/WsNonBlockingQueue.h"
 #include "platform/base/Semaphore.h"
-#include "platform/model/Key.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/Key.h"
 
 class Deliveries;
 class MappingEngine;

@@ -27,9 +27,9 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnStrip.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Clock.h"
 #include "platform/base/HandoffQueue.h"
 #include "platform/base/Log.h"
@@ -40,9 +40,9 @@
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/midi/MidiPorts.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/Guarded.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 
 #include "corvina/Source/Engine/EffectiveLayers.h"
 #include "corvina/Source/Engine/WsTimeSignature.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsChannelEngine;
 class WsChannelID;

@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/Time/PnSong.h"
 
 // One unit of 8 bytes: std::atomic<WsTimeSignature> needs no lock.
 struct alignas(8) WsTimeSignature {

@@ -3,9 +3,9 @@
 
 #include <array>
 
-#include "pelionpro/core/PnTuning.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Object.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Object.h"
 
 class WsTuningEngine : public Object {
 public:

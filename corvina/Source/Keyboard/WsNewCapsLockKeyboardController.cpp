@@ -11,7 +11,7 @@
 #include "corvina/Source/Keyboard/WsNewCapsLockKeyboardView.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 using computerKeys::indexIn;
 

@@ -14,7 +14,7 @@
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
 #include "corvina/Source/UI/Views/WsSwitchControl.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/GeometryText.h"
+#include "platform/model/values/GeometryText.h"
 #include "platform/ui/TextField.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsCorvinaEngine> engineOfCoder(const Coder& coder)
 {

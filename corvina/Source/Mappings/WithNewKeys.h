@@ -2,7 +2,7 @@
 // of what stays.
 #pragma once
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 template <typename T>
 QHash<Key, T> withNewKeys(const QHash<Key, T>& table, const QHash<Key, Key>& newKeys)

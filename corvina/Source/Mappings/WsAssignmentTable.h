@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsAssignmentTable {
 public:

@@ -13,8 +13,8 @@
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

@@ -7,8 +7,8 @@
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/WithNewKeys.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/Coder.h"
-#include "platform/model/RunOnMainThread.h"
+#include "platform/model/application/RunOnMainThread.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

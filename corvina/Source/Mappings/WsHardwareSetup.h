@@ -14,8 +14,8 @@
 #include "corvina/Source/Mappings/WsAssignmentTable.h"
 #include "platform/base/NotificationName.h"
 #include "platform/base/Published.h"
-#include "platform/model/Object.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Object.h"
 
 class WsCorvinaEngine;
 class WsDocument;

@@ -5,7 +5,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/EngineOfCoder.h"
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

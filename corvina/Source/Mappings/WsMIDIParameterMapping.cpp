@@ -3,7 +3,7 @@
 #include <typeinfo>
 
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

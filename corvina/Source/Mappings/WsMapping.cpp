@@ -1,6 +1,6 @@
 #include "corvina/Source/Mappings/WsMapping.h"
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 WsMapping::WsMapping(const WsMapping& other)
     : Object(other), Observable(other), m_inputController(other.inputController())

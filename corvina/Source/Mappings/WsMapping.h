@@ -10,8 +10,8 @@
 #include <optional>
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
+#include "platform/model/values/Object.h"
 
 class WsParameterMapping;
 

@@ -6,9 +6,9 @@
 
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/Formatter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/values/Formatter.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include <memory>
 
 #include "corvina/Source/Mappings/WsMapping.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsNodeEngine;
 

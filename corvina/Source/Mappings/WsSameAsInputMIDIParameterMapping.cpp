@@ -1,7 +1,7 @@
 #include "corvina/Source/Mappings/WsSameAsInputMIDIParameterMapping.h"
 
 #include "corvina/Source/Mappings/WsPassThroughParameterMapping.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsSameAsInputMIDIParameterMapping> WsSameAsInputMIDIParameterMapping::midiMappingWithIdentity(
     const Key& identity)

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "corvina/Source/Mappings/WsMapping.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsSameAsInputMIDIParameterMapping : public WsMapping {
 public:

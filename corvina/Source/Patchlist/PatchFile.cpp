@@ -8,7 +8,7 @@
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 namespace {

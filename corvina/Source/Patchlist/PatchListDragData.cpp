@@ -9,8 +9,8 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
-#include "platform/model/FileWrapper.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 
 namespace {

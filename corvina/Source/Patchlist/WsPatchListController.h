@@ -8,7 +8,7 @@
 
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/ObjectModel.h"
 

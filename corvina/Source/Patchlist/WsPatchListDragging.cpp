@@ -12,7 +12,7 @@
 #include "corvina/Source/Patchlist/PatchListDragData.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -11,7 +11,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
-#include "platform/model/AllOrNothing.h"
+#include "platform/model/undo/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include "corvina/Source/Patchlist/WsPatchListCell.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Commands.h"
 #include "platform/ui/FileDrag.h"
 #include "platform/ui/ObjectModel.h"

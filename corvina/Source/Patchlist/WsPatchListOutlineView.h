@@ -6,7 +6,7 @@
 #include <QTreeView>
 #include <optional>
 
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsPatchListController;
 struct PatchListDropTarget;

@@ -17,7 +17,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 

@@ -8,7 +8,7 @@
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Patchlist/Templates/WsFanshowWindowController.h"
 #include "platform/base/Folders.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Eventually.h"
 
 inline QString keyboardTemplate()

@@ -13,7 +13,7 @@
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"

@@ -18,7 +18,7 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReadFile.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

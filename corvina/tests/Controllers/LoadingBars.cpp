@@ -9,7 +9,7 @@
 // The engine framework's own headers use Qt's keyword as a name.
 #pragma push_macro("slots")
 #undef slots
-#include "pelionpro/core/PnProject.h"
+#include "pelionpro/core/Project/PnProject.h"
 #pragma pop_macro("slots")
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include <QProcess>
 
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/TemporaryFolder.h"

@@ -7,7 +7,7 @@
 #include <QTimer>
 #include <filesystem>
 
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -10,7 +10,7 @@
 #include "corvina/tests/Engine/TimedDesk.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"

@@ -13,7 +13,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 

@@ -10,7 +10,7 @@
 #include "platform/base/Clock.h"
 #include "platform/base/MainThread.h"
 #include "platform/jack/JackClient.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Benchmark.h"
 #include "platform/testing/Eventually.h"
 

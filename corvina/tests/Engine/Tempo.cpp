@@ -2,7 +2,7 @@
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "corvina/tests/Engine/MappedConcert.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Time/PnTransport.h"
 
 namespace {
 

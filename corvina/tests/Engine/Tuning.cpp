@@ -4,10 +4,10 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/registerClasses.h"
 #include "corvina/tests/Engine/MappedConcert.h"
-#include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
 #include "platform/base/Log.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 namespace {
 

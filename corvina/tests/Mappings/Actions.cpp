@@ -8,10 +8,10 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/tests/Engine/MappedConcert.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/testing/Eventually.h"
 
 namespace {

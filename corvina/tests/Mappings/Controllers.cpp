@@ -7,10 +7,10 @@
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiMessage.h"
 #include "platform/midi/MidiPorts.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

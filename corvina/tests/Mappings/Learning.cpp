@@ -5,8 +5,8 @@
 #include "corvina/Source/Mappings/Learning/ControllerValues.h"
 #include "corvina/Source/Mappings/Learning/WsControllerEventManager.h"
 #include "platform/midi/MidiMessage.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Eventually.h"
 
 namespace {

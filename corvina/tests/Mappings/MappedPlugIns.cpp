@@ -14,7 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Mixer/PlayedConcert.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 

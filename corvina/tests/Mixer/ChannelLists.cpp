@@ -5,7 +5,7 @@
 #include "corvina/Source/Patchlist/Models/WsSplitKeyedUnarchiver.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"

@@ -1,7 +1,7 @@
 // Channels as they are heard, in recordings of the device that needs no hardware.
 #include "corvina/tests/Mixer/PlayedConcert.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {

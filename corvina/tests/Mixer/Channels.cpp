@@ -1,5 +1,5 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {

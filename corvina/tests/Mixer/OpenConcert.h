@@ -11,10 +11,10 @@
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "corvina/Source/registerClasses.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnStrip.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/application/UserSettings.h"
 
 inline namespace corvina_tests {
 

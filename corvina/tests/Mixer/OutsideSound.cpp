@@ -14,7 +14,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "platform/jack/JackClient.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/Sound.h"

@@ -14,8 +14,8 @@
 // The engine framework's own headers use Qt's keyword as a name.
 #pragma push_macro("slots")
 #undef slots
-#include "pelionpro/core/PnProject.h"
-#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/Project/PnProject.h"
 #pragma pop_macro("slots")
 
 namespace {

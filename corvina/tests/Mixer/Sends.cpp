@@ -4,7 +4,7 @@
 
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/Log.h"
 
 namespace {

@@ -1,7 +1,7 @@
 // Plug-ins, sends, inputs and outputs, as a musician sets them in the channel strip.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 
 namespace {

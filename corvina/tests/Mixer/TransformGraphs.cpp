@@ -5,8 +5,8 @@
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "corvina/Source/registerClasses.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/KeyedArchiver.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/archives/KeyedArchiver.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowserArrayItem.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {

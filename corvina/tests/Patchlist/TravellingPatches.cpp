@@ -6,7 +6,7 @@
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "corvina/Source/Patchlist/PatchFile.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"

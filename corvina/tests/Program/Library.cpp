@@ -4,7 +4,7 @@
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "pelionpro/core/tests/Stage.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 

@@ -7,13 +7,13 @@
 #include "corvina/tests/Controllers/ChooseTemplate.h"
 #include "corvina/tests/Program/RunningProgram.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/testing/Command.h"
 
 // The engine framework's own headers use Qt's keyword as a name.
 #undef slots
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 
 using namespace stage;

@@ -14,7 +14,7 @@
 
 #include "corvina/tests/Engine/Desk.h"
 #include "corvina/tests/Program/Listener.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/JackServer.h"
 #include "platform/testing/program/ProgramDriver.h"
 

@@ -8,8 +8,8 @@
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 namespace {
 

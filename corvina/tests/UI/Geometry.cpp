@@ -7,7 +7,7 @@
 
 #include "corvina/Source/UI/Drawing/WsInterpolation.h"
 #include "corvina/Source/UI/Drawing/WsRectHandles.h"
-#include "platform/model/GeometryText.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <QRegularExpression>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "corvina/Source/UI/Foundation/WsDataAdditions.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

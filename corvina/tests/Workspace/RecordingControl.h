@@ -2,7 +2,7 @@
 #pragma once
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
-#include "platform/model/ClassRegistry.h"
+#include "platform/model/archives/ClassRegistry.h"
 
 inline namespace corvina_tests {
 

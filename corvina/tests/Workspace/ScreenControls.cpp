@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Controls/Themes/WsPluginThemeEngine.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
 #include "corvina/tests/Workspace/RecordingControl.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"
 

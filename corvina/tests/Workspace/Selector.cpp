@@ -9,7 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
-#include "platform/model/KeyedArchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
 #include "platform/ui/Form.h"
 
 namespace {

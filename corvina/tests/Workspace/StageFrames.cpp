@@ -4,7 +4,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderNode.h"
 #include "corvina/tests/Workspace/ShownStage.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
 namespace {

@@ -14,8 +14,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/tests/Workspace/ShownStage.h"
-#include "platform/model/ClassRegistry.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/ClassRegistry.h"
 #include "platform/ui/GLContext.h"
 
 using testing::ElementsAre;

@@ -4,7 +4,7 @@
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/tests/Workspace/Renderers/ControlStage.h"
 #include "corvina/tests/Workspace/ShownStage.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

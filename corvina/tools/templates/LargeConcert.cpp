@@ -14,7 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/tools/templates/TemplateConcert.h"
-#include "kxaudioengine/Sampler/SamplerControls.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
 
 namespace {
 

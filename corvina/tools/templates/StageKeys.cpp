@@ -15,8 +15,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tools/templates/TemplateConcert.h"
-#include "kxaudioengine/Sampler/SamplerControls.h"
-#include "pelionpro/core/PnStrip.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 
 namespace {
 

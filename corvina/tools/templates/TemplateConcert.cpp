@@ -23,14 +23,14 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Folders.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

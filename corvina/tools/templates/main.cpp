@@ -15,13 +15,13 @@
 #include "corvina/tools/templates/StripSettings.h"
 #include "corvina/tools/templates/TemplateConcert.h"
 #include "frameworks/KxAudioUnitSupport/PlugInScanner.h"
+#include "pelionpro/core/PlugIns/PnAudioUnits.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudioUnits.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Clock.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 
 namespace {
 

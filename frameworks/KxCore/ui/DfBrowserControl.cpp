@@ -11,7 +11,7 @@
 #include <QStyledItemDelegate>
 #include <algorithm>
 
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ObjectModel.h"
 
 namespace {

@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "platform/base/NotificationName.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Object.h"
 #include "platform/ui/Picture.h"
 
 // Posted by a column's view, as the sender, when its edge was dragged.

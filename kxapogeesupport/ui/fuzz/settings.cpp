@@ -7,7 +7,7 @@
 #include "kxapogeesupport/ui/EnsembleSettings.h"
 #include "platform/audio/AudioDevices.h"
 #include "platform/base/Log.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/model/fuzz/PropertyListMutator.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -11,7 +11,7 @@
 
 #include "kxapogeesupport/ui/ApogeeSetupController.h"
 #include "kxapogeesupport/ui/tests/SimulatedUnits.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -16,7 +16,7 @@
 #include "kxapogeesupport/core/SimulatedApogee.h"
 #include "kxapogeesupport/ui/ApogeePanel.h"
 #include "platform/audio/AudioDevices.h"
-#include "platform/model/EngineServices.h"
+#include "platform/model/application/EngineServices.h"
 #include "platform/testing/Eventually.h"
 #include "platform/testing/TemporaryFolder.h"
 #include "platform/ui/Form.h"

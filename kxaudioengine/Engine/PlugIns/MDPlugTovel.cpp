@@ -11,7 +11,7 @@
 #include "kxaudioengine/Engine/Host/HostText.h"
 #include "kxaudioengine/Engine/PlugIns/AutosavedSounds.h"
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
-#include "kxaudioengine/Sampler/SamplerAccess.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerAccess.h"
 #include "kxfiles/Source/CFileRef.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <vector>
 
-#include "kxaudioengine/Sampler/CADSR.h"
-#include "kxaudioengine/Sampler/Fade.h"
+#include "kxaudioengine/Sampler/Controls/Fade.h"
+#include "kxaudioengine/Sampler/Playing/CADSR.h"
 
 namespace {
 

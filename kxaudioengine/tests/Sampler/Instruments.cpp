@@ -4,7 +4,7 @@
 #include <cmath>
 #include <thread>
 
-#include "kxaudioengine/Sampler/RootKeyOfName.h"
+#include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
 #include "kxaudioengine/tests/Sampler/SamplerHost.h"
 
 namespace {

@@ -4,7 +4,7 @@
 #include <atomic>
 #include <thread>
 
-#include "kxaudioengine/Sampler/SamplerCurves.h"
+#include "kxaudioengine/Sampler/Controls/SamplerCurves.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
 
 namespace {

@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerInstList.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
-#include "kxaudioengine/Sampler/SamplerInstList.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -3,8 +3,8 @@
 
 #include <random>
 
-#include "kxaudioengine/Sampler/SampleAudio.h"
-#include "kxaudioengine/Sampler/SampleOnDisk.h"
+#include "kxaudioengine/Sampler/Samples/SampleAudio.h"
+#include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
 #include "platform/base/Semaphore.h"
 #include "platform/base/Settings.h"

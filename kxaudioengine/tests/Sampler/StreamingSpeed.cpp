@@ -1,7 +1,7 @@
 // As many voices as a large stage set plays at once, all from the disk.
 #include <gtest/gtest.h>
 
-#include "kxaudioengine/Sampler/SampleOnDisk.h"
+#include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
 #include "kxaudioengine/tests/Sampler/PlayedSampler.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Settings.h"

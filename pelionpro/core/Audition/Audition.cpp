@@ -7,8 +7,8 @@
 #include "kxaudioengine/Engine/Host/Selectors.h"
 #include "pelionpro/core/Audition/AuditionNode.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/ProjectData.h"
-#include "pelionpro/core/Transport.h"
+#include "pelionpro/core/Project/ProjectData.h"
+#include "pelionpro/core/Time/Transport.h"
 
 namespace pelion {
 

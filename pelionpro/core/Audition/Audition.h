@@ -4,7 +4,7 @@
 #include <atomic>
 #include <memory>
 
-#include "pelionpro/core/PnAudition.h"
+#include "pelionpro/core/Audition/PnAudition.h"
 #include "pelionpro/core/PnTypes.h"
 
 class CDriver;

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "pelionpro/core/Transport.h"
+#include "pelionpro/core/Time/Transport.h"
 
 namespace pelion {
 

@@ -5,7 +5,7 @@
 
 #include "frameworks/KxDSP/Loops/Replaceable.h"
 #include "pelionpro/core/Audition/LoopVoice.h"
-#include "pelionpro/core/OwnNodes.h"
+#include "pelionpro/core/Engine/OwnNodes.h"
 
 namespace pelion {
 

@@ -7,7 +7,7 @@
 #include "kxaudioengine/Engine/PlugIns/PlugInSoundFiles.h"
 #include "kxloopmanagement/loop/ReadLoopFile.h"
 #include "kxloopmanagement/ztcore/CException.h"
-#include "pelionpro/core/PnAudition.h"
+#include "pelionpro/core/Audition/PnAudition.h"
 #include "platform/base/Semaphore.h"
 
 namespace pelion {

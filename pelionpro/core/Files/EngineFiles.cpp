@@ -3,12 +3,12 @@
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
-#include "pelionpro/core/EngineMessages.h"
+#include "pelionpro/core/Engine/EngineMessages.h"
 #include "pelionpro/core/Files/ProjectFolder.h"
 #include "pelionpro/core/PnAlert.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Project/PnProject.h"
 
 namespace pelion {
 

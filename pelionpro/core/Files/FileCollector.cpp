@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <ranges>
 
-#include "kxaudioengine/Sampler/CSamplerInst.h"
-#include "kxaudioengine/Sampler/SampleSearch.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CopyFile.h"
 #include "kxfiles/Source/FileStatus.h"

@@ -7,16 +7,16 @@
 #include <future>
 #include <utility>
 
-#include "kxaudioengine/Sampler/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxfiles/Source/CFileUtil.h"
 #include "kxfiles/Source/CFileUtilDesktop.h"
 #include "kxfiles/Source/FileStatus.h"
+#include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PnAlert.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnProject.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Project/PnProject.h"
 #include "platform/base/Clock.h"
 #include "platform/base/Descriptor.h"
 #include "platform/base/Folders.h"

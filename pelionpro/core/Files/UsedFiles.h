@@ -5,7 +5,7 @@
 #include <set>
 #include <string>
 
-#include "pelionpro/core/ProjectData.h"
+#include "pelionpro/core/Project/ProjectData.h"
 
 namespace pelion {
 

@@ -2,7 +2,7 @@
 // written and read again.
 #include <cstdlib>
 
-#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/Files/ProjectFile.h"
 
 using namespace pelion;
 

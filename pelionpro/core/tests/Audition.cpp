@@ -1,4 +1,4 @@
-#include "pelionpro/core/PnAudition.h"
+#include "pelionpro/core/Audition/PnAudition.h"
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -7,9 +7,9 @@
 #include <csignal>
 #include <numbers>
 
-#include "pelionpro/core/PnAudio.h"
-#include "pelionpro/core/PnSong.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Time/PnSong.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/core/tests/Playing.h"
 #include "platform/testing/AudioChunks.h"
 #include "platform/testing/Benchmark.h"

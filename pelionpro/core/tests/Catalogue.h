@@ -4,7 +4,7 @@
 #include <functional>
 #include <string>
 
-#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "platform/base/Bytes.h"
 
 inline namespace pelion_tests {

@@ -5,13 +5,13 @@
 
 #include "kxaudioengine/tests/EngineHost.h"
 #include "kxaudioengine/tests/TestDevice.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnPlugIn.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/testing/Eventually.h"
 
 using namespace pelion;

@@ -7,8 +7,8 @@
 #include <random>
 #include <vector>
 
-#include "pelionpro/core/FeedbackDetector.h"
-#include "pelionpro/core/Pitch.h"
+#include "pelionpro/core/Listening/FeedbackDetector.h"
+#include "pelionpro/core/Listening/Pitch.h"
 #include "platform/testing/Benchmark.h"
 
 namespace {

@@ -1,6 +1,6 @@
 // Events from several threads, while patches change and the engine is made anew.
 #include "kxaudioengine/Engine/Host/Selectors.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/PnRuntime.h"
 #include "pelionpro/core/tests/Stage.h"

@@ -2,7 +2,7 @@
 #include <cmath>
 
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 

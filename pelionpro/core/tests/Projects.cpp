@@ -2,9 +2,9 @@
 #include <fstream>
 #include <random>
 
+#include "pelionpro/core/Files/ProjectFile.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/PnSong.h"
-#include "pelionpro/core/ProjectFile.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "pelionpro/core/tests/SquareInstrument.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Folders.h"

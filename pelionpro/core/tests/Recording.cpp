@@ -1,6 +1,6 @@
 // Recording what is heard, while somebody plays.
+#include "pelionpro/core/Engine/PnRecord.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/PnRecord.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Eventually.h"
 

@@ -17,11 +17,11 @@
 #include <utility>
 
 #include "kxaudioengine/tests/EngineHost.h"
-#include "pelionpro/core/EngineAccess.h"
+#include "pelionpro/core/Engine/EngineAccess.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/base/Clock.h"
 #include "platform/midi/MidiMessage.h"

@@ -1,12 +1,12 @@
-#include "pelionpro/core/Transport.h"
+#include "pelionpro/core/Time/Transport.h"
 
 #include <algorithm>
 #include <span>
 
-#include "kxaudioengine/Sampler/ModulationNames.h"
-#include "kxaudioengine/Sampler/SamplerControls.h"
-#include "kxaudioengine/Sampler/SamplerLFO.h"
-#include "pelionpro/core/PnAudio.h"
+#include "kxaudioengine/Sampler/Controls/ModulationNames.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
+#include "kxaudioengine/Sampler/Playing/SamplerLFO.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/testing/Benchmark.h"
 

@@ -1,11 +1,11 @@
-#include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
 
 #include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <sstream>
 
-#include "pelionpro/core/SamplerTuning.h"
+#include "pelionpro/core/Tuning/SamplerTuning.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "platform/base/Log.h"
 #include "platform/testing/Benchmark.h"

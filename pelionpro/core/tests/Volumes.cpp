@@ -3,7 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 
 namespace {
 

@@ -11,8 +11,8 @@
 #include <random>
 #include <thread>
 
-#include "pelionpro/core/AudioUnitNode.h"
-#include "pelionpro/core/AudioUnits.h"
+#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/AudioUnits.h"
 #include "platform/base/Clock.h"
 
 using namespace pelion;

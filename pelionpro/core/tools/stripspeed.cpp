@@ -9,12 +9,12 @@
 
 #include "kxaudioengine/tests/EngineHost.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnEvent.h"
 #include "pelionpro/core/PnRuntime.h"
-#include "pelionpro/core/PnStrip.h"
-#include "pelionpro/core/PnTransport.h"
-#include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnTransport.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
 #include "pelionpro/core/tests/Catalogue.h"
 #include "platform/midi/MidiMessage.h"
 

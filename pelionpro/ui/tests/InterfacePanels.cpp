@@ -4,12 +4,12 @@
 #include <QApplication>
 
 #include "kxapogeesupport/core/SimulatedApogee.h"
-#include "pelionpro/core/PnApogee.h"
+#include "pelionpro/core/Engine/PnApogee.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/PnAlertCollector.h"
 #include "pelionpro/ui/PnApogeeDialog.h"
-#include "platform/model/EngineServices.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/application/EngineServices.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/Eventually.h"
 
 namespace {

@@ -4,7 +4,7 @@
 
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/PnLoopBrowser.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/Screen.h"
 
 TEST(LoopBrowser, KeepsItsSettingsThoughItGoesWithTheConcertsWindow)

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "pelionpro/ui/NoteFormatter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 TEST(NoteNames, followTheUsersMiddleC)
 {

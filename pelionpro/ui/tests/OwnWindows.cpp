@@ -6,7 +6,7 @@
 #include <QTreeWidget>
 
 #include "frameworks/KxAudioUnitSupport/tests/TestBundles.h"
-#include "pelionpro/core/PnAudioUnits.h"
+#include "pelionpro/core/PlugIns/PnAudioUnits.h"
 #include "pelionpro/core/PnCallbacks.h"
 #include "pelionpro/core/tests/Stage.h"
 #include "pelionpro/ui/CPnPluginManager.h"

@@ -1,6 +1,6 @@
 // Property lists: trees of plain values as definition files, archives and records of files store them, in the two forms
 // that other tools read too. The reader is safe for foreign bytes: it bounds nesting and expanded size. From any
-// thread. Application code uses the same through QVariant: platform/model/PropertyList.h.
+// thread. Application code uses the same through QVariant: platform/model/archives/PropertyList.h.
 //
 //     const auto bytes = plist::write(plist::Dictionary {{"name", "Kick"}, {"key", 36}}, plist::Format::Binary);
 //     const auto record = plist::read(bytes);

@@ -7,7 +7,7 @@
 #include <random>
 #include <string>
 
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 // Changes one value somewhere in the list, or removes it: the file stays whole, and makes no sense. What has been done
 // is added to `what`.

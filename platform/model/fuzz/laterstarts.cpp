@@ -4,7 +4,7 @@
 #include <QLocalSocket>
 
 #include "platform/base/Log.h"
-#include "platform/model/SingleProgram.h"
+#include "platform/model/application/SingleProgram.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

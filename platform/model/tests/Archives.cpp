@@ -6,9 +6,9 @@
 #include <QProcess>
 #include <QRectF>
 
-#include "platform/model/ArchiveLayout.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/ArchiveLayout.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <atomic>
 #include <thread>
 
-#include "platform/model/AllNotifications.h"
+#include "platform/model/observing/AllNotifications.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {

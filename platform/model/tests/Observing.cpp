@@ -1,4 +1,4 @@
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <QObject>
 #include <thread>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {

@@ -15,7 +15,7 @@
 #include <set>
 #include <thread>
 
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace fs = std::filesystem;

@@ -1,5 +1,5 @@
-#include "platform/model/PropertyList.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/PropertyListFile.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -10,7 +10,7 @@
 #include <limits>
 
 #include "platform/base/Bytes.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

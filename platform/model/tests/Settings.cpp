@@ -14,9 +14,9 @@
 #include "platform/base/MainThread.h"
 #include "platform/base/Notices.h"
 #include "platform/base/Settings.h"
-#include "platform/model/EngineServices.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/EngineServices.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {

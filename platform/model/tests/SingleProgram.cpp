@@ -1,4 +1,4 @@
-#include "platform/model/SingleProgram.h"
+#include "platform/model/application/SingleProgram.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>

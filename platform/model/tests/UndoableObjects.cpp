@@ -2,9 +2,9 @@
 
 #include <thread>
 
-#include "platform/model/Guarded.h"
-#include "platform/model/UndoManager.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/undo/UndoManager.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Guarded.h"
 
 namespace {
 

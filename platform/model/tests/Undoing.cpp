@@ -1,4 +1,4 @@
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@
 #include <QTimer>
 #include <random>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 namespace {
 

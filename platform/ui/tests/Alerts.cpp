@@ -2,7 +2,7 @@
 
 #include <QTest>
 
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/AlertAnswer.h"
 #include "platform/testing/Eventually.h"
 #include "platform/ui/Alert.h"

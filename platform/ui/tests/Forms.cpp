@@ -8,8 +8,8 @@
 #include <QLabel>
 #include <QSlider>
 
-#include "platform/model/Object.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
+#include "platform/model/values/Object.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/ColorWell.h"
 #include "platform/ui/Selection.h"

@@ -6,8 +6,8 @@
 #include <QTreeView>
 #include <random>
 
-#include "platform/model/Object.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
+#include "platform/model/values/Object.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/ObjectModel.h"
 

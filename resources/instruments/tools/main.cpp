@@ -5,8 +5,8 @@
 
 #include "BackingTrack.h"
 #include "Sounds.h"
-#include "kxaudioengine/Sampler/CSamplerInst.h"
-#include "kxaudioengine/Sampler/SamplerControls.h"
+#include "kxaudioengine/Sampler/Controls/SamplerControls.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
 #include "kxfiles/Source/CAudioFileIO.h"
 
 using namespace sounds;

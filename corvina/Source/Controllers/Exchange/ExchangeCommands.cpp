@@ -17,8 +17,8 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/model/Coder.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/files/FileWrapper.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/FilePanels.h"
 

@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 class WsConsolidateProjectWindowController : public ProjectWindow, public Observable {
     Q_OBJECT

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "corvina/Source/Controllers/Exchange/ProjectWindow.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class WsProjectSettingsWindowController : public ProjectWindow {
     Q_OBJECT

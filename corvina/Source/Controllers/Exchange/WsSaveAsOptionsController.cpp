@@ -6,7 +6,7 @@
 #include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Form.h"
 

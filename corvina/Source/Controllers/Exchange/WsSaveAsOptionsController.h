@@ -6,7 +6,7 @@
 #include <memory>
 #include <optional>
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 #include "platform/ui/FilePanels.h"
 
 class Form;

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/Focus/WsFocussingBox.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class InspectorPane;
 class WsInspectorOwner;

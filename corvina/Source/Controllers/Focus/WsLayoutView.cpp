@@ -8,7 +8,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/UI/Drawing/WsThemeColor.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

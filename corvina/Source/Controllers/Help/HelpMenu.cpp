@@ -9,7 +9,7 @@
 #include <algorithm>
 
 #include "platform/base/Folders.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "corvina/Source/Controllers/Preferences/AudioDriverPopUp.h"
 
-#include "pelionpro/core/PnAudio.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

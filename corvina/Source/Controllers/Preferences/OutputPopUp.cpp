@@ -1,8 +1,8 @@
 #include "corvina/Source/Controllers/Preferences/OutputPopUp.h"
 
 #include "corvina/Source/Controllers/Preferences/WsPreferencesController.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 OutputPopUp::OutputPopUp(const QString& key, QWidget* parent)
     : QComboBox(parent),

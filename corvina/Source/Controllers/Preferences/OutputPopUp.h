@@ -4,7 +4,7 @@
 
 #include <QComboBox>
 
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class OutputPopUp : public QComboBox {
 public:

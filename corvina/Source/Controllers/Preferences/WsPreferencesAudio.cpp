@@ -18,10 +18,10 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudio.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -14,10 +14,10 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsDocumentController.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/ToolBar.h"
 #include "platform/ui/stayAbove.h"
 

@@ -13,7 +13,7 @@
 
 #include "frameworks/KxCore/ui/JxSingleton.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 
 class PreferencesPane;

@@ -11,7 +11,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/UI/Formatters/WsValueTransformers.h"
 #include "corvina/Source/UI/Views/WsSlider.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Form.h"
 
 namespace {

@@ -9,8 +9,8 @@
 #include "corvina/Source/Engine/WsMIDIPorts.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/audio/AudioEvents.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/NumberField.h"
 

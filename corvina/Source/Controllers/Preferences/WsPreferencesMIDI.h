@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "corvina/Source/Controllers/Preferences/PreferencesPane.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class QLabel;
 

@@ -15,7 +15,7 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
 #include "platform/ui/Alert.h"
 

@@ -5,8 +5,8 @@
 #include <atomic>
 
 #include "platform/base/Log.h"
-#include "platform/model/AllNotifications.h"
-#include "platform/model/ClassRegistry.h"
+#include "platform/model/archives/ClassRegistry.h"
+#include "platform/model/observing/AllNotifications.h"
 
 namespace {
 

@@ -18,8 +18,8 @@
 #include "frameworks/KxCore/ui/ProgressBarManager.h"
 #include "frameworks/Tessel/theme.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/PropertyList.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/ui/FilePanels.h"
 
 namespace {

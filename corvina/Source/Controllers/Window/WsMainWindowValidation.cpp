@@ -14,7 +14,7 @@
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "pelionpro/ui/CPnPluginManager.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 using enum WsWindowMode;
 

@@ -12,7 +12,7 @@
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/MappingEvents.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Picture.h"
 
 class WsMainWindowController;

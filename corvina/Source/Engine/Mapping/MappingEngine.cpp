@@ -14,7 +14,7 @@
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsMaskedDictionary.h"
 #include "platform/base/Clock.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 using namespace mapping;
 

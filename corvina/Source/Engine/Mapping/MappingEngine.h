@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Engine/Mapping/MappingPlayer.h"
 #include "corvina/Source/Mappings/MappingEvents.h"
-#include "platform/model/Guarded.h"
+#include "platform/model/values/Guarded.h"
 
 class Deliveries;
 class WsCorvinaEngine;

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Engine/Scripts/WsMIDIScripts.h"
-#include "platform/model/Guarded.h"
+#include "platform/model/values/Guarded.h"
 
 namespace {
 

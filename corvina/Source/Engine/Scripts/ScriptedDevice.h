@@ -13,8 +13,8 @@
 #include "corvina/Source/Engine/Scripts/ControllerDescription.h"
 #include "corvina/Source/Engine/Scripts/ScriptRoute.h"
 #include "platform/base/RealTimeThread.h"
-#include "platform/model/Guarded.h"
 #include "platform/model/scripting/ScriptInterpreter.h"
+#include "platform/model/values/Guarded.h"
 
 // What a controller's display shows of a screen control.
 struct ShownValue {

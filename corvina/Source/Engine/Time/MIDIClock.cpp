@@ -7,7 +7,7 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Engine/WsMIDIPorts.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/jack/JackClient.h"
 #include "platform/midi/MidiPorts.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/Time/PnSong.h"
 
 namespace {
 

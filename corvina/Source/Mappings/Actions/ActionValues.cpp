@@ -8,12 +8,12 @@
 #include "corvina/Source/Engine/NodeTitle.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
 #include "corvina/Source/Mappings/Actions/Scene.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/Formatter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/values/Formatter.h"
 
 using enum WsAction;
 

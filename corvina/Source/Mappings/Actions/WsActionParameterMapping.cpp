@@ -13,8 +13,8 @@
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/Coder.h"
-#include "platform/model/Formatter.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/values/Formatter.h"
 
 using enum WsAction;
 

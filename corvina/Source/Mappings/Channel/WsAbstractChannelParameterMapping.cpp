@@ -4,7 +4,7 @@
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 WsAbstractChannelParameterMapping::WsAbstractChannelParameterMapping(
     const std::shared_ptr<WsAbstractChannel>& channel, int32_t parameterIndex)

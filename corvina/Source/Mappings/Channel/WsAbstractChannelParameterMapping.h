@@ -11,7 +11,7 @@
 
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "platform/model/Guarded.h"
+#include "platform/model/values/Guarded.h"
 
 class WsAbstractChannelParameterMapping : public WsParameterMapping, public WsChannelBasedParameterMapping {
     Q_DECLARE_TR_FUNCTIONS(WsAbstractChannelParameterMapping)

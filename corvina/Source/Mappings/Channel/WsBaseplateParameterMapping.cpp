@@ -5,11 +5,11 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsPanFormatter.h"
 #include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/Coder.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsDirectToChannelMIDIParameterMapping> WsDirectToChannelMIDIParameterMapping::
     midiMappingWithChannelStatusData(const std::shared_ptr<WsAbstractChannel>& channel, int status, int data)

@@ -4,8 +4,8 @@
 #include "corvina/Source/UI/Foundation/WsTypeAdditions.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/Coder.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 std::shared_ptr<WsPlugInParameterMapping> WsPlugInParameterMapping::parameterMappingWithChannelSlotParameterIndex(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot, int32_t parameterIndex)

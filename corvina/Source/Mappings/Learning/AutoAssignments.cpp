@@ -13,8 +13,8 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Standard/Layout/ControlPairing.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/UndoManager.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/undo/UndoManager.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -22,9 +22,9 @@
 #include "corvina/Source/Mappings/Learning/ControllerValues.h"
 #include "corvina/Source/Mappings/WsController.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Object.h"
 
 class WsCorvinaEngine;
 class WsDocument;

@@ -4,7 +4,7 @@
 #include <atomic>
 
 #include "corvina/Source/Mappings/Lists/WsListMapping.h"
-#include "platform/model/Guarded.h"
+#include "platform/model/values/Guarded.h"
 
 class WsCorvinaEngine;
 

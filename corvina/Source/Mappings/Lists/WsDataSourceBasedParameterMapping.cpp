@@ -8,7 +8,7 @@
 #include "frameworks/KxDSP/KxDSPDataSources.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 WsDataSourceBasedParameterMapping::WsDataSourceBasedParameterMapping(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot)

@@ -6,9 +6,9 @@
 #include <atomic>
 
 #include "corvina/Source/Mappings/WsChannelBasedParameterMapping.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Object.h"
 
 class Coder;
 class DfPlugIn;

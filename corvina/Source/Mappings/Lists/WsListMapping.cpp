@@ -1,6 +1,6 @@
 #include "corvina/Source/Mappings/Lists/WsListMapping.h"
 
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 bool WsListEntry::operator==(const WsListEntry& other) const
 {

@@ -4,7 +4,7 @@
 
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 std::shared_ptr<WsLoopRegionListMapping> WsLoopRegionListMapping::mappingWithChannelSlot(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot)

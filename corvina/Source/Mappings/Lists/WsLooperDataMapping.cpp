@@ -3,7 +3,7 @@
 #include "corvina/Source/Mappings/Lists/WsMarkerLookup.h"
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 std::shared_ptr<WsLooperDataMapping> WsLooperDataMapping::mappingWithChannelSlot(
     const std::shared_ptr<WsAbstractChannel>& channel, int slot)

@@ -11,7 +11,7 @@
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
 
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 void NewChannelConfiguration::configureChannelForNode(WsAbstractChannel& channel, WsAbstractNode& node)
 {

@@ -10,7 +10,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Commands/NewChannelChoices.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class QButtonGroup;
 class QFormLayout;

@@ -7,9 +7,9 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Graph/WsGraphPanelToolTip.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/Coder.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -19,8 +19,8 @@
 
 #include "corvina/Source/Mixer/Graph/GraphPlane.h"
 #include "corvina/Source/Mixer/Graph/WsEditableGraphDelegate.h"
-#include "platform/model/Formatter.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Formatter.h"
 #include "platform/ui/Commands.h"
 
 class WsDocument;

@@ -11,8 +11,8 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/Coder.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -13,7 +13,7 @@
 #include "corvina/Source/Mixer/SplitPoints/WsSplitPointView.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 ChannelInspectors::ChannelInspectors(WsDocument* document)
     : m_mixerDocument(document), m_channelController(std::make_shared<WsChannelController>(document))

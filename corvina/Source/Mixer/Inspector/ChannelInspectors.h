@@ -16,7 +16,7 @@
 #include "corvina/Source/Controllers/Focus/WsInspectorOwner.h"
 #include "corvina/Source/Controllers/Focus/WsTabDelegate.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class DfPlugIn;
 class WsBrowserController;

@@ -7,8 +7,8 @@
 
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 #include "corvina/Source/UI/Drawing/WsGeometry.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

@@ -14,7 +14,7 @@
 
 #include "corvina/Source/Mixer/Graph/WsEditableGraph.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 class MultitimbralPanel;
 class WsDocument;

@@ -3,7 +3,7 @@
 #include "corvina/Source/Mappings/Channel/WsAbstractChannelParameterMapping.h"
 #include "corvina/Source/Mappings/WsTranslatingMIDIParameterMapping.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace channelMappings {
 

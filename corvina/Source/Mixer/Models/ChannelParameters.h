@@ -1,6 +1,6 @@
 // The numbers by which events and mappings name the values of a channel strip, and what those values are.
 //
-// Volumes are automation values, see pelionpro/core/PnEvent.h. Send volumes run from 0 to 1 with the
+// Volumes are automation values, see pelionpro/core/Strips/PnEvent.h. Send volumes run from 0 to 1 with the
 // original level at 90/127, pan from -64 to 63, expression from 0 to 127. Indexes of inputs, outputs and buses are -1
 // for none. Input i of a strip with n channels takes n of the device's inputs, from i * n on; output i is the device's
 // outputs 2i and 2i + 1.

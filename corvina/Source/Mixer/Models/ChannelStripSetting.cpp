@@ -7,8 +7,8 @@
 #include "corvina/Source/Mixer/Models/SettingFiles.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "pelionpro/core/PnStrip.h"
-#include "platform/model/AllOrNothing.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/undo/AllOrNothing.h"
 
 namespace {
 

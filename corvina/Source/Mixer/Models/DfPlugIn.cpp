@@ -6,9 +6,9 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "frameworks/KxDSP/KxDSPDataSources.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "pelionpro/core/PnPlugInEditor.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Bytes.h"
 #include "platform/base/Log.h"
 

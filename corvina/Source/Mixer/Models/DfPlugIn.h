@@ -11,8 +11,8 @@
 #include <thread>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "platform/model/Guarded.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "platform/model/values/Guarded.h"
 
 class DfPlugIn : public Object {
     Q_DECLARE_TR_FUNCTIONS(DfPlugIn)

@@ -9,7 +9,7 @@
 #include "corvina/Source/Mappings/WsMapping.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 
 namespace plugInMappings {
 

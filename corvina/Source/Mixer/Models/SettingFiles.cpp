@@ -7,7 +7,7 @@
 #include <QHash>
 
 #include "corvina/Source/Controllers/WsPreferences.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <limits>
 
 #include "platform/base/Log.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 namespace {
 

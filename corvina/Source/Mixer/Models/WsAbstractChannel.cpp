@@ -9,10 +9,10 @@
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
 #include "corvina/Source/UI/Foundation/WsIdentity.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "pelionpro/core/PnStrip.h"
-#include "platform/model/Coder.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 // ---- Its life ----
 

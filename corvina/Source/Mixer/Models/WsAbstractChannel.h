@@ -22,8 +22,8 @@
 #include "corvina/Source/Mixer/Models/ChannelParameters.h"
 #include "corvina/Source/Mixer/Models/WsKeyboardLayer.h"
 #include "pelionpro/core/PnTypes.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Guarded.h"
 
 class ChannelStripSetting;
 class DfPlugIn;

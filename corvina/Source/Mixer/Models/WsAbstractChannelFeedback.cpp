@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "pelionpro/core/PnFeedback.h"
+#include "pelionpro/core/Listening/PnFeedback.h"
 
 void WsAbstractChannel::setFeedbackProtectionEnabled(bool isEnabled)
 {

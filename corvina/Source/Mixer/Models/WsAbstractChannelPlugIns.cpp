@@ -9,9 +9,9 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "pelionpro/core/PnPlugInEditor.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 
 // ---- Slots ----
 

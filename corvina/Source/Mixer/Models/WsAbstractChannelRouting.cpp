@@ -7,8 +7,8 @@
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 
 namespace {
 

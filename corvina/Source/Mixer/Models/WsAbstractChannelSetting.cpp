@@ -8,7 +8,7 @@
 #include "corvina/Source/Mixer/Models/ChannelStripSetting.h"
 #include "corvina/Source/Mixer/Models/NeighbourSetting.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
 

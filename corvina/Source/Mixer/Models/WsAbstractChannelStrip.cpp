@@ -10,13 +10,13 @@
 #include "corvina/Source/Mixer/Models/PlugInMappings.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
-#include "pelionpro/core/PnAudio.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnFeedback.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "pelionpro/core/PnStrip.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Listening/PnFeedback.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsUnarchiverDelegate.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsChannelAlias> WsChannelAlias::aliasOfChannel(const std::shared_ptr<WsAbstractChannel>& channel)
 {

@@ -3,7 +3,7 @@
 #include <QHash>
 #include <tuple>
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 int WsChannelID::compare(const WsChannelID& other) const
 {

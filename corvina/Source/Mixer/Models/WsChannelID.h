@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "corvina/Source/Mixer/Models/WsChannelType.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsChannelID : public Object {
 public:

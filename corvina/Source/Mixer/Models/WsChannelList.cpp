@@ -5,7 +5,7 @@
 #include <numeric>
 
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #pragma once
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "pelionpro/core/PnStrip.h"
-#include "platform/model/Coder.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "platform/model/archives/Coder.h"
 
 class WsUnarchiverDelegate;
 

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "corvina/Source/Engine/WsChannelEngine.h"
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "platform/model/Coder.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

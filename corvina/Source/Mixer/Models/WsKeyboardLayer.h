@@ -15,10 +15,10 @@
 
 #include "corvina/Source/Mixer/Models/TransformGraph.h"
 #include "platform/base/NotificationName.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observable.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/observing/Observable.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Object.h"
 
 class WsAbstractChannel;
 class WsChannelEngine;

@@ -8,13 +8,13 @@
 #include "corvina/Source/Mixer/Models/WsChannelAlias.h"
 #include "corvina/Source/Mixer/Models/WsConcreteChannel.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
-#include "pelionpro/core/PnAudio.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Listening/PnTuner.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PnStrip.h"
-#include "pelionpro/core/PnTuner.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

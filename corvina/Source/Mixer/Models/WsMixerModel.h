@@ -6,7 +6,7 @@
 #include <span>
 
 #include "corvina/Source/Mixer/Models/WsAbstractChannel.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/undo/UndoableObject.h"
 
 class WsConcreteChannel;
 struct PnStripChange;

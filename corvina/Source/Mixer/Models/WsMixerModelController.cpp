@@ -8,9 +8,9 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "pelionpro/core/PnEvent.h"
-#include "pelionpro/core/PnTransport.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Time/PnTransport.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <optional>
 #include <vector>
 
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 class WsDocument;
 class WsParameterMapping;

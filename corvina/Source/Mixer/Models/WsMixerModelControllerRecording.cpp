@@ -8,9 +8,9 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModelController.h"
-#include "pelionpro/core/PnRecord.h"
+#include "pelionpro/core/Engine/PnRecord.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

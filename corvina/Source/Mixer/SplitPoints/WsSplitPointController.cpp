@@ -8,8 +8,8 @@
 #include "corvina/Source/Mixer/Inspector/WsChannelController.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/RunOnMainThread.h"
+#include "platform/model/application/RunOnMainThread.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

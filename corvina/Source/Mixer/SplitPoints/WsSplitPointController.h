@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "corvina/Source/Engine/EffectiveLayers.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class WsAbstractChannel;
 class WsChannelController;

@@ -1,7 +1,7 @@
 // The texts of signal levels, which are amplitudes: 1 is full scale. They are shown in dB, and cannot be typed.
 #pragma once
 
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 class WsLevelFormatter : public Formatter {
 public:

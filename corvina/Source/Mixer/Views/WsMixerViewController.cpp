@@ -20,7 +20,7 @@
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* parent)

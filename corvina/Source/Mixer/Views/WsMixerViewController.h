@@ -16,8 +16,8 @@
 #include "corvina/Source/Mixer/Views/WsMixerDataSource.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 
 class QMimeData;

@@ -22,9 +22,9 @@
 #include "corvina/Source/Mixer/Views/WsNewChannelController.h"
 #include "pelionpro/ui/AudioFileProblem.h"
 #include "platform/base/Folders.h"
-#include "platform/model/AllOrNothing.h"
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/undo/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
 namespace {

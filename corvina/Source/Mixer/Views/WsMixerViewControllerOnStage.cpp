@@ -10,8 +10,8 @@
 #include "corvina/Source/Mixer/Models/DfPlugIn.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "pelionpro/core/PnPlugIn.h"
-#include "platform/model/UserSettings.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "platform/model/application/UserSettings.h"
 
 // ---- The tuner ----
 

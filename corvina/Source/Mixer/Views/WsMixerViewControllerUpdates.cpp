@@ -12,7 +12,7 @@
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
 #include "pelionpro/ui/CPnPluginManager.h"
 #include "pelionpro/ui/CPnPluginWindow.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 using Strip = WsChannelStripView;
 

@@ -17,7 +17,7 @@
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "platform/base/Log.h"
-#include "platform/model/AllOrNothing.h"
+#include "platform/model/undo/AllOrNothing.h"
 #include "platform/ui/Alert.h"
 
 // ---- The sheet -----------------------------------------------------------------------------------------------------

@@ -2,7 +2,7 @@
 // the centre.
 #pragma once
 
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 class WsPanFormatter : public Formatter {
 public:

@@ -1,6 +1,6 @@
 #include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
 
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 
 namespace {
 

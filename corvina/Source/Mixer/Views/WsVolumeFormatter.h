@@ -1,8 +1,8 @@
-// The texts of volumes, which are automation values: see pelionpro/core/PnEvent.h. They are shown and typed
+// The texts of volumes, which are automation values: see pelionpro/core/Strips/PnEvent.h. They are shown and typed
 // in dB, with -∞ for silence. Every typed text has a meaning; one without a number is 0 dB.
 #pragma once
 
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 class WsVolumeFormatter : public Formatter {
 public:

@@ -4,12 +4,12 @@
 
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsMIDILayer.h"
+#include "pelionpro/core/Audition/PnAudition.h"
+#include "pelionpro/core/Engine/PnAudio.h"
 #include "pelionpro/core/PnApplication.h"
-#include "pelionpro/core/PnAudio.h"
-#include "pelionpro/core/PnAudition.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

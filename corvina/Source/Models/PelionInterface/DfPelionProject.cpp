@@ -13,9 +13,9 @@
 #include "kxfiles/Source/FileStatus.h"
 #include "pelionpro/core/Files/PnProjectFiles.h"
 #include "pelionpro/core/PnCallbacks.h"
-#include "pelionpro/core/PnDocument.h"
+#include "pelionpro/core/Project/PnDocument.h"
 #include "platform/base/MovedFiles.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "kxfiles/Source/CFileUtilNames.h"
-#include "pelionpro/core/PnDocument.h"
-#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/Project/PnDocument.h"
+#include "pelionpro/core/Time/PnSong.h"
 
 bool WsDocument::openPelionDocument(const QByteArray& data, const QString& path)
 {

@@ -1,7 +1,7 @@
 // The transport of the concert's project.
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
-#include "pelionpro/core/PnTransport.h"
+#include "pelionpro/core/Time/PnTransport.h"
 #include "platform/base/Log.h"
 
 bool WsDocument::sequencerIsPlaying() const { return PnTransportIsPlaying(pelionDocument()); }

@@ -9,7 +9,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsFSEventController;
 class WsFSEventDelegate;

@@ -4,7 +4,7 @@
 
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserFileSystemItem.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 
 namespace settingFolders {

@@ -23,10 +23,10 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "pelionpro/core/PnPlugIn.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

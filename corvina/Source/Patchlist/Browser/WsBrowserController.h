@@ -12,8 +12,8 @@
 
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
-#include "platform/model/Observable.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observable.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 
 class DfPlugIn;

@@ -20,7 +20,7 @@
 #include <functional>
 #include <memory>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 #include "platform/ui/Picture.h"
 
 struct WsBrowserCell;

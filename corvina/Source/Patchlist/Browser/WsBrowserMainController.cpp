@@ -7,7 +7,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowser.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 Q_DECLARE_METATYPE(WsBrowserRow)
 

@@ -15,7 +15,7 @@
 #include "corvina/Source/Patchlist/Browser/BrowserFolders.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserItem.h"
 #include "corvina/Source/UI/Foundation/WsFSEventController.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsBrowser;
 struct WsBrowserCell;

@@ -10,7 +10,7 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserMainController.h"
 #include "corvina/Source/Patchlist/Browser/WsVelvoItem.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include <memory>
 
 #include "platform/midi/WsMIDIPortReference.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 class WsAbstractNode;
 class WsConcert;

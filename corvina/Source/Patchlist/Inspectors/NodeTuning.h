@@ -11,7 +11,7 @@
 #include <memory>
 
 #include "corvina/Source/Patchlist/Inspectors/WsTuning.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
 
 class WsDocument;
 class WsTuningEngine;

@@ -17,7 +17,7 @@
 #include "corvina/Source/UI/Formatters/WsTimeSigFormatter.h"
 #include "corvina/Source/UI/Menus/WsPopUpButton.h"
 #include "corvina/Source/UI/Views/WsIconPicker.h"
-#include "pelionpro/core/PnSong.h"
+#include "pelionpro/core/Time/PnSong.h"
 #include "platform/ui/Form.h"
 
 namespace {

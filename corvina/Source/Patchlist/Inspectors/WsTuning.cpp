@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "pelionpro/core/PnTuning.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
 #include "platform/base/Log.h"
 
 QStringList WsTuning::availablePresets()

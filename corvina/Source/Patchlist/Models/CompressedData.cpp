@@ -3,8 +3,8 @@
 #include <new>
 
 #include "frameworks/KxCore/core/Compression.h"
-#include "platform/model/Coder.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/files/FileWrapper.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "corvina/Source/Patchlist/Models/ExternalCollection.h"
 
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/Key.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/values/Key.h"
 
 namespace {
 

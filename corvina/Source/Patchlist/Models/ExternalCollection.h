@@ -5,7 +5,7 @@
 #include <functional>
 #include <memory>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 using ObjectConversion = std::function<QVariant(const QVariant& object)>;
 

@@ -10,7 +10,7 @@
 #include <optional>
 
 #include "corvina/Source/Mappings/WsMapping.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 using WsMappings = QList<std::shared_ptr<WsMapping>>;
 using WsMappingsByIdentity = QHash<Key, WsMappings>;

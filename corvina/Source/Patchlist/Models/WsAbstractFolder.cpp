@@ -5,7 +5,7 @@
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Engine/WsFolderEngine.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

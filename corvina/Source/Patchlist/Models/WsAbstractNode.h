@@ -24,9 +24,9 @@
 #include "corvina/Source/Mixer/Models/WsChannelList.h"
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
 #include "corvina/Source/UI/Containers/WsMutableArrayDictionary.h"
-#include "platform/model/Key.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Key.h"
 
 class WsAbstractFolder;
 class WsAbstractNode;

@@ -9,7 +9,7 @@
 #include "corvina/Source/Mixer/Models/WsMixerModel.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "corvina/Source/Patchlist/Models/WsExternalObjectReference.h"
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsExternalObjectReference::encodeWithCoder(Coder& coder) const
 {

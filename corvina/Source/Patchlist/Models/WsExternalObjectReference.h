@@ -4,7 +4,7 @@
 #include <QString>
 #include <QVariant>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsExternalObjectReference : public Object {
 public:

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 QVariant WsMaskedDictionary::objectForKey(const Key& key) const
 {

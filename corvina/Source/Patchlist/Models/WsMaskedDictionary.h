@@ -8,7 +8,7 @@
 #include <memory>
 #include <shared_mutex>
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsNodeEngine;
 

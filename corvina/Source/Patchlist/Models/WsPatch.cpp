@@ -1,6 +1,6 @@
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 std::shared_ptr<WsPatch> WsPatch::patchWithNameAndDocument(const QString& name, WsDocument* document)
 {

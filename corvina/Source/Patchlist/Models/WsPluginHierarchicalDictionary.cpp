@@ -4,7 +4,7 @@
 
 #include "corvina/Source/Engine/WsNodeEngine.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 WsPluginHierarchicalDictionary::WsPluginHierarchicalDictionary(
     const std::shared_ptr<WsNodeEngine>& owner, LookupSelector lookup, const Key& identity)

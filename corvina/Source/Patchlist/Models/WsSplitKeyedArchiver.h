@@ -16,7 +16,7 @@
 #include <memory>
 
 #include "corvina/Source/Patchlist/Models/WsKeyedArchiver.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 
 class WsSplitKeyedArchiver : public Coder {
 public:

@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "corvina/Source/Patchlist/Models/WsKeyedUnarchiver.h"
-#include "platform/model/FileWrapper.h"
+#include "platform/model/files/FileWrapper.h"
 
 // A package lacks a file or a folder.
 struct MissingMemberError : ArchiveError {

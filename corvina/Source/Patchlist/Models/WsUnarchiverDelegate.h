@@ -12,8 +12,8 @@
 #include <memory>
 
 #include "corvina/Source/Mappings/EngineOfCoder.h"
-#include "platform/model/Coder.h"
-#include "platform/model/Key.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/values/Key.h"
 
 class WsAbstractChannel;
 class WsDocument;

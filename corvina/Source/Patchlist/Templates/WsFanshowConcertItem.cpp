@@ -3,7 +3,7 @@
 #include <QFileInfo>
 #include <QLocale>
 
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

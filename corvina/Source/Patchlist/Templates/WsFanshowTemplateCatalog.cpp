@@ -7,7 +7,7 @@
 #include "corvina/Source/Controllers/WsPreferences.h"
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
 #include "platform/base/Folders.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

@@ -19,8 +19,8 @@
 #include "corvina/Source/Patchlist/Templates/WsImageFlowView.h"
 #include "frameworks/Tessel/SegmentedControl.h"
 #include "pelionpro/ui/CPnZoomSlider.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/values/GeometryText.h"
 #include "platform/ui/Commands.h"
 
 namespace {

@@ -8,7 +8,7 @@
 #include <memory>
 
 #include "corvina/Source/UI/Foundation/WsStringAdditions.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 // Whether the very object is in the list, and not just an equal one.
 template <typename List, typename T>

@@ -7,7 +7,7 @@
 
 #include "corvina/Source/UI/Containers/WsArrayAdditions.h"
 #include "platform/base/Log.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 template <typename T>
 class WsMutableArrayDictionary {

@@ -11,7 +11,7 @@
 #include "corvina/Source/UI/Drawing/WsBoxStyles.h"
 #include "corvina/Source/UI/Menus/MenuItems.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

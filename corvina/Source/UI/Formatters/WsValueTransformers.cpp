@@ -5,7 +5,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 // any thread.
 #pragma once
 
-#include "platform/model/ValueTransformer.h"
+#include "platform/model/values/ValueTransformer.h"
 
 // A tuning in cents as the frequency of the A above middle C, cut to tenths of a hertz. The way back is cut to whole
 // cents, so 100 cents are 466.1 Hz, and those are 99 cents.

@@ -3,7 +3,7 @@
 #include <QUuid>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 const QString WsPluginIdentity::prefix = QStringLiteral("Plugin:");
 

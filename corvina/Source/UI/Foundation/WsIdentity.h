@@ -5,7 +5,7 @@
 #include <QString>
 #include <memory>
 
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsIdentity : public Object {
 public:

@@ -5,7 +5,7 @@
 #include <QSet>
 
 #include "platform/base/Folders.h"
-#include "platform/model/NameCollator.h"
+#include "platform/model/values/NameCollator.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <optional>
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 #include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
 
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 void setColorForKey(UserSettings& settings, const QColor& color, const QString& key)
 {

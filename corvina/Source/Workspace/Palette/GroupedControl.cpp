@@ -8,10 +8,10 @@
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
 #include "platform/base/ReplaceFile.h"
-#include "platform/model/FileWrapper.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/files/FileWrapper.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

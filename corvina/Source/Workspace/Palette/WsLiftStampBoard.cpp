@@ -8,7 +8,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPTextController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "platform/base/Log.h"
-#include "platform/model/GeometryText.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

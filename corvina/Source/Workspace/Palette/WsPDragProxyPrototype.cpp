@@ -6,9 +6,9 @@
 #include "corvina/Source/UI/Foundation/WsIdentity.h"
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <QVariantMap>
 #include <memory>
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class QMimeData;
 

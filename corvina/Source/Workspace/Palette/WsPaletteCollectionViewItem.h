@@ -5,8 +5,8 @@
 #include <QCoreApplication>
 
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
-#include "platform/model/Object.h"
-#include "platform/model/Observable.h"
+#include "platform/model/observing/Observable.h"
+#include "platform/model/values/Object.h"
 
 class WsPaletteCollectionViewItem : public Object, public Observable {
     Q_GADGET

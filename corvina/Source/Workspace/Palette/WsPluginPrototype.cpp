@@ -11,8 +11,8 @@
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "corvina/Source/Workspace/Palette/stageDrag.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 WsPluginPrototype::WsPluginPrototype(std::shared_ptr<WsPaletteCollectionViewItem> item) : m_item(std::move(item))
 {

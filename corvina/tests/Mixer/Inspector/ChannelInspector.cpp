@@ -16,7 +16,7 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Workspace/ConcertWithLayout.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Screen.h"
 #include "platform/ui/Form.h"
 

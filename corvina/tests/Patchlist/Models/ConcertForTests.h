@@ -14,8 +14,8 @@
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
 #include "corvina/Source/registerClasses.h"
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
 
 inline namespace corvina_tests {
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/testing/ExpectedRefusal.h"
 
 namespace {

@@ -3,7 +3,7 @@
 
 #include "corvina/Source/Patchlist/Models/WsArchiverDelegate.h"
 #include "corvina/tests/Patchlist/Models/ConcertForTests.h"
-#include "platform/model/KeyedArchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
 
 namespace {
 

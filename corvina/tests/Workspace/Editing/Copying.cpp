@@ -5,7 +5,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
 #include "corvina/tests/Workspace/Mixer/MixerStage.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include "corvina/Source/Workspace/Palette/StagePasteboard.h"
 #include "corvina/Source/Workspace/Palette/WsPDragProxyPrototype.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureChain.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "corvina/tests/Workspace/Editing/EditedStage.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/ExpectedRefusal.h"
 #include "platform/testing/TemporaryFolder.h"
 

@@ -7,8 +7,8 @@
 #include "corvina/Source/Workspace/Palette/GroupedControl.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteCollectionViewItem.h"
 #include "platform/base/Log.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/files/PropertyListFile.h"
 #include "platform/testing/TemporaryFolder.h"
 
 namespace {

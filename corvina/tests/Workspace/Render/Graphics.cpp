@@ -4,7 +4,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLAnimationCallback.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLPixelFormat.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 TEST(Graphics, levelFollowsWhatTheRendererSays)
 {

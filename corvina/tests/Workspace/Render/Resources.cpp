@@ -12,7 +12,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTexture.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
 #include "corvina/tests/Workspace/Render/OffscreenStage.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
 

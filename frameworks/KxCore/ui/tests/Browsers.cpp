@@ -5,7 +5,7 @@
 
 #include "frameworks/KxCore/ui/DfBrowserControl.h"
 #include "frameworks/KxCore/ui/JxFavoriteTableCell.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/testing/Screen.h"
 
 namespace {

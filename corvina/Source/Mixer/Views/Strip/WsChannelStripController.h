@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripDataSource.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsMixerViewController;
 

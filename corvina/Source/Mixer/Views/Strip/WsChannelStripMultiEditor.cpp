@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 #include "platform/ui/CellView.h"
 #include "platform/ui/TextField.h"
 

@@ -13,7 +13,7 @@
 
 #include "corvina/Source/Mixer/Views/Strip/ChannelStripVisibility.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripDataSource.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 #include "platform/ui/CellView.h"
 
 class DrawnCell;

@@ -10,7 +10,7 @@
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/Strip/WsChannelStripEditor.h"
 #include "corvina/Source/Mixer/Views/Strip/WsMixerButtonCell.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 namespace {
 

@@ -16,7 +16,7 @@
 #include "corvina/Source/UI/Drawing/WsImageDrawing.h"
 #include "corvina/Source/UI/Menus/WsRadioMenu.h"
 #include "frameworks/Tessel/theme.h"
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 #include "platform/ui/TextField.h"
 
 namespace {

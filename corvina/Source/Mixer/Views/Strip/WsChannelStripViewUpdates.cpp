@@ -10,7 +10,7 @@
 #include "corvina/Source/Mixer/Views/Strip/WsLevelIndicatorCell.h"
 #include "corvina/Source/Mixer/Views/Strip/WsMixerPopUpButtonCell.h"
 #include "corvina/Source/Mixer/Views/WsVolumeFormatter.h"
-#include "pelionpro/core/PnEvent.h"
+#include "pelionpro/core/Strips/PnEvent.h"
 
 using namespace ChannelStripVisible;
 

@@ -5,7 +5,7 @@
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mixer/Views/WsLevelFormatter.h"
 #include "frameworks/Tessel/theme.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 WsClipIndicatorCell::WsClipIndicatorCell()
     : m_nodeObservation(NotificationCenter::defaultCenter().addObserver(

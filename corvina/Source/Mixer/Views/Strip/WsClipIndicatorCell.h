@@ -3,8 +3,8 @@
 #pragma once
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
 
 class WsClipIndicatorCell : public MixerCell {
 public:

@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "corvina/Source/Mixer/Views/Strip/MixerCell.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsMixerButtonCell : public MixerCell {
 public:

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "corvina/Source/UI/Foundation/WsUserDefaultsAdditions.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "resources/KxResources/KxResources.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include <QColor>
 #include <array>
 
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Picture.h"
 
 enum class MixerColor {

@@ -13,10 +13,10 @@
 #include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserDictionaryItem.h"
 #include "corvina/Source/Patchlist/Models/WsAbstractNode.h"
-#include "pelionpro/core/PnStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyListFile.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/files/PropertyListFile.h"
 #include "resources/KxResources/KxResources.h"
 
 using namespace targetTags;

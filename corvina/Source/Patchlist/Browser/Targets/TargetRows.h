@@ -5,7 +5,7 @@
 #include <memory>
 #include <optional>
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsAbstractChannel;
 class WsAbstractNode;

@@ -15,7 +15,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginObjectKeys.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 #include "resources/KxResources/KxResources.h"
 

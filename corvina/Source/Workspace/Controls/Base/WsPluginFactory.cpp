@@ -18,8 +18,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
-#include "platform/model/ClassRegistry.h"
-#include "platform/model/GeometryText.h"
+#include "platform/model/archives/ClassRegistry.h"
+#include "platform/model/values/GeometryText.h"
 
 // ---- Its life ----
 

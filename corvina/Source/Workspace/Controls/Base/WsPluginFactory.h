@@ -23,8 +23,8 @@
 #include "corvina/Source/Workspace/Standard/Selection/WsSelectionHandle.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
-#include "platform/model/Key.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/values/Key.h"
 
 class QMenu;
 class WsController;

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/model/Key.h"
+#include "platform/model/values/Key.h"
 
 class WsPluginFactory;
 

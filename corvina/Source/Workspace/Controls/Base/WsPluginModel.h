@@ -21,8 +21,8 @@
 #include <optional>
 
 #include "corvina/Source/UI/Foundation/WsPluginIdentity.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/UndoableObject.h"
+#include "platform/model/undo/UndoableObject.h"
+#include "platform/model/values/Guarded.h"
 
 class WsAbstractNode;
 class WsPluginFactory;

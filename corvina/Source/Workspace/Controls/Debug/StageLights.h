@@ -4,7 +4,7 @@
 #include <array>
 #include <atomic>
 
-#include "platform/model/Guarded.h"
+#include "platform/model/values/Guarded.h"
 
 class GLContext;
 

@@ -1,9 +1,9 @@
 #include "corvina/Source/Workspace/Controls/Decoration/TextDefaults.h"
 
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 
 namespace textDefaults {
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundModel.h"
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPBackgroundModel::setConstrainedResize(bool isConstrained)
 {

@@ -4,7 +4,7 @@
 #include "corvina/Source/Workspace/Standard/Render/Items/StageMeasures.h"
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTScalableItem.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 bool WsPSDPlugin::hideBackground() const { return static_cast<WsPSDPluginModel&>(*pluginModel()).hideBackground(); }
 

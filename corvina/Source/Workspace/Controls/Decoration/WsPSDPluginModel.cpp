@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPluginModel.h"
 
 #include "corvina/Source/Workspace/Controls/Decoration/WsPSDPlugin.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPSDPluginModel::setHideBackground(bool hides)
 {

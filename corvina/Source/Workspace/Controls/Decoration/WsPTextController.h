@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginController.h"
 #include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
-#include "platform/model/DelayedCalls.h"
+#include "platform/model/application/DelayedCalls.h"
 
 class WsMonoFontTextView;
 class WsPTextPlugin;

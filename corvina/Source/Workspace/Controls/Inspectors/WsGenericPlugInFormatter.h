@@ -4,7 +4,7 @@
 #include <memory>
 
 #include "corvina/Source/Mappings/WsParameterMapping.h"
-#include "platform/model/Formatter.h"
+#include "platform/model/values/Formatter.h"
 
 class WsGenericPlugInFormatter : public Formatter {
 public:

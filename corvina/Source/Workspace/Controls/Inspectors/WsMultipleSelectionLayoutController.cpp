@@ -15,7 +15,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerController.h"
 #include "pelionpro/ui/NoteFormatter.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Form.h"
 #include "platform/ui/Selection.h"
 

@@ -17,7 +17,7 @@
 #include "pelionpro/ui/NoteFormatter.h"
 #include "platform/base/Log.h"
 #include "platform/midi/Midi.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/Form.h"
 
 namespace {

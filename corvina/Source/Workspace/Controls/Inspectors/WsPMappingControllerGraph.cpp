@@ -9,7 +9,7 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsGenericPlugInFormatter.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsPMappingController.h"
 #include "corvina/Source/Workspace/Controls/Mixer/WsPMixerModel.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

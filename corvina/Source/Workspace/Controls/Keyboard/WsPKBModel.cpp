@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBModel.h"
 
 #include "corvina/Source/Workspace/Controls/Keyboard/WsPKBPlugin.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPKBModel::setStartKey(int key)
 {

@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Threads/WsThreadedNotificationObject.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 // ---- Its life ------------------------------------------------------------------------------------------------------
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannelModel.h"
 
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPMIDIChannel.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPMIDIChannelModel::setName(const QString& name)
 {

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Key.h"
 
 class WsPMIDIModel {
 public:

@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Patchlist/Models/MappingSlots.h"
 #include "corvina/Source/Workspace/Controls/Inspectors/WsMappingTableView.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class WsPMixerController;
 

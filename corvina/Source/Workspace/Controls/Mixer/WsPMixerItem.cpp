@@ -13,8 +13,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/archives/Coder.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

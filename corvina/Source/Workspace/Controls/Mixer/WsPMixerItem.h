@@ -24,8 +24,8 @@
 #include "corvina/Source/Workspace/Standard/Render/Items/WsRTMixerItem.h"
 #include "corvina/Source/Workspace/Standard/Render/Tree/WsRenderClass.h"
 #include "corvina/Source/Workspace/Standard/Selection/WsSelectionHandle.h"
-#include "platform/model/ClassRegistry.h"
-#include "platform/model/Guarded.h"
+#include "platform/model/archives/ClassRegistry.h"
+#include "platform/model/values/Guarded.h"
 
 class WsGLMesh;
 class WsMouseEvent;

@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/Log.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 // ---- Its life ----
 

@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSModel.h"
 
 #include "corvina/Source/Workspace/Controls/Selector/WsPSSPlugin.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPSSModel::setSongDisplayMode(int mode)
 {

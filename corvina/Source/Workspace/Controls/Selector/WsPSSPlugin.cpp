@@ -14,7 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 
 std::unique_ptr<WsRenderNode> WsPSSPlugin::newRenderNodeInWorkspace(WsRenderHost& workspace)
 {

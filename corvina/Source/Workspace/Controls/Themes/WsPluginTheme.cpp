@@ -5,8 +5,8 @@
 
 #include "corvina/Source/Workspace/Controls/Themes/ThemeTarget.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLMesh.h"
-#include "platform/model/ClassRegistry.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/archives/ClassRegistry.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

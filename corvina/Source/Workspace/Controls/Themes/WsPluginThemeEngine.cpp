@@ -4,7 +4,7 @@
 
 #include "platform/base/Folders.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 WsPluginThemeEngine::Themes WsPluginThemeEngine::themesInFolder(const QString& folder)
 {

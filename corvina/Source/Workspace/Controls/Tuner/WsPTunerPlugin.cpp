@@ -10,8 +10,8 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/WsTextSingleNoteRender.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "platform/model/UserSettings.h"
-#include "platform/model/ValueTransformer.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/values/ValueTransformer.h"
 
 namespace {
 

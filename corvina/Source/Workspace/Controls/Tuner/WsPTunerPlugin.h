@@ -10,7 +10,7 @@
 #include "corvina/Source/Workspace/Controls/Tuner/TunerLights.h"
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
 #include "corvina/Source/Workspace/Standard/Render/Overlays/WsLDHUD.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class WsStandardWorkspace;
 class WsTextAutoSizing;

@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperModel.h"
 
 #include "corvina/Source/Workspace/Controls/Waveform/WsPLooperPlugin.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 void WsPLooperModel::setHideRuler(bool hides)
 {

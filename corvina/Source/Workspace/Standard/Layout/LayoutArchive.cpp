@@ -17,8 +17,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "platform/base/Log.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -9,7 +9,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 
 namespace {
 

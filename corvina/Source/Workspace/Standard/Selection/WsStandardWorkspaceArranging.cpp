@@ -6,7 +6,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 
 namespace {
 

@@ -16,10 +16,10 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "platform/base/Log.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/KeyedArchiver.h"
-#include "platform/model/KeyedUnarchiver.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/archives/KeyedArchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/undo/UndoManager.h"
+#include "platform/model/values/GeometryText.h"
 
 // ---- Writing ----
 

@@ -11,8 +11,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
-#include "platform/model/GeometryText.h"
-#include "platform/model/KeyedUnarchiver.h"
+#include "platform/model/archives/KeyedUnarchiver.h"
+#include "platform/model/values/GeometryText.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "platform/model/RunOnMainThread.h"
+#include "platform/model/application/RunOnMainThread.h"
 
 WsStandardWorkspace::Controls WsStandardWorkspace::keyPluginElementsSet() const
 {

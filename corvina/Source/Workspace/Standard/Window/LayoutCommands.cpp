@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 #include "platform/ui/Alert.h"
 
 namespace {

@@ -14,7 +14,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/CPnZoomSlider.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 namespace {
 

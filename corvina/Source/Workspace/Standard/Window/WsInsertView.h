@@ -6,7 +6,7 @@
 #include <QWidget>
 
 #include "corvina/Source/Workspace/Standard/Window/WsZoom.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 
 class CPnZoomSlider;
 class QScrollBar;

@@ -17,7 +17,7 @@
 #include "corvina/Source/Workspace/Controls/Inspectors/WsLearnableObject.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/Alert.h"
 
 namespace {

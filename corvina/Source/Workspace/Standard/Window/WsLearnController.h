@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/model/Key.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Key.h"
 
 class WsDocument;
 class WsMainWindowController;

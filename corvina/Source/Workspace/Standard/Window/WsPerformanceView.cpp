@@ -26,9 +26,9 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/PropertyList.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/archives/PropertyList.h"
+#include "platform/model/observing/NotificationCenter.h"
+#include "platform/model/undo/UndoManager.h"
 #include "platform/ui/Alert.h"
 #include "platform/ui/Commands.h"
 

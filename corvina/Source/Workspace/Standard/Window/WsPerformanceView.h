@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Drawing/WsStageView.h"
 #include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/Commands.h"
 
 class WsStandardWorkspaceController;

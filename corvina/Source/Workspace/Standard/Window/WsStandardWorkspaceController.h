@@ -14,8 +14,8 @@
 #include "corvina/Source/Controllers/WsWindowMode.h"
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Observation.h"
+#include "platform/model/observing/Observation.h"
+#include "platform/model/values/Guarded.h"
 
 class LayoutCommands;
 class UndoManager;

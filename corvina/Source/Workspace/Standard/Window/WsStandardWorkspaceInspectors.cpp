@@ -18,7 +18,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsLearnController.h"
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "platform/base/Log.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "corvina/Source/Mappings/EngineOfCoder.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 class WsPluginFactory;
 class WsPluginModel;

@@ -5,7 +5,7 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginFactory.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "platform/base/Log.h"
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 // ---- Looking up ----
 

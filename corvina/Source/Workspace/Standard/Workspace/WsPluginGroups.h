@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "corvina/Source/Workspace/Controls/Base/WsPluginGroup.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsPluginGroups : public Object {
 public:

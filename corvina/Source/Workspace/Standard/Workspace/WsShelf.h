@@ -14,8 +14,8 @@
 
 #include "corvina/Source/Workspace/Standard/Render/Geometry/WsMatrix.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewItem.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Key.h"
 
 class WsPluginFactory;
 class WsPluginModel;

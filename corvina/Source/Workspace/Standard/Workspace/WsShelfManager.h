@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "corvina/Source/Workspace/Standard/Window/WsTrackingRects.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsPluginFactory;
 class WsPluginModel;

@@ -20,7 +20,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
 #include "platform/base/MainThread.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
 // ---- Life ----------------------------------------------------------------------------------------------------------

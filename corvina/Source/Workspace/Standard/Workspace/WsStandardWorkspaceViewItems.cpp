@@ -11,7 +11,7 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelfManager.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspaceParts.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/undo/UndoManager.h"
 
 // ---- Adding and removing ----
 

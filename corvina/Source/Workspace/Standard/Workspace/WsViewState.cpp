@@ -4,8 +4,8 @@
 #include <QScreen>
 #include <algorithm>
 
-#include "platform/model/Coder.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/archives/Coder.h"
 
 namespace {
 

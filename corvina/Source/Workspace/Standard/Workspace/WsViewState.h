@@ -8,7 +8,7 @@
 #include <atomic>
 
 #include "corvina/Source/Controllers/WsWindowMode.h"
-#include "platform/model/Object.h"
+#include "platform/model/values/Object.h"
 
 class WsViewState : public Object {
 public:

@@ -21,8 +21,8 @@
 #include <optional>
 
 #include "corvina/Source/Mappings/WsController.h"
-#include "platform/model/Guarded.h"
-#include "platform/model/Key.h"
+#include "platform/model/values/Guarded.h"
+#include "platform/model/values/Key.h"
 
 class FileWrapper;
 class WsAbstractNode;

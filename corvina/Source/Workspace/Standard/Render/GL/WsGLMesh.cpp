@@ -5,7 +5,7 @@
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "platform/base/Log.h"
-#include "platform/model/PropertyListFile.h"
+#include "platform/model/files/PropertyListFile.h"
 
 namespace {
 

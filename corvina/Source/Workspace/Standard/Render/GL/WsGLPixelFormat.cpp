@@ -1,7 +1,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLPixelFormat.h"
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 #include "platform/ui/GLContext.h"
 
 WsGLPixelFormat& WsGLPixelFormat::shared()

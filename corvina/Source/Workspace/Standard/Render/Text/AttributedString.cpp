@@ -1,6 +1,6 @@
 #include "corvina/Source/Workspace/Standard/Render/Text/AttributedString.h"
 
-#include "platform/model/Coder.h"
+#include "platform/model/archives/Coder.h"
 
 QFont TextAttributes::fontFromString(const QString& description)
 {

@@ -6,7 +6,7 @@
 
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "corvina/Source/Workspace/Standard/Render/Texture/WsGLTextureMipmap.h"
-#include "platform/model/PropertyList.h"
+#include "platform/model/archives/PropertyList.h"
 
 std::shared_ptr<const WsGLTextureChain> WsGLTextureChain::textureChainForNameInBundle(const QString& name)
 {

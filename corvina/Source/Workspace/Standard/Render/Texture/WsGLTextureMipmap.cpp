@@ -6,7 +6,7 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGraphicsLevel.h"
 #include "corvina/Source/Workspace/Standard/Render/GL/WsStageResources.h"
 #include "platform/base/Log.h"
-#include "platform/model/GeometryText.h"
+#include "platform/model/values/GeometryText.h"
 #include "platform/ui/GLContext.h"
 
 namespace {

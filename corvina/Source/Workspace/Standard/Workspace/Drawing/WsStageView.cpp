@@ -7,8 +7,8 @@
 #include "corvina/Source/Workspace/Standard/Render/GL/WsGLPixelFormat.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "platform/base/Log.h"
-#include "platform/model/NotificationCenter.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
+#include "platform/model/observing/NotificationCenter.h"
 #include "platform/ui/GLContext.h"
 
 namespace {

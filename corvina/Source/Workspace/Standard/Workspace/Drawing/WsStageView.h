@@ -7,8 +7,8 @@
 #include <memory>
 
 #include "corvina/Source/UI/Transitions/WsSnapshot.h"
-#include "platform/model/DelayedCalls.h"
-#include "platform/model/Observation.h"
+#include "platform/model/application/DelayedCalls.h"
+#include "platform/model/observing/Observation.h"
 #include "platform/ui/GLView.h"
 
 class WsDocument;

@@ -2,7 +2,7 @@
 
 #include "corvina/Source/Workspace/Standard/Workspace/Events/LiveClickEventHandlerProtocol.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/UserSettings.h"
+#include "platform/model/application/UserSettings.h"
 
 WsEventType WsMouseEvent::type() const
 {

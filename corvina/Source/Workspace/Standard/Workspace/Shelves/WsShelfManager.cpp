@@ -8,8 +8,8 @@
 #include "corvina/Source/Workspace/Standard/Workspace/WsPluginGroups.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
-#include "platform/model/RunOnMainThread.h"
-#include "platform/model/UndoManager.h"
+#include "platform/model/application/RunOnMainThread.h"
+#include "platform/model/undo/UndoManager.h"
 
 WsShelfManager::WsShelfManager(WsStandardWorkspace& workspace)
     : m_standardWorkspace(&workspace),

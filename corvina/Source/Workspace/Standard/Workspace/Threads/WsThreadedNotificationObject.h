@@ -7,7 +7,7 @@
 #include <map>
 #include <mutex>
 
-#include "platform/model/NotificationCenter.h"
+#include "platform/model/observing/NotificationCenter.h"
 
 class WsThreadedNotificationObject {
 public:

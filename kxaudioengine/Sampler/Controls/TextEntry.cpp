@@ -1,0 +1,68 @@
+#include "kxaudioengine/Sampler/Controls/TextEntry.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+namespace {
+
+constexpr auto kDigits = "0123456789";
+
+bool isNumber(const std::string& text) { return text.find_first_not_of("+-.,0123456789") == std::string::npos; }
+
+// A comma is a decimal point, when there is no other.
+double numberOf(std::string text)
+{
+    if (text.find('.') == std::string::npos)
+        std::ranges::replace(text, ',', '.');
+    return std::strtod(text.c_str(), nullptr);
+}
+
+// The digits before the decimal point.
+size_t numWholeDigits(const std::string& text)
+{
+    return std::min(text.find_first_of(".,"), text.size()) - std::min(text.find_first_of(kDigits), text.size());
+}
+
+bool containsIgnoringCase(const std::string& text, const std::string& part)
+{
+    const auto found = std::ranges::search(
+        text, part, [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); });
+    return part.empty() || !found.empty();
+}
+
+}  // namespace
+
+std::optional<Long> positionOfText(const std::string& entry, Long limit,
+                                   const std::function<std::string(Long)>& textOf)
+{
+    const bool isNumeric = isNumber(entry);
+    const double number = isNumeric ? numberOf(entry) : 0;
+    std::optional<Long> nearest;
+    double distance = 0;
+    std::optional<Long> containing;
+    size_t length = 0;
+    for (Long position = 0; position <= limit; ++position) {
+        const auto text = textOf(position);
+        if (strcasecmp(text.c_str(), entry.c_str()) == 0)
+            return position;
+        if (isNumeric && isNumber(text)) {
+            const double candidate = numberOf(text);
+            const bool isMeant = candidate != 0 || text.find('0') != std::string::npos;
+            if (isMeant && (!nearest || std::abs(candidate - number) < distance)) {
+                nearest = position;
+                distance = std::abs(candidate - number);
+            }
+            continue;
+        }
+        const bool hasSign = text.find('-') != std::string::npos && entry.find('-') == std::string::npos;
+        const bool fits = !isNumeric || (!hasSign && numWholeDigits(text) == numWholeDigits(entry));
+        if (fits && containsIgnoringCase(text, entry) && (!containing || text.size() < length)) {
+            containing = position;
+            length = text.size();
+        }
+    }
+    return nearest ? nearest : containing;
+}

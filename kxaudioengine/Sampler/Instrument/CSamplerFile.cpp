@@ -1,0 +1,459 @@
+#include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
+#include "kxaudioengine/Sampler/MDSamplerPrefs.h"
+#include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
+#include "kxaudioengine/Sampler/Samples/SampleAudio.h"
+#include "kxaudioengine/Sampler/Samples/SampleOnDisk.h"
+#include "kxfiles/Source/AudioFileHeader.h"
+#include "kxfiles/Source/CAudioFileIO.h"
+
+using bytes::fourCC;
+
+namespace {
+
+constexpr int32_t kLongestFile = INT32_MAX;
+
+// A path is stored as its bytes. One that is too long loses its beginning, and no longer leads anywhere; but its end
+// tells a search which of several files is meant.
+void storePath(std::span<char> field, std::string_view path)
+{
+    constexpr std::string_view kLeftOut = "...";
+    const auto room = field.size() - 1;
+    std::ranges::fill(field, '\0');
+    if (path.size() > room) {
+        kLeftOut.copy(field.data(), kLeftOut.size());
+        path.substr(path.size() - (room - kLeftOut.size())).copy(field.data() + kLeftOut.size(), room);
+    } else {
+        path.copy(field.data(), path.size());
+    }
+}
+
+std::shared_ptr<const SampleAudio> sineWave()
+{
+    constexpr int kLength = 100;
+    static const auto wave = [] {
+        const auto audio = SampleAudio::make(kLength, 1);
+        auto* samples = static_cast<float*>(audio->samples());
+        for (int i = 0; i < kLength; ++i)
+            samples[i] = float(std::sin(2 * std::numbers::pi * i / kLength));
+        return audio;
+    }();
+    return wave;
+}
+
+}  // namespace
+
+CSamplerFile::CSamplerFile(const CFileRef* file, const CSamplerFile* source) : CSamplerObject(kType, sizeof data, 0)
+{
+    if (source) {
+        data = source->data;
+        header.name = source->header.name;
+        header.flags |= source->header.flags & kFilePathIsPOSIX;
+        m_file = source->m_file;
+    }
+    if (file) {
+        SetFileRef(*file);
+        ReadAudioInfo();
+    }
+}
+
+CSamplerFile::~CSamplerFile() { DisposeAudioData(); }
+
+// ---- the place
+
+void CSamplerFile::SetFileRef(const CFileRef& file)
+{
+    m_file = file;
+    storePlace();
+    noteChange();
+}
+
+void CSamplerFile::storePlace()
+{
+    const auto wholeName = m_file.GetFileName();
+    const std::string path(m_file);
+    setName(wholeName);
+    storePath(data.path, name() == wholeName ? filesystem::parentPath(path) : path);
+    header.flags |= kFilePathIsPOSIX;
+    data.kept72 = 0;
+    data.kept76 = 0;
+}
+
+void CSamplerFile::MoveToThisPath(const CFileRef& folder)
+{
+    CFileRef file = folder;
+    file.AddToPath(fileName().c_str(), false);
+    SetFileRef(file);
+}
+
+// True when the path is that of the file itself, because its name is too long for the header.
+bool CSamplerFile::isNameInPath() const
+{
+    if (!(header.flags & kFilePathIsPOSIX))
+        return false;
+    auto stored = header.name;
+    const auto last = filesystem::lastComponent(data.path.data());
+    storeText(stored, last);
+    return stored == header.name && last != name();
+}
+
+std::string CSamplerFile::fileName() const
+{
+    return isNameInPath() ? filesystem::lastComponent(data.path.data()) : name();
+}
+
+std::string CSamplerFile::storedFolder() const
+{
+    if (!(header.flags & kFilePathIsPOSIX))
+        return storedText(data.path);
+    return isNameInPath() ? filesystem::parentPath(data.path.data()) : std::string(data.path.data());
+}
+
+// Where the record says that the file is, the likeliest place first.
+std::vector<CFileRef> CSamplerFile::storedPlaces() const
+{
+    std::vector<CFileRef> places;
+    const auto path = storedFolder();
+    if (header.flags & kFilePathIsPOSIX) {
+        if (path.starts_with('/'))
+            places.emplace_back(path.c_str(), fileName().c_str());
+        return places;
+    }
+    // The instrument may come from a machine whose start-up volume has another name.
+    const auto volume = path.substr(0, path.find(':'));
+    const auto folders = path.substr(volume.size()) + (path.ends_with(':') ? "" : ":");
+    for (const auto& name : { volume, filesystem::volumeOfPath("/").name }) {
+        CFileRef place;
+        if (!path.empty() && place.SetFromHFSPath((name + folders).c_str(), true)
+            && place.AddHFSNameToPath(this->name().c_str(), false))
+            places.push_back(place);
+    }
+    return places;
+}
+
+bool CSamplerFile::GetFileRef(CFileRef& file)
+{
+    if (name().empty())
+        return false;
+    if (!m_file.IsFile()) {
+        const auto places = storedPlaces();
+        const auto found = std::ranges::find_if(places, &CFileRef::IsFile);
+        if (found != places.end()) {
+            m_file = *found;
+            storePlace();
+        } else if (!m_file.IsValid() && !places.empty()) {
+            m_file = places.front();
+        }
+    }
+    file = m_file;
+    return true;
+}
+
+bool CSamplerFile::Compare(const CFileRef& file)
+{
+    CFileRef own;
+    return compareIgnoringCase(file.GetFileName(), fileName()) == 0 && GetFileRef(own) && own == file;
+}
+
+void CSamplerFile::ClrLastSearchPath()
+{
+    mLastPathSearched.clear();
+    mLastPathFound.clear();
+}
+
+std::string CSamplerFile::storedVolume() const
+{
+    const auto path = storedFolder();
+    return header.flags & kFilePathIsPOSIX ? filesystem::volumeOfPath(path).name : path.substr(0, path.find(':'));
+}
+
+// ---- the description
+
+bool CSamplerFile::ReadAudioInfo()
+{
+    CFileRef file;
+    AudioFileInfo info;
+    if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk)
+        return false;
+    LimitToMaxFileLength(info);
+    data.dataStart = info.dataOffset;
+    data.length = info.numFrames;
+    data.sampleRate = info.sampleRate;
+    data.bits = info.bitDepth;
+    data.channels = info.numChannels;
+    data.fileChannels = info.numChannels;
+    data.needsSwap = info.swapped;
+    data.fileType = info.fileType;
+    data.fileEnd = int32_t(info.fileSize);
+    data.isDecoded = info.isCompressed;
+    data.dataFormat = info.dataFormat;
+    data.speakers = 0;
+    for (int i = 0; i < 8; ++i)
+        data.speakers |= (uint32_t(info.channelIDs[i]) & 15) << (4 * i);
+    return true;
+}
+
+void CSamplerFile::LimitToMaxFileLength(AudioFileInfo& info)
+{
+    if (info.fileSize < kLongestFile)
+        return;
+    constexpr int kUnknownFrame = 24;
+    const int frameBytes = info.numChannels * ((info.bitDepth + 7) / 8);
+    info.fileSize = kLongestFile;
+    info.numFrames = (kLongestFile - info.dataOffset) / (frameBytes > 0 ? frameBytes : kUnknownFrame);
+}
+
+void CSamplerFile::CorrectSwapFlag()
+{
+    if (data.isDecoded)
+        return;
+    data.needsSwap = data.dataFormat != 0 ? AudioFileDataNeedsSwap(data.fileType, data.bits, data.dataFormat)
+                                          : data.fileType == fourCC("WAVE");
+}
+
+uint32_t CSamplerFile::UpdateFileInfo(const CSamplerFile& other, bool apply)
+{
+    uint32_t differences = 0;
+    if (compareIgnoringCase(storedVolume(), other.storedVolume()) != 0)
+        differences |= kDifferentVolume;
+    const auto take = [&](auto SamplerFile::*field, Difference difference) {
+        if (data.*field != other.data.*field)
+            differences |= difference;
+        if (apply)
+            data.*field = other.data.*field;
+    };
+    take(&SamplerFile::dataStart, kDifferentDataStart);
+    take(&SamplerFile::length, kDifferentLength);
+    take(&SamplerFile::sampleRate, kDifferentRate);
+    take(&SamplerFile::bits, kDifferentBits);
+    take(&SamplerFile::fileChannels, kDifferentChannels);
+    take(&SamplerFile::needsSwap, kDifferentSwap);
+    take(&SamplerFile::fileType, kDifferentType);
+    take(&SamplerFile::fileEnd, kDifferentFileEnd);
+    take(&SamplerFile::speakers, kDifferentSpeakers);
+    if (apply)
+        data.dataFormat = other.data.dataFormat;
+    return differences;
+}
+
+bool CSamplerFile::SearchInstrument(SamplerZone& zone, bool setVelocity, bool setKeyRange)
+{
+    zone.fineTune = 0;
+    zone.sampleStart = 0;
+    zone.sampleEnd = data.length;
+    zone.loopStart = 0;
+    zone.loopEnd = 0;
+    zone.loopCrossfade = 0;
+    zone.kept36 = {};
+    zone.kept48 = {};
+
+    CFileRef file;
+    AudioFileInfo info;
+    if (!GetFileRef(file) || GetAudioFileInfo(file, &info) != kFileOk)
+        return false;
+    LimitToMaxFileLength(info);
+    zone.sampleEnd = info.numFrames;
+
+    enum Source { FileThenName, NameThenFile, OnlyFile, OnlyName };
+    auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
+    const Long source = preferences ? preferences->GetRootKeySource() : FileThenName;
+    const int keyOfFile = info.rootKey;
+    const int keyOfName
+        = rootKeyOfName(file.GetFileName(), preferences ? preferences->GetRootKeyNamePosition() : 0).value_or(0);
+    int rootKey = keyOfFile;
+    if (source == OnlyName || (source == NameThenFile && keyOfName > 0) || (source == FileThenName && keyOfFile == 0))
+        rootKey = keyOfName;
+    if (rootKey > 0)
+        zone.rootKey = int8_t(std::min(rootKey, 127));
+
+    if (info.fineTune >= -50 && info.fineTune <= 50)
+        zone.fineTune = info.fineTune;
+    if (setKeyRange && source != OnlyName) {
+        if (info.lowKey > 0 && info.lowKey < 127)
+            zone.keyLow = int8_t(info.lowKey);
+        if (info.highKey >= zone.keyLow && info.highKey < 127)
+            zone.keyHigh = int8_t(info.highKey);
+    }
+    if (setVelocity) {
+        zone.velocityLow = 0;
+        zone.velocityHigh = 127;
+        if (info.lowVelocity > 0 && info.lowVelocity <= 127)
+            zone.velocityLow = int8_t(info.lowVelocity);
+        if (info.highVelocity >= zone.velocityLow && info.highVelocity <= 127)
+            zone.velocityHigh = int8_t(info.highVelocity);
+        const bool isRange = zone.velocityLow > 1 || zone.velocityHigh != 127;
+        zone.flags = uint8_t((zone.flags & ~kZoneVelocityOn) | (isRange ? kZoneVelocityOn : 0));
+    }
+
+    const int64_t regionEnd = int64_t(info.regionStart) + info.regionLength;
+    if (info.regionStart >= 0 && info.regionStart <= info.numFrames)
+        zone.sampleStart = info.regionStart;
+    if (info.regionLength > 0 && regionEnd >= zone.sampleStart && regionEnd <= info.numFrames)
+        zone.sampleEnd = int32_t(regionEnd);
+
+    const int64_t loopEnd = int64_t(info.loopStart) + info.loopLength;
+    if (info.loopLength > 0 && info.loopStart >= 0 && loopEnd <= info.numFrames) {
+        zone.loopStart = info.loopStart;
+        zone.loopEnd = int32_t(loopEnd);
+        zone.loopFlags |= kLoopOn;
+        zone.sampleStart = std::min(zone.sampleStart, zone.loopStart);
+        zone.sampleEnd = std::max(zone.sampleEnd, zone.loopEnd);
+    }
+    if (zone.loopEnd == 0)
+        zone.loopEnd = zone.sampleEnd;
+    return true;
+}
+
+// ---- the samples
+
+Long CSamplerFile::LoadAudioData(const CSamplerInst& instrument)
+{
+    DisposeAudioData();
+    if (m_isSine)
+        m_audio = sineWave();
+    if (m_isSine || !instrument.firstZoneWith(*this))
+        return kFileOk;
+    CMDPelionInterface::MDbusy();
+    // Older instruments do not tell whole numbers from floats.
+    if (data.bits == 32 && data.dataFormat == 0 && embeddedAt == 0)
+        ReadAudioInfo();
+    auto status = loadOnce(instrument);
+    if (status == kFileEnd && embeddedAt == 0 && ReadAudioInfo()) {  // the file is not the one that was described
+        noteChange();
+        status = loadOnce(instrument);
+    }
+    return status;
+}
+
+Long CSamplerFile::loadOnce(const CSamplerInst& instrument)
+{
+    if (data.fileChannels > kMostChannels)
+        return kFileOk;
+    CFileIO file;
+    int64_t position = 0;
+    if (const auto status = openSamples(instrument, file, position); status != kFileOk)
+        return status;
+
+    const int64_t size = int64_t(data.length) * data.fileChannels * int64_t(sizeof(float));
+    if (!data.isDecoded && embeddedAt == 0 && MDStreamsSample(size)) {
+        if (const auto audio = leaveOnDisk(instrument, file, position)) {
+            m_audio = audio;
+            mAllocatedMem += int64_t(audio->memorySize());
+            return kFileOk;
+        }
+    }
+    auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
+    const bool asFloats = data.isDecoded || (preferences && preferences->KeepSamplesAsFloat());
+    const auto audio = asFloats ? SampleAudio::make(data.length, data.fileChannels)
+                                : SampleAudio::make(data.length, data.fileChannels, bytesPerSample(), converter());
+    if (!audio)
+        return kMemFullErr;
+    const auto status = asFloats ? readFloats(file, position, static_cast<float*>(audio->samples()))
+                                 : file.Read(audio->samples(), position, int32_t(packedSize()));
+    if (status != kFileOk)
+        return status;
+    m_audio = audio;
+    mAllocatedMem += int64_t(audio->memorySize());
+    return kFileOk;
+}
+
+// Loads the first second of each zone, or when it plays backwards the last one. Null for a sample that is as short, and
+// when it cannot be read: then all of it is loaded.
+std::shared_ptr<SampleAudio> CSamplerFile::leaveOnDisk(const CSamplerInst& instrument, const CFileRef& place,
+                                                       int64_t position)
+{
+    const auto numFrames = Long(MDCalcDDSStartBufferSize(data.sampleRate));
+    if (numFrames < 1 || data.length <= numFrames)
+        return nullptr;
+    const auto source = SampleOnDisk::make(
+        place, { position, data.length, data.fileChannels, bytesPerSample(), converter() });
+    if (!source)
+        return nullptr;
+    std::vector<SampleAudio::Part> parts;
+    for (const auto& zone : instrument.all<CSamplerZone>()) {
+        if (zone.isDeleted() || zone.file != this)
+            continue;
+        const bool isReverse = zone.data.flags & kZoneReverse;
+        const Long first = (isReverse ? zone.data.sampleEnd - numFrames : zone.data.sampleStart) - SampleAudio::kMargin;
+        const Long frames = numFrames + 2 * SampleAudio::kMargin;
+        if (std::ranges::any_of(parts, [=](const auto& part) { return part.first == first; }))
+            continue;
+        SampleAudio::Part part { first, frames, std::vector<float>(size_t(frames) * size_t(data.fileChannels)) };
+        if (source->read(part.samples.data(), first, frames) != kFileOk)
+            return nullptr;
+        parts.push_back(std::move(part));
+    }
+    return SampleAudio::makeOnDisk(source, std::move(parts));
+}
+
+void CSamplerFile::DisposeAudioData()
+{
+    if (m_audio && m_audio != sineWave())
+        mAllocatedMem -= int64_t(m_audio->memorySize());
+    m_audio = nullptr;
+}
+
+Long CSamplerFile::ReadAudioData(const CSamplerInst& instrument, float* samples)
+{
+    CFileIO file;
+    int64_t position = 0;
+    const auto status = openSamples(instrument, file, position);
+    return status == kFileOk ? readFloats(file, position, samples) : status;
+}
+
+// Opens the file that holds the samples. kFileEnd when it is not the one that the record describes.
+Long CSamplerFile::openSamples(const CSamplerInst& instrument, CFileIO& file, int64_t& position)
+{
+    CFileRef place = instrument.file();
+    if (embeddedAt == 0 && !GetFileRef(place))
+        return kFileNotFound;
+    if (const auto status = file.OpenRead(place, 0); status != kFileOk)
+        return status;
+    if (data.isDecoded)
+        return ReadAudioInfo() ? kFileOk : kFileBadFormat;
+
+    data.channels = data.fileChannels;
+    position = embeddedAt + data.dataStart;
+    const auto size = file.GetEOF();
+    const bool isSameFile = embeddedAt != 0 || data.fileEnd == kLongestFile || data.fileEnd == size;
+    const bool isDescribed = data.dataStart >= 0 && data.length >= 0 && data.fileChannels > 0 && bytesPerSample() > 0
+        && bytesPerSample() <= int(sizeof(float));
+    const bool isThere = isDescribed && packedSize() <= kLongestFile && position + packedSize() <= size;
+    return isSameFile && isThere ? kFileOk : kFileEnd;
+}
+
+Long CSamplerFile::readFloats(CFileIO& file, int64_t position, float* samples) const
+{
+    if (data.isDecoded)
+        return CAudioFileIO(file, CFileIO::kReadOnly).Read(samples, 0, data.length);
+    const auto status = file.Read(samples, position, int32_t(packedSize()));
+    if (status == kFileOk)
+        converter()(samples, samples, int64_t(data.length) * data.fileChannels, nullptr);
+    return status;
+}
+
+NToFloatConverter CSamplerFile::converter() const
+{
+    const bool isFloat = AudioFileDataIsFloat(data.fileType, data.bits, data.dataFormat);
+    return GetConvertNToFloat(isFloat ? -int(sizeof(float)) : bytesPerSample(), data.needsSwap);
+}
+
+Long CSamplerFile::TouchMemory() const { return m_audio ? m_audio->TouchMemory() : 0; }
+
+void CSamplerFile::SetSineWave()
+{
+    DisposeAudioData();
+    m_isSine = true;
+    m_audio = sineWave();
+    data.length = m_audio->length();
+    data.sampleRate = 44000;
+    data.bits = 16;
+    data.channels = data.fileChannels = 1;
+    data.fileEnd = data.length * bytesPerSample();
+}

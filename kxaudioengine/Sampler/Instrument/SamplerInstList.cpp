@@ -1,0 +1,111 @@
+#include "kxaudioengine/Sampler/Instrument/SamplerInstList.h"
+
+#include <algorithm>
+
+#include "frameworks/KxCore/core/Checksum.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerInst.h"
+#include "kxaudioengine/Sampler/Instrument/SamplerText.h"
+#include "kxaudioengine/Sampler/Samples/SampleSearch.h"
+
+namespace {
+
+// Lets the sample be the file of its name in the folder, if that is another one than now.
+bool takeFrom(const CFileRef& folder, CSamplerFile& file)
+{
+    CFileRef before;
+    CFileRef inFolder = folder;
+    inFolder.AddToPath(file.fileName().c_str(), false);
+    if (!inFolder.IsFile() || (file.GetFileRef(before) && before == inFolder))
+        return false;
+    file.SetFileRef(inFolder);
+    return true;
+}
+
+}  // namespace
+
+Long SamplerInstList::RegisterInstrument(CSamplerInst* instrument)
+{
+    m_instruments.push_back(instrument);
+    return GetInstrumentCount() - 1;
+}
+
+void SamplerInstList::UnregisterInstrument(CSamplerInst* instrument) { std::erase(m_instruments, instrument); }
+
+CSamplerInst* SamplerInstList::GetInstrumentAt(Long index)
+{
+    return index >= 0 && index < GetInstrumentCount() ? m_instruments[size_t(index)] : nullptr;
+}
+
+Long SamplerInstList::GetInstrumentIndex(CSamplerInst* instrument, Long)
+{
+    const auto found = std::ranges::find(m_instruments, instrument);
+    return found == m_instruments.end() ? -1 : Long(found - m_instruments.begin());
+}
+
+std::string SamplerInstList::GetInstrumentName(Long index)
+{
+    const auto* instrument = GetInstrumentAt(index);
+    if (!instrument)
+        return {};
+    return instrument->file().IsValid() ? instrument->GetFileName() : instrument->name();
+}
+
+bool SamplerInstList::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
+{
+    for (Long i = 0; i < GetInstrumentCount(); ++i) {
+        const std::string path(m_instruments[size_t(i)]->file());
+        const bool hasHint = hint == 0 || hint == GetInstrumentHint(path);
+        if (!hasHint || compareIgnoringCase(GetInstrumentName(i), name) != 0)
+            continue;
+        index = i;
+        return true;
+    }
+    return false;
+}
+
+// Tells instruments of one name apart. 0 means none.
+int16_t SamplerInstList::GetInstrumentHint(const std::string& path)
+{
+    const auto sum = int16_t(JxCRC32(0, path.data(), int32_t(path.size())));
+    return sum != 0 ? sum : 1;
+}
+
+CSamplerInst* SamplerInstList::FindInstrument(const std::string&, const std::string& name,
+                                              const std::string& otherSpelling)
+{
+    Long index = 0;
+    return FindInstrumentIndex(name, 0, index) || FindInstrumentIndex(otherSpelling, 0, index) ? GetInstrumentAt(index)
+                                                                                              : nullptr;
+}
+
+// No product has instruments of its own here.
+void SamplerInstList::GetInstrumentRange(const std::string&, Long& first, Long& count) { first = count = 0; }
+
+bool SamplerInstList::RelocateFile(CSamplerFile* file)
+{
+    const auto owner = std::ranges::find_if(
+        m_instruments, [&](const auto* instrument) { return instrument->FindIndex(kSamplerFile, file) >= 0; });
+    return owner != m_instruments.end() && relocate(**owner, *file);
+}
+
+bool SamplerInstList::relocate(const CSamplerInst& owner, CSamplerFile& file)
+{
+    // What was missing from one folder has mostly moved to one place.
+    auto& searched = CSamplerFile::mLastPathSearched;
+    auto& foundIn = CSamplerFile::mLastPathFound;
+    const auto folder = file.storedFolder();
+    if (folder == searched && takeFrom(CFileRef(foundIn.c_str()), file))
+        return true;
+    const auto found = findSampleNear(owner.file(), file);
+    if (!found)
+        return false;
+    searched = folder;
+    foundIn = filesystem::parentPath(std::string(*found));
+    file.SetFileRef(*found);
+    return true;
+}
+
+bool SamplerInstList::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)
+{
+    return takeFrom(folder, *file);
+}

@@ -1,0 +1,52 @@
+// What the parts of a sampler's player share: the instrument, what the controls mean, and what the player's hands do.
+// Belongs to the playing thread.
+#pragma once
+
+#include <array>
+
+#include "kxaudioengine/Sampler/Playing/ModulationMatrix.h"
+#include "kxaudioengine/Sampler/Playing/PlayedControls.h"
+#include "kxaudioengine/Sampler/Playing/SamplerLFO.h"
+
+class CSamplerInst;
+
+inline namespace kxaudioengine {
+class ZoneMatrix;
+}  // namespace kxaudioengine
+
+inline namespace kxaudioengine {
+
+struct SamplerState {
+    SamplerState(const SamplerValues& allValues, double rate, int outputs)
+        : values(allValues), sampleRate(rate), numOutputs(outputs), killFadeLength(Long(rate * 4 * 0.001))
+    {
+    }
+
+    const SamplerValues& values;
+    const double sampleRate;
+    const int numOutputs;
+    const Long killFadeLength;  // for voices that are cut
+
+    PlayedControls controls;
+    ModulationMatrix modulation;
+    SamplerRandom random;
+
+    // Null when there is nothing to play; during a call of SamplerPlayer::process alone.
+    const CSamplerInst* instrument = nullptr;
+    const ZoneMatrix* matrix = nullptr;
+
+    std::array<uint8_t, 128> controllers {};
+    Long bendValue = 0;       // -8192 to 8191
+    Long bendCents = 0;
+    Long remoteTuneCents = 0;  // set by keys
+    Long holdState = 0;       // not 0: keys that are let go sound on
+    Long keySwitch = -1;      // the last key that chose groups
+    float expressionGain = 1;
+    float relativeVolumeGain = 1;
+
+    bool isMono() const { return values[kControlMonoMode] != kPoly; }
+    bool isLegato() const { return values[kControlMonoMode] == kLegato; }
+    Long framesOf(double milliseconds) const { return Long(milliseconds * sampleRate * 0.001); }
+};
+
+}  // namespace kxaudioengine

@@ -1,0 +1,80 @@
+#include "kxaudioengine/Sampler/Samples/RootKeyOfName.h"
+
+#include <cctype>
+#include <cstdlib>
+#include <string>
+
+namespace {
+
+constexpr int kMostNumbers = 16;
+constexpr size_t kMostDigits = 9;
+
+bool isDigit(char character) { return character >= '0' && character <= '9'; }
+
+// Semitones above C.
+std::optional<int> semitoneOf(char letter)
+{
+    switch (std::toupper(uint8_t(letter))) {
+    case 'C': return 0;
+    case 'D': return 2;
+    case 'E': return 4;
+    case 'F': return 5;
+    case 'G': return 7;
+    case 'A': return 9;
+    case 'B':
+    case 'H': return 11;
+    default: return std::nullopt;
+    }
+}
+
+// The key of the note that ends before an octave: "C", "C#", "#C", "C_" or "C ".
+std::optional<int> noteBefore(std::string_view text, int octave)
+{
+    int sharps = 0;
+    const bool isLetterNext = !text.empty() && semitoneOf(text.back());
+    if (!isLetterNext && !text.empty()) {
+        if (text.back() == '#')
+            sharps = 1;
+        else if (text.back() != '_' && text.back() != ' ')
+            return std::nullopt;
+        text.remove_suffix(1);
+    }
+    const auto semitone = text.empty() ? std::nullopt : semitoneOf(text.back());
+    if (!semitone)
+        return std::nullopt;
+    if (isLetterNext && text.size() > 1 && text[text.size() - 2] == '#')
+        sharps = 1;
+    const int key = 12 * (octave + 2) + *semitone + sharps;
+    return key >= 0 && key <= 127 ? std::optional(key) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<int> rootKeyOfName(std::string_view name, int position)
+{
+    std::optional<int> best;
+    size_t at = 0;
+    for (int numbers = 0; numbers < kMostNumbers; ++numbers) {
+        while (at < name.size() && !isDigit(name[at]))
+            ++at;
+        const auto start = at;
+        while (at < name.size() && isDigit(name[at]))
+            ++at;
+        if (start == at)
+            break;
+        if (at - start > kMostDigits)
+            continue;
+
+        const bool isNegative = start > 0 && name[start - 1] == '-';
+        const int magnitude = std::atoi(std::string(name.substr(start, at - start)).c_str());
+        const int number = isNegative ? -magnitude : magnitude;
+        const bool isOctave = at - start == 1 && number >= -2 && number <= 8;
+        const auto note = isOctave ? noteBefore(name.substr(0, start - isNegative), number) : std::nullopt;
+        const auto key = number >= 21 && number <= 127 ? std::optional(number) : note;
+        if (position > 0 && start == size_t(position) - 1)
+            return key;
+        if (position <= 0 && (note || !best))
+            best = note ? note : key;
+    }
+    return best;
+}

@@ -1,0 +1,98 @@
+#include "kxaudioengine/Sampler/Samples/SampleAudio.h"
+
+#include <cstring>
+
+#include "kxaudioengine/Engine/Disk/ReadAhead.h"
+#include "kxaudioengine/Sampler/Instrument/UniqueNumber.h"
+
+SampleAudio::SampleAudio(Long length, int channels, int bytesPerSample, NToFloatConverter converter)
+    : m_number(uniqueNumber()), m_length(length), m_channels(channels),
+      m_frameBytes(size_t(channels) * size_t(bytesPerSample)), m_converter(converter)
+{
+}
+
+std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int bytesPerSample,
+                                               NToFloatConverter converter)
+{
+    if (length < 0 || channels < 1 || channels > kNumChannelSlots || bytesPerSample < 1)
+        return nullptr;
+    std::shared_ptr<SampleAudio> audio(new SampleAudio(length, channels, bytesPerSample, converter));
+    audio->m_memory.reset(static_cast<uint8_t*>(std::calloc(size_t(length) + 2 * kMargin, audio->m_frameBytes)));
+    if (!audio->m_memory)
+        return nullptr;
+    // Silence is in the middle of unsigned bytes.
+    float zero = 0;
+    if (converter)
+        converter(&zero, audio->m_memory.get(), 1, nullptr);
+    if (zero != 0)
+        std::memset(audio->m_memory.get(), 0x80, audio->memorySize());
+    return audio;
+}
+
+std::shared_ptr<SampleAudio> SampleAudio::makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts)
+{
+    std::shared_ptr<SampleAudio> audio(
+        new SampleAudio(source->numFrames(), source->numChannels(), sizeof(float), nullptr));
+    audio->m_source = std::move(source);
+    audio->m_parts = std::move(parts);
+    return audio;
+}
+
+size_t SampleAudio::memorySize() const
+{
+    size_t size = m_source ? 0 : size_t(m_length + 2 * kMargin) * m_frameBytes;
+    for (const auto& part : m_parts)
+        size += part.samples.size() * sizeof(float);
+    return size;
+}
+
+const float* SampleAudio::inPart(int64_t first, Long& count) const
+{
+    for (const auto& part : m_parts) {
+        const int64_t offset = first - part.first;
+        if (offset < 0 || offset >= part.frames)
+            continue;
+        count = Long(std::min<int64_t>(count, part.frames - offset));
+        return part.samples.data() + offset * m_channels;
+    }
+    return nullptr;
+}
+
+const float* SampleAudio::GetAudioData(int channel, Long start, Long frames, TempCache& cache, bool reverse) const
+{
+    const auto first = reverse ? int64_t(start) - frames + 1 : start;
+    if (channel < 0 || channel >= m_channels || frames < 1 || first < -kMargin
+        || first + frames > int64_t(m_length) + kMargin || m_source)
+        return nullptr;
+    const auto* samples = floats() ? floats() + first * m_channels : convert(Long(first), frames, cache);
+    return samples ? samples + (start - first) * m_channels + channel : nullptr;
+}
+
+const float* SampleAudio::convert(Long first, Long frames, TempCache& cache) const
+{
+    if (frames > cache.capacity)
+        return nullptr;
+    const bool isThere
+        = cache.m_audio == m_number && first >= cache.m_first && first + frames <= cache.m_first + cache.m_count;
+    if (!isThere) {
+        const auto* packed = static_cast<const uint8_t*>(samples()) + first * int64_t(m_frameBytes);
+        m_converter(cache.m_samples.get(), packed, int64_t(frames) * m_channels, nullptr);
+        cache.m_audio = m_number;
+        cache.m_first = first;
+        cache.m_count = frames;
+    }
+    return cache.m_samples.get() + int64_t(first - cache.m_first) * m_channels;
+}
+
+Long SampleAudio::TouchMemory() const
+{
+    constexpr size_t kPage = 4096;
+    Long sum = 0;
+    for (size_t at = 0; m_memory && at < memorySize(); at += kPage)
+        sum += static_cast<const volatile uint8_t&>(m_memory[at]);
+    for (const auto& part : m_parts) {
+        for (size_t at = 0; at < part.samples.size(); at += kPage / sizeof(float))
+            sum += Long(static_cast<const volatile float&>(part.samples[at]));
+    }
+    return sum;
+}

@@ -1,0 +1,94 @@
+// Copying and moving sample files for the host, as when a project is to hold all that it needs.
+#include <algorithm>
+#include <filesystem>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
+#include "kxfiles/Source/CFileIO.h"
+#include "kxfiles/Source/CFileUtil.h"
+
+namespace {
+
+bool haveSameContents(const CFileRef& a, const CFileRef& b)
+{
+    CFileIO first(a, CFileIO::kReadOnly);
+    CFileIO second(b, CFileIO::kReadOnly);
+    const auto size = first.GetEOF();
+    if (!first.isOpen() || !second.isOpen() || size != second.GetEOF())
+        return false;
+    constexpr int64_t kBlock = 1 << 16;
+    std::vector<char> blockOfFirst(kBlock);
+    std::vector<char> blockOfSecond(kBlock);
+    for (int64_t at = 0; at < size; at += kBlock) {
+        const auto count = int32_t(std::min(kBlock, size - at));
+        const bool areRead = first.Read(blockOfFirst.data(), at, count) == kFileOk
+            && second.Read(blockOfSecond.data(), at, count) == kFileOk;
+        if (!areRead || !std::equal(blockOfFirst.begin(), blockOfFirst.begin() + count, blockOfSecond.begin()))
+            return false;
+    }
+    return true;
+}
+
+CFileRef folderOf(CFileRef file)
+{
+    file.SetToParent();
+    return file;
+}
+
+}  // namespace
+
+bool CSamplerFile::CopyMove(const CFileRef& folder, int& askAgain, bool copy, bool takeNew)
+{
+    CFileRef source;
+    if (!GetFileRef(source) || !source.Exists()) {
+        if (askAgain != 0)
+            askAgain = CMDPelionInterface::MDalert(kMsgSampleMissing, name());
+        return false;
+    }
+    CFileRef target = folder;
+    target.AddToPath(source);
+    if (target == source)
+        return true;
+
+    if (target.Exists()) {
+        static bool doTellOfTakenNames = true;
+        if (!haveSameContents(source, target)) {
+            if (doTellOfTakenNames)
+                doTellOfTakenNames = CMDPelionInterface::MDalert(kMsgSampleNameTaken, name()) == 1;
+            return false;
+        }
+        if (takeNew)
+            SetFileRef(target);
+        return true;
+    }
+
+    if (!copy) {
+        std::error_code error;
+        std::filesystem::rename(std::string(source), std::string(target), error);
+        if (!error) {
+            SetFileRef(target);
+            CFileUtilDeleteDirIfEmpty(folderOf(source), false);
+            return true;
+        }
+    }
+    auto status = CFileUtilCopyFile(&target, source);
+    if (status == kFileOk && copy && takeNew)
+        SetFileRef(target);
+    if (status == kFileOk && !copy)
+        status = replaceSource(source, target);
+    if (status != kFileOk)
+        CMDPelionInterface::CheckOSError(short(status));
+    return status == kFileOk;
+}
+
+// After a copy to another volume, takes the original away.
+Long CSamplerFile::replaceSource(const CFileRef& source, const CFileRef& target)
+{
+    const bool wasLocked = CFileUtilUnLock(source);
+    const Long status = CMDPelionInterface::DeleteSampleFile(source);
+    CFileUtilDeleteDirIfEmpty(folderOf(source), false);
+    SetFileRef(target);
+    if (wasLocked)
+        CFileUtilLock(target);
+    return status;
+}

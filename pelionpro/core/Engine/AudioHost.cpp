@@ -1,0 +1,357 @@
+#include "pelionpro/core/Engine/AudioHost.h"
+
+#include <algorithm>
+#include <cmath>
+#include <thread>
+#include <utility>
+
+#include "kxaudioengine/Engine/Devices/CoreAudioDriverList.h"
+#include "kxaudioengine/Engine/Devices/MDCoreAudioDriver.h"
+#include "kxaudioengine/Engine/Host/Selectors.h"
+#include "kxaudioengine/Engine/MD.h"
+#include "pelionpro/core/Engine/EngineAccess.h"
+#include "pelionpro/core/Engine/EngineMessages.h"
+#include "pelionpro/core/Engine/OwnNodes.h"
+#include "pelionpro/core/Engine/PnApogee.h"
+#include "pelionpro/core/Engine/PnAudio.h"
+#include "pelionpro/core/Files/EngineFiles.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "platform/audio/AudioDevices.h"
+#include "platform/audio/NullDevice.h"
+#include "platform/base/Clock.h"
+#include "platform/base/Log.h"
+#include "platform/base/Notices.h"
+#include "platform/base/Settings.h"
+
+namespace pelion {
+
+namespace {
+
+constexpr uint64_t kSecond = 1'000'000;
+constexpr uint64_t kLongSilence = 2 * kSecond;
+constexpr uint64_t kOverloadsWithin = 10 * kSecond;
+constexpr int kManyOverloads = 3;
+constexpr Long kSilentMeter = 1 << 20;  // 2 to the power of -11 of full scale
+// Half of what the engine can count before it has to begin anew.
+constexpr Long kLateTime = 0x7FFE0000 / 2;
+
+int preference(ESelector selector, int32_t latencyStep)
+{
+    switch (selector) {
+    case kPrefDecodeWhilePlaying:
+    case kPrefResetModulation:
+    case kPrefResetSustain:
+    case kPrefResetPitchBend:
+    case kPrefChainLookAhead:
+    case kPrefSilentFallback: return 1;
+    case kPrefSurroundOutput:
+    case kPrefSurroundInput: return -1;
+    case kPrefDeviceBlock: return latencyStep;
+    case kPrefNumInstruments: return 255;
+    case kPrefNumBuses: return 64;
+    case kPrefNumAuxes: return 255 + 3;  // the last are the audition's, the tuner's and the metronome's
+    case kPrefNumSends: return 8;
+    default: return 0;
+    }
+}
+
+std::string nameForEngine(const std::string& driver) { return driver == "None" ? std::string() : driver; }
+
+}  // namespace
+
+AudioHost::AudioHost(Client client) : m_client(std::move(client))
+{
+    m_preferences.rampMilliseconds = 10;
+    installAnswers();
+}
+
+AudioHost::~AudioHost() { end(); }
+
+void AudioHost::installAnswers()
+{
+    using Configuration = CMDConfiguration;
+    using Host = CMDPelionInterface;
+    for (const auto feature : { kFeatureSeparateInputDevice, kFeatureStreamSleep, kFeatureReducedEngine })
+        Configuration::SelectFeature(feature, true);
+    for (const auto feature : { kFeatureSurround, kFeatureLowLatencyMode, kFeatureDSPHost32, kFeatureDSPHost4 })
+        Configuration::SelectFeature(feature, false);
+    Configuration::SetGetIntPreferenceCB(
+        [this](ESelector selector, int) { return preference(selector, m_choice.latencyStep); });
+    Configuration::SetGetStringPreferenceCB([this](ESelector selector, int side) {
+        return selector == kPrefDeviceName && (side == 0 || side == 1) ? m_names[size_t(side)].c_str() : nullptr;
+    });
+    Configuration::SetGetMDPreferenceCB([this](ESelector, int) { return &m_preferences; });
+    Configuration::SetStoreDeviceNameCB(
+        [this](int side, const std::string& name) { m_names[size_t(side & 1)] = name; });
+
+    installFileAnswers();
+    // Changes act at once, as there is no time line for them.
+    Host::SetAutomationSamplePositionCB([] { return -1; });
+    Host::SetGetProcessLookAHeadCB([] { return 0; });
+    Host::SetGetVirtualInstrumentPrimeDeviceCB([] { return 1; });
+    Host::SetGetAudioDeviceNameCB([this](int side) { return m_names[size_t(side & 1)]; });
+    // From here on come calls from within the engine's own operations: what they ask for has to wait.
+    Host::SetLaunchAudioDeviceCB([this](int) {
+        m_wantsRelaunch = true;
+        return short(0);
+    });
+    Host::SetMDalertCB([this](EMsgID message, const MessageArgument& first, const MessageArgument& second) {
+        // The thread that loads instruments has messages, too.
+        if (message == kMsgNewDevice)
+            m_hasNewDevices = true;
+        return answerEngineMessage(message, first, second);
+    });
+    Host::SetApogeeDeviceFoundCB(
+        [](eApogeeDeviceID model, const std::string&) { apogeeDeviceFound(apogee::Model(model)); });
+    Host::SetSendApogeeSettingsCB([](eApogeeDeviceID) { sendApogeeSettings(); });
+    Host::SetMDalmmessCB([this](EAlmMsgID message) {
+        if (message == kAlmOverload)
+            ++m_numOverloads;
+        else if (message == kAlmDevices || message == kAlmNames || message == kAlmInputs)
+            m_hasNewDevices = true;
+    });
+}
+
+// ---- Life ----------------------------------------------------------------------------------------------------------
+
+int32_t AudioHost::start(const Choice& choice)
+{
+    if (!AudioDevices::current()) {
+        logText("There are no audio devices.");
+        return kNoDevice;
+    }
+    m_choice = choice;
+    m_hasAdvised = false;
+    if (settings::value("SmallDiscBuffer").isNone())
+        settings::setValue("SmallDiscBuffer", true);
+    ScanCoreAudioDrivers();
+    m_names = { nameForEngine(choice.drivers[0]), nameForEngine(choice.drivers[1]) };
+    int32_t error = launch();
+    if (error != 0) {
+        logMessage("The audio device \"%s\" fails (%d).", m_names[0].c_str(), error);
+        m_names = { AudioDevices::current()->nullDevice().name(), std::string() };
+        error = launch();
+    }
+    return error;
+}
+
+int32_t AudioHost::launch()
+{
+    OwnNode::install();
+    m_preferences.options = m_choice.hasSafetyBuffer ? 1 : 0;
+    m_engine = MDCoreAudioNewDriver();
+    if (const Long error = m_engine->Init(1, false)) {
+        m_engine->DisposeDriver();
+        m_engine = nullptr;
+        return error;
+    }
+    m_engine->DrvSetInfo(kDrvStereoStreams, 1);
+    for (short output = 0; output < m_engine->DrvGetInfo(kDrvNumOutputs); ++output)
+        m_engine->SetStreamVolume(kOutputStream, output, kUnityLevel, kUnityLevel);
+    if (const auto rate = Long(m_choice.sampleRate); rate > 0 && rate != m_engine->GetSampleRate())
+        m_engine->SetSampleRate(rate);
+    m_channels = channelsOfDevices();
+    m_wantsRelaunch = false;
+    m_position = 0;
+    m_lastSound = microsecondsNow();
+    m_client.didStart();
+    m_engine->SetInputMonitoring(1);
+    engineAccess::publish(m_engine);
+    return 0;
+}
+
+void AudioHost::end()
+{
+    if (!m_engine)
+        return;
+    engineAccess::publish(nullptr);
+    m_client.willStop();
+    m_engine->SetInputMonitoring(0);
+    m_engine->Exit();
+    std::exchange(m_engine, nullptr)->DisposeDriver();
+}
+
+void AudioHost::stop() { end(); }
+
+bool AudioHost::isHanging() const
+{
+    auto* engine = dynamic_cast<MD*>(m_engine);
+    return engine && !engine->parts().plan.waitForPlayers();
+}
+
+void AudioHost::setLatency(int32_t latencyStep, bool hasSafetyBuffer)
+{
+    m_choice.latencyStep = latencyStep;
+    m_choice.hasSafetyBuffer = hasSafetyBuffer;
+}
+
+void AudioHost::restart(const Choice& choice)
+{
+    if (isHanging())
+        return;
+    notices::post(audioDriverWillChangeNotification);
+    if (std::exchange(m_requestsBlock, false))
+        requestBlockOf(choice);
+    // Alerts about plug-ins wait until nobody waits for them.
+    auto& isIdling = PnRuntime::shared().isIdling;
+    const bool wasIdling = std::exchange(isIdling, true);
+    {
+        const MidiLock lock;
+        end();
+        start(choice);
+    }
+    isIdling = wasIdling;
+    if (!isIdling)
+        showPostponedAlerts();
+    notices::post(audioDriverChangeNotification);
+}
+
+void AudioHost::requestBlockOf(const Choice& choice)
+{
+    const int driver = FindCoreAudioDriver(nameForEngine(choice.drivers[0]).c_str(), AudioSide::Output);
+    const auto device = AudioDevices::current()->find(GetCoreAudioDriverAudioDeviceID(driver, AudioSide::Output));
+    const int32_t step = std::clamp(choice.latencyStep, -9, 3);
+    const auto frames = uint32_t(step < 0 ? 512 >> -step : 512 << step);
+    const auto hasBlock = [&] { return device->blockSizes().contains(frames); };
+    if (!device || hasBlock() || !device->requestBlockSize(frames))
+        return;
+    // The server tells about it on a thread of its own.
+    for (const uint64_t start = microsecondsNow(); !hasBlock() && microsecondsNow() < start + kSecond;)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+}
+
+// ---- Idle ----------------------------------------------------------------------------------------------------------
+
+void AudioHost::idle()
+{
+    if (!m_engine)
+        return;
+    const Long error = m_engine->Idle();
+    m_engine->GetActMeters(0);
+    watchSilence();
+
+    const bool devicesCame = std::exchange(m_hasNewDevices, false);
+    const bool isSilent = microsecondsNow() - m_lastSound > kLongSilence;
+    if (m_wantsRelaunch || error == kDeviceChanged || (devicesCame && wantedDriverIsBack())
+        || (isSilent && hasOtherFormat())) {
+        restart(Choice(m_choice));
+        m_hasNews = true;
+    }
+    m_hasNews = m_hasNews || devicesCame;
+    if (m_hasNews && isWanted(AudioSide::Output) && isWanted(AudioSide::Input)) {
+        // The program keeps what it finds as the user's choice: so not while others stand in.
+        m_hasNews = false;
+        m_client.devicesChanged();
+    }
+    if (m_engine)
+        watchTime();
+    watchOverload();
+}
+
+void AudioHost::watchSilence()
+{
+    const Long outputs = m_engine->DrvGetInfo(kDrvNumOutputs);
+    for (short output = 0; output < outputs; ++output) {
+        if (uint32_t(m_engine->GetMeter(kOutputStream, output, 0)) > uint32_t(kSilentMeter))
+            m_lastSound = microsecondsNow();
+    }
+}
+
+void AudioHost::watchTime()
+{
+    if (m_engine->DrvGetInfo(kDrvPosition) > kLateTime && microsecondsNow() - m_lastSound > kLongSilence) {
+        m_engine->SetInputMonitoring(0);
+        m_engine->SetInputMonitoring(1);
+    }
+    // It also begins anew by itself, when it has lost its place.
+    const Long position = m_engine->DrvGetInfo(kDrvPosition);
+    if (position < std::exchange(m_position, position)) {
+        m_client.didReset();
+        notices::post(audioEngineResetNotification);
+    }
+}
+
+void AudioHost::watchPlugIns()
+{
+    constexpr uint64_t interval = 2 * kSecond;
+    const uint64_t now = microsecondsNow();
+    if (now - m_lastCheck < interval)
+        return;
+    m_lastCheck = now;
+    // A plug-in that can be left out has been by the second time.
+    m_numHangs = isHanging() ? m_numHangs + 1 : 0;
+    if (m_numHangs == 2)
+        showAlert("A plug-in does not respond, which stops all sound. Save your concert and start the program again.");
+}
+
+// Drop-outs now and then are the machine's; many of them are the setting's.
+void AudioHost::watchOverload()
+{
+    if (m_numOverloads == 0)
+        return;
+    const uint64_t now = microsecondsNow();
+    if (now - m_firstOverload > kOverloadsWithin) {
+        m_firstOverload = now;
+        m_numOverloads = 1;
+    } else if (m_numOverloads >= kManyOverloads && !std::exchange(m_hasAdvised, true)) {
+        notices::post(audioEngineResetNotification);
+    }
+}
+
+// ---- Devices -------------------------------------------------------------------------------------------------------
+
+std::array<uint32_t, 2> AudioHost::channelsOfDevices() const
+{
+    const auto channelsOf = [this](short selector, AudioSide side) {
+        const auto device = AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(selector)));
+        const auto format = device ? device->format(side) : std::nullopt;
+        return format ? format->channels : 0;
+    };
+    return { channelsOf(kDrvOutputDevice, AudioSide::Output), channelsOf(kDrvInputDevice, AudioSide::Input) };
+}
+
+// Where another program sets the block, it may have changed: until it suits again, sound comes later than it need.
+bool AudioHost::hasOtherFormat() const
+{
+    const auto deviceOf = [this](short selector) {
+        return AudioDevices::current()->find(AudioDeviceId(m_engine->DrvGetInfo(selector)));
+    };
+    const auto output = deviceOf(kDrvOutputDevice);
+    const auto input = deviceOf(kDrvInputDevice);
+    if (!output || !output->isAlive() || (input && !input->isAlive()))
+        return false;
+    if (channelsOfDevices() != m_channels)
+        return true;
+    auto frames = uint32_t(m_engine->DrvGetInfo(kDrvBlockWanted));
+    if (input && input != output)
+        frames = input->blockSizes().clamp(frames);
+    return Long(output->blockSizes().clamp(frames)) != m_engine->DrvGetInfo(kDrvDeviceBlock);
+}
+
+bool AudioHost::wantedDriverIsBack() const
+{
+    return std::ranges::any_of(std::array { AudioSide::Output, AudioSide::Input }, [this](AudioSide side) {
+        const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
+        return !name.empty() && FindCoreAudioDriver(name.c_str(), side) >= 0 && !isWanted(side);
+    });
+}
+
+int AudioHost::activeDriver(AudioSide side) const
+{
+    const short selector = side == AudioSide::Output ? kDrvOutputDevice : kDrvInputDevice;
+    const auto device = m_engine ? AudioDeviceId(m_engine->DrvGetInfo(selector)) : 0;
+    for (int i = 0; device != 0 && GetCoreAudioDriverInfo(i, side); ++i) {
+        if (GetCoreAudioDriverAudioDeviceID(i, side) == device)
+            return i;
+    }
+    return -1;
+}
+
+bool AudioHost::isWanted(AudioSide side) const
+{
+    const auto name = nameForEngine(m_choice.drivers[size_t(side)]);
+    return activeDriver(side) == (name.empty() ? -1 : FindCoreAudioDriver(name.c_str(), side));
+}
+
+}  // namespace pelion

@@ -1,0 +1,85 @@
+#include "pelionpro/core/Engine/EngineMessages.h"
+
+#include <algorithm>
+#include <array>
+
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "platform/base/HandoffQueue.h"
+
+namespace pelion {
+
+namespace {
+
+struct Message {
+    EMsgID id;
+    const char* text;
+};
+constexpr std::array kMessages = std::to_array<Message>({
+    { kMsgDiskFails, "The disk reports the error %@." },
+    { kMsgPlugInHangs, "The plug-in \"%@\" does not answer. It has been switched off." },
+    { kMsgSampleMissing, "The sample \"%@\" was not found." },
+    { kMsgSampleNameTaken, "There is already another sample called \"%@\"." },
+    { kMsgNoMemoryForZones, "There is not enough memory for the zones of \"%@\"." },
+    { kMsgNoMemoryForSamples, "There is not enough memory for all samples of \"%@\"." },
+    { kMsgInstrumentTooNew, "\"%@\" was made by a newer version and may not be complete." },
+    { kMsgSampleFails, "Instrument \"%@\": samples could not be loaded: %@" },
+    { kMsgFileFails, "The file \"%@\" cannot be read from the disk as it plays. It stays silent." },
+    { kMsgDiskSlow, "The disk is too slow for all that plays from it. Some of it was silent." },
+    { kMsgInstrumentMissing, "The instrument \"%@\" was not found." },
+    { kMsgSoundFileFails, "The audio file \"%@\" cannot be read. It is silent until it is there again." },
+    { kMsgLoopNotSaved, "The recorded loop could not be saved. Make room on the disk, and save again." },
+});
+
+struct WaitingMessage {
+    EMsgID id {};
+    std::string first;
+    std::string second;
+};
+HandoffQueue<WaitingMessage>& waitingMessages()
+{
+    static auto& instance = *new HandoffQueue<WaitingMessage>(15);
+    return instance;
+}
+
+std::string textOf(const MessageArgument& argument)
+{
+    if (const auto* text = std::get_if<std::string>(&argument))
+        return *text;
+    const auto* number = std::get_if<Long>(&argument);
+    return number ? std::to_string(*number) : std::string();
+}
+
+}  // namespace
+
+int answerEngineMessage(EMsgID message, const MessageArgument& first, const MessageArgument& second)
+{
+    constexpr int yes = 2;
+    auto& runtime = PnRuntime::shared();
+    if (!runtime.isMainThread()) {
+        waitingMessages().add({ message, textOf(first), textOf(second) });
+        return 0;
+    }
+    if (message == kMsgInstrumentMissing && runtime.instruments.isExpected(textOf(first)))
+        return 0;
+    switch (message) {
+    case kMsgDeviceLost: return 2;  // take one that is there
+    case kMsgStoreDefaults:
+        return showAlert("Replace the settings that are stored in the instrument?", {}, "Cancel", "Replace") ? yes : 0;
+    case kMsgDeleteDefaults:
+        return showAlert("Delete the settings that are stored in the instrument?", {}, "Cancel", "Delete") ? yes : 0;
+    default: break;
+    }
+    const auto found = std::ranges::find(kMessages, message, &Message::id);
+    if (found != kMessages.end())
+        showAlert(found->text, { textOf(first), textOf(second) });
+    return 0;
+}
+
+void showWaitingMessages()
+{
+    while (const auto message = waitingMessages().take())
+        answerEngineMessage(message->id, message->first, message->second);
+}
+
+}  // namespace pelion

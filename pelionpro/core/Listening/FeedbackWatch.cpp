@@ -1,0 +1,34 @@
+#include "pelionpro/core/Listening/FeedbackWatch.h"
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "pelionpro/core/Listening/ListeningThread.h"
+#include "pelionpro/core/Listening/TapNode.h"
+
+namespace pelion {
+
+FeedbackWatch::FeedbackWatch(CDriver& engine, short stream, int32_t numChannels)
+    : m_engine(engine),
+      m_stream(stream),
+      m_node(static_cast<TapNode*>(OwnNode::make(engine, OwnNode::Tap, numChannels))),
+      m_samples(FeedbackDetector::kNumSamples)
+{
+    if (!m_node)
+        return;
+    constexpr short last = 255;  // behind the plug-ins of the input
+    m_engine.InsertPlug(m_node, kInputStream, m_stream, last);
+    ListeningThread::shared().add(this, [this] {
+        if (m_node->copyLatest(m_samples) && m_detector.hear(m_samples))
+            m_hasFeedback = true;
+    });
+}
+
+FeedbackWatch::~FeedbackWatch()
+{
+    if (!m_node)
+        return;
+    ListeningThread::shared().remove(this);
+    m_engine.RemovePlug(m_node, kInputStream, m_stream);
+    m_engine.DisposePlug(m_node);
+}
+
+}  // namespace pelion

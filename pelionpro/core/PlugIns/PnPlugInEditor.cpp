@@ -1,0 +1,232 @@
+#include "pelionpro/core/PlugIns/PnPlugInEditor.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PlugIns/SlotEditing.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/Folders.h"
+#include "platform/base/Notices.h"
+
+using namespace pelion;
+using std::filesystem::path;
+
+namespace {
+
+constexpr const char* kInstrumentExtension = ".ovt";
+
+PlugInSlot* slotAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const Strip* strip = document ? document->find(instance) : nullptr;
+    return strip && slot >= 0 && slot < kPnNumSlots ? strip->slots[size_t(slot)].get() : nullptr;
+}
+
+path supportFolder(Domain domain) { return applicationSupportFolder(domain) / "Pelion"; }
+
+path instrumentFolder(const path& support, const PnPlugInRecord& sampler)
+{
+    const path all = support / "Sampler/Sampler Instruments";
+    return sampler.isForCategory ? all / sampler.menuName : all;
+}
+
+// Zones with one root key share their range.
+void spreadOverKeys(std::vector<CSamplerZone*> zones)
+{
+    for (CSamplerZone* zone : zones) {
+        auto& own = zone->data;
+        own.keyLow = 0;
+        own.keyHigh = 127;
+        for (const CSamplerZone* other : zones) {
+            const auto halfway = int8_t((own.rootKey + other->data.rootKey) / 2);
+            if (other->data.rootKey > own.rootKey)
+                own.keyHigh = std::min(own.keyHigh, halfway);
+            else if (other->data.rootKey < own.rootKey)
+                own.keyLow = std::max(own.keyLow, int8_t(halfway + 1));
+        }
+    }
+}
+
+// After the files' folder, or after a single file.
+std::string instrumentNameFor(const std::vector<std::string>& audioFiles)
+{
+    const path first = audioFiles.front();
+    const std::string name = audioFiles.size() == 1 ? first.stem() : first.parent_path().filename();
+    return name.empty() || name.starts_with('.') ? "Instrument" : name;
+}
+
+path unusedPath(const path& folder, const std::string& name)
+{
+    path file = folder / (name + kInstrumentExtension);
+    std::error_code error;
+    for (int number = 2; exists(symlink_status(file, error)); ++number)
+        file = folder / (name + " " + std::to_string(number) + kInstrumentExtension);
+    return file;
+}
+
+}  // namespace
+
+KxDSPEditor* PnPlugInEditor(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found && found->editing() ? &found->editing()->editor() : nullptr;
+}
+
+void PnPlugInCloseEditor(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    if (const PlugInSlot* found = slotAt(document, instance, slot); found && found->editing())
+        found->editing()->closeEditor();
+}
+
+// ---- Plug-ins of other makers
+
+namespace {
+
+AudioUnitNode* audioUnitAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? dynamic_cast<AudioUnitNode*>(found->plugIn()) : nullptr;
+}
+
+SlotEditing* editingAt(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? found->editing() : nullptr;
+}
+
+}  // namespace
+
+bool PnPlugInHasOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const auto* node = audioUnitAt(document, instance, slot);
+    return node && node->about().hasOwnWindow;
+}
+
+bool PnPlugInOpenOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot, uintptr_t parent,
+    std::function<void(int width, int height)> resize)
+{
+    auto* editing = editingAt(document, instance, slot);
+    return editing && editing->openWindow(parent, std::move(resize));
+}
+
+bool PnPlugInIdleOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    auto* editing = editingAt(document, instance, slot);
+    return editing && editing->idleWindow();
+}
+
+void PnPlugInCloseOwnWindow(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    auto* editing = editingAt(document, instance, slot);
+    if (editing && editing->closeWindow())
+        notices::post(plugInSettingLoadedNotification, document, {instance, slot});
+}
+
+std::vector<PnPlugInFile> PnPlugInFiles(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    std::vector<PnPlugInFile> files;
+    if (const auto* node = audioUnitAt(document, instance, slot)) {
+        for (auto& path : node->playedFiles())
+            files.push_back({node->about().files[files.size()].name, std::move(path), false});
+    }
+    if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles()) {
+        const auto played = PnPlugInUsedFiles(document, instance, slot);
+        files.push_back({"Audio File", played.empty() ? std::string() : played.front(), true});
+    }
+    return files;
+}
+
+bool PnPlugInSetFile(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, const std::string& path)
+{
+    if (const auto* found = slotAt(document, instance, slot); found && found->takesAudioFiles())
+        return index == 0 && PnPlugInLoadFile(document, instance, slot, path) == 0;
+    auto* node = audioUnitAt(document, instance, slot);
+    if (!node || index < 0 || !node->playFile(size_t(index), path))
+        return false;
+    document->knownFiles.others.insert(path);
+    return true;
+}
+
+std::string PnPlugInWindowTitle(PNDOCUMENT document, int32_t instance)
+{
+    return document && document->callbacks.pluginWindowTitle ? document->callbacks.pluginWindowTitle(instance) : "";
+}
+
+std::string PnPlugInUserSettingPath(PNDOCUMENT document, int32_t instance, int32_t slot, const std::string& name)
+{
+    const auto insert = PnInsertGet(document, instance, slot);
+    const auto* record = insert ? PnPlugInRecordAt(insert->plugIn) : nullptr;
+    if (!record || name.empty() || name.starts_with('.') || name.find_first_of({"/\0", 2}) != std::string::npos)
+        return {};
+    const path folder = PnPlugInSettingFolder(insert->plugIn, true);
+    std::error_code error;
+    create_directories(folder, error);
+    return folder / (name + "." + PnPlugInSettingExtension(insert->plugIn));
+}
+
+// ---- Samplers
+
+bool PnPlugInTakesInstruments(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found && found->takesInstruments();
+}
+
+std::string PnPlugInInstrumentPath(PNDOCUMENT document, int32_t instance, int32_t slot)
+{
+    const PlugInSlot* found = slotAt(document, instance, slot);
+    return found ? found->instrumentPath() : "";
+}
+
+bool PnSamplerInstrumentsAreArriving() { return PnRuntime::shared().instruments.areArriving(); }
+
+std::vector<std::string> PnSamplerInstrumentPaths(int32_t plugIn)
+{
+    std::vector<std::string> paths;
+    const auto* record = PnPlugInRecordAt(plugIn);
+    if (!record)
+        return paths;
+    for (const path& support : {supportFolder(Domain::User), supportFolder(Domain::Machine), resourceFolder()}) {
+        std::error_code error;
+        std::filesystem::recursive_directory_iterator entry(
+            instrumentFolder(support, *record), std::filesystem::directory_options::skip_permission_denied, error);
+        for (std::error_code ignored; !error && entry != end(entry); entry.increment(error)) {
+            if (entry->path().extension() == kInstrumentExtension && entry->is_regular_file(ignored))
+                paths.push_back(entry->path());
+        }
+    }
+    std::ranges::stable_sort(paths, {}, [](const path& file) { return file.stem(); });
+    return paths;
+}
+
+PnNewInstrument PnSamplerMakeInstrument(int32_t plugIn, const std::vector<std::string>& audioFiles)
+{
+    PnNewInstrument result;
+    CSamplerInst instrument(false);
+    std::vector<CSamplerZone*> zones;
+    for (const auto& audioFile : audioFiles) {
+        const CFileRef file(audioFile.c_str());
+        auto sample = std::make_unique<CSamplerFile>(&file);
+        auto zone = std::make_unique<CSamplerZone>(instrument.GetNextIndex(kSamplerZone));
+        if (!sample->SearchInstrument(zone->data, false, false) || sample->data.length <= 0) {
+            result.unreadableFiles.push_back(audioFile);
+            continue;
+        }
+        zone->file = instrument.AddObject(std::move(sample));
+        zones.push_back(instrument.AddObject(std::move(zone)));
+    }
+    const auto* record = PnPlugInRecordAt(plugIn);
+    if (zones.empty() || !record)
+        return result;
+    spreadOverKeys(zones);
+
+    const path folder = instrumentFolder(supportFolder(Domain::User), *record);
+    std::error_code error;
+    create_directories(folder, error);
+    const path target = unusedPath(folder, instrumentNameFor(audioFiles));
+    instrument.setName(target.stem().string());
+    if (const CFileRef file(target.c_str()); instrument.Save(&file) == 0)
+        result.path = target;
+    return result;
+}

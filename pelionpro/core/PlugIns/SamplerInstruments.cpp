@@ -1,0 +1,208 @@
+#include "pelionpro/core/PlugIns/SamplerInstruments.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/Files/ProjectFolder.h"
+#include "pelionpro/core/PlugIns/PnPlugIn.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+#include "platform/base/MovedFiles.h"
+#include "platform/base/Notices.h"
+
+namespace pelion {
+
+namespace {
+
+// What this thread loads; null on all threads but one.
+thread_local const CSamplerInst* s_loading = nullptr;
+
+}  // namespace
+
+SamplerInstruments::SamplerInstruments()
+{
+    static SamplerPreferences preferences;
+    CMDPelionInterface::SetMDSamplerPrefs(&preferences);
+    CMDPelionInterface::SetMDSamplerInstManager(this);
+}
+
+SamplerInstruments::~SamplerInstruments() { stopLoading(); }
+
+// ---- Opening -------------------------------------------------------------------------------------------------------
+
+void SamplerInstruments::open(const std::string& path)
+{
+    if (indexOf(path) || std::ranges::find(m_onTheirWay, path) != m_onTheirWay.end())
+        return;
+    m_onTheirWay.push_back(path);
+    m_wanted.add(path);
+    if (!m_thread.joinable())
+        m_thread = std::thread([this] { run(); });
+    m_wake.post();
+}
+
+void SamplerInstruments::stopLoading()
+{
+    if (!m_thread.joinable())
+        return;
+    m_ends = true;
+    m_wake.post();
+    m_thread.join();
+    m_ends = false;
+    while (m_wanted.take() || m_loaded.take()) {
+    }
+    m_onTheirWay.clear();
+}
+
+std::shared_ptr<void> SamplerInstruments::keep(const std::vector<std::string>& paths)
+{
+    if (paths.empty())
+        return nullptr;
+    auto files = std::make_shared<std::vector<std::string>>();
+    for (const auto& path : paths)
+        files->emplace_back(CFileRef(path.c_str()));
+    m_kept.insert(files->begin(), files->end());
+    return std::shared_ptr<void>(files.get(), [this, files](void*) {
+        for (const auto& file : *files)
+            m_kept.erase(m_kept.find(file));
+    });
+}
+
+std::optional<Long> SamplerInstruments::indexOf(const std::string& path)
+{
+    // An instrument knows its file by the path that symbolic links lead to.
+    const std::string file(CFileRef(presentPath(path).c_str()));
+    for (Long index = 0; auto* instrument = GetInstrumentAt(index); ++index) {
+        if (presentPath(std::string(instrument->file())) == file)
+            return index;
+    }
+    return std::nullopt;
+}
+
+bool SamplerInstruments::isExpected(const std::string& name) const
+{
+    return std::ranges::any_of(
+        m_onTheirWay, [&](const auto& path) { return std::filesystem::path(path).filename().string() == name; });
+}
+
+std::optional<std::string> SamplerInstruments::pathPlayedBy(CPlugIn& plugIn)
+{
+    auto* sampler = dynamic_cast<MDSampler*>(&plugIn);
+    if (!sampler)
+        return std::nullopt;
+    const auto* played = GetInstrumentAt(sampler->MDSampler::GetControlValue(kControlInstrument) - 1);
+    return played && played->file().IsValid() ? std::optional(presentPath(std::string(played->file())))
+                                                : std::nullopt;
+}
+
+void SamplerInstruments::idle(const std::function<void(const std::string& path)>& came)
+{
+    while (auto loaded = m_loaded.take()) {
+        std::erase(m_onTheirWay, loaded->path);
+        if (loaded->isReady && !indexOf(loaded->path)) {
+            RegisterInstrument(loaded->instrument.get());
+            m_open.push_back(std::move(loaded->instrument));
+            MDSampler::UpdateNumInstruments();
+        }
+        m_areArriving = true;
+        came(loaded->path);
+        m_areArriving = false;
+    }
+    std::erase_if(m_open, [this](const auto& instrument) {
+        return MDSampler::IsInstrumentInUse(instrument.get()) == 0 && !m_kept.contains(std::string(instrument->file()));
+    });
+}
+
+// ---- The loading thread --------------------------------------------------------------------------------------------
+
+void SamplerInstruments::run()
+{
+    while (true) {
+        m_wake.wait();
+        if (m_ends)
+            return;
+        if (const auto path = m_wanted.take())
+            m_loaded.add(load(*path));
+    }
+}
+
+LoadedInstrument SamplerInstruments::load(const std::string& path)
+{
+    LoadedInstrument loaded { path, std::make_unique<CSamplerInst>(false), false };
+    s_loading = loaded.instrument.get();
+    const auto present = presentPath(path);
+    const CFileRef samples(ProjectFolder::samplesOf(present).c_str());
+    if (loaded.instrument->Load(CFileRef(present.c_str()), samples.IsValid() ? &samples : nullptr) == 0) {
+        loaded.isReady = loaded.instrument->IncRefCount(true);
+        loaded.instrument->hasOwnUse = loaded.isReady;
+    }
+    s_loading = nullptr;
+    return loaded;
+}
+
+void* SamplerInstruments::BeginLoadProgress(Long fileCount, const std::string& instrument)
+{
+    const std::lock_guard lock(m_progressMutex);
+    m_loadingName = instrument;
+    m_numFiles = fileCount;
+    m_numFilesDone = 0;
+    return this;
+}
+
+void SamplerInstruments::SetLoadProgressValue(void*, Long index) { m_numFilesDone = index; }
+
+bool SamplerInstruments::IsLoadCancelled(void*) { return m_ends; }
+
+bool SamplerInstruments::RelocateFile(CSamplerFile* file)
+{
+    return s_loading ? relocate(*s_loading, *file) : SamplerInstList::RelocateFile(file);
+}
+
+bool SamplerInstruments::RelocateFileInFolder(CSamplerFile* file, const CFileRef& folder)
+{
+    const auto name = std::filesystem::path(file->storedFolder()).filename().string();
+    const bool isName = !name.empty() && name != "." && name != "..";
+    return isName && SamplerInstList::RelocateFileInFolder(file, CFileRef(folder.GetPath(), name.c_str()));
+}
+
+// Other threads read instruments that are not listed.
+void SamplerInstruments::UnregisterInstrument(CSamplerInst* instrument)
+{
+    if (PnRuntime::shared().isMainThread())
+        SamplerInstList::UnregisterInstrument(instrument);
+}
+
+SamplerInstruments::Progress SamplerInstruments::progress() const
+{
+    const std::lock_guard lock(m_progressMutex);
+    const Long count = m_numFiles;
+    return { m_onTheirWay.size(), m_loadingName, count > 0 ? double(m_numFilesDone) / count : 0.0 };
+}
+
+// Instruments of one name may lie in several folders.
+bool SamplerInstruments::FindInstrumentIndex(const std::string& name, Long hint, Long& index)
+{
+    const auto known = restoredPath && !restoredPath->empty() ? indexOf(*restoredPath) : std::nullopt;
+    if (!known)
+        return SamplerInstList::FindInstrumentIndex(name, hint, index);
+    index = *known;
+    return true;
+}
+
+// ---- Changes -------------------------------------------------------------------------------------------------------
+
+void SamplerInstruments::InstrumentSwitched(CSamplerInst*, CSamplerInst*, MDSampler* sampler)
+{
+    if (restoredPath)
+        return;
+    for (const PnProject* project : PnRuntime::shared().projects) {
+        for (const auto& [instance, strip] : project->strips()) {
+            if (strip->plugIn(0) == sampler)
+                notices::post(OVTInstrumentChangedNotification, project, { instance, 0 });
+        }
+    }
+}
+
+}  // namespace pelion

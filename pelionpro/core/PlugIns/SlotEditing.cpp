@@ -1,0 +1,188 @@
+#include "pelionpro/core/PlugIns/SlotEditing.h"
+
+#include <algorithm>
+#include <map>
+#include <utility>
+
+#include "frameworks/KxAudioUnitSupport/OwnWindow.h"
+#include "frameworks/KxDSP/CHost.h"
+#include "frameworks/KxDSP/KxDSPEditor.h"
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/Host/HostText.h"
+#include "pelionpro/core/PlugIns/AudioUnitNode.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+
+namespace pelion {
+
+namespace {
+
+struct Report {
+    uint64_t serialNumber = 0;
+    Long control = 0;
+    Long value = 0;
+    Long hint = 0;
+};
+
+HandoffQueue<Report>& reports()
+{
+    static auto& instance = *new HandoffQueue<Report>(1023);
+    return instance;
+}
+
+uint64_t s_lastSerialNumber = 0;
+
+// A report of this file's own: the plug-in has gone.
+constexpr Long kIsGone = -1;
+
+// The strips with plug-ins that hold the metronome.
+struct Holder {
+    PnProject* project = nullptr;
+    int32_t instance = 0;
+};
+std::map<uint64_t, Holder>& holders()
+{
+    static auto& instance = *new std::map<uint64_t, Holder>;
+    return instance;
+}
+
+void letGoOfMetronome(uint64_t serialNumber)
+{
+    const auto found = holders().extract(serialNumber);
+    if (found && std::ranges::count(PnRuntime::shared().projects, found.mapped().project) > 0)
+        PnPlugInDidChangeParameter(found.mapped().project,
+            {found.mapped().instance, -1, HostRequest::ReleaseMetronome, 0, PnParameterChange::Moved});
+}
+
+}  // namespace
+
+class SlotEditing::PlainEditor : public KxDSPEditor {
+public:
+    explicit PlainEditor(SlotEditing& owner) : m_owner(owner), m_plugIn(owner.m_plugIn) {}
+
+    Long limit(Long control) override { return m_plugIn.GetControlValueLimit(short(control)); }
+    Long position(Long control) override { return m_plugIn.GetControlValue(short(control)); }
+    Long defaultPosition(Long control) override { return std::max(m_plugIn.GetControlValueDefault(short(control)), 0); }
+    std::string text(Long control, Long position) override
+    {
+        return textWrittenBy(
+            [&](short size, char* text) { m_plugIn.GetControlValueString(short(control), position, size, text); });
+    }
+    std::optional<Long> positionOfText(Long control, const std::string& text) override
+    {
+        Long value = 0;
+        return m_plugIn.GetControlValueFromString(short(control), text, value) == 0 ? std::optional(value)
+                                                                                    : std::nullopt;
+    }
+    void move(Long control, Long position) override
+    {
+        if (m_plugIn.SetControlValue(short(control), position) == 0)
+            report(&m_owner, control, TAutoCallbackHint(AutomationHint::UserMoved));
+    }
+
+private:
+    SlotEditing& m_owner;
+    CPlugIn& m_plugIn;
+};
+
+SlotEditing::SlotEditing(CPlugIn& plugIn) : m_plugIn(plugIn), m_serialNumber(++s_lastSerialNumber)
+{
+    reports();  // is made now, and not by a thread that plays
+    plugIn.SetAutomationCallBack(&report, this);
+}
+
+SlotEditing::~SlotEditing()
+{
+    m_window = nullptr;
+    closeEditor();
+    m_plugIn.SetAutomationCallBack(nullptr, nullptr);
+    reports().add({m_serialNumber, kIsGone, 0, 0});
+}
+
+KxDSPEditor& SlotEditing::editor()
+{
+    if (!m_editor)
+        m_editor = static_cast<KxDSPEditor*>(m_plugIn.MakeEditorNSView(0, TGroupID(0)));
+    if (!m_editor) {
+        m_plainEditor = std::make_unique<PlainEditor>(*this);
+        m_editor = m_plainEditor.get();
+    }
+    return *m_editor;
+}
+
+void SlotEditing::closeEditor()
+{
+    if (std::exchange(m_editor, nullptr) && !std::exchange(m_plainEditor, nullptr))
+        m_plugIn.CloseEditor();
+}
+
+namespace {
+
+std::vector<uint8_t> settingsOf(CPlugIn& plugIn)
+{
+    std::vector<uint8_t> settings(size_t(std::max(plugIn.GetSettings(nullptr), 0)));
+    if (!settings.empty())
+        plugIn.GetSettings(settings.data());
+    return settings;
+}
+
+}  // namespace
+
+bool SlotEditing::openWindow(uintptr_t parent, std::function<void(int width, int height)> resize)
+{
+    closeWindow();
+    auto* node = dynamic_cast<AudioUnitNode*>(&m_plugIn);
+    m_settingsAtOpening = node ? settingsOf(*node) : std::vector<uint8_t>();
+    m_window = node ? node->openWindow(parent, std::move(resize)) : nullptr;
+    return m_window != nullptr;
+}
+
+bool SlotEditing::idleWindow()
+{
+    if (m_window)
+        m_window->idle();
+    return m_window != nullptr;
+}
+
+bool SlotEditing::closeWindow()
+{
+    return std::exchange(m_window, nullptr) && settingsOf(m_plugIn) != m_settingsAtOpening;
+}
+
+// Hints below 0 mark the echo of what the program has set, which is no news to it.
+void SlotEditing::report(void* self, Long control, TAutoCallbackHint hint)
+{
+    const auto& editing = *static_cast<SlotEditing*>(self);
+    if (control >= 0 && hint != Long(AutomationHint::UserMoved) && hint != Long(AutomationHint::PlugInMoved))
+        return;
+    const Long value = control > 0 ? editing.m_plugIn.GetControlValue(short(control)) : 0;
+    (void)reports().tryAdd({editing.m_serialNumber, control, value, hint});
+}
+
+void SlotEditing::passOnReports()
+{
+    while (const auto report = reports().take()) {
+        if (report->control == kIsGone) {
+            letGoOfMetronome(report->serialNumber);
+            continue;
+        }
+        const auto hint =
+            report->hint == AutomationHint::UserMoved ? PnParameterChange::Touched : PnParameterChange::Moved;
+        for (PnProject* project : PnRuntime::shared().projects) {
+            for (const auto& [instance, strip] : project->strips()) {
+                for (int32_t number = 0; const auto& slot : strip->slots) {
+                    if (slot && slot->editing() && slot->editing()->m_serialNumber == report->serialNumber) {
+                        if (report->control == HostRequest::HoldMetronome)
+                            holders()[report->serialNumber] = {project, instance};
+                        else if (report->control == HostRequest::ReleaseMetronome)
+                            holders().erase(report->serialNumber);
+                        PnPlugInDidChangeParameter(project, {instance, number, report->control, report->value, hint});
+                    }
+                    ++number;
+                }
+            }
+        }
+    }
+}
+
+}  // namespace pelion

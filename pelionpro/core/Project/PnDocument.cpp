@@ -1,0 +1,140 @@
+#include "pelionpro/core/Project/PnDocument.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+
+#include "frameworks/KxAudioUnitSupport/Settings.h"
+#include "pelionpro/core/Engine/PnApogee.h"
+#include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/PlugIns/PnAudioUnits.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+
+using namespace pelion;
+
+PNDOCUMENT PnDocumentCreate() { return new PnProject; }
+
+void PnDocumentClose(PNDOCUMENT document)
+{
+    if (document)
+        document->clear();
+}
+
+void PnDocumentDelete(PNDOCUMENT document) { delete document; }
+
+void PnDocumentSetActiveDocument(PNDOCUMENT document)
+{
+    auto& active = PnRuntime::shared().activeProject;
+    if (document == active)
+        return;
+    if (active)
+        active->setActiveProject(false);
+    active = document;
+    if (active)
+        active->setActiveProject(true);
+    apogeeProjectChanged();
+}
+
+PNDOCUMENT PnDocumentGetActiveDocument() { return PnRuntime::shared().activeProject; }
+
+std::vector<uint8_t> PnDocumentGetData(PNDOCUMENT document)
+{
+    if (!document)
+        return {};
+    keepApogeeSettings(*document);
+    auto data = document->data();
+    replaceFiles(data, [&](const auto& path) { return document->storedPath(path); });
+    return writeProject(data, document->path);
+}
+
+namespace {
+
+// While the scan goes on, plug-ins that the project needs are found first.
+void findPlugInsOf(const ProjectData& project)
+{
+    auto& runtime = PnRuntime::shared();
+    for (const auto& strip : project.strips) {
+        for (const auto& plugIn : strip.slots) {
+            if (!plugIn || plugIn->makerCode != audiounit::kMaker || runtime.catalogue.find(*plugIn) >= 0
+                || !runtime.audioUnits.scanner.isScanning())
+                continue;
+            if (const auto settings = audiounit::readSettings(plugIn->settings)) {
+                runtime.audioUnits.scanner.hurryFor(settings->uri);
+                runtime.takeAudioUnits();
+            }
+        }
+    }
+}
+
+void tellOfMissingPlugInsOf(const ProjectData& project)
+{
+    const auto installed = PnAudioUnitRecords();
+    const auto canBeUsed = [&](const std::string& uri) {
+        return std::ranges::any_of(
+            installed, [&](const auto& plugIn) { return plugIn.uri == uri && plugIn.failure.empty(); });
+    };
+    std::set<std::string> missing;
+    for (const auto& strip : project.strips) {
+        for (const auto& plugIn : strip.slots) {
+            if (!plugIn || plugIn->makerCode != audiounit::kMaker)
+                continue;
+            const auto settings = audiounit::readSettings(plugIn->settings);
+            if (settings && !canBeUsed(settings->uri))
+                missing.insert(plugIn->name);
+        }
+    }
+    std::string names;
+    for (const auto& name : missing)
+        names += (names.empty() ? "" : ", ") + name;
+    if (!names.empty())
+        showAlert("These plug-ins cannot be loaded: %@. The concert plays without them, and keeps their settings.", {names});
+}
+
+}  // namespace
+
+int32_t PnDocumentOpen(std::span<const uint8_t> data, const std::string& path, PNDOCUMENT document)
+{
+    constexpr int32_t damaged = -39;
+    if (!document)
+        return kParamErr;
+    auto project = readProject(data, path);
+    if (!project)
+        return damaged;
+    findPlugInsOf(*project);
+    tellOfMissingPlugInsOf(*project);
+    document->path = path;
+    document->setData(std::move(*project));
+    apogeeProjectChanged();
+    return 0;
+}
+
+void PnDocumentSetNSDocument(PNDOCUMENT document, void* object)
+{
+    if (document)
+        document->nsDocument = object;
+}
+
+void* PnDocumentGetNSDocument(PNDOCUMENT document) { return document ? document->nsDocument : nullptr; }
+
+std::string PnDocumentGetPath(PNDOCUMENT document) { return document ? document->path : std::string(); }
+
+void PnDocumentResetFileReference(PNDOCUMENT document)
+{
+    if (document)
+        document->path.clear();
+}
+
+bool PnDocumentGetFlag(PNDOCUMENT document, PnDocumentFlag flag)
+{
+    return document && (document->song.flags >> flag & 1);
+}
+
+void PnDocumentSetFlag(PNDOCUMENT document, PnDocumentFlag flag, bool value)
+{
+    if (!document)
+        return;
+    const uint32_t bit = 1U << flag;
+    value ? document->song.flags |= bit : document->song.flags &= ~bit;
+}

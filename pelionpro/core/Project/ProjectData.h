@@ -1,0 +1,70 @@
+// A project as it is stored: plain data, from which strips and their sound can be made again at any time.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "pelionpro/core/Strips/LiveStrip.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+#include "pelionpro/core/Time/PnSong.h"
+#include "pelionpro/core/Tuning/PnTuning.h"
+
+namespace pelion {
+
+// A piece of a file that this version does not know. It is written again as it was.
+struct UnknownChunk {
+    uint32_t id = 0;
+    std::vector<uint8_t> data;
+    friend bool operator==(const UnknownChunk&, const UnknownChunk&) = default;
+};
+
+struct PlugInData {
+    uint32_t typeCode = 0;
+    uint32_t makerCode = 0;
+    std::string name;
+    int32_t configuration = -1;   // -1: whatever fits the strip's channels
+    std::vector<uint8_t> settings;  // the plug-in's own record, or
+    std::vector<int32_t> values;    // for one that has none, its parameters from number 1 on
+    std::string settingPath;      // of the file that the settings came from, or empty
+    std::string instrumentPath;   // of the instrument that a sampler plays, or empty
+    std::vector<UnknownChunk> unknown;
+    friend bool operator==(const PlugInData&, const PlugInData&) = default;
+};
+
+struct StripSettings {
+    std::string name;
+    int32_t icon = 0;
+    int32_t numChannels = 2;
+    PnStripInput input;
+    PnStripOutput output;
+    std::array<PnSend, kPnNumSends> sends {};
+    bool isInputBypassed = false;
+};
+
+struct StripData {
+    int32_t instance = 0;
+    StripSettings settings;
+    StripValues values;
+    std::array<std::optional<PlugInData>, kPnNumSlots> slots;
+    std::vector<UnknownChunk> unknown;
+};
+
+struct SongData {
+    double tempo = 120;
+    PnMeter meter;
+    int32_t panLaw = 0;
+    uint32_t flags = 0;  // one bit for each PnDocumentFlag
+    PnTuning tuning {};
+};
+
+struct ProjectData {
+    SongData song;
+    std::vector<StripData> strips;
+    std::vector<UnknownChunk> unknown;
+    std::vector<uint8_t> interfaceSettings;
+};
+
+}  // namespace pelion

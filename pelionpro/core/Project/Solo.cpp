@@ -1,0 +1,73 @@
+#include "pelionpro/core/Project/Solo.h"
+
+#include <algorithm>
+
+namespace pelion {
+
+SoloRouting::SoloRouting(const Strips& strips)
+{
+    const auto bit = [](int32_t bus) { return bus >= 0 && bus < 64 ? Buses(1) << bus : 0; };
+    for (const auto& [instance, strip] : strips) {
+        const auto& settings = strip->settings;
+        Node node { .strip = &strip->live, .canBeSilenced = strip->isSource() && strip->type() != kPnTunerStrip };
+        if (settings.output.kind == PnStripOutput::Bus)
+            node.leadsTo = bit(settings.output.index);
+        for (const auto& send : settings.sends)
+            node.leadsTo |= bit(send.bus);
+        if (strip->type() == kPnBusStrip) {
+            node.hears = bit(strip->index());
+            node.leadsTo |= node.hears;
+        } else if (strip->hearsSource() && settings.input.kind == PnStripInput::Bus) {
+            node.hears = bit(settings.input.index);
+        } else if (strip->hearsSource() && settings.input.kind == PnStripInput::Instrument) {
+            if (const auto instrument = strips.find(settings.input.index); instrument != strips.end())
+                node.instrument = int32_t(std::distance(strips.begin(), instrument));
+        }
+        m_nodes.push_back(node);
+    }
+}
+
+SoloRouting::Nodes SoloRouting::soloed() const
+{
+    Nodes nodes;
+    for (size_t i = 0; i < m_nodes.size(); ++i)
+        nodes[i] = m_nodes[i].strip->isSoloing();
+    return nodes;
+}
+
+// Adds all that the nodes lead to, or all that leads to them.
+SoloRouting::Nodes SoloRouting::follow(Nodes found, bool downstream) const
+{
+    Buses buses = 0;
+    for (bool hasGrown = true; hasGrown;) {
+        const auto before = std::pair(found, buses);
+        for (size_t i = 0; i < m_nodes.size(); ++i) {
+            const Node& node = m_nodes[i];
+            const auto [in, out] =
+                downstream ? std::pair(node.hears, node.leadsTo) : std::pair(node.leadsTo, node.hears);
+            const bool hasInstrument = node.instrument >= 0;
+            if ((in & buses) || (downstream && hasInstrument && found[size_t(node.instrument)]))
+                found[i] = true;
+            if (found[i])
+                buses |= out;
+            if (found[i] && hasInstrument && !downstream)
+                found[size_t(node.instrument)] = true;
+        }
+        hasGrown = before != std::pair(found, buses);
+    }
+    return found;
+}
+
+void SoloRouting::apply(CDriver* engine) const
+{
+    Nodes solos;
+    do {
+        solos = soloed();
+        const Nodes heard = solos.any() ? follow(solos, true) | follow(solos, false) : ~Nodes();
+        for (size_t i = 0; i < m_nodes.size(); ++i)
+            m_nodes[i].strip->setSilencedBySolo(m_nodes[i].canBeSilenced && !heard[i], engine);
+        // Another thread may have changed a solo and been quicker.
+    } while (solos != soloed());
+}
+
+}  // namespace pelion

@@ -1,0 +1,30 @@
+// The levels that the engine gets for a strip's fader. Pure functions, for any thread.
+#pragma once
+
+#include <cstdint>
+
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Strips/PnStrip.h"
+
+namespace pelion {
+
+struct Fader {
+    int32_t volume = kPnVolumeUnity;
+    int32_t pan = 64;
+    int32_t expression = 127;  // 127 where it is the instrument's own business
+    int32_t panLaw = 0;        // PnPanLaw
+    bool isMuted = false;
+};
+
+// For both sides of a signal. The engine squares levels, and takes those below 128 for 7-bit values: there are none.
+struct SideLevels {
+    int32_t left = 0;
+    int32_t right = 0;
+    friend bool operator==(const SideLevels&, const SideLevels&) = default;
+};
+
+SideLevels outputLevels(const Fader& fader);
+// The engine takes sends before the fader, so its share is in these levels where the mode wants it.
+SideLevels sendLevels(const Fader& fader, int32_t sendVolume, PnSend::Mode mode);
+
+}  // namespace pelion

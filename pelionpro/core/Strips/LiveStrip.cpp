@@ -1,0 +1,340 @@
+#include "pelionpro/core/Strips/LiveStrip.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+
+namespace pelion {
+
+namespace {
+
+// A real-time message that only tells the engine that somebody plays.
+constexpr uint8_t kPlayed = midi::Continue;
+
+MidiRegion message(int status, int data1, int data2)
+{
+    return { .status = uint8_t(status), .data1 = uint8_t(data1), .data2 = uint8_t(data2) };
+}
+
+uint16_t heldBy(const MidiRegion& event, uint8_t value) { return uint16_t(event.status << 8 | value); }
+
+bool hasSends(int32_t type)
+{
+    return type == kPnAudioStrip || type == kPnInstStrip || type == kPnAuxStrip || type == kPnExtInstStrip;
+}
+
+}  // namespace
+
+LivePlugIn::LivePlugIn(CPlugIn& plugIn)
+    : node(plugIn),
+      plug(dynamic_cast<MDPlug*>(&plugIn)),
+      isLive(size_t(std::max(plugIn.PlugInfo(kInfoControlCount), 0)) + 1),
+      changed(isLive.size()),
+      wanted(isLive.size())
+{
+    for (auto& value : wanted)
+        value = kNothingWanted;
+    for (size_t control = 1; control < isLive.size(); ++control)
+        isLive[control] = !(plugIn.GetControlFlags(short(control)) & kPnParamNotAutomatable);
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+bool LiveStrip::get(int32_t index, int32_t& value) const
+{
+    const auto at = [index](int32_t first) { return size_t(index - first); };
+    switch (index) {
+    case kPnSolo: value = m_isSoloed; return true;
+    case kPnVolume: value = m_volume; return true;
+    case kPnMute: value = m_isMuted; return true;
+    case kPnPan: value = m_pan; return true;
+    case kPnExpression: value = m_expression; return true;
+    default: break;
+    }
+    if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
+        value = m_sendVolumes[at(kPnSendVolume)];
+    else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
+        value = int32_t(m_bypassed >> at(kPnBypass) & 1);
+    else if (index >= kPnSendMute && index < kPnSendMute + kPnNumSends)
+        value = m_sendMutes[at(kPnSendMute)];
+    else
+        return false;
+    return true;
+}
+
+bool LiveStrip::set(int32_t index, int32_t value, CDriver* engine)
+{
+    const auto at = [index](int32_t first) { return size_t(index - first); };
+    const auto as7Bit = [value] { return std::clamp(value, 0, 127); };
+    if (index == kPnSolo)
+        m_isSoloed = value != 0;
+    else if (index == kPnVolume)
+        m_volume = std::clamp(value, 0, kPnVolumeMax);
+    else if (index == kPnMute)
+        m_isMuted = value != 0;
+    else if (index == kPnPan)
+        m_pan = as7Bit();
+    else if (index == kPnExpression)
+        m_expression = m_ownExpression = as7Bit();
+    else if (index >= kPnSendVolume && index < kPnSendVolume + kPnNumSends)
+        m_sendVolumes[at(kPnSendVolume)] = std::clamp(value, 0, kPnVolumeMax);
+    else if (index >= kPnBypass && index < kPnBypass + kPnNumSlots)
+        value ? m_bypassed |= 1U << at(kPnBypass) : m_bypassed &= ~(1U << at(kPnBypass));
+    else if (index >= kPnSendMute && index < kPnSendMute + kPnNumSends)
+        m_sendMutes[at(kPnSendMute)] = value != 0;
+    else
+        return false;
+    didChange(index, engine);
+    return true;
+}
+
+void LiveStrip::moveExpression(int32_t value, CDriver* engine)
+{
+    m_expression = value;
+    didChange(kPnExpression, engine);
+}
+
+bool LiveStrip::restoreExpression(CDriver* engine)
+{
+    if (m_expression.get() == m_ownExpression.get())
+        return false;
+    moveExpression(m_ownExpression, engine);
+    return true;
+}
+
+void LiveStrip::didChange(int32_t index, CDriver* engine)
+{
+    ++m_version;
+    if (!engine)
+        return;
+    if (index == kPnExpression && m_type == kPnInstStrip && isAwake)
+        send(message(midi::ControlChange, midi::Expression, m_expression), *engine);
+    else
+        applyLevels(*engine);
+}
+
+void LiveStrip::silence(std::atomic<bool>& reason, bool applies, CDriver* engine)
+{
+    if (reason.load() != applies && reason.exchange(applies) != applies)
+        didChange(kPnMute, engine);
+}
+
+StripValues LiveStrip::values() const
+{
+    StripValues values { m_volume, m_pan, m_ownExpression, m_isMuted, m_isSoloed, m_bypassed, {} };
+    for (size_t i = 0; i < values.sends.size(); ++i)
+        values.sends[i] = { m_sendVolumes[i], m_sendMutes[i] };
+    return values;
+}
+
+void LiveStrip::setValues(const StripValues& values)
+{
+    set(kPnVolume, values.volume, nullptr);
+    set(kPnPan, values.pan, nullptr);
+    set(kPnExpression, values.expression, nullptr);
+    set(kPnMute, values.isMuted, nullptr);
+    set(kPnSolo, values.isSoloed, nullptr);
+    m_bypassed = values.bypassed & ((1U << kPnNumSlots) - 1);
+    for (int32_t i = 0; i < kPnNumSends; ++i) {
+        set(kPnSendVolume + i, values.sends[size_t(i)].volume, nullptr);
+        set(kPnSendMute + i, values.sends[size_t(i)].isMuted, nullptr);
+    }
+}
+
+void LiveStrip::takeValues(const StripValues& values)
+{
+    const int32_t moved = m_expression;
+    const bool isMoved = moved != m_ownExpression.get();
+    setValues(values);
+    if (isMoved)
+        m_expression = moved;
+}
+
+void LiveStrip::noteChange(int32_t index)
+{
+    m_changed[size_t(index)] = true;
+    m_hasChanges = true;
+}
+
+void LiveStrip::notePlugInChange(LivePlugIn& plugIn, int32_t index)
+{
+    plugIn.changed[size_t(index)] = true;
+    m_hasChanges = true;
+}
+
+void LiveStrip::takeChanges(const std::function<void(int32_t slot, int32_t index)>& report)
+{
+    const auto take = [](std::atomic<bool>& flag) { return flag.load() && flag.exchange(false); };
+    if (!take(m_hasChanges))
+        return;
+    for (size_t index = 0; index < m_changed.size(); ++index) {
+        if (take(m_changed[index]))
+            report(-1, int32_t(index));
+    }
+    for (size_t slot = 0; slot < plugIns.size(); ++slot) {
+        LivePlugIn* plugIn = plugIns[slot];
+        for (size_t index = 0; plugIn && index < plugIn->changed.size(); ++index) {
+            if (take(plugIn->changed[index]))
+                report(int32_t(slot), int32_t(index));
+        }
+    }
+}
+
+// ---- Levels --------------------------------------------------------------------------------------------------------
+
+void LiveStrip::setStream(StreamKind kind, Long index)
+{
+    m_stream = Stream { int16_t(kind), int16_t(index) };
+}
+
+Fader LiveStrip::fader() const
+{
+    Fader fader { .volume = m_volume, .isMuted = m_isMuted || isSilenced() };
+    if (m_type == kPnBusStrip || m_type == kPnMasterStrip)
+        return fader;
+    fader.pan = m_pan;
+    if (m_type == kPnOutputStrip)
+        return fader;
+    fader.panLaw = panLaw;
+    if (m_type != kPnInstStrip)
+        fader.expression = m_expression;
+    return fader;
+}
+
+void LiveStrip::applyLevels(CDriver& engine)
+{
+    const Stream stream = m_stream;
+    if (stream.kind < 0 || stream.kind == kInputStream)
+        return;
+    uint32_t version = 0;
+    do {
+        version = m_version;
+        const Fader now = fader();
+        const SideLevels levels = outputLevels(now);
+        if (stream.kind == kOutputStream) {
+            engine.SetStreamVolume(stream.kind, stream.index, levels.left, levels.left);
+            engine.SetStreamVolume(stream.kind, short(stream.index + 1), levels.right, levels.right);
+        } else {
+            engine.SetStreamVolume(stream.kind, stream.index, levels.left, levels.right);
+        }
+        for (short i = 0; i < kPnNumSends && hasSends(m_type); ++i) {
+            const bool isMuted = m_sendMutes[size_t(i)] || isSilenced();
+            const auto mode = PnSend::Mode(sendModes[size_t(i)].get());
+            const SideLevels send = sendLevels(now, isMuted ? 0 : m_sendVolumes[size_t(i)].get(), mode);
+            engine.SetStreamSendVolume(stream.kind, stream.index, i, send.left, send.right);
+        }
+        // Another thread may have changed a value and been quicker.
+    } while (version != m_version);
+}
+
+// ---- Events --------------------------------------------------------------------------------------------------------
+
+void LiveStrip::play(const MidiRegion& event, CDriver* engine)
+{
+    remember(event);
+    if (event.isNoteOff())
+        m_waitingNotes[event.data1 & 0x7F] = Held(0);
+    if (isAwake && engine) {
+        send(event, *engine);
+    } else if (event.isNoteOn()) {
+        keepNote(event);
+        if (isAwake && engine && m_waitingNotes[event.data1 & 0x7F].exchange(0) != 0)
+            send(event, *engine);
+    }
+}
+
+void LiveStrip::forgetEvents()
+{
+    forgetControllers();
+    for (auto& note : m_waitingNotes)
+        note = Held(0);
+}
+
+void LiveStrip::forgetControllers()
+{
+    m_controllers.fill(Held(0));
+    m_pitchBend = 0;
+    m_pressure = Held(0);
+}
+
+void LiveStrip::endAllNotes(CDriver* engine)
+{
+    for (auto& note : m_waitingNotes)
+        note = Held(0);
+    m_hasLostNoteEnd = true;
+    if (engine)
+        endLostNotes(*engine);
+}
+
+void LiveStrip::remember(const MidiRegion& event)
+{
+    switch (event.kind()) {
+    case midi::ControlChange:
+        if (!midi::isModeMessage(event.data1))
+            m_controllers[event.data1] = heldBy(event, event.data2);
+        if (event.data1 == midi::ResetAllControllers)
+            forgetControllers();
+        break;
+    case midi::PitchBend: m_pitchBend = uint32_t(event.status << 16 | event.data1 << 8 | event.data2); break;
+    case midi::ChannelPressure: m_pressure = heldBy(event, event.data1); break;
+    default: break;
+    }
+}
+
+Long LiveStrip::send(const MidiRegion& event, CDriver& engine)
+{
+    const Stream stream = m_stream;
+    if (stream.kind != kInstStream)
+        return 0;
+    const Long result = engine.MidiEvent(stream.kind, stream.index, &event, 0);
+    if (result == kParamErr && event.isNoteOn())
+        keepNote(event);
+    if (result == kQueueFullErr && event.isNoteOff())
+        m_hasLostNoteEnd = true;
+    return result;
+}
+
+void LiveStrip::keepNote(const MidiRegion& event)
+{
+    m_waitingNotes[event.data1 & 0x7F] = heldBy(event, event.data2);
+}
+
+bool LiveStrip::resume(CDriver& engine)
+{
+    if (m_stream.load().kind != kInstStream)
+        return true;
+    if (send(message(kPlayed, 0, 0), engine) == kParamErr)
+        return false;
+
+    send(message(midi::ControlChange, midi::Expression, m_expression), engine);
+    for (size_t controller = 0; controller < m_controllers.size(); ++controller) {
+        if (const Held held = m_controllers[controller])
+            send(message(held >> 8, int(controller), held & 0x7F), engine);
+    }
+    if (const uint32_t bend = m_pitchBend)
+        send(message(int(bend >> 16), int(bend >> 8 & 0x7F), int(bend & 0x7F)), engine);
+    if (const Held held = m_pressure)
+        send(message(held >> 8, held & 0x7F, 0), engine);
+
+    for (size_t key = 0; key < m_waitingNotes.size(); ++key) {
+        const Held note = m_waitingNotes[key];
+        if (!note)
+            continue;
+        send(message(note >> 8, int(key), note & 0x7F), engine);
+        // Its key may have gone up just now, before the engine had the note.
+        if (m_waitingNotes[key].exchange(0) == 0)
+            send(message(midi::statusOf(midi::NoteOff, midi::channelIndexOf(uint8_t(note >> 8))), int(key), 0), engine);
+    }
+    return true;
+}
+
+void LiveStrip::endLostNotes(CDriver& engine)
+{
+    const auto kill = message(midi::EngineCommand, midi::killVoices, 127);
+    if (m_hasLostNoteEnd.exchange(false) && send(kill, engine) == kQueueFullErr)
+        m_hasLostNoteEnd = true;
+}
+
+}  // namespace pelion

@@ -1,0 +1,263 @@
+#include "pelionpro/core/Strips/PlugInSlot.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "kxaudioengine/Engine/Host/CDriver.h"
+#include "kxaudioengine/Engine/PlugIns/MDPlugTovel.h"
+#include "kxaudioengine/Sampler/MDSampler.h"
+#include "pelionpro/core/PlugIns/SlotEditing.h"
+#include "pelionpro/core/PnAlert.h"
+#include "pelionpro/core/PnRuntime.h"
+
+namespace pelion {
+
+namespace {
+
+// The chosen configuration of an effect if it fits, else the first that keeps the number of channels, else the first
+// that widens it; -1 when there is none.
+int32_t configurationFor(const PnPlugInRecord& record, int32_t chosen, int32_t inputs, bool mayWiden)
+{
+    const auto& all = record.configurations;
+    const auto fits = [&](const auto& one) {
+        return one.inputs == inputs
+            && (one.outputs == inputs || (mayWiden && one.outputs > inputs && one.outputs <= 2));
+    };
+    if (size_t(chosen) < all.size() && fits(all[size_t(chosen)]))
+        return chosen;
+    auto found = std::ranges::find_if(all, [&](const auto& one) { return fits(one) && one.outputs == inputs; });
+    if (found == all.end())
+        found = std::ranges::find_if(all, fits);
+    return found == all.end() ? -1 : int32_t(found - all.begin());
+}
+
+}  // namespace
+
+PlugInSlot::PlugInSlot(PlugInData data) : m_data(std::move(data)) {}
+
+PlugInSlot::~PlugInSlot()
+{
+    m_editing = nullptr;
+    if (m_live)
+        m_engine->DisposePlug(&m_live->node);
+}
+
+bool PlugInSlot::load(CDriver& engine, int32_t channels, bool mayWiden)
+{
+    auto& runtime = PnRuntime::shared();
+    const int32_t place = runtime.catalogue.find(m_data);
+    if (place < 0)
+        return false;
+    const auto& record = *runtime.catalogue.at(place);
+    const Long inputs = record.isInstrument ? 0 : channels;
+    const int32_t configuration =
+        record.isInstrument ? m_data.configuration : configurationFor(record, m_data.configuration, channels, mayWiden);
+    m_inputChannels = channels;
+    m_outputChannels =
+        record.isInstrument || configuration < 0 ? channels : record.configurations[size_t(configuration)].outputs;
+    CPlugIn* plugIn = nullptr;
+    if (engine.NewPlug(&plugIn, runtime.catalogue.prototype(place), inputs, m_outputChannels, configuration) != 0)
+        return false;
+    m_engine = &engine;
+    m_live = std::make_unique<LivePlugIn>(*plugIn);
+    if (takesInstruments() && !m_data.instrumentPath.empty()) {
+        if (m_data.settings.empty())
+            choose(m_data.instrumentPath);  // it was chosen and had not come yet
+        else
+            waitFor(m_data.instrumentPath);
+    }
+    if (!restore(m_data)) {
+        m_soundInstead = soundNow();
+        showAlert("The plug-in \"%@\" could not take its settings. They are kept until you change it.", {m_data.name});
+    }
+    m_editing = std::make_unique<SlotEditing>(*plugIn);
+    return true;
+}
+
+void PlugInSlot::unload()
+{
+    if (!m_live)
+        return;
+    m_editing = nullptr;
+    m_data = data();
+    m_soundInstead.reset();
+    m_engine->DisposePlug(&m_live->node);
+    m_live = nullptr;
+    m_engine = nullptr;
+}
+
+PlugInData PlugInSlot::data() const
+{
+    PlugInData data = m_data;
+    CPlugIn* node = plugIn();
+    if (!node)
+        return data;
+    if (!m_chosenInstrument.empty()) {
+        // The settings come with the instrument.
+        data.settings.clear();
+        data.values.clear();
+        data.instrumentPath = data.settingPath = m_chosenInstrument;
+        return data;
+    }
+    if (auto sound = soundNow(); sound != m_soundInstead) {
+        data.settings = std::move(sound.settings);
+        data.values = std::move(sound.values);
+    }
+    if (const auto path = PnRuntime::shared().instruments.pathPlayedBy(*node))
+        data.instrumentPath = *path;
+    return data;
+}
+
+PlugInSlot::Sound PlugInSlot::soundNow() const
+{
+    CPlugIn& node = *plugIn();
+    Sound sound;
+    sound.settings.resize(size_t(std::max(node.GetSettings(nullptr), 0)));
+    if (!sound.settings.empty())
+        node.GetSettings(sound.settings.data());
+    for (Long control = 1; sound.settings.empty() && control <= node.PlugInfo(kInfoControlCount); ++control)
+        sound.values.push_back(node.GetControlValue(short(control)));
+    return sound;
+}
+
+bool PlugInSlot::takeSetting(const PlugInData& setting, const std::string& path)
+{
+    if (setting.typeCode != m_data.typeCode || setting.makerCode != m_data.makerCode)
+        return false;
+    if (m_live && setting.settings.empty() && setting.instrumentPath.empty() && plugIn()->GetSettings(nullptr) > 0)
+        return false;
+    if (!setting.instrumentPath.empty())
+        PnRuntime::shared().instruments.open(setting.instrumentPath);
+    if (m_live && !apply(setting))
+        return false;
+    m_soundInstead.reset();
+    m_data.settings = setting.settings;
+    m_data.values = setting.values;
+    m_data.instrumentPath = setting.instrumentPath;
+    m_data.settingPath = path;
+    if (takesInstruments()) {
+        m_chosenInstrument.clear();
+        m_failedInstrument.clear();
+        static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+        if (!setting.instrumentPath.empty())
+            waitFor(setting.instrumentPath);
+    }
+    return true;
+}
+
+bool PlugInSlot::takeOver(const PlugInData& other)
+{
+    if (!m_live || other.typeCode != m_data.typeCode || other.makerCode != m_data.makerCode
+        || other.configuration != m_data.configuration)
+        return false;
+    if (other == data())
+        return true;
+    if (!takesInstruments()) {
+        if (!takeSetting(other, other.settingPath))
+            return false;
+        m_data.unknown = other.unknown;
+        return true;
+    }
+    const bool isThere = other.instrumentPath.empty() || PnRuntime::shared().instruments.indexOf(other.instrumentPath);
+    if (!isThere || other.settings.empty())
+        return false;
+    m_chosenInstrument.clear();
+    m_failedInstrument.clear();
+    m_soundInstead.reset();
+    m_data = other;
+    restore(other);
+    static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+    return true;
+}
+
+bool PlugInSlot::apply(const PlugInData& data)
+{
+    CPlugIn& node = *plugIn();
+    if (data.settings.empty()) {
+        // What a parameter sets going is not stored with it.
+        for (size_t i = 0; i < data.values.size(); ++i) {
+            const auto control = short(i + 1);
+            if (!(node.GetControlFlags(control) & kPnParamMomentary))
+                node.SetControlValue(control, data.values[i]);
+        }
+        return true;
+    }
+    // A plug-in knows its settings by their head, and reads that without asking for their size.
+    constexpr size_t longestHead = 64;
+    auto whole = data.settings;
+    whole.resize(std::max(whole.size(), longestHead));
+    return node.SettingsCompatible(whole.data()) && node.SetSettings(whole.data(), Long(data.settings.size()), 0) == 0;
+}
+
+bool PlugInSlot::takesAudioFiles() const
+{
+    return m_live && m_data.typeCode == kPnPlayback && m_data.makerCode == MDPlugTovel::kMakerCode;
+}
+
+// ---- Instruments ---------------------------------------------------------------------------------------------------
+
+bool PlugInSlot::takesInstruments() const { return dynamic_cast<MDSampler*>(plugIn()) != nullptr; }
+
+void PlugInSlot::playInstrument(const std::string& path)
+{
+    m_failedInstrument.clear();
+    choose(path);
+}
+
+std::string PlugInSlot::instrumentPath() const
+{
+    if (!m_chosenInstrument.empty() || !plugIn())
+        return m_chosenInstrument;
+    return PnRuntime::shared().instruments.pathPlayedBy(*plugIn()).value_or(m_data.instrumentPath);
+}
+
+void PlugInSlot::choose(const std::string& path)
+{
+    m_chosenInstrument = path;
+    if (PnRuntime::shared().instruments.indexOf(path))
+        instrumentCame(path);
+    else
+        waitFor(path);
+}
+
+// A sampler that has nothing else to play would play its sine until the instrument is there.
+void PlugInSlot::waitFor(const std::string& path)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.open(path);
+    if (!instruments.indexOf(path) && !instruments.pathPlayedBy(*plugIn()))
+        static_cast<MDSampler*>(plugIn())->SetFreezeBypass();
+}
+
+bool PlugInSlot::instrumentCame(const std::string& path)
+{
+    const bool isChosen = path == m_chosenInstrument;
+    const bool isStored = m_chosenInstrument.empty() && path == m_data.instrumentPath;
+    if (!takesInstruments() || (!isChosen && !isStored))
+        return false;
+    auto& instruments = PnRuntime::shared().instruments;
+    const auto index = instruments.indexOf(path);
+    if (index && isChosen) {
+        m_chosenInstrument.clear();
+        m_data.settingPath = path;
+        plugIn()->SetControlValue(kControlInstrument, *index + 1);  // with the settings that come with it
+    } else if (index && !instruments.pathPlayedBy(*plugIn())) {
+        restore(data());
+    }
+    if (index || instruments.pathPlayedBy(*plugIn())) {
+        m_chosenInstrument.clear();
+        static_cast<MDSampler*>(plugIn())->DelFreezeBypass();
+    }
+    return !index && std::exchange(m_failedInstrument, path) != path;
+}
+
+bool PlugInSlot::restore(const PlugInData& data)
+{
+    auto& instruments = PnRuntime::shared().instruments;
+    instruments.restoredPath = data.instrumentPath;
+    const bool isTaken = apply(data);
+    instruments.restoredPath.reset();
+    return isTaken;
+}
+
+}  // namespace pelion

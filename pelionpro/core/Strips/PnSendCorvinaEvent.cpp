@@ -1,0 +1,88 @@
+#include <array>
+
+#include "kxaudioengine/Engine/PlugIns/MDPlug.h"
+#include "pelionpro/core/Engine/EngineAccess.h"
+#include "pelionpro/core/Project/PnProject.h"
+#include "pelionpro/core/Strips/PnEvent.h"
+#include "pelionpro/core/Tuning/SamplerTuning.h"
+#include "platform/midi/MidiMessage.h"
+
+using namespace pelion;
+
+namespace {
+
+void setOwnValue(PnProject& project, LiveStrip& strip, CDriver* engine, int32_t index, int32_t value)
+{
+    int32_t before = 0;
+    strip.get(index, before);
+    if (!strip.set(index, value, engine))
+        return;
+    if (index == kPnSolo)
+        project.applySolo(engine);
+    if (index >= kPnBypass && index < kPnBypass + kPnNumSlots) {
+        if (const LivePlugIn* plugIn = strip.plugIns[size_t(index - kPnBypass)]; plugIn && plugIn->plug)
+            plugIn->plug->SwitchBypass(value != 0);
+    }
+    if (int32_t now = 0; strip.get(index, now) && now != before)
+        strip.noteChange(index);
+}
+
+void setParam(PnProject& project, LiveStrip& strip, CDriver* engine, const PnStripChange& where, int32_t value)
+{
+    if (where.slot < 0)
+        return setOwnValue(project, strip, engine, where.index, value);
+    LivePlugIn* plugIn = where.slot < kPnNumSlots ? strip.plugIns[size_t(where.slot)].load() : nullptr;
+    if (!plugIn || where.index <= 0 || size_t(where.index) >= plugIn->isLive.size())
+        return;
+    if (!plugIn->isLive[size_t(where.index)])
+        plugIn->wanted[size_t(where.index)] = value;
+    else if (plugIn->node.SetControlValue(short(where.index), value) != 0)
+        return;
+    strip.notePlugInChange(*plugIn, where.index);
+}
+
+}  // namespace
+
+void PnSendCorvinaEvent(PNDOCUMENT document, int32_t instance, const CEv& event, int32_t slot)
+{
+    const EnginePass pass;
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return;
+    if (event.status == midi::SetParameter) {
+        setParam(*document, *strip, pass.engine(), { instance, slot, event.data1 }, event.value);
+        return;
+    }
+    if (!event.isChannelMessage())
+        return;
+    if (PnTypeOfInstance(instance) == kPnInstStrip && document->tuning.isActive())
+        SamplerTuning::shared().keys.follow(PnIndexOfInstance(instance), event);
+
+    if (event.isController(midi::Expression)) {
+        strip->moveExpression(event.value7(), pass.engine());
+        strip->noteChange(kPnExpression);
+        return;
+    }
+    // These controllers have the numbers of the values that they move.
+    if (event.isController(midi::Volume) || event.isController(midi::Pan)) {
+        const int32_t value = event.data1 == midi::Volume ? event.value : event.value7();
+        setParam(*document, *strip, pass.engine(), { instance, -1, event.data1 }, value);
+        return;
+    }
+    if (event.isController(midi::AllSoundOff)) {
+        strip->endAllNotes(pass.engine());
+        return;
+    }
+    std::array<uint8_t, 3> message {};
+    messageFromEvent(event, message);
+    strip->play({ .status = message[0], .data1 = message[1], .data2 = message[2], .frame = Long(event.frame) },
+        pass.engine());
+}
+
+void PnRestoreExpression(PNDOCUMENT document, int32_t instance)
+{
+    const EnginePass pass;
+    LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (strip && strip->exists && strip->restoreExpression(pass.engine()))
+        strip->noteChange(kPnExpression);
+}

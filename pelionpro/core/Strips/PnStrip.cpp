@@ -1,0 +1,388 @@
+#include "pelionpro/core/Strips/PnStrip.h"
+
+#include <algorithm>
+
+#include "kxaudioengine/Engine/Host/CPlugIn.h"
+#include "pelionpro/core/Engine/EngineAccess.h"
+#include "pelionpro/core/Files/ProjectFile.h"
+#include "pelionpro/core/PnRuntime.h"
+#include "pelionpro/core/Project/PnProject.h"
+
+using namespace pelion;
+
+namespace {
+
+Strip* find(PNDOCUMENT document, int32_t instance) { return document ? document->find(instance) : nullptr; }
+
+bool isSend(int32_t send) { return send >= 0 && send < kPnNumSends; }
+
+std::vector<std::string> instrumentPaths(const StripData& strip)
+{
+    std::vector<std::string> paths;
+    for (const auto& plugIn : strip.slots) {
+        if (plugIn && !plugIn->instrumentPath.empty())
+            paths.push_back(plugIn->instrumentPath);
+    }
+    return paths;
+}
+
+}  // namespace
+
+int32_t PnStripLimit(int32_t type)
+{
+    constexpr int32_t most = 255;
+    constexpr int32_t mostBuses = 64;
+    switch (type) {
+    case kPnAudioStrip:
+    case kPnTunerStrip:
+    case kPnInstStrip:
+    case kPnAuxStrip:
+    case kPnExtInstStrip:
+    // These are as many as the device has channels; a project may come from a larger one.
+    case kPnInputStrip:
+    case kPnOtherInputStrip:
+    case kPnOutputStrip: return most;
+    case kPnBusStrip: return mostBuses;
+    case kPnMasterStrip: return 1;
+    default: return 0;
+    }
+}
+
+int32_t PnStripCreate(PNDOCUMENT document, int32_t type, int32_t index)
+{
+    const Strip* strip = document ? document->create(type, index) : nullptr;
+    return strip ? strip->instance : -1;
+}
+
+bool PnStripDelete(PNDOCUMENT document, int32_t instance)
+{
+    if (!find(document, instance))
+        return false;
+    document->remove(instance);
+    return true;
+}
+
+bool PnStripExists(PNDOCUMENT document, int32_t instance) { return find(document, instance) != nullptr; }
+
+std::vector<int32_t> PnStripInstances(PNDOCUMENT document)
+{
+    std::vector<int32_t> instances;
+    if (document) {
+        for (const auto& [instance, strip] : document->strips())
+            instances.push_back(instance);
+    }
+    return instances;
+}
+
+std::string PnStripGetName(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.name : std::string();
+}
+
+bool PnStripSetName(PNDOCUMENT document, int32_t instance, const std::string& name)
+{
+    if (Strip* strip = find(document, instance)) {
+        strip->settings.name = name;
+        return true;
+    }
+    return false;
+}
+
+bool PnStripSetIcon(PNDOCUMENT document, int32_t instance, int32_t icon)
+{
+    if (Strip* strip = find(document, instance)) {
+        strip->settings.icon = icon;
+        return true;
+    }
+    return false;
+}
+
+int32_t PnStripGetNumChannels(PNDOCUMENT document, int32_t instance)
+{
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    return strip && strip->exists ? strip->numChannels.get() : 0;
+}
+
+bool PnStripSetNumChannels(PNDOCUMENT document, int32_t instance, int32_t count)
+{
+    constexpr int32_t most = 5;
+    Strip* strip = find(document, instance);
+    if (!strip || count < 1 || count > (strip->hearsSource() ? 2 : most))
+        return false;
+    document->setNumChannels(*strip, count);
+    return true;
+}
+
+// ---- Values --------------------------------------------------------------------------------------------------------
+
+int32_t PnStripGetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index)
+{
+    const EnginePass pass;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return 0;
+    int32_t value = 0;
+    if (slot < 0) {
+        strip->get(index, value);
+    } else if (slot < kPnNumSlots) {
+        LivePlugIn* plugIn = strip->plugIns[size_t(slot)];
+        if (plugIn && index > 0 && size_t(index) < plugIn->isLive.size()
+            && (plugIn->isLive[size_t(index)] || PnRuntime::shared().isMainThread()))
+            value = plugIn->node.GetControlValue(short(index));
+    }
+    return value;
+}
+
+bool PnStripSetParam(PNDOCUMENT document, int32_t instance, int32_t slot, int32_t index, int32_t value)
+{
+    Strip* strip = find(document, instance);
+    return strip && document->setParam(*strip, slot, index, value);
+}
+
+// ---- Routing -------------------------------------------------------------------------------------------------------
+
+PnStripInput PnStripGetInput(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.input : PnStripInput();
+}
+
+bool PnStripSetInput(PNDOCUMENT document, int32_t instance, const PnStripInput& input)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource() || input.index < 0 || input.outputBus < 0)
+        return false;
+    if (input.kind != PnStripInput::Instrument
+        && input.index >= PnStripLimit(input.kind == PnStripInput::Bus ? kPnBusStrip : kPnInputStrip))
+        return false;
+    document->setInput(*strip, input);
+    return true;
+}
+
+bool PnStripSetInputBypassed(PNDOCUMENT document, int32_t instance, bool isBypassed)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource())
+        return false;
+    document->setInputBypassed(*strip, isBypassed);
+    return true;
+}
+
+bool PnStripSetInputCut(PNDOCUMENT document, int32_t instance, bool isCut)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->hearsSource())
+        return false;
+    document->setInputCut(*strip, isCut);
+    return true;
+}
+
+PnStripOutput PnStripGetOutput(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    return strip ? strip->settings.output : PnStripOutput();
+}
+
+bool PnStripSetOutput(PNDOCUMENT document, int32_t instance, const PnStripOutput& output)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || strip->isInput() || strip->type() == kPnOutputStrip || strip->type() == kPnMasterStrip
+        || output.index < 0
+        || output.index >= PnStripLimit(output.kind == PnStripOutput::Bus ? kPnBusStrip : kPnOutputStrip))
+        return false;
+    document->setOutput(*strip, output);
+    return true;
+}
+
+PnSend PnSendGet(PNDOCUMENT document, int32_t instance, int32_t send)
+{
+    const Strip* strip = find(document, instance);
+    return strip && isSend(send) ? strip->settings.sends[size_t(send)] : PnSend();
+}
+
+bool PnSendSet(PNDOCUMENT document, int32_t instance, int32_t send, const PnSend& value)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->isSource() || !isSend(send) || value.bus < -1 || value.bus >= PnStripLimit(kPnBusStrip))
+        return false;
+    document->setSend(*strip, size_t(send), value);
+    return true;
+}
+
+// ---- Patches -------------------------------------------------------------------------------------------------------
+
+bool PnStripSetActive(PNDOCUMENT document, int32_t instance, bool isActive, int32_t milliseconds)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return false;
+    document->setActive(*strip, isActive, milliseconds);
+    return true;
+}
+
+bool PnStripSilence(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || strip->live.isActive)
+        return false;
+    const EnginePass pass;
+    strip->live.setCutOff(true, pass.engine());
+    return true;
+}
+
+void PnStripsWake(PNDOCUMENT document, std::span<const int32_t> instances)
+{
+    if (document)
+        document->wakeAhead(instances);
+}
+
+// ---- Meters --------------------------------------------------------------------------------------------------------
+
+PnLevels PnStripGetLevels(PNDOCUMENT document, int32_t instance, PnMeterPoint point)
+{
+    PnLevels levels;
+    const LiveStrip* strip = document ? document->live(instance) : nullptr;
+    if (!strip || !strip->exists)
+        return levels;
+    const auto& meter = strip->meters[size_t(point)];
+    levels.count = meter.count;
+    for (size_t channel = 0; channel < levels.level.size(); ++channel) {
+        levels.level[channel] = meter.level[channel];
+        levels.peak[channel] = meter.peak[channel];
+    }
+    return levels;
+}
+
+void PnStripClearLevels(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return;
+    strip->meters = {};
+    for (auto& meter : strip->live.meters) {
+        for (size_t channel = 0; channel < meter.peak.size(); ++channel)
+            meter.level[channel] = meter.peak[channel] = 0;
+    }
+}
+
+int32_t PnStripGetDelay(PNDOCUMENT document, int32_t instance)
+{
+    const Strip* strip = find(document, instance);
+    int32_t frames = 0;
+    for (size_t slot = 0; strip && slot < strip->slots.size(); ++slot) {
+        if (CPlugIn* plugIn = strip->plugIn(slot))
+            frames += plugIn->PlugInfo(kInfoLatency);
+    }
+    return frames;
+}
+
+// ---- Strip settings ------------------------------------------------------------------------------------------------
+
+std::vector<uint8_t> PnStripGetData(PNDOCUMENT document, int32_t instance, const std::string& category)
+{
+    const Strip* strip = find(document, instance);
+    if (!strip)
+        return {};
+    StripSettingFile setting { document->dataOf(*strip), category };
+    // Elsewhere there may be no such instrument.
+    if (auto& input = setting.strip.settings.input; input.kind == PnStripInput::Instrument)
+        input = {};
+    return writeStripSetting(setting);
+}
+
+namespace {
+
+// The setting as the strip can take it; none for one that is damaged, or of another kind.
+std::optional<StripData> settingFor(const Strip* strip, std::span<const uint8_t> data, bool withRouting)
+{
+    auto setting = strip ? readStripSetting(data) : std::nullopt;
+    if (!setting || (PnTypeOfInstance(setting->strip.instance) == kPnInstStrip) != strip->isInstrument())
+        return std::nullopt;
+    auto& settings = setting->strip.settings;
+    settings.name = strip->settings.name;
+    if (!withRouting) {
+        settings.input = strip->settings.input;
+        settings.output = strip->settings.output;
+        // The inputs of the device are counted in steps of that number.
+        if (settings.input.kind != PnStripInput::None)
+            settings.numChannels = strip->settings.numChannels;
+    }
+    return std::move(setting->strip);
+}
+
+}  // namespace
+
+bool PnStripSetData(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data, bool withRouting)
+{
+    Strip* strip = find(document, instance);
+    auto setting = settingFor(strip, data, withRouting);
+    if (!setting)
+        return false;
+    strip->own = nullptr;
+    document->fill(*strip, std::move(*setting));
+    return true;
+}
+
+bool PnStripReset(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip)
+        return false;
+    StripData empty { instance, {}, {}, {}, {} };
+    empty.settings.name = strip->settings.name;
+    empty.settings.icon = strip->settings.icon;
+    empty.settings.numChannels = strip->settings.numChannels;
+    empty.settings.input = strip->settings.input;
+    empty.settings.output = strip->settings.output;
+    strip->own = nullptr;
+    document->fill(*strip, std::move(empty));
+    return true;
+}
+
+std::optional<PnStripDataInfo> PnGetStripDataInfo(std::span<const uint8_t> data)
+{
+    const auto setting = readStripSetting(data);
+    if (!setting)
+        return std::nullopt;
+    const auto& settings = setting->strip.settings;
+    PnStripDataInfo info { PnTypeOfInstance(setting->strip.instance), settings.numChannels, settings.isInputBypassed,
+        {}, setting->category };
+    for (const auto& send : settings.sends) {
+        if (send.bus >= 0)
+            info.sendBuses.push_back(send.bus);
+    }
+    return info;
+}
+
+// ---- Comparing -----------------------------------------------------------------------------------------------------
+
+bool PnStripBeginCompare(PNDOCUMENT document, int32_t instance, std::span<const uint8_t> data)
+{
+    Strip* strip = find(document, instance);
+    auto setting = strip && !strip->own ? settingFor(strip, data, false) : std::nullopt;
+    if (!setting)
+        return false;
+    auto own = std::make_unique<Strip::OwnSound>(document->dataOf(*strip), nullptr);
+    own->instruments = PnRuntime::shared().instruments.keep(instrumentPaths(own->data));
+    document->fill(*strip, std::move(*setting));
+    strip->own = std::move(own);
+    return true;
+}
+
+bool PnStripEndCompare(PNDOCUMENT document, int32_t instance)
+{
+    Strip* strip = find(document, instance);
+    if (!strip || !strip->own)
+        return false;
+    auto data = document->dataOf(*strip);
+    const auto own = std::move(strip->own);  // until its instruments are played again
+    document->fill(*strip, std::move(data));
+    return true;
+}
+
+std::shared_ptr<void> PnKeepInstruments(std::span<const uint8_t> data)
+{
+    const auto setting = readStripSetting(data);
+    return setting ? PnRuntime::shared().instruments.keep(instrumentPaths(setting->strip)) : nullptr;
+}

@@ -1,0 +1,52 @@
+#include "pelionpro/core/Time/PnTransport.h"
+
+#include "pelionpro/core/Project/PnProject.h"
+
+void PnTransportStart(PNDOCUMENT document, bool rewinds)
+{
+    if (document)
+        document->transport.start(rewinds);
+}
+
+void PnTransportStop(PNDOCUMENT document)
+{
+    if (document)
+        document->transport.stop();
+}
+
+bool PnTransportIsPlaying(PNDOCUMENT document) { return document && document->transport.isPlaying(); }
+
+bool PnTransportSetTempo(PNDOCUMENT document, double bpm)
+{
+    if (!document || !PnIsTempo(bpm))
+        return false;
+    document->transport.tempo = bpm;
+    return true;
+}
+
+double PnTransportGetTempo(PNDOCUMENT document) { return document ? document->transport.tempo.load() : 0; }
+
+int64_t PnSong_SPL(PNDOCUMENT document) { return document ? document->transport.position() : 0; }
+
+PnClockElements PnSong_ClockToElements(PNDOCUMENT document, int64_t position)
+{
+    if (position < 0)
+        return {.bar = PnClockElements::kBarBeforeStart};
+    constexpr int64_t division = kPnTicksPerQuarter / 4;
+    const PnMeter meter = PnSong_GetMeter(document);
+    const int64_t beats = position / pelion::ticksPerBeat(meter);
+    const int64_t ticks = position % pelion::ticksPerBeat(meter);
+    return {int32_t(beats / meter.numerator + 1), int32_t(beats % meter.numerator + 1), int32_t(ticks / division + 1),
+        int32_t(ticks % division + 1)};
+}
+
+void PnMetronomeSet(PNDOCUMENT document, bool isOn, int32_t outputPair, int32_t volume)
+{
+    if (document)
+        document->setMetronome({isOn, outputPair, volume});
+}
+
+std::optional<PnClockPulse> PnTransportTakePulse(PNDOCUMENT document)
+{
+    return document ? document->transport.takePulse() : std::nullopt;
+}

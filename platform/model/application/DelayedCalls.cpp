@@ -1,0 +1,29 @@
+#include "platform/model/application/DelayedCalls.h"
+
+#include <QTimer>
+#include <cmath>
+
+void DelayedCalls::perform(const QString& operation, double seconds, std::function<void()> call)
+{
+    auto* timer = new QTimer(&m_timers);
+    timer->setObjectName(operation);
+    timer->setSingleShot(true);
+    timer->setTimerType(Qt::PreciseTimer);
+    // The call may cancel all, or end the object that asked for it: the timer stands by itself then.
+    QObject::connect(timer, &QTimer::timeout, timer, [timer, call = std::move(call)] {
+        timer->setParent(nullptr);
+        timer->deleteLater();
+        call();
+    });
+    timer->start(int(std::ceil(seconds * 1000)));
+}
+
+void DelayedCalls::cancel(const QString& operation)
+{
+    qDeleteAll(m_timers.findChildren<QTimer*>(operation, Qt::FindDirectChildrenOnly));
+}
+
+void DelayedCalls::cancelAll()
+{
+    qDeleteAll(m_timers.findChildren<QTimer*>(Qt::FindDirectChildrenOnly));
+}

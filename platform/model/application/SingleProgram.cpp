@@ -1,0 +1,102 @@
+#include "platform/model/application/SingleProgram.h"
+
+#include <QCryptographicHash>
+#include <QDataStream>
+#include <QDeadlineTimer>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QStandardPaths>
+#include <QThread>
+
+#include "platform/base/Log.h"
+
+namespace {
+
+constexpr int patience = 10'000;            // milliseconds
+constexpr qint64 mostBytes = 4 * 1024 * 1024;  // no command line is longer
+constexpr char taken = '!';
+
+QString nameFor(const QString& purpose)
+{
+    const auto hash = QCryptographicHash::hash(purpose.toUtf8(), QCryptographicHash::Sha1).toHex().first(16);
+    return QStandardPaths::writableLocation(QStandardPaths::RuntimeLocation) + "/corvina-" + hash;
+}
+
+// As QStringList's own operator, which would make room at once for as many as the caller claims to send.
+QStringList readFiles(QDataStream& stream)
+{
+    quint32 count = 0;
+    stream >> count;
+    QStringList files;
+    for (; count > 0 && stream.status() == QDataStream::Ok; --count)
+        stream >> files.emplaceBack();
+    return files;
+}
+
+}  // namespace
+
+SingleProgram::SingleProgram(const QString& purpose) : m_name(nameFor(purpose)), m_lock(m_name + ".lock")
+{
+    m_lock.setStaleLockTime(0);  // however old it is, it holds as long as its program lives
+}
+
+SingleProgram::~SingleProgram() = default;
+
+bool SingleProgram::handOver(const QStringList& files)
+{
+    QByteArray message;
+    QDataStream stream(&message, QIODevice::WriteOnly);
+    stream << files;
+    const QDeadlineTimer deadline(patience);
+    while (!m_lock.tryLock() && m_lock.error() == QLockFile::LockFailedError) {
+        if (deadline.hasExpired()) {
+            logText("The program runs already, but does not answer.");
+            break;
+        }
+        QLocalSocket other;
+        other.connectToServer(m_name);
+        if (!other.waitForConnected(int(deadline.remainingTime()))) {
+            QThread::msleep(50);  // it has just started, or is about to end
+            continue;
+        }
+        other.write(message);
+        char answer = 0;
+        if (other.waitForReadyRead(int(deadline.remainingTime())) && other.getChar(&answer) && answer == taken)
+            return true;
+    }
+    return false;
+}
+
+void SingleProgram::listen(std::function<void(const QStringList&)> take)
+{
+    if (!m_lock.isLocked())
+        return;
+    m_take = std::move(take);
+    m_server = std::make_unique<QLocalServer>();
+    QLocalServer::removeServer(m_name);  // what a killed program left
+    m_server->setSocketOptions(QLocalServer::UserAccessOption);
+    QObject::connect(m_server.get(), &QLocalServer::newConnection, m_server.get(), [this] {
+        while (auto* caller = m_server->nextPendingConnection()) {
+            QObject::connect(caller, &QLocalSocket::disconnected, caller, &QObject::deleteLater);
+            QObject::connect(caller, &QLocalSocket::readyRead, caller, [this, caller] { answer(*caller); });
+            answer(*caller);
+        }
+    });
+    if (!m_server->listen(m_name))
+        logMessage("Later starts cannot be heard: %s", qUtf8Printable(m_server->errorString()));
+}
+
+void SingleProgram::answer(QLocalSocket& caller)
+{
+    if (caller.bytesAvailable() > mostBytes)
+        return caller.abort();
+    QDataStream stream(&caller);
+    stream.startTransaction();
+    const auto files = readFiles(stream);
+    if (!stream.commitTransaction())
+        return;  // the rest is to come
+    caller.putChar(taken);
+    caller.flush();
+    // Files may raise questions, which must not wait within the caller's own signal.
+    QMetaObject::invokeMethod(m_server.get(), [this, files] { m_take(files); }, Qt::QueuedConnection);
+}

@@ -1,0 +1,122 @@
+#include "platform/model/application/UserSettings.h"
+
+#include <QCoreApplication>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QThreadPool>
+
+#include "platform/base/Log.h"
+#include "platform/base/ReplaceFile.h"
+#include "platform/model/application/SettingVariant.h"
+#include "platform/model/archives/PropertyList.h"
+
+UserSettings& UserSettings::standard()
+{
+    // Never destroyed: threads that play on while the program ends still read it.
+    static const auto& settings = *new std::shared_ptr(std::make_shared<UserSettings>());
+    return *settings;
+}
+
+void UserSettings::open(const QString& path)
+{
+    QVariantMap values;
+    QFile file(path);
+    if (file.open(QFile::ReadOnly)) {
+        QString error;
+        const auto content = readPropertyList(file.readAll(), &error);
+        if (content.typeId() == QMetaType::QVariantMap) {
+            values = content.toMap();
+        } else {
+            logMessage("The settings in %s are damaged: %s", qUtf8Printable(path), qUtf8Printable(error));
+            QFile::remove(path + ".damaged");
+            file.rename(path + ".damaged");
+        }
+    }
+    const QMutexLocker fileLock(&m_fileMutex);
+    const QMutexLocker valuesLock(&m_valuesMutex);
+    m_path = path;
+    m_values = values;
+    m_isSaved = true;
+}
+
+void UserSettings::registerDefaults(const QVariantMap& defaults)
+{
+    const QMutexLocker lock(&m_valuesMutex);
+    m_defaults.insert(defaults);
+}
+
+QVariant UserSettings::value(const QString& key) const
+{
+    const QMutexLocker lock(&m_valuesMutex);
+    const auto found = m_values.find(key);
+    return found != m_values.end() ? *found : m_defaults.value(key);
+}
+
+Setting UserSettings::setting(const QString& key) const
+{
+    return settingFrom(value(key));
+}
+
+void UserSettings::setValue(const QVariant& value, const QString& key)
+{
+    // One value that the file cannot hold would keep all others from being saved.
+    const bool canBeStored = !value.isValid() || !writePropertyList(value, PropertyListFormat::Binary).isEmpty();
+    if (!satisfied(canBeStored, "canBeStored"))
+        return;
+    willChange(key);
+    bool wasSaved = false;
+    {
+        const QMutexLocker lock(&m_valuesMutex);
+        if (value.isValid())
+            m_values.insert(key, value);
+        else
+            m_values.remove(key);
+        wasSaved = std::exchange(m_isSaved, false);
+    }
+    // All changes of one event are written together.
+    if (wasSaved)
+        QMetaObject::invokeMethod(
+            QCoreApplication::instance(),
+            [this, keep = shared_from_this()] {
+                QThreadPool::globalInstance()->start([this, keep] { synchronize(); });
+            },
+            Qt::QueuedConnection);
+    didChange(key);
+}
+
+bool UserSettings::setValueForKey(const QVariant& value, const QString& key)
+{
+    setValue(value, key);
+    return true;
+}
+
+void UserSettings::synchronize()
+{
+    const QMutexLocker fileLock(&m_fileMutex);
+    QVariantMap values;
+    {
+        const QMutexLocker lock(&m_valuesMutex);
+        if (std::exchange(m_isSaved, true) || m_path.isEmpty())
+            return;
+        values = m_values;
+    }
+    QString error;
+    const auto data = writePropertyList(values, PropertyListFormat::Xml, &error);
+    if (!data.isEmpty()) {
+        QDir().mkpath(QFileInfo(m_path).path());
+        if (const auto failure = replaceFile(m_path.toStdString(), std::string_view(data.data(), size_t(data.size()))))
+            error = QString::fromStdString(failure.message());
+    }
+    if (!error.isEmpty())
+        logMessage("The settings could not be saved in %s: %s", qUtf8Printable(m_path), qUtf8Printable(error));
+}
+
+QStringList UserSettings::keysWithPrefix(const QString& prefix) const
+{
+    const QMutexLocker lock(&m_valuesMutex);
+    QStringList keys;
+    for (auto found = m_values.lowerBound(prefix); found != m_values.end() && found.key().startsWith(prefix); ++found)
+        keys.append(found.key());
+    return keys;
+}

@@ -1,0 +1,10 @@
+// How the plain values of Qt stand in archives: dates, points, sizes, rectangles and colours.
+#pragma once
+
+#include <QMetaType>
+#include <utility>
+#include <vector>
+
+#include "platform/model/archives/ClassRegistry.h"
+
+std::vector<std::pair<QMetaType, ClassInfo>> platformValueClasses();

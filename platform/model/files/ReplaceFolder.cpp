@@ -1,0 +1,57 @@
+#include "platform/model/files/ReplaceFolder.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <utility>
+
+#include "platform/base/Descriptor.h"
+#include "platform/model/files/WorkFolder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::error_code lastError()
+{
+    return { errno, std::generic_category() };
+}
+
+void flushFolder(const fs::path& folder)
+{
+    const Descriptor place(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    ::fsync(place.get());
+}
+
+}  // namespace
+
+std::error_code replaceFolder(const fs::path& path, const std::function<std::error_code(const fs::path&)>& write)
+{
+    std::error_code error;
+    const auto place = fs::weakly_canonical(fs::absolute(path), error);
+    if (error)
+        return error;
+
+    WorkFolder work(place.parent_path());
+    if (!work.isOpen())
+        return lastError();
+    const auto fresh = work.newPath(place.filename());
+    if ((error = write(fresh)))
+        return error;
+    struct stat old {};
+    if (::stat(place.c_str(), &old) == 0)
+        ::chmod(fresh.c_str(), old.st_mode & 0777);
+    if (!work.flushDisk())
+        return lastError();
+    error = work.putInPlace(place.filename());
+    flushFolder(place.parent_path());
+    if (!error)
+        WorkFolder::removeInBackground(std::move(work));
+    return error;
+}
+
+void recoverReplacedFolders(const fs::path& folder)
+{
+    WorkFolder::recover(folder);
+}

@@ -1,0 +1,140 @@
+#include "platform/model/files/WorkFolder.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <QThreadPool>
+#include <cerrno>
+#include <cstdio>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr const char* workPrefix = ".corvina-saving-";
+
+std::error_code lastError() { return {errno, std::generic_category()}; }
+
+// What lies in a folder, as far as the disk tells: a plain loop would throw when that fails half-way.
+std::vector<fs::path> membersOf(const fs::path& folder, std::error_code& error)
+{
+    std::vector<fs::path> members;
+    for (fs::directory_iterator member(folder, error); !error && member != fs::directory_iterator();
+         member.increment(error))
+        members.push_back(member->path());
+    return members;
+}
+
+// A write-protected folder does not give up its members. Follows no links.
+void removeProtected(const fs::path& path)
+{
+    std::error_code ignored;
+    if (fs::is_directory(fs::symlink_status(path, ignored))) {
+        fs::permissions(path, fs::perms::owner_all, fs::perm_options::add, ignored);
+        for (const auto& member : membersOf(path, ignored))
+            removeProtected(member);
+    }
+    fs::remove(path, ignored);
+}
+
+}  // namespace
+
+// It holds the new ones under "new" and, where a disk cannot exchange two folders at one stroke, for a moment the old
+// ones under "old". It is locked while its program lives.
+WorkFolder::WorkFolder(const fs::path& parent)
+{
+    recover(parent);
+    auto name = (parent / workPrefix).string() + "XXXXXX";
+    if (!mkdtemp(name.data()))
+        return;
+    m_path = name;
+    if (!lock())
+        return;
+    std::error_code error;
+    if (fs::create_directory(m_path / "new", error) && fs::create_directory(m_path / "old", error))
+        return;
+    removeProtected(m_path);
+    ::close(std::exchange(m_lock, -1));
+    errno = error.value();
+}
+
+WorkFolder::WorkFolder(WorkFolder&& other) noexcept
+    : m_path(std::move(other.m_path)), m_lock(std::exchange(other.m_lock, -1))
+{
+}
+
+WorkFolder::~WorkFolder()
+{
+    if (m_lock < 0)
+        return;
+    if (putBack())
+        removeProtected(m_path);
+    ::close(m_lock);
+}
+
+void WorkFolder::removeInBackground(WorkFolder work)
+{
+    QThreadPool::globalInstance()->start([owner = std::make_shared<WorkFolder>(std::move(work))]() mutable { owner.reset(); });
+}
+
+void WorkFolder::recover(const fs::path& parent)
+{
+    std::error_code error;
+    for (const auto& path : membersOf(parent, error)) {
+        if (!path.filename().string().starts_with(workPrefix))
+            continue;
+        WorkFolder left;
+        left.m_path = path;
+        left.lock();  // which fails when its program lives
+    }
+}
+
+bool WorkFolder::lock()
+{
+    m_lock = ::open(m_path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (m_lock >= 0 && ::flock(m_lock, LOCK_EX | LOCK_NB) != 0)
+        ::close(std::exchange(m_lock, -1));
+    return m_lock >= 0;
+}
+
+// Moves what was taken away and not replaced back to its place; false when something has to stay here.
+bool WorkFolder::putBack() const
+{
+    std::error_code error;
+    const auto taken = membersOf(m_path / "old", error);
+    if (error && error != std::errc::no_such_file_or_directory)
+        return false;
+    for (const auto& old : taken) {
+        const auto place = m_path.parent_path() / old.filename();
+        if (!fs::exists(fs::symlink_status(place, error)))
+            fs::rename(old, place, error);
+        if (error)
+            return false;
+    }
+    return true;
+}
+
+bool WorkFolder::flushDisk() const { return ::syncfs(m_lock) == 0; }
+
+std::error_code WorkFolder::putInPlace(const fs::path& name) const
+{
+    const auto fresh = newPath(name);
+    const auto place = m_path.parent_path() / name;
+    if (::renameat2(AT_FDCWD, fresh.c_str(), AT_FDCWD, place.c_str(), RENAME_EXCHANGE) == 0)
+        return {};
+    // There is nothing yet, or the disk cannot do it.
+    const auto old = m_path / "old" / name;
+    if (::rename(place.c_str(), old.c_str()) != 0 && errno != ENOENT)
+        return lastError();
+    if (::rename(fresh.c_str(), place.c_str()) != 0)
+        return lastError();
+    // Where an exchange would have left it: it has been replaced, and must not be put back when the new one moves.
+    ::rename(old.c_str(), fresh.c_str());
+    return {};
+}
