@@ -19,6 +19,7 @@ class StageKeyboard : public WithTwoPorts, protected ConcertWithLayout {
 protected:
     StageKeyboard()
     {
+        stage().pauseCalculate();
         UserSettings::standard().registerDefaults({{"defaultMIDIVelocity", 100}});
         WsMIDIRegisterInputActivityHandler(nullptr, [this](Port port, const CEv& event) {
             const std::lock_guard lock(m_lock);
@@ -30,8 +31,19 @@ protected:
         stage().reshapeWithSize({1280, 800});
         stage().calculate();
     }
-    ~StageKeyboard() override { WsMIDIRegisterInputActivityHandler(nullptr, nullptr); }
+    ~StageKeyboard() override
+    {
+        stage().unpauseCalculate();
+        WsMIDIRegisterInputActivityHandler(nullptr, nullptr);
+    }
 
+    // Notifications reach the stage on its own thread.
+    void letTheStageTick()
+    {
+        stage().unpauseCalculate();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        stage().pauseCalculate();
+    }
     std::shared_ptr<WsKeyboardLayer> addLayer(int low, int high)
     {
         const auto layer = add(WsChannelType::Instrument, patch)->keyboardLayer();
@@ -235,8 +247,8 @@ TEST_F(StageKeyboard, panicLiftsTheKeysAndEmptiesTheZones)
     stage().calculate();
     ASSERT_TRUE(piano->boardModel().isKeyDown(60));
     NotificationCenter::defaultCenter().post(WsDocument::panicNotification, &document);
-    EXPECT_TRUE(eventually([&] { return item.fillLevel == 0; }, [&] { stage().calculate(); }));
-    EXPECT_FALSE(piano->boardModel().isKeyDown(60));
+    const auto isLifted = [&] { return item.fillLevel == 0 && !piano->boardModel().isKeyDown(60); };
+    EXPECT_TRUE(eventually(isLifted, [&] { letTheStageTick(); }));
 }
 
 TEST_F(StageKeyboard, eachPatchShowsItsOwnZonesAndLayoutModePlaceholders)
