@@ -71,7 +71,7 @@ TEST_F(AutoAssignments, giveTheFirstControlsInReadingOrderToADevice)
                first = add("Round Knob", 20, 28, 21);
     endAction();
     plugIn({item("Keyboard", {0x92, 0, 0}, lower, "Travel Keys"), item("Knob", {0xB2, 70, 0}, lower),
-        item("Unknown", {0xB2, 99, 0}, lower), item("Knob", {0xB2, 71, 0}, lower)});
+        item("Unknown", {0xB2, 99, 0}, lower), item({}, {0xB2, 99, 0}, lower), item("Knob", {0xB2, 71, 0}, lower)});
     document.updateChangeCount(Document::ChangeKind::Cleared);
     document.autoDeviceAssignment();
     EXPECT_EQ(controllerOf(*first), 70);

@@ -24,7 +24,7 @@ Key identityOf(const WsTypeAndPosition& control) { return Key::fromVariant(contr
 bool isKeyboard(const QString& kind) { return kind == "Keyboard" || kind == "Activity"; }
 
 // What a device's items call the kinds of screen controls that they go to.
-bool takes(const QString& kind, const QString& objectType)
+const QMultiHash<QString, QString>& objectTypesByKind()
 {
     static const QMultiHash<QString, QString> objectTypes {
         {"Keyboard", "Keyboard"},
@@ -44,7 +44,7 @@ bool takes(const QString& kind, const QString& objectType)
         {"Drum Pedal", "Drumpad"},
         {"Text Parameter", "Text"},
     };
-    return objectType.isNull() ? objectTypes.contains(kind) : objectTypes.contains(kind, objectType);
+    return objectTypes;
 }
 
 // The layout that was made for this device has a button of its own for each of these labels.
@@ -110,7 +110,7 @@ bool DeviceAssignment::assignItem(const QVariantMap& item)
     const auto objectType = item["objectType"].toString();
     const auto label = item["label"].toString();
     const auto control = std::ranges::find_if(m_free, [&](const WsTypeAndPosition& each) {
-        if (!takes(kindOf(each), objectType) || !isMeantFor(label, each))
+        if (!objectTypesByKind().contains(kindOf(each), objectType) || !isMeantFor(label, each))
             return false;
         const auto present = m_setup.uncheckedControllerForPluginIdentity(identityOf(each));
         return objectType != "Volume" || (present && present->controllerID() == midi::Volume);
@@ -169,7 +169,7 @@ void DeviceAssignment::releaseLeftover(const WsTypeAndPosition& control)
     const auto kind = kindOf(control);
     const auto identity = identityOf(control);
     const auto controller = m_setup.uncheckedControllerForPluginIdentity(identity);
-    if (!controller || !takes(kind, {}))
+    if (!controller || !objectTypesByKind().contains(kind))
         return;
     if (isKeyboard(kind)) {
         m_workspace.standardWorkspace()->setNameForKeyboardIdentity("", identity);
