@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
-#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -142,10 +141,10 @@ void WsPatchListController::addPatch(QObject*)
 
 void WsPatchListController::addPatchWithChannelStrip(QObject*)
 {
-    if (m_newPatch)
+    if (std::exchange(m_newPatchJustCreated, true))
         return;
     m_document->undoManager()->beginUndoGrouping();
-    m_newPatch = insertNewPatch();
+    insertNewPatch();
     emit newChannelPanelWanted();
 }
 
@@ -157,15 +156,9 @@ void WsPatchListController::addPatchFromPlusButton(QObject* sender)
         addPatch(sender);
 }
 
-void WsPatchListController::returnToNewPatch()
-{
-    if (m_newPatch && m_newPatch != m_document->currentNode())
-        m_document->corvinaEngine()->replaceCurrentNode(m_newPatch->engineNode());
-}
-
 void WsPatchListController::didCreateNewChannel()
 {
-    if (!std::exchange(m_newPatch, nullptr))
+    if (!std::exchange(m_newPatchJustCreated, false))
         return;
     m_document->undoManager()->setActionName(tr("Create New Patch"));
     m_document->undoManager()->endUndoGrouping();
@@ -174,7 +167,7 @@ void WsPatchListController::didCreateNewChannel()
 
 void WsPatchListController::didCancelCreateChannel()
 {
-    if (!std::exchange(m_newPatch, nullptr))
+    if (!std::exchange(m_newPatchJustCreated, false))
         return;
     m_document->undoManager()->endUndoGrouping();
     m_document->undoManager()->undoNestedGroup();

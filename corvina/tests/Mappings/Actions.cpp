@@ -259,6 +259,12 @@ TEST_F(Actions, comeBackWithTheConcert)
     EXPECT_TRUE(script->isEqual(*actionOf(Script, "/scripts/lights.lua")));
     EXPECT_FALSE(script->isEqual(*actionOf(Script, "/scripts/smoke.lua")));
 
+    document.setFilePath("/sets/Monday.concert");
+    const auto own = actionOf(Script, "/sets/Monday.concert/Corvina Scripts/lights.lua");
+    document.setFilePath("/tours/Tuesday.concert");
+    for (const auto& moved : {own, copyOf(own)})
+        EXPECT_EQ(moved->stringReference(), "/tours/Tuesday.concert/Corvina Scripts/lights.lua");
+
     const auto tempo = copyOf(actionOf(TapTempo));
     EXPECT_TRUE(tempo->needsMomentaryFeedback());
     EXPECT_EQ(tempo->maxLongValue(), 9'900'000);

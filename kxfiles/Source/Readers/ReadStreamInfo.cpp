@@ -6,7 +6,6 @@
 #include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
-#include "platform/audio/codecs/AudioFormats.h"
 
 using bytes::fourCC;
 
@@ -64,8 +63,7 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     if (!isDecoded(info.fileType))
         return true;
     AudioStreamBasicDescription format;
-    if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM
-        || !audioformat::isDecodable(format.formatID))
+    if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM)
         return false;
     const double rate = openFlags & kKeepsSampleRate ? std::round(format.sampleRate) : kDecodedRate;
     const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * rate / format.sampleRate;

@@ -263,7 +263,7 @@ QString WsActionParameterMapping::stringForLongValue(int32_t value) const
         const int32_t beats = m_lastValue / clocksInBeat;
         return QStringLiteral("%1. %2").arg(beats / beatsInBar + 1).arg(beats % beatsInBar + 1);
     }
-    case Script: return continuousKnobs() ? korvanScriptName() : QFileInfo(stringReference()).completeBaseName();
+    case Script: return continuousKnobs() ? korvanScriptName() : QFileInfo(reference()).completeBaseName();
     case MasterTune: return tr("%1 cents").arg(value - 100);
     case BeatCount: {
         const auto position = songPosition(now->configuration().pelionDocument());

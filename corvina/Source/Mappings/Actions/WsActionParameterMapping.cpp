@@ -80,25 +80,21 @@ const Traits& traitsOf(WsAction action)
 
 QString translated(const char* text) { return QCoreApplication::translate("WsActionParameterMapping", text); }
 
-// Who reads or writes the concert.
-QString concertPath(const Coder& coder)
-{
-    const auto* delegate = delegateOfCoder(coder);
-    return delegate && delegate->document() ? delegate->document()->filePath() : QString();
-}
-
 }  // namespace
 
 std::shared_ptr<WsActionParameterMapping> WsActionParameterMapping::actionMappingWithIndexReferenceDocument(
     int32_t actionIndex, const QString& reference, const WsDocument* document)
 {
-    return make<WsActionParameterMapping>(actionIndex, reference, document ? document->corvinaEngine() : nullptr);
+    return make<WsActionParameterMapping>(actionIndex, reference, document);
 }
 
 WsActionParameterMapping::WsActionParameterMapping(
-    int32_t actionIndex, const QString& reference, const std::shared_ptr<WsCorvinaEngine>& engine)
-    : m_actionIndex(actionIndex), m_corvinaEngine(engine), m_reference(reference)
+    int32_t actionIndex, const QString& reference, const WsDocument* document)
+    : m_actionIndex(actionIndex), m_document(document)
 {
+    if (document)
+        m_corvinaEngine = document->corvinaEngine();
+    setReference(reference);
 }
 
 void WsActionParameterMapping::init()
@@ -138,10 +134,10 @@ bool WsActionParameterMapping::wantsFastUpdate() const
 bool WsActionParameterMapping::isEqual(const Object& other) const
 {
     const auto* mapping = dynamic_cast<const WsActionParameterMapping*>(&other);
-    return mapping && WsParameterMapping::isEqual(other) && stringReference() == mapping->stringReference();
+    return mapping && WsParameterMapping::isEqual(other) && reference() == mapping->reference();
 }
 
-size_t WsActionParameterMapping::hash() const { return WsParameterMapping::hash() + qHash(stringReference()); }
+size_t WsActionParameterMapping::hash() const { return WsParameterMapping::hash() + qHash(reference()); }
 
 // ---- Its range ----
 
@@ -325,16 +321,21 @@ int32_t WsActionParameterMapping::valueOfScript(int32_t value) const
 
 // ---- Scripts ----
 
-QString WsActionParameterMapping::stringReference() const
+QString WsActionParameterMapping::concertPath() const { return m_document ? m_document->filePath() : QString(); }
+
+QString WsActionParameterMapping::stringReference() const { return expandPath(reference(), concertPath()); }
+
+QString WsActionParameterMapping::reference() const
 {
     const std::lock_guard lock(m_valueLock);
     return m_reference;
 }
 
-void WsActionParameterMapping::setReference(const QString& reference)
+void WsActionParameterMapping::setReference(const QString& path)
 {
+    const auto concert = concertPath();
     const std::lock_guard lock(m_valueLock);
-    m_reference = reference;
+    m_reference = abbreviatePath(expandPath(path, concert), concert);
 }
 
 QString WsActionParameterMapping::korvanScriptName() const
@@ -362,17 +363,19 @@ void WsActionParameterMapping::encodeWithCoder(Coder& coder) const
     WsParameterMapping::encodeWithCoder(coder);
     coder.encodeBoolForKey(momentaryFeedback(), "momentaryFeedback");
     encodeLongForKey(coder, m_actionIndex, "actionIndex");
-    if (const auto path = stringReference(); !path.isEmpty())
-        coder.encodeObjectForKey(abbreviatePath(path, concertPath(coder)), "reference");
+    if (const auto path = reference(); !path.isEmpty())
+        coder.encodeObjectForKey(path, "reference");
 }
 
 std::shared_ptr<Object> WsActionParameterMapping::initWithCoder(Coder& coder)
 {
     const auto engine = engineOfCoder(coder);
     m_corvinaEngine = engine;
+    if (const auto* delegate = delegateOfCoder(coder))
+        m_document = delegate->document();
     m_actionIndex = decodeLongForKey(coder, "actionIndex");
     setMinLongValueMaxLongValue(traitsOf(action()).min, traitsOf(action()).max);
-    setReference(expandPath(coder.decodeObjectForKey("reference").toString(), concertPath(coder)));
+    setReference(coder.decodeObjectForKey("reference").toString());
     const auto decoded = WsParameterMapping::initWithCoder(coder);
     setMomentaryFeedback(coder.decodeBoolForKey("momentaryFeedback"));
     // When the concert is whole.

@@ -8,6 +8,8 @@
 // The engine runs the action on its process thread. Most of the work is then done by the main window.
 #pragma once
 
+#include <QPointer>
+
 #include "corvina/Source/Mappings/Actions/WsAction.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
 
@@ -21,8 +23,7 @@ public:
         int32_t actionIndex, const QString& reference, const WsDocument* document);
 
     WsActionParameterMapping() = default;
-    WsActionParameterMapping(
-        int32_t actionIndex, const QString& reference, const std::shared_ptr<WsCorvinaEngine>& engine);
+    WsActionParameterMapping(int32_t actionIndex, const QString& reference, const WsDocument* document);
     void init() override;
 
     Kind kind() const override { return Kind::Action; }
@@ -64,9 +65,8 @@ public:
 
     // ---- Scripts: the main window runs them
 
-    // The path of the script.
+    // The path of the script. One that lies in the concert moves with it. Main thread.
     QString stringReference() const;
-    void setReference(const QString& reference);
     // What the script has last answered.
     QString korvanScriptName() const;
     void setKorvanScriptName(const QString& name);
@@ -103,6 +103,10 @@ private:
     QString nameOfNumber(const Scene& scene, int32_t number) const;
     QString textOfLastMessage() const;
 
+    // As it is stored: see abbreviatePath().
+    QString reference() const;
+    void setReference(const QString& path);
+    QString concertPath() const;
     void perform(const char* command, const std::optional<WsController>& from = {}, int32_t value = 0);
     void tapOrSetTempo(const std::optional<WsController>& from, int32_t value);
     int32_t valueOfScript(int32_t value) const;
@@ -111,6 +115,7 @@ private:
 
     int32_t m_actionIndex = 0;
     std::weak_ptr<WsCorvinaEngine> m_corvinaEngine;
+    QPointer<const WsDocument> m_document;  // main thread
     std::atomic<int32_t> m_minLongValue = 0;
     std::atomic<int32_t> m_maxLongValue = 127;
     std::atomic<int32_t> m_shownValue = 0;  // by updateActionValue()

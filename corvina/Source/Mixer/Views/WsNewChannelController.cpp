@@ -50,9 +50,6 @@ void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* wi
 
 void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocument& document)
 {
-    auto* windowController = document.mainWindowController();
-    if (windowController)
-        windowController->outlineController()->returnToNewPatch();
     const auto choices = sheet.choices();
     const auto node = document.currentNode();
     if (const auto name = sheet.newPatchName(); node && node->isPatch() && !name.isEmpty())
@@ -68,8 +65,8 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
     }
     tellUnreadSetting();
     // A new patch does not wait for its first strip any longer.
-    if (windowController)
-        hasCreated ? windowController->didCreateNewChannel() : windowController->didCancelCreateNewChannel();
+    if (auto* controller = document.mainWindowController())
+        hasCreated ? controller->didCreateNewChannel() : controller->didCancelCreateNewChannel();
 }
 
 // ---- One strip -----------------------------------------------------------------------------------------------------

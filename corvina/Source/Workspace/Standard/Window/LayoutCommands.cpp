@@ -27,9 +27,6 @@ constexpr AspectRatio aspectRatios[] = {
     {QT_TRANSLATE_NOOP("LayoutCommands", "10:16 (Portrait)"), {0.625, 1}},
 };
 
-// The tag of the item that a click on a screen control offers.
-constexpr int groupsWhatWasClicked = 1;
-
 float ratioOf(const QSizeF& size) { return float(size.width() / size.height()); }
 
 MenuItem alignMenu()
@@ -97,7 +94,7 @@ QMenu* LayoutCommands::menuForWsEvent(QWidget* parent) const
 {
     auto* menu = Commands::menu({},
         {
-            {tr("Group"), "setGrouped", {}, groupsWhatWasClicked},
+            {tr("Group"), "setGrouped"},
             {tr("Ungroup"), "setUngrouped"},
             {tr("Add to Palette"), "createMetaObjectFromGroup"},
             {tr("Lift Attributes"), "lift"},
@@ -112,12 +109,6 @@ QMenu* LayoutCommands::menuForWsEvent(QWidget* parent) const
 bool LayoutCommands::canGroup() const
 {
     return workspace() && !workspace()->itemsFromMultipleShelvesSelected() && workspace()->isUngrouped();
-}
-
-bool LayoutCommands::canGroupClicked() const
-{
-    return workspace() && workspace()->areKeyPluginElementsSelected()
-        && !workspace()->itemsFromMultipleShelvesSelected() && !canAddToPalette();
 }
 
 bool LayoutCommands::canUngroup() const { return workspace() && workspace()->isGrouped(); }
@@ -160,7 +151,7 @@ bool LayoutCommands::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(ratioOf(stage->trueViewSize()) == ratioOf(targetScreenSizeForIndex(item.data().toInt())));
     }
-    return item.data() == groupsWhatWasClicked && command == "setGrouped" ? canGroupClicked() : isEnabled(command);
+    return isEnabled(command);
 }
 
 // ---- Arranging ----
