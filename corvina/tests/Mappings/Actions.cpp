@@ -115,6 +115,7 @@ TEST_F(Actions, showHowThingsStand)
     select(set);
     EXPECT_EQ(actionOf(CurrentPatch)->stringValue(), "---") << "a set is no patch";
     EXPECT_EQ(actionOf(CurrentProgramNumber)->stringValue(), "---");
+    EXPECT_EQ(actionOf(CurrentSet)->stringValue(), "Ballads");
     select(solo);
     EXPECT_EQ(actionOf(CurrentSet)->stringValue(), "Ballads");
     EXPECT_EQ(actionOf(CurrentSet)->floatValue(), 0) << "there is only one";
@@ -151,7 +152,9 @@ TEST_F(Actions, showWhatComesIn)
     EXPECT_EQ(clock->longValue(), 1);
     EXPECT_EQ(display->stringValue(), "11 0 0") << "the start, and not the clock";
     EXPECT_EQ(pulse(82), "1. 4");
+    EXPECT_FALSE(clock->momentaryFeedback());
     EXPECT_EQ(pulse(1), "2. 1");
+    EXPECT_TRUE(clock->momentaryFeedback()) << "a light flashes at the beat";
     receive(0xFA);
     EXPECT_EQ(pulse(0), "1. 1");
 }

@@ -14,10 +14,10 @@ struct WsActionParameterMapping::Scene {
     // Copies: the main thread may edit the concert meanwhile.
     NodeEngines patches() const { return concert ? concert->enabledChildren() : NodeEngines(); }
     NodeEngines sets() const { return concert ? concert->enabledChildFolders() : NodeEngines(); }
-    // Counted from 1; 0 outside the enabled sets.
+    // Counted from 1; 0 outside the enabled sets. A set can be current itself.
     int32_t numberOfCurrentSet() const
     {
-        const auto set = current ? current->parent() : nullptr;
-        return set ? int32_t(sets().indexOf(set) + 1) : 0;
+        const auto place = current ? std::max(sets().indexOf(current), sets().indexOf(current->parent())) : -1;
+        return int32_t(place + 1);
     }
 };

@@ -241,8 +241,11 @@ void WsActionParameterMapping::updateBeatClockValue(uint8_t status)
         ++m_lastValue;
     else
         return;
-    if (m_shownValue != queryValue())
-        updateActionValue();
+    const int32_t value = queryValue();
+    if (status == midi::Clock && m_shownValue == value)
+        return;
+    setMomentaryFeedback(value == 0);  // a light flashes at the beat
+    updateActionValue();
 }
 
 // ---- It is done ----
