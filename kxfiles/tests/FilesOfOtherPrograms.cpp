@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "kxfiles/Source/CFileRef.h"
+#include "kxfiles/Source/XStream/XStreamRefusal.h"
 #include "platform/base/Bytes.h"
 #include "platform/testing/Command.h"
 #include "platform/testing/TemporaryFolder.h"
@@ -110,6 +111,17 @@ TEST(FilesOfOtherPrograms, areNotTakenForRawSamples)
         const auto status = GetAudioFileInfo(CFileRef(path.c_str()), 0, &info);
         EXPECT_TRUE(status != 0 || info.isCompressed) << name;
     }
+}
+
+TEST(FilesOfOtherPrograms, areRefusedWithAReasonWhenThereIsNoCodec)
+{
+    const TemporaryFolder folder;
+    const auto path = (folder.path() / "lossless.caf").string();
+    outputOf("ffmpeg -v error -f lavfi -i sine=duration=0.1 -c:a alac " + path);
+    AudioFileInfo info;
+    EXPECT_NE(GetAudioFileInfo(CFileRef(path.c_str()), &info), 0);
+    EXPECT_NE(info.readError, 0);
+    EXPECT_EQ(XStreamGetRefusal(path), XStreamRefusal::Codec);
 }
 
 TEST(FilesOfOtherPrograms, areRefusedWhenTheirSamplesCannotBeRead)

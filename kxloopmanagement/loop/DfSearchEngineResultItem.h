@@ -1,7 +1,9 @@
 // A loop that a search has found. A value, cheap to copy; two are equal when they are the same file.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -43,7 +45,13 @@ public:
     bool isWebLoop() const { return m_facts.isWebLoop; }
     DfSignature signature() const { return m_facts.signature; }
     int fileMatch() const { return m_facts.fileMatch; }
-    void setFileMatch(int match) { m_facts.fileMatch = match; }
+    // Asks the browser's match function how well such a loop fits; the tempo is times 10000.
+    void updateFileMatch(const std::function<int(int rootNote, int tempo)>& match)
+    {
+        constexpr float kMaxTempo = 100'000;  // no loop has more
+        const int tempo = std::abs(m_facts.tempo) < kMaxTempo ? int(m_facts.tempo * 10'000.0) : 0;
+        m_facts.fileMatch = match ? match(m_facts.rootNote, tempo) : 0;
+    }
 
     friend bool operator==(const DfSearchEngineResultItem& a, const DfSearchEngineResultItem& b)
     {

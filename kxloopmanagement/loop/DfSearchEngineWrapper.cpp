@@ -93,7 +93,7 @@ DfSearchEngineResultItem DfSearchEngineWrapper::resultItemFrom(const DfFileIndex
     const auto& record = info.record();
     const auto& file = record.additionalFileInfo;
     const int rootNote = file.rootNote == 0 ? DfSearchEngineResultItem::kNoRootNote : file.rootNote - kFirstRootNote;
-    return {std::string(info.fileName()),
+    DfSearchEngineResultItem item(std::string(info.fileName()),
         {
             .length = lengthOf(record),
             .tempo = file.tempo,
@@ -101,9 +101,10 @@ DfSearchEngineResultItem DfSearchEngineWrapper::resultItemFrom(const DfFileIndex
             .numberOfBeats = file.numberOfBeats,
             .isMidiFile = record.contentFileType == ContentFileType::Midi,
             .signature = {record.timeSignature.topNumber, record.timeSignature.bottomNumber},
-            .fileMatch = m_fileMatch ? m_fileMatch(rootNote, info.wholeTempo() * 10000) : 0,
             .isWebLoop = info.isWebLoop() && !fileExists(info.fileName()),
-        }};
+        });
+    item.updateFileMatch(m_fileMatch);
+    return item;
 }
 
 DfSearchEngineWrapper::Results DfSearchEngineWrapper::resultItemsFrom(const std::vector<DfFileIndexInfo>& infos) const

@@ -97,7 +97,7 @@ void LoopResults::updateMatches(const std::function<int(int, int)>& match)
     if (m_rows.empty())
         return;
     for (auto& [loop, sortName, isFavorite] : m_rows)
-        loop.setFileMatch(match ? match(loop.rootNote(), int(loop.tempo() * 10000.0)) : 0);
+        loop.updateFileMatch(match);
     emit dataChanged(index(0, Match), index(rowCount() - 1, Match));
 }
 

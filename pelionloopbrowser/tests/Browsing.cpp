@@ -303,6 +303,17 @@ TEST_F(Browsing, BearsAHostThatCanDoNothing)
     EXPECT_FALSE(browser.view.takeRegions(QMimeData()));
 }
 
+TEST_F(Browsing, ShowsTheSameMatchAfterTheSongHasChanged)
+{
+    host.fileMatch = [](int rootNote, int tempo) { return rootNote * 10'000'000 + tempo; };
+    const Browser browser(host);
+    browser.press("Drums");
+    const auto match = [&] { return browser.view.results.loop(browser.rowOf("Kick")).fileMatch(); };
+    EXPECT_EQ(match(), 20'925'000);
+    browser.controller->updateMatchColumn();
+    EXPECT_EQ(match(), 20'925'000);
+}
+
 TEST_F(Browsing, MovesTheVolumeByAsMuchAsTheMouse)
 {
     float volume = 0.5F;

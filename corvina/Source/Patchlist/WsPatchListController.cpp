@@ -94,6 +94,7 @@ void WsPatchListController::documentDidClose()
     m_nodeObservations.clear();
     m_delayed.cancelAll();
     m_moveAgainPlace = {};
+    m_newPatch = nullptr;
     m_document = nullptr;
     const QScopedValueRollback guard(m_isUpdatingSelection, true);
     m_model.reload();  // lets go of the nodes

@@ -103,7 +103,10 @@ public:
     void addNodesFromArchiverAtIndexes(const QByteArray& data, const QList<qsizetype>& indexes);
 
     // After newChannelPanelWanted() the new patch waits for one of these two. Cancelling removes it without a redo.
-    bool creatingNewPatch() const { return m_newPatchJustCreated; }
+    bool creatingNewPatch() const { return m_newPatch != nullptr; }
+    // To be called before the new patch gets its channel: makes it the current node, if another one is or was chosen
+    // meanwhile, also while keys are held.
+    void returnToNewPatch();
     void didCreateNewChannel();
     void didCancelCreateChannel();
 
@@ -229,9 +232,9 @@ private:
     QString m_quickSearchString;
     std::unique_ptr<QKeyEvent> m_deferredQuickSearchEvent;
     Place m_moveAgainPlace;
+    std::shared_ptr<WsPatch> m_newPatch;  // that waits for its first channel
     // While the selection is made the current node, or the current node selected.
     bool m_isUpdatingSelection = false;
     // While one patch replaces another, the rows and the selection stay as they are.
     bool m_ignoreUpdates = false;
-    bool m_newPatchJustCreated = false;
 };

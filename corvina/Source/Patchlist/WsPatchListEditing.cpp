@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "corvina/Source/Controllers/WsDocument.h"
+#include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 #include "corvina/Source/Patchlist/Models/WsConcert.h"
 #include "corvina/Source/Patchlist/Models/WsPatch.h"
@@ -141,10 +142,10 @@ void WsPatchListController::addPatch(QObject*)
 
 void WsPatchListController::addPatchWithChannelStrip(QObject*)
 {
-    if (std::exchange(m_newPatchJustCreated, true))
+    if (m_newPatch)
         return;
     m_document->undoManager()->beginUndoGrouping();
-    insertNewPatch();
+    m_newPatch = insertNewPatch();
     emit newChannelPanelWanted();
 }
 
@@ -156,9 +157,15 @@ void WsPatchListController::addPatchFromPlusButton(QObject* sender)
         addPatch(sender);
 }
 
+void WsPatchListController::returnToNewPatch()
+{
+    if (m_newPatch && m_newPatch != m_document->currentNode())
+        m_document->corvinaEngine()->replaceCurrentNode(m_newPatch->engineNode());
+}
+
 void WsPatchListController::didCreateNewChannel()
 {
-    if (!std::exchange(m_newPatchJustCreated, false))
+    if (!std::exchange(m_newPatch, nullptr))
         return;
     m_document->undoManager()->setActionName(tr("Create New Patch"));
     m_document->undoManager()->endUndoGrouping();
@@ -167,7 +174,7 @@ void WsPatchListController::didCreateNewChannel()
 
 void WsPatchListController::didCancelCreateChannel()
 {
-    if (!std::exchange(m_newPatchJustCreated, false))
+    if (!std::exchange(m_newPatch, nullptr))
         return;
     m_document->undoManager()->endUndoGrouping();
     m_document->undoManager()->undoNestedGroup();

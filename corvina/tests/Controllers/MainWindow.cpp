@@ -8,11 +8,13 @@
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsWindow.h"
+#include "corvina/Source/Mixer/Commands/NewChannelSheet.h"
 #include "corvina/Source/Patchlist/Models/WsSet.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/UI/Transitions/WsTransitionWindow.h"
 #include "corvina/tests/Mixer/OpenConcert.h"
 #include "platform/testing/Screen.h"
+#include "platform/ui/NumberField.h"
 
 namespace {
 
@@ -74,6 +76,40 @@ TEST_F(MainWindow, thePatchListIsTheSenderOfANewNodeAndReportsMultipleSelection)
     EXPECT_TRUE(concert.document.patchlistHasMultipleSelection());
     patchList->selectItemsByExtendingSelection({organ}, false);
     EXPECT_FALSE(concert.document.patchlistHasMultipleSelection());
+}
+
+TEST_F(MainWindow, givesItsFirstStripToTheNewPatchWhenAnotherIsPlayedMeanwhile)
+{
+    auto* patchList = controller->outlineController();
+    patchList->addPatchWithChannelStrip(nullptr);
+    const auto added = concert.document.currentNode();
+    auto* sheet = controller->window()->findChild<NewChannelSheet*>();
+    ASSERT_TRUE(sheet && added != concert.patch);
+    concert.select(concert.patch);  // as by a program change
+    sheet->accept();
+    EXPECT_EQ(added->countOfChannels(), 1);
+    EXPECT_EQ(concert.patch->countOfChannels(), 0);
+    EXPECT_EQ(concert.document.currentNode(), added);
+    EXPECT_FALSE(patchList->creatingNewPatch());
+}
+
+TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
+{
+    auto* patchList = controller->outlineController();
+    patchList->takeFocus();
+    patchList->selectItemsByExtendingSelection({concert.document.concert()}, false);
+    settle();
+    const auto fields = controller->window()->findChildren<NumberField*>();
+    const auto tempo = std::ranges::find_if(
+        fields, [](const auto* field) { return field->isVisible() && field->suffix() == " BPM"; });
+    ASSERT_NE(tempo, fields.end());
+    (*tempo)->setFocus();
+    (*tempo)->selectAll();
+    QTest::keyClicks(*tempo, "90");
+    QTest::keyClick(*tempo, Qt::Key_Return);
+    EXPECT_EQ(concert.document.concert()->tempo(), 90);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+    EXPECT_EQ(playing(), "Piano");
 }
 
 // A pane whose selection follows the patch that is played, as the patch list's does.

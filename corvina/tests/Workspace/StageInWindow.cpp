@@ -10,6 +10,7 @@
 #include "corvina/Source/Patchlist/Models/WsLayoutProxy.h"
 #include "corvina/Source/Patchlist/Models/WsReversingHierarchicalDictionary.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
+#include "corvina/Source/Workspace/Controls/Decoration/WsPBackgroundPlugin.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "corvina/Source/Workspace/Palette/WsPaletteController.h"
 #include "corvina/Source/Workspace/Standard/Window/LayoutCommands.h"
@@ -279,6 +280,22 @@ TEST_F(StageInWindow, theHeaderOffersTheLayoutsCommands)
     const auto menus = header.segment(1).menu()->actions();
     (*std::ranges::find(menus, "Align", &QAction::text))->menu()->actions().first()->trigger();
     EXPECT_EQ(other->renderLocation(), QPointF(20, 10));
+}
+
+TEST_F(StageInWindow, aClickedControlIsGroupedWithThePlateUnderIt)
+{
+    const auto plate = addControl<WsPBackgroundPlugin>({10, 30, 40, 40});
+    setMode(Layout);
+    stage().regroupBackgroundObjects();
+    mainThread.run();
+    stage().setKeyPluginElement(control);
+
+    const auto& commands = window().standardWorkspaceController()->layoutCommands();
+    const std::unique_ptr<QMenu> menu(commands.menuForWsEvent(nullptr));
+    auto* group = menu->actions().first();
+    group->trigger();
+    EXPECT_TRUE(plate->constrainedResize());
+    EXPECT_FALSE(Commands::validate(*group)) << "they are one group already";
 }
 
 TEST_F(StageInWindow, hardwareLabelsAreAddedOneAfterTheOther)

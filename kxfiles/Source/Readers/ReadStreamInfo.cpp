@@ -6,6 +6,7 @@
 #include "kxfiles/Source/Readers/AudioFileReading.h"
 #include "kxfiles/Source/XStream/XStream.h"
 #include "kxfiles/Source/XStream/XStreamRefusal.h"
+#include "platform/audio/codecs/AudioFormats.h"
 
 using bytes::fourCC;
 
@@ -63,7 +64,8 @@ bool ReadStreamInfo(const CFileRef& file, uint32_t openFlags, AudioFileInfo& inf
     if (!isDecoded(info.fileType))
         return true;
     AudioStreamBasicDescription format;
-    if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM)
+    if (!getProperty(stream, kXStreamDataFormat, format) || format.formatID == kLinearPCM
+        || !audioformat::isDecodable(format.formatID))
         return false;
     const double rate = openFlags & kKeepsSampleRate ? std::round(format.sampleRate) : kDecodedRate;
     const double frames = framesOf(stream, info.fileType, format.framesPerPacket) * rate / format.sampleRate;

@@ -10,6 +10,7 @@
 #include "kxfiles/Source/XStream/Frames/XStreamManager.h"
 #include "kxfiles/Source/XStream/Sources/XStreamFileSource.h"
 #include "kxfiles/Source/XStream/Utility/CAXException.h"
+#include "platform/audio/codecs/AudioFormats.h"
 #include "platform/base/Log.h"
 
 namespace {
@@ -145,7 +146,11 @@ XStreamRefusal XStreamGetRefusal(const std::string& path, uint32_t flags)
             return status;
         const auto file = format->NewFileObject();
         const OSStatus status = file->Open(path, flags, kXStreamRead);
-        refusal = status == 0 ? XStreamRefusal::None : file->Refusal();
+        if (status != 0)
+            refusal = file->Refusal();
+        else  // some formats hold any codec
+            refusal =
+                audioformat::isDecodable(file->DataFormat().formatID) ? XStreamRefusal::None : XStreamRefusal::Codec;
         return status;
     });
     if (refusal != XStreamRefusal::Unknown || flags & kXStreamAcceptsAnyMovie)

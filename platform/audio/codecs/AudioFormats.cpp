@@ -121,11 +121,17 @@ std::optional<std::string> nameOf(const AudioStreamBasicDescription& format)
     return codec ? std::optional<std::string>(codec->name) : std::nullopt;
 }
 
+bool isDecodable(uint32_t formatID)
+{
+    const auto* codec = codecs::codecFor(formatID);
+    return formatID == kLinearPCM || (codec && avcodec_find_decoder(codec->id));
+}
+
 std::vector<uint32_t> decodableFormatIDs()
 {
     std::vector<uint32_t> ids {kLinearPCM};
     for (const auto& codec : codecs::allCodecs())
-        if (avcodec_find_decoder(codec.id))
+        if (isDecodable(codec.formatID))
             ids.push_back(codec.formatID);
     return ids;
 }

@@ -23,7 +23,8 @@ bool isExternallyFramed(const AudioStreamBasicDescription& format);
 // The codec's name, such as "IMA 4:1"; nothing for an unknown one.
 std::optional<std::string> nameOf(const AudioStreamBasicDescription& format);
 
-// The IDs of the formats that an AudioConverter can read on this machine.
+// Whether an AudioConverter can read the format on this machine, and all those that it can.
+bool isDecodable(uint32_t formatID);
 std::vector<uint32_t> decodableFormatIDs();
 
 // How many frames a decoder must have decoded before its output is right, when it does not start at the beginning.

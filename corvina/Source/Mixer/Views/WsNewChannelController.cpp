@@ -50,6 +50,9 @@ void WsNewChannelController::openNewChannelSheetForWindowAndDocument(QWidget* wi
 
 void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocument& document)
 {
+    auto* windowController = document.mainWindowController();
+    if (windowController)
+        windowController->outlineController()->returnToNewPatch();
     const auto choices = sheet.choices();
     const auto node = document.currentNode();
     if (const auto name = sheet.newPatchName(); node && node->isPatch() && !name.isEmpty())
@@ -65,8 +68,8 @@ void WsNewChannelController::createChannels(const NewChannelSheet& sheet, WsDocu
     }
     tellUnreadSetting();
     // A new patch does not wait for its first strip any longer.
-    if (auto* controller = document.mainWindowController())
-        hasCreated ? controller->didCreateNewChannel() : controller->didCancelCreateNewChannel();
+    if (windowController)
+        hasCreated ? windowController->didCreateNewChannel() : windowController->didCancelCreateNewChannel();
 }
 
 // ---- One strip -----------------------------------------------------------------------------------------------------

@@ -1,6 +1,8 @@
 #include "corvina/Source/Patchlist/Inspectors/PatchListInspectors.h"
 
+#include <QApplication>
 #include <QHBoxLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 #include <algorithm>
@@ -19,8 +21,29 @@
 #include "corvina/Source/UI/Views/WsIconPicker.h"
 #include "pelionpro/core/Time/PnSong.h"
 #include "platform/ui/Form.h"
+#include "platform/ui/TextField.h"
 
 namespace {
+
+// Holds the fields of a tab. Return in one of them gives the keyboard back to the patch list, where the arrow keys choose
+// the next patch.
+class Fields : public QWidget {
+public:
+    explicit Fields(WsPatchListController& patchList) : m_patchList(&patchList) {}
+
+protected:
+    void keyPressEvent(QKeyEvent* event) override
+    {
+        const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (isReturn && m_patchList && takesTyping(QApplication::focusWidget()))
+            m_patchList->takeFocus();
+        else
+            QWidget::keyPressEvent(event);
+    }
+
+private:
+    QPointer<WsPatchListController> m_patchList;  // which can end earlier
+};
 
 QString tr(const char* text) { return QCoreApplication::translate("PatchListInspectors", text); }
 
@@ -188,7 +211,7 @@ PatchListInspectors::~PatchListInspectors()
 PatchListInspectors::Tab PatchListInspectors::tabWithForms(
     const QList<Form*>& forms, Observable& object, const QString& title)
 {
-    auto columns = std::make_unique<QWidget>();
+    auto columns = std::make_unique<Fields>(m_patchList);
     auto* layout = new QHBoxLayout(columns.get());
     for (auto* form : forms) {
         layout->addWidget(form, 0, Qt::AlignTop);

@@ -96,7 +96,7 @@ TEST_F(Dragging, aMixedSelectionMovesWholeShelves)
     const auto saved = manager.saveData();
     dragBlocks({{15, 65}, {18, 70}});
     EXPECT_TRUE(isAt(onShelf, {23, 1, 30, 10}));
-    EXPECT_NEAR(onShelf->shelf()->row(), 35, 0.01);
+    EXPECT_NEAR(onShelf->shelf()->row(), 35.5, 0.01);
     undoStep();
     EXPECT_TRUE(manager.saveData() == saved);
 }

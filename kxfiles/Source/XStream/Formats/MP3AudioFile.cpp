@@ -135,8 +135,9 @@ OSStatus MP3AudioFile::readFirstFrame(ScanWindow& window)
         .channelsPerFrame = header.isMono() ? 1U : 2U});
 }
 
-// The first frame of a file with a variable bit rate says how many frames there are. All frames of another file are
-// taken to be as long as the first.
+// The first frame often has no sound, but says how many frames follow: as 'Xing' in files with a variable bit rate, and
+// as 'Info' in others, where its own bit rate can be another one. Without it, all frames are taken to be as long as the
+// first.
 void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Frame& header)
 {
     constexpr uint32_t kHasFrameCount = 1, kLargestPacket = 1448;
@@ -145,7 +146,8 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     const size_t place = m_version == MPEG1 ? (header.isMono() ? 21 : 36) : (header.isMono() ? 13 : 21);
     ByteReader reader(firstFrame);
     reader.skip(place);
-    m_hasXingHeader = reader.read<uint32_t>() == fourCC("Xing") && !reader.failed();
+    const auto tag = reader.read<uint32_t>();
+    m_hasXingHeader = tag == fourCC("Xing") || tag == fourCC("Info");
     const auto flags = reader.read<uint32_t>();
     const auto count = reader.read<uint32_t>();
     if (m_hasXingHeader)

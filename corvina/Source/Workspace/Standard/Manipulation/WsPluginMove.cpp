@@ -49,7 +49,7 @@ void WsPluginMove::continueWithEvent(const WsMouseEvent& event)
     }
     for (const auto& [shelf, area, originalRow] : m_shelfAreas)
         if (movesWhole(*shelf) && !shelf->isTornDown())
-            shelf->_setRow(shelf->rowInView(std::trunc(originalRow.value) + float(way.y())));
+            shelf->_setRow(shelf->rowInView(originalRow.value + float(way.y())));
 }
 
 QPointF WsPluginMove::snappedDisplacement(const WsMouseEvent& event)

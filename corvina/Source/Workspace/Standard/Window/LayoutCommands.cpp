@@ -27,6 +27,9 @@ constexpr AspectRatio aspectRatios[] = {
     {QT_TRANSLATE_NOOP("LayoutCommands", "10:16 (Portrait)"), {0.625, 1}},
 };
 
+// The tag of the item that a click on a screen control offers.
+constexpr int groupsWhatWasClicked = 1;
+
 float ratioOf(const QSizeF& size) { return float(size.width() / size.height()); }
 
 MenuItem alignMenu()
@@ -94,7 +97,7 @@ QMenu* LayoutCommands::menuForWsEvent(QWidget* parent) const
 {
     auto* menu = Commands::menu({},
         {
-            {tr("Group"), "setGrouped"},
+            {tr("Group"), "setGrouped", {}, groupsWhatWasClicked},
             {tr("Ungroup"), "setUngrouped"},
             {tr("Add to Palette"), "createMetaObjectFromGroup"},
             {tr("Lift Attributes"), "lift"},
@@ -109,6 +112,12 @@ QMenu* LayoutCommands::menuForWsEvent(QWidget* parent) const
 bool LayoutCommands::canGroup() const
 {
     return workspace() && !workspace()->itemsFromMultipleShelvesSelected() && workspace()->isUngrouped();
+}
+
+bool LayoutCommands::canGroupClicked() const
+{
+    return workspace() && workspace()->areKeyPluginElementsSelected()
+        && !workspace()->itemsFromMultipleShelvesSelected() && !canAddToPalette();
 }
 
 bool LayoutCommands::canUngroup() const { return workspace() && workspace()->isGrouped(); }
@@ -151,7 +160,7 @@ bool LayoutCommands::validate(const QString& command, QAction& item)
         item.setCheckable(true);
         item.setChecked(ratioOf(stage->trueViewSize()) == ratioOf(targetScreenSizeForIndex(item.data().toInt())));
     }
-    return isEnabled(command);
+    return item.data() == groupsWhatWasClicked && command == "setGrouped" ? canGroupClicked() : isEnabled(command);
 }
 
 // ---- Arranging ----

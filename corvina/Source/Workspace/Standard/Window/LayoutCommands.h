@@ -24,6 +24,8 @@ public:
     bool validate(const QString& command, QAction& item) override;
     // Only controls of one shelf, or of the panel, make a group.
     bool canGroup() const;
+    // Also what lies on a plate: with the plate, or with that of another group.
+    bool canGroupClicked() const;
     bool canUngroup() const;
     // All that is selected belongs to one group.
     bool canAddToPalette() const;

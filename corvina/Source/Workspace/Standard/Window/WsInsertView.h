@@ -34,8 +34,6 @@ public:
     bool cacheContextShot();
     void replaceContextWithShot();
     void replaceShotWithContext();
-    // A note takes the place of the picture.
-    void setInFullScreenMode(bool isFullScreen);
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
@@ -62,5 +60,4 @@ private:
 
     QImage m_contentImage;
     bool m_showingShot = false;
-    bool m_inFullScreenMode = false;
 };
