@@ -135,6 +135,7 @@ public:
     // inspector and its group.
     virtual QVariantMap objectType() const;
     virtual QVariantMap extendedObjectType() const;
+    QVariantMap pluginState() const { return {{"renderLocation", renderLocation()}}; }
 
     // ---- Its place -------------------------------------------------------------------------------------------------
 
@@ -198,6 +199,7 @@ public:
     bool isPointInActionEvent(const WsMouseEvent& event) const override;
     // Whether it shows within that part of the window, wholly or partly.
     bool isRectInBounds(const QRectF& bounds) const;
+    bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
 
     // In layout mode the mouse moves and resizes the control, otherwise it plays it. A press that was played is played
     // to its end, whatever has become of the mode and the modifier keys.

@@ -33,6 +33,8 @@ bool WsPluginFactory::isRectInBounds(const QRectF& bounds) const
     return shelf && shelf->isProjectedRectInBounds(renderRect(), bounds);
 }
 
+bool WsPluginFactory::mouseEventRequiresHitTest(const WsMouseEvent&) const { return isInEditState(); }
+
 // ---- The mouse ----
 
 void WsPluginFactory::invokeMouseAction(WsMouseEvent& event)

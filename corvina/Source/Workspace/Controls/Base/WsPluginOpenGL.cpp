@@ -1,8 +1,10 @@
 #include "corvina/Source/Workspace/Controls/Base/WsPluginOpenGL.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "corvina/Source/Workspace/Standard/Selection/WsPGLSelectionBox.h"
+#include "corvina/Source/Workspace/Standard/Workspace/Events/WsMouseEvent.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsShelf.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
@@ -56,6 +58,13 @@ QRectF WsPluginOpenGL::viewBoundsRect() const
     const auto upperRight = projectPointToForeground({size.width(), size.height()});
     return {QPointF(std::min(lowerLeft.x(), upperLeft.x()), std::min(lowerLeft.y(), lowerRight.y())),
         QPointF(std::max(lowerRight.x(), upperRight.x()), std::max(upperLeft.y(), upperRight.y()))};
+}
+
+void WsPluginOpenGL::rightMouseDragged(const WsMouseEvent& event)
+{
+    const auto turned = [](double angle, double delta) { return std::fmod(angle + delta + 360, 360); };
+    m_trackBallRotation = {
+        turned(m_trackBallRotation.x(), event.deltaY()), turned(m_trackBallRotation.y(), event.deltaX())};
 }
 
 void WsPluginOpenGL::calculateDynamicsWithIntervalTransformMatrixRegenerate(

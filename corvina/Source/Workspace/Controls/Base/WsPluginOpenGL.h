@@ -41,6 +41,10 @@ public:
     // Whether the last tick has drawn it as selected or lined up.
     bool wasDrawingAsLocked() const { return m_wasSelectedPlugin; }
 
+    // Turns the control about the horizontal and the vertical axis, in degrees from 0 to 360.
+    void rightMouseDragged(const WsMouseEvent& event);
+    QPointF trackBallRotation() const { return m_trackBallRotation; }
+
     void calculateDynamicsWithIntervalTransformMatrixRegenerate(
         double interval, const WsMatrix& transform, bool regenerate) override;
 
@@ -60,6 +64,7 @@ private:
     Guarded<WsMatrix> m_drawMatrix {WsMatrix::identity()};
     std::atomic<float> m_pluginScaling = 0;
     std::atomic<bool> m_wasSelectedPlugin = false;
+    QPointF m_trackBallRotation;
     QSizeF m_lastUnitSize;
     bool m_performCalculate = false;
 };

@@ -44,6 +44,7 @@ public:
 
     QRectF viewBoundsRect() const override { return m_exportedViewBounds; }
     bool isPointInEvent(const WsMouseEvent& event) const override;
+    bool mouseEventRequiresHitTest(const WsMouseEvent&) const override { return true; }
 
     // On the calculate thread, or while that is paused.
     WsPKBBoardModel& boardModel() const;

@@ -12,6 +12,7 @@
 #include "corvina/Source/Workspace/Standard/Window/WsStandardWorkspaceController.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsStandardWorkspace.h"
 #include "corvina/Source/Workspace/Standard/Workspace/WsViewState.h"
+#include "frameworks/Tessel/theme.h"
 #include "pelionpro/ui/CPnZoomSlider.h"
 #include "platform/model/observing/NotificationCenter.h"
 
@@ -231,6 +232,12 @@ void WsInsertView::replaceShotWithContext()
     performScrollSettings();
 }
 
+void WsInsertView::setInFullScreenMode(bool isFullScreen)
+{
+    m_inFullScreenMode = isFullScreen;
+    update();
+}
+
 void WsInsertView::paintEvent(QPaintEvent*)
 {
     if (!m_showingShot)
@@ -238,6 +245,13 @@ void WsInsertView::paintEvent(QPaintEvent*)
     QPainter painter(this);
     const QRect area = m_performanceView->geometry();
     painter.fillRect(area, Qt::black);
+    if (m_inFullScreenMode) {
+        painter.setPen(Qt::white);
+        painter.setFont(theme::font(18));
+        painter.drawText(area, Qt::AlignCenter | Qt::TextWordWrap,
+            tr("Workspace currently being displayed in Full Screen mode on another monitor."));
+        return;
+    }
     QRect picture({}, m_contentImage.size().scaled(area.size(), Qt::KeepAspectRatio));
     picture.moveCenter(area.center());
     painter.drawImage(picture, m_contentImage);

@@ -34,6 +34,8 @@ public:
     bool cacheContextShot();
     void replaceContextWithShot();
     void replaceShotWithContext();
+    // A note takes the place of the picture.
+    void setInFullScreenMode(bool isFullScreen);
 
 protected:
     bool eventFilter(QObject* receiver, QEvent* event) override;
@@ -60,4 +62,5 @@ private:
 
     QImage m_contentImage;
     bool m_showingShot = false;
+    bool m_inFullScreenMode = false;
 };

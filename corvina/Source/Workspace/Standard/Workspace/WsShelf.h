@@ -164,6 +164,7 @@ public:
     bool isPointInRotateRegion(const QPointF& windowPoint) const;
     bool isPointInSelectionRegion(const QPointF& windowPoint) const;
     bool isPointInActionEvent(const WsMouseEvent& event) const override;
+    bool mouseEventRequiresHitTest(const WsMouseEvent& event) const override;
     void invokeMouseAction(WsMouseEvent& event) override;
     // Has the shelf follow the drags that it gets, up to the release.
     void startShelfMove();

@@ -9,6 +9,8 @@ class WsMouseEvent;
 class LiveClickEventHandlerProtocol {
 public:
     virtual void invokeMouseAction(WsMouseEvent&) {}
+    // Whether the event is for the object only when it lies on it.
+    virtual bool mouseEventRequiresHitTest(const WsMouseEvent&) const { return true; }
     // On its body, and on a handle with which it is moved or resized.
     virtual bool isPointInEvent(const WsMouseEvent&) const { return false; }
     virtual bool isPointInActionEvent(const WsMouseEvent&) const { return false; }

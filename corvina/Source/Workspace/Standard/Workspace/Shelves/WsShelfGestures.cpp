@@ -53,6 +53,11 @@ bool WsShelf::isPointInActionEvent(const WsMouseEvent& event) const
     return displayShelf() && isPointInSelectionRegion(event.location());
 }
 
+bool WsShelf::mouseEventRequiresHitTest(const WsMouseEvent&) const
+{
+    return m_standardWorkspace->viewState()->isInEditState();
+}
+
 void WsShelf::invokeMouseAction(WsMouseEvent& event)
 {
     using enum WsEventType;
