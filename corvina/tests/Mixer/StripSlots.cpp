@@ -89,6 +89,21 @@ TEST_F(StripSlots, theLibraryGoesBackToTheStripWhenItsPlugInIsRemoved)
     EXPECT_TRUE(isUpToDate(pane));
 }
 
+TEST_F(StripSlots, theLibraryGoesOnWithWhatIsChosenForTheSelectedStrip)
+{
+    const auto organ = addSampler(patch);
+    settle();
+    selectStrips({piano});
+    const auto gainer = DfPlugIn(plugIn("GAIN")).category() << "Gainer";
+    choose("Insert 2", gainer);
+    EXPECT_EQ(pane.selectedPlugIn(), piano->currentPlugInForSlot(2));
+    document.pluginManager()->closeAllPlugins();
+    choose("Insert 2", gainer, 1);
+    selectStrips({organ});
+    EXPECT_EQ(pane.selectedPlugIn(), nullptr) << "this one was not selected then";
+    document.pluginManager()->closeAllPlugins();
+}
+
 TEST_F(StripSlots, aDoubleClickOnTheCurveOpensAnEQ)
 {
     Mouse {strip()}.doubleClick(middleOf("Equalizer"));
@@ -225,6 +240,24 @@ TEST_F(StripSlots, anAuxTakesTheOutputsOfAnInstrument)
     choose("Input", {"Bus", "Bus 1"}, 1);
     EXPECT_FALSE(first->getSourceInstrument()) << "there is one source at most";
     EXPECT_TRUE(isUpToDate(pane));
+}
+
+TEST_F(StripSlots, anInstrumentOfTheConcertGetsAndLosesItsAuxesWhereItIs)
+{
+    setSetting("ShowSignalFlow", true);
+    const auto& concert = document.concert();
+    const auto drums = add(WsChannelType::Instrument, concert);
+    const auto instruments = drums->sortedPlugInsFromSlot(0);
+    const auto multi =
+        std::ranges::find_if(instruments, [](const auto& plugIn) { return plugIn->configuration() > 0; });
+    ASSERT_NE(multi, instruments.end());
+    ASSERT_TRUE(drums->setCurrentPlugInForSlot(*multi, 0));
+    settle();
+    const auto before = concert->channels();
+    click("Add multi-output Aux", {}, 1);
+    ASSERT_EQ(concert->countOfChannels(), before.size() + 1);
+    click("Remove multi-output Aux", {}, 1);
+    EXPECT_EQ(concert->channels(), before);
 }
 
 }  // namespace

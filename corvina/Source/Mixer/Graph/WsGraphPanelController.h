@@ -79,7 +79,6 @@ private:
     QWidget* makeCommandButtons();
     QWidget* makeRangeFields();
     void addDebugFeatures();
-    void addToolBar();
 
     void orderOut();
     void orderFront();

@@ -138,8 +138,8 @@ public:
     bool confirmCreateChannels() const;
     // Where new strips go: behind the selected one or the end of its group, else behind all of the node.
     qsizetype insertionIndex() const;
-    // Asks first when mappings or aliases go with a channel, and leaves out buses and outputs that are in use. False when
-    // all of them stay.
+    // All of one node, which may be another than the one shown. Asks first when mappings or aliases go with a channel, and
+    // leaves out buses and outputs that are in use. False when all of them stay.
     bool deleteChannels(const WsChannels& channels);
 
     // Whether the clipboard holds channels that the node may have. The second is false when nothing was pasted, which
@@ -238,6 +238,7 @@ private:
     // Commands.
     void createChannelWithType(WsChannelType type);
     bool hasOneNode() const { return m_selectedNode && !m_hasMultiplePatches; }
+    bool canDeleteSelectedChannels() const;
     // Null without a selection, or if it cannot be copied, which the user is told.
     std::unique_ptr<QMimeData> copyOfSelectedChannels() const;
     bool pasteChannels(const QMimeData* data, bool asAliases, const QString& actionName);

@@ -144,7 +144,7 @@ bool WsMixerViewController::validate(const QString& command, QAction& item)
     if (command == "cut" || command == "copy")
         return all([&](const auto& channel) { return isOwn(channel) && !WsChannelTypeIsGlobal(channel->type()); });
     if (command == "delete_")
-        return all([&](const auto& channel) { return isOwn(channel) && channel->isDeleteAllowed(); });
+        return canDeleteSelectedChannels();
     if (command == "duplicate")
         return all([&](const auto& channel) {
             return isOwn(channel) && !channel->isAlias() && !WsChannelTypeIsGlobal(channel->type());
@@ -296,22 +296,29 @@ bool WsMixerViewController::importAudioFilePathsAtIndex(const QStringList& paths
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
-void WsMixerViewController::delete_(QObject* /*sender*/)
+bool WsMixerViewController::canDeleteSelectedChannels() const
 {
     const auto selected = selectedChannels();
-    if (std::ranges::all_of(selected, &WsAbstractChannel::isDeleteAllowed))
-        deleteChannels(selected);
+    return !selected.isEmpty() && std::ranges::all_of(selected, [&](const auto& channel) {
+        return channel->parent() == m_selectedNode && channel->isDeleteAllowed();
+    });
+}
+
+void WsMixerViewController::delete_(QObject* /*sender*/)
+{
+    if (canDeleteSelectedChannels())
+        deleteChannels(selectedChannels());
 }
 
 bool WsMixerViewController::deleteChannels(const WsChannels& channels)
 {
     Confirmation mappingsMayGo("dontWarnAgain_deleteChannelMappings", channels.size() > 1);
     Confirmation aliasesMayGo("dontWarnAgain_deleteChannelAliases", channels.size() > 1);
-    const auto node = m_selectedNode;  // a pedal can select another one while the user is asked
+    const auto node = channels.isEmpty() ? nullptr : channels.first()->parent();
+    if (!node)
+        return false;
     WsChannels deleted;
     for (const auto& channel : channels) {
-        if (!node || channel->parent() != node)
-            continue;
         const bool isShared = !channel->isAlias() && (channel->isBus() || channel->isOutput());
         if (const int users = isShared ? channel->signalFlowUseCount() : 0) {
             const auto text = users == 1 ? tr("Channel \"%1\" cannot be deleted because it is in use by %2 channel.")
