@@ -2,13 +2,17 @@
 #include <QLabel>
 #include <fstream>
 
+#include "corvina/Source/Controllers/WsMainWindowController.h"
 #include "corvina/Source/Controllers/WsPreferences.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/Mixer/Views/WsMixerViewController.h"
+#include "corvina/Source/Patchlist/Browser/WsBrowserController.h"
 #include "corvina/Source/Patchlist/Browser/WsBrowserPatchList.h"
 #include "corvina/Source/Patchlist/Browser/WsCSTParentItem.h"
 #include "corvina/Source/Patchlist/Browser/WsPSTParentItem.h"
 #include "corvina/Source/Patchlist/WsPatchListController.h"
 #include "corvina/Source/Patchlist/WsPatchListOutlineView.h"
+#include "corvina/Source/Workspace/Standard/Workspace/WsWorkspaceManager.h"
 #include "corvina/tests/Mixer/ConcertWithEffects.h"
 #include "corvina/tests/Patchlist/BrowserForTests.h"
 #include "pelionloopbrowser/Packs/DfVelvoManager.h"
@@ -60,6 +64,34 @@ TEST_F(SettingBrowsers, loadTheSettingsOfAPlugIn)
     const AlertAnswer answer("OK");
     clickRow(browser, "Soft", 0);
     EXPECT_TRUE(eventually([&] { return answer.messages() == QStringList("“Soft.pst” could not be loaded."); }));
+}
+
+TEST_F(SettingBrowsers, followTheMarkedSlotToAnotherPlugIn)
+{
+    const auto piano = addSampler(patch);
+    addGainer(piano, 1);
+    ASSERT_TRUE(document.workspaceManager()->loadData());
+    document.showWindows();
+    auto& window = *document.mainWindowController();
+    ASSERT_TRUE(becomesActive(*window.window()));
+    window.setWindowMode(WsWindowMode::Edit);
+    auto& mixerView = *window.mixerViewController();
+    select(patch);
+    settle();
+    mixerView.setSelectedChannels({piano});
+    ASSERT_EQ(mixerView.selectedChannel(), piano);
+    mixerView.selectedStripController()->setLibraryIndicator({LibraryIndicator::PlugIn, 1});
+    const auto* text = window.browserController().browser()->findChild<QLabel*>();
+    ASSERT_TRUE(text);
+    EXPECT_TRUE(eventually([&] { return text->text() == "There are no settings for “Gainer” yet."; }));
+
+    const auto effects = piano->sortedPlugInsFromSlot(1);
+    const auto other = std::ranges::find_if(effects, [](const auto& effect) { return effect->menuName() != "Gainer"; });
+    ASSERT_NE(other, effects.end());
+    ASSERT_TRUE(piano->setCurrentPlugInForSlot(*other, 1));
+    const auto name = piano->currentPlugInForSlot(1)->shortName();
+    EXPECT_TRUE(eventually([&] { return text->text() == "There are no settings for “" + name + "” yet."; }))
+        << text->text().toStdString();
 }
 
 TEST_F(SettingBrowsers, showTheInstrumentsThatComeWithTheProgram)

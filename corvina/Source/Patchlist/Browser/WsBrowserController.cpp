@@ -130,7 +130,7 @@ void WsBrowserController::observe()
     hear(WsAbstractChannel::insertChangedNotification, nullptr, [this] {
         const auto before = m_looperChannelsList;
         updateLooperChannelsListWithNode(m_currentNode.lock());
-        if (m_looperChannelsList != before)
+        if (m_looperChannelsList != before || selectedPlugIn() != m_currentPlugin.lock())
             channelStripDirty();
     });
     const auto setting = [this](const PnPlugInChange& change) { plugInSettingChanged(change.instID, change.slot); };
@@ -182,7 +182,7 @@ void WsBrowserController::channelStripDirty()
 {
     updateLooperChannelsListWithNode(m_currentNode.lock());
     const auto formerPlugIn = m_currentPlugin.lock();
-    updatePlugIn();
+    m_currentPlugin = selectedPlugIn();
     const auto mode = this->mode();
     if (mode == Mode::PlugInSettings) {
         const auto plugIn = m_currentPlugin.lock();
@@ -269,10 +269,10 @@ std::shared_ptr<WsAbstractChannel> WsBrowserController::selectedChannel() const
     return selected.size() == 1 ? selected.first() : nullptr;
 }
 
-void WsBrowserController::updatePlugIn()
+std::shared_ptr<DfPlugIn> WsBrowserController::selectedPlugIn() const
 {
     const auto* mixer = qobject_cast<const WsMixerViewController*>(m_currentObject);
-    m_currentPlugin = mixer ? mixer->selectedPlugIn() : nullptr;
+    return mixer ? mixer->selectedPlugIn() : nullptr;
 }
 
 WsBrowserController::Mode WsBrowserController::mode() const
@@ -306,7 +306,7 @@ void WsBrowserController::update()
     if (m_ignoresUpdate || !m_browser || !document() || m_mainWindowController->windowMode() != WsWindowMode::Edit)
         return;
     updateNode();
-    updatePlugIn();
+    m_currentPlugin = selectedPlugIn();
     updateMenu();
     const auto hiddenReason = showRows();
     if (!hiddenReason.isEmpty()) {

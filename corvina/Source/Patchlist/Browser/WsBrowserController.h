@@ -96,7 +96,7 @@ private:
     WsBrowserMainController* controllerFor(Mode mode) const;
     WsDocument* document() const;
     std::shared_ptr<WsAbstractChannel> selectedChannel() const;
-    void updatePlugIn();
+    std::shared_ptr<DfPlugIn> selectedPlugIn() const;
 
     void observe();
     void follow(QObject* editor);

@@ -137,8 +137,11 @@ std::unique_ptr<QMenu> WsChannelStripEditor::plugInMenuForSlot(int slot)
     return newPlugInMenu(m_currentChannel->sortedPlugInsFromSlot(slot), m_currentChannel->currentPlugInForSlot(slot),
         [this, channel = m_currentChannel, slot](const std::shared_ptr<DfPlugIn>& plugIn) {
             startEditingWithChannel(channel);
-            if (setCurrentPlugInForSlot(plugIn, slot) && plugIn)
-                openPlugIn(slot);
+            if (!setCurrentPlugInForSlot(plugIn, slot) || !plugIn)
+                return;
+            if (m_mixerController.selectedChannel() == channel)
+                setLibraryIndicator({LibraryIndicator::PlugIn, slot});
+            openPlugIn(slot);
         });
 }
 

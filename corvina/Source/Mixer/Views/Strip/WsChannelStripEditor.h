@@ -46,7 +46,8 @@ public:
     bool canLoadAudioFileAtPath(const QString& path) const;
     bool loadAudioFileAtPath(const QString& path);
 
-    // What the slot can hold. The chosen plug-in opens its window.
+    // What the slot can hold. The chosen plug-in opens its window, and the library shows its settings if the strip is
+    // selected.
     std::unique_ptr<QMenu> plugInMenuForSlot(int slot);
     bool setCurrentPlugInForSlot(const std::shared_ptr<DfPlugIn>& plugIn, int slot);
     // Makes one where there is none; WsAbstractChannel::noSlot when there is no room.

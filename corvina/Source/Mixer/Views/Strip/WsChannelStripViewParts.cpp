@@ -137,6 +137,8 @@ void WsChannelStripView::addSlots()
     m_setting = addPart(tr("Channel Strip Setting"), std::make_shared<WsMixerButtonCell>());
     m_setting->leftClickDelay = menuDelay;
     m_setting->alternateAction = [this] {
+        if (m_isSelected)
+            selectForLibrary({LibraryIndicator::Setting});
         editor().showChannelStripMenuForViewAtPoint(this, m_setting->frame().bottomLeft().toPoint() + QPoint(0, 4));
     };
     m_setting->action = [open = m_setting->alternateAction](Click) { open(); };
