@@ -4,7 +4,7 @@
 #include <string>
 
 enum XStreamOpenFlags : uint32_t {
-    // A file that does not say how long it is gets the length that its first frame suggests.
+    // A file that does not say how long its sound is may open with the length of all its frames.
     kXStreamAcceptsEstimates = 1,
     // An MPEG-4 file may have sound of any rate and bit rate, and chapters and pictures beside it.
     kXStreamAcceptsAnyMovie = 2,

@@ -101,7 +101,8 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
 {
     constexpr uint32_t kFrames = 22050, kDelayOfEncoder = 1105;
     encodeWithFFmpeg({"-b:a 192k -write_xing 0 -id3v2_version 0 plain.mp3", "-q:a 2 variable.mp3",
-        "-b:a 128k constant.mp3", "original.wav"});
+        "-b:a 128k constant.mp3", "-q:a 0 -write_xing 0 -af \"volume=0:enable='lt(t,0.2)'\" quietAtFirst.mp3",
+        "-q:a 0 -write_xing 0 -af \"volume=0:enable='gt(t,0.3)'\" quietAtLast.mp3", "original.wav"});
     const auto frames = contentsOf(path("plain.mp3"));
     folder.write("tagged.mp3", gaplessTag(kDelayOfEncoder, 500, kFrames) + frames);
     Stream tagged(path("tagged.mp3"), floats(44100, 2));
@@ -112,7 +113,7 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
     EXPECT_LT(largestDifference(tagged.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1);
 
     // Others only open for those who accept an estimate.
-    for (const auto* name : {"plain.mp3", "variable.mp3", "constant.mp3"}) {
+    for (const auto* name : {"plain.mp3", "variable.mp3", "constant.mp3", "quietAtFirst.mp3", "quietAtLast.mp3"}) {
         EXPECT_EQ(Stream(path(name)).status, kXStreamUnsupportedFormat) << name;
         EXPECT_EQ(XStreamGetRefusal(path(name)), XStreamRefusal::UnknownLength) << name;
         AudioFileInfo info;

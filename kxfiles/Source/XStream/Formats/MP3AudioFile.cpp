@@ -1,6 +1,7 @@
 #include "kxfiles/Source/XStream/Formats/MP3AudioFile.h"
 
 #include <array>
+#include <cmath>
 
 #include "kxfiles/Source/XStream/Files/ID3Tags.h"
 #include "kxfiles/Source/XStream/Utility/XStreamPreferences.h"
@@ -72,13 +73,14 @@ OSStatus MP3AudioFile::OpenFromDataSource(uint32_t flags, uint32_t permissions)
     if (const OSStatus status = readFirstFrame(window))
         return status;
 
-    readExactLength(flags & kXStreamAcceptsEstimates);
     if (m_hasXingHeader) {
         const uint32_t length = Frame(window.at(m_dataOffset, 4)).length(m_version);
         m_dataOffset = findFrame(window, m_dataOffset + std::max(length, 4U), end);
         if (m_dataOffset == kNone)
             return window.status() != 0 ? window.status() : OSStatus(kFileEnd);
     }
+    if (const OSStatus status = readLength(flags & kXStreamAcceptsEstimates))
+        return status;
     const uint32_t lowestRate = m_dataFormat.channelsPerFrame == 1 ? kLowestMonoRate : kLowestStereoRate;
     if (m_exactLength && m_bitRate > lowestRate)
         return 0;
@@ -153,6 +155,7 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     if (m_hasXingHeader)
         m_packetSizeUpperBound = kLargestPacket;
     if (m_hasXingHeader && flags & kHasFrameCount && !reader.failed()) {
+        m_saysFrameCount = true;
         m_estimatedPackets = count;
         m_estimatedFrames = int64_t(count) * samplesInFrame;
     } else {
@@ -162,16 +165,32 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     }
 }
 
-void MP3AudioFile::readExactLength(bool acceptsEstimate)
+OSStatus MP3AudioFile::readLength(bool acceptsEstimate)
 {
     using namespace xstream::info;
     CADictionary tags;
     GetInfoDictionary(tags);
-    if (const auto frames = tags.GetSInt64(kExactDuration))
+    if (const auto frames = tags.GetSInt64(kExactDuration)) {
         m_exactLength = {std::max<int64_t>(*frames, 0), uint32_t(tags.GetSInt32(kEncodingDelay).value_or(0)),
             uint32_t(tags.GetSInt32(kEncodingDrain).value_or(0))};
-    else if (acceptsEstimate)
+    } else if (acceptsEstimate) {
+        if (const OSStatus status = m_saysFrameCount ? 0 : countFrames())
+            return status;
         m_exactLength = {.frames = m_estimatedFrames};
+    }
+    return 0;
+}
+
+// With a variable bit rate, the first frame says nothing of the others: it is often silent, and then very short.
+OSStatus MP3AudioFile::countFrames()
+{
+    if (const OSStatus status = findAllFrames())
+        return status;
+    m_estimatedFrames = m_packetTable->numFrames();
+    const double bits = 8 * double(m_packetTable->endOffset() - m_dataOffset);
+    if (m_estimatedFrames > 0)
+        m_bitRate = uint32_t(std::lround(bits / 1000 * m_dataFormat.sampleRate / double(m_estimatedFrames)));
+    return 0;
 }
 
 // ---- Frames

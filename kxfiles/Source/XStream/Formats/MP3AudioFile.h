@@ -1,5 +1,5 @@
-// An open MP3 file. It opens only when its ID3 tag says how long it is to the frame, or when the caller accepts the
-// length that its first frame suggests (kXStreamAcceptsEstimates).
+// An open MP3 file. It opens only when its ID3 tag says how long it is to the frame, or when the caller accepts a length
+// with what the encoder has added (kXStreamAcceptsEstimates).
 #pragma once
 
 #include "kxfiles/Source/XStream/Formats/FramedAudioFile.h"
@@ -36,13 +36,15 @@ private:
     int64_t findFrame(ScanWindow& window, int64_t start, int64_t end);
     OSStatus readFirstFrame(ScanWindow& window);
     void estimateLength(std::span<const uint8_t> firstFrame, const Frame& header);
-    void readExactLength(bool acceptsEstimate);
+    OSStatus readLength(bool acceptsEstimate);
+    OSStatus countFrames();
 
     int m_version = MPEG1;  // of the first frame
     int64_t m_id3v2Length = 0;
     bool m_hasID3v1 = false;
-    bool m_hasXingHeader = false;  // the first frame has no sound, but says how many frames follow
-    uint32_t m_bitRate = 0;        // of the first frame, in kbit/s
+    bool m_hasXingHeader = false;   // the first frame has no sound, but tells about the others,
+    bool m_saysFrameCount = false;  // and how many there are
+    uint32_t m_bitRate = 0;         // in kbit/s: of the first frame, or the average where the frames were counted
     uint32_t m_packetSizeUpperBound = 1448;
     int64_t m_estimatedPackets = 0;
     int64_t m_estimatedFrames = 0;
