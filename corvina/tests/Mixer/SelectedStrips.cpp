@@ -1,6 +1,7 @@
 // What is done to one of several selected strips is done to all of them.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 
 namespace {
@@ -79,6 +80,20 @@ TEST_F(SelectedStrips, areLeftAloneByAnUnselectedOneAndByAnExclusiveSolo)
 }
 
 // A control that learns tells a drag from single changes by the mapping.
+TEST_F(SelectedStrips, comeBackWithAClickOnTheHeaderOfThePane)
+{
+    const auto clickHeader = [&] {
+        selectStrips({});
+        pane.setFocus();  // elsewhere
+        Mouse {*pane.header()}.click({20, 10});
+        settle();
+        return pane.selectedChannels();
+    };
+    EXPECT_EQ(clickHeader(), WsChannels {first});
+    selectStrips({second, third});
+    EXPECT_EQ(clickHeader(), (WsChannels {second, third}));
+}
+
 TEST_F(SelectedStrips, aDragReportsOneAndTheSameMapping)
 {
     std::vector<std::shared_ptr<WsMapping>> touched;

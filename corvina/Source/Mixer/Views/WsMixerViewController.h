@@ -138,8 +138,8 @@ public:
     bool confirmCreateChannels() const;
     // Where new strips go: behind the selected one or the end of its group, else behind all of the node.
     qsizetype insertionIndex() const;
-    // All of one node, which may be another than the one shown. Asks first when mappings or aliases go with a channel, and
-    // leaves out buses and outputs that are in use. False when all of them stay.
+    // All of one node, which may be another than the one shown. Asks first when mappings or aliases go with a channel,
+    // and leaves out buses and outputs that are in use. False when all of them stay.
     bool deleteChannels(const WsChannels& channels);
 
     // Whether the clipboard holds channels that the node may have. The second is false when nothing was pasted, which

@@ -29,11 +29,11 @@ SegmentedProjectHeader::SegmentedProjectHeader(QWidget* parent) : SegmentedContr
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     connect(this, &SegmentedControl::clicked, this, [this](int index) {
         if (!segment(index).action && m_primaryPaneView)
-            m_primaryPaneView->setFocus(Qt::MouseFocusReason);
+            m_primaryPaneView->setFocus();
     });
 }
 
-// Menus ask where the focus is while they open.
+// Menus ask where the focus is while they open. As after a click in the pane, nothing is selected that was not.
 void SegmentedProjectHeader::mousePressEvent(QMouseEvent* event)
 {
     const int index = segmentAtPoint(event->position());
