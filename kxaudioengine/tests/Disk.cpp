@@ -497,6 +497,28 @@ TEST_F(LiveRecording, DISABLED_lastsAnHour)
             .c_str());
 }
 
+TEST_F(Disk, aCompressedFileIsReadThroughTheStreamThatWasKeptForIt)
+{
+    XStreamInitialize(0);  // as the application does
+    const auto path = (folder.path() / "a.aiff").string();
+    outputOf("ffmpeg -v error -f lavfi -i sine=duration=0.1 -ac 2 -c:a pcm_mulaw '" + path + "'");
+    const Samples expected = samplesOf(path);
+    XStreamRef stream = nullptr;
+    ASSERT_EQ(XStreamOpen(path.c_str(), 0, kXStreamRead, 0, nullptr, nullptr, &stream), 0);
+    new XStreamSaver(stream, CFileRef(path.c_str()));  // belongs to whoever takes the stream
+    MDFile* const file = open("a.aiff");
+    EXPECT_EQ(XStreamSaver::GetFirstXStreamObject(), nullptr);
+    Samples samples(expected.size());
+    EXPECT_EQ(file->read(samples.data(), 0, Long(samples.size() / 2)), kNoErr);
+    EXPECT_GT(std::ranges::max(samples), 0.05);
+    EXPECT_EQ(samples, expected);
+    AudioStreamBasicDescription format;
+    EXPECT_EQ(XStreamGetProperty(stream, kXStreamDataFormat, format), 0) << "it is still open";
+    engine->DisposeFile(file, 0);
+    EXPECT_NE(XStreamGetProperty(stream, kXStreamDataFormat, format), 0);
+    XStreamFinalize();
+}
+
 // ---- Files for plug-ins --------------------------------------------------------------------------------------------
 
 TEST_F(Disk, aPlugInReadsALongFileWhileItPlays)

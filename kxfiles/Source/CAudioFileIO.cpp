@@ -150,18 +150,30 @@ int32_t CAudioFileIO::readPacked(float* samples, int32_t start, int32_t frames)
 }
 
 // A stream delivers the samples as the description says, so that they are converted like those of any other file.
+AudioStreamBasicDescription CAudioFileIO::streamFormat() const
+{
+    return {.sampleRate = double(m_info.sampleRate),
+        .formatID = kLinearPCM,
+        .formatFlags = kPCMIsSigned | kPCMIsPacked | (m_info.swapped ? 0U : kPCMIsBigEndian),
+        .bytesPerPacket = uint32_t(frameBytes()),
+        .framesPerPacket = 1,
+        .bytesPerFrame = uint32_t(frameBytes()),
+        .channelsPerFrame = uint32_t(m_info.numChannels),
+        .bitsPerChannel = uint32_t(m_info.bitDepth)};
+}
+
+void CAudioFileIO::takeStream(XStreamRef stream)
+{
+    closeStream();
+    m_stream = stream;
+    if (XStreamSetProperty(stream, kXStreamClientFormat, streamFormat()) != 0)
+        closeStream();
+}
+
 int32_t CAudioFileIO::readStream(float* samples, int32_t start, int32_t frames)
 {
     if (!m_stream) {
-        const AudioStreamBasicDescription format {
-            .sampleRate = double(m_info.sampleRate),
-            .formatID = kLinearPCM,
-            .formatFlags = kPCMIsSigned | kPCMIsPacked | (m_info.swapped ? 0U : kPCMIsBigEndian),
-            .bytesPerPacket = uint32_t(frameBytes()),
-            .framesPerPacket = 1,
-            .bytesPerFrame = uint32_t(frameBytes()),
-            .channelsPerFrame = uint32_t(m_info.numChannels),
-            .bitsPerChannel = uint32_t(m_info.bitDepth)};
+        const auto format = streamFormat();
         const auto status =
             XStreamOpenWithFileRef(*this, streamFlagsOf(openMode()), kXStreamRead, 0, &format, nullptr, &m_stream);
         if (status != 0)

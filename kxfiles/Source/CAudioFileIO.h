@@ -88,6 +88,9 @@ public:
     // buffer.
     int32_t ReadInt(void* samples, int32_t start, int32_t frames, int32_t bits, bool bigEndian);
 
+    // Reads a compressed file through a stream of it that is open already, and closes that in the end.
+    void takeStream(XStreamRef stream);
+
     // Writes frames from `start` on. Only new files grow; others answer kFileWritePermission past their end, and so do
     // compressed ones.
     int32_t Write(const float* samples, int32_t start, int32_t frames);
@@ -155,6 +158,7 @@ private:
     int32_t describeNewFile(int32_t headerSize);
     int32_t readPacked(float* samples, int32_t start, int32_t frames);
     int32_t readStream(float* samples, int32_t start, int32_t frames);
+    AudioStreamBasicDescription streamFormat() const;
     void closeStream();
     int32_t frameBytes() const { return m_info.numChannels * ((m_info.bitDepth + 7) / 8); }
 

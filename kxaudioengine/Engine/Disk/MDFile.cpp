@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/Disk/Patience.h"
@@ -29,7 +30,14 @@ Long MDFile::open(const UserFileInfo* userInfo, bool withoutMarkers)
     return m_isRecording ? m_target.OpenReadWrite(m_place, 0) : openForPlaying();
 }
 
-Long MDFile::openForPlaying() { return m_audio.Open(m_place, CFileIO::kReadOnly); }
+Long MDFile::openForPlaying()
+{
+    const Long error = m_audio.Open(m_place, CFileIO::kReadOnly);
+    if (error == kNoErr && m_info.isCompressed)
+        if (const std::unique_ptr<XStreamSaver> saver {XStreamSaver::FindXStreamObject(m_place)})
+            m_audio.takeStream(std::exchange(saver->stream, nullptr));
+    return error;
+}
 
 void MDFile::close()
 {
