@@ -261,11 +261,12 @@ void WsPatchListController::selectionDidChange()
     m_inspectors->showInspector();
     const auto selected = selectedNodes();
     m_document->setPatchlistHasMultipleSelection(selected.size() > 1);
-    if (!m_isUpdatingSelection && !selected.isEmpty()) {
+    if (!m_isUpdatingSelection) {
         const QScopedValueRollback guard(m_isUpdatingSelection, true);
-        if (selected.first() == m_document->currentNode())
+        const auto first = selected.value(0);
+        if (!first || first == m_document->currentNode())
             postSelectionChanged();
-        m_document->setCurrentNode(selected.first());
+        m_document->setCurrentNode(first);
     }
     Commands::validateToolBars();
 }

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QAction>
+#include <QLabel>
 #include <QMainWindow>
 #include <QMenuBar>
 
@@ -109,6 +110,23 @@ TEST_F(MainWindow, returnsTheKeyboardFromAFieldOfTheInspectorToThePatchList)
     QTest::keyClick(*tempo, Qt::Key_Return);
     EXPECT_EQ(concert.document.concert()->tempo(), 90);
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Down);
+    EXPECT_EQ(playing(), "Piano");
+}
+
+TEST_F(MainWindow, saysInTheInspectorThatNothingIsSelectedAnyMore)
+{
+    auto* patchList = controller->outlineController();
+    patchList->takeFocus();
+    settle();
+    const auto isSaid = [this] {
+        return std::ranges::any_of(controller->window()->findChildren<QLabel*>(), [](const auto* label) {
+            return label->isVisible() && label->text() == "Nothing Selected";
+        });
+    };
+    EXPECT_FALSE(isSaid());
+    patchList->deselectSelection();
+    settle();
+    EXPECT_TRUE(isSaid());
     EXPECT_EQ(playing(), "Piano");
 }
 

@@ -2,7 +2,6 @@
 #include <QAction>
 #include <QCheckBox>
 #include <QClipboard>
-#include <QLabel>
 
 #include "corvina/Source/Controllers/Focus/WsTabbedViewObject.h"
 #include "corvina/Source/Engine/WsTuningEngine.h"
@@ -65,18 +64,6 @@ TEST_F(PatchInspector, offersTheTabsForWhatIsSelected)
     select({set});
     list.inspectors();
     EXPECT_EQ(list.selectedTabIndex(), 1);
-}
-
-TEST_F(PatchInspector, tellsWhyItHasNoFields)
-{
-    const auto message = [this] {
-        const auto* label = qobject_cast<const QLabel*>(list.inspectors().first()->view().get());
-        return label ? label->text() : QString();
-    };
-    select({piano, organ});
-    EXPECT_EQ(message(), "Multiple patches are currently selected.");
-    list.deselectSelection();
-    EXPECT_EQ(message(), "There are no patches currently selected.");
 }
 
 TEST_F(PatchInspector, hasAKeyForEachField)

@@ -191,14 +191,6 @@ Form* newOffsetsForm(int firstKey)
     return form;
 }
 
-std::shared_ptr<WsTabbedViewObject> tabWithMessage(const QString& text)
-{
-    auto message = std::make_unique<QLabel>(text);
-    message->setAlignment(Qt::AlignCenter);
-    message->setEnabled(false);
-    return WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), {});
-}
-
 }  // namespace
 
 PatchListInspectors::PatchListInspectors(WsPatchListController& patchList, WsDocument* document)
@@ -246,8 +238,10 @@ void PatchListInspectors::makeTabs()
     addTimeSignatureRows(*concertForm);
     m_concertTab = tabWithForms({concertForm, newConcertForm(m_attributes)}, m_attributes, attributes);
 
-    m_multipleTab = tabWithMessage(tr("Multiple patches are currently selected."));
-    m_emptyTab = tabWithMessage(tr("There are no patches currently selected."));
+    auto message = std::make_unique<QLabel>(tr("Multiple patches are currently selected."));
+    message->setAlignment(Qt::AlignCenter);
+    message->setEnabled(false);
+    m_multipleTab = WsTabbedViewObject::tabWithViewTitle(tabContent(std::move(message)), {});
 
     m_tuningTab = tabWithForms(
         {newTuningForm(m_tuning), newOffsetsForm(0), newOffsetsForm(NodeTuning::octave / 2)}, m_tuning, tr("Tuning"));
@@ -268,7 +262,7 @@ WsInspectorOwner::Tabs PatchListInspectors::inspectors()
     if (!m_patchTab)
         makeTabs();
     if (nodes.size() != 1)
-        return m_inspectors = {nodes.isEmpty() ? m_emptyTab : m_multipleTab};
+        return m_inspectors = {m_multipleTab};
     const auto& node = *nodes.first();
     m_tuningTab->setDisabled(node.isPatch() && std::ranges::none_of(node.channels(), &WsAbstractChannel::hasTuning));
     m_inspectors.clear();

@@ -54,7 +54,6 @@ private:
     Tab m_setTab;
     Tab m_concertTab;
     Tab m_multipleTab;
-    Tab m_emptyTab;
     Tab m_tuningTab;
     WsInspectorOwner::Tabs m_inspectors;
     QString m_selectedInspectorTitle;
