@@ -63,7 +63,9 @@ TEST_F(PaletteInWindow, offersEveryControlOfTheThemeWithItsPicture)
         EXPECT_GE(item->icon().width(), 100) << qPrintable(item->label());
         stage().removeAllKeyPluginElements();
         entries().objectWanted(item->creation(), false);
-        EXPECT_EQ(stage().selectedKeyPluginElementsCount(), 1) << qPrintable(item->label());
+        ASSERT_EQ(stage().selectedKeyPluginElementsCount(), 1) << qPrintable(item->label());
+        const auto size = stage().keyPluginElementsSet().front()->unitSize();
+        EXPECT_GE(std::min(size.width(), size.height()), 5) << "too small to be seen: " << qPrintable(item->label());
     }
     const auto themed =
         readPropertyListFile(resourceFolder() / "Themes/Default.pte/Index.plist").toMap()["Mixer Items"].toMap();

@@ -112,7 +112,8 @@ void WsPActivityPlugin::calculateWithIntervalTransformMatrixRegenerate(
     const auto oldColor = m_activityItem.activityColor;
     advanceLamp(float(interval));
     if (regenerate) {
-        m_activityItem.displayMatrix = drawMatrix * WsMatrix::scale(scalingFactor());
+        const float blocks = scalingFactor() * float(prototypeUnitSize().width());
+        m_activityItem.displayMatrix = drawMatrix * WsMatrix::scale(blocks);
         m_activityItem.isSelected = isSelectedPlugin();
     }
     if (regenerate || m_activityItem.activityColor != oldColor)

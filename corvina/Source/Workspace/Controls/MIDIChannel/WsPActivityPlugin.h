@@ -22,7 +22,7 @@ public:
     bool overrideObjectColor() const;
     void setOverrideObjectColor(bool overrides);
 
-    QSizeF prototypeUnitSize() const override { return {1, 1}; }
+    QSizeF prototypeUnitSize() const override { return {8, 8}; }
     QSizeF minSize() const override { return {1, 1}; }
     QVariantMap objectType() const override;
     void teardown() override;
