@@ -64,8 +64,12 @@ int rowOf(const QComboBox& box, const QVariant& value)
 FormRow& FormRow::enabled(const QString& key)
 {
     const bool isNegated = key.startsWith('!');
-    m_form->bind(isNegated ? key.mid(1) : key, [this, isNegated](const QVariant& value) {
-        m_field->setEnabled(holds(value, isNegated));
+    m_form->bind(isNegated ? key.mid(1) : key, [this, key, isNegated](const QVariant& value) {
+        if (holds(value, isNegated))
+            m_unmetKeys.remove(key);
+        else
+            m_unmetKeys.insert(key);
+        m_field->setEnabled(m_unmetKeys.isEmpty());
         if (m_label)
             m_label->setEnabled(m_field->isEnabled());
     });

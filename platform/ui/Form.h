@@ -30,6 +30,7 @@ class QLabel;
 // What can be said of a row besides its field. Keys are the object's; "!isLocked" is true when "isLocked" is not.
 class FormRow {
 public:
+    // Of several keys, all must hold.
     FormRow& enabled(const QString& key);
     FormRow& shown(const QString& key);
     FormRow& titleFrom(const QString& key);
@@ -44,6 +45,7 @@ private:
     QString m_key;
     QWidget* m_field = nullptr;
     QLabel* m_label = nullptr;
+    QSet<QString> m_unmetKeys;  // of those that enable it
     bool m_isShown = true;
 };
 

@@ -1,3 +1,4 @@
+#include <QAccessible>
 #include <QCheckBox>
 #include <QLabel>
 
@@ -75,6 +76,17 @@ protected:
             titles.append(tab->isSelected() ? '[' + tab->title() + ']' : tab->title());
         }
         return titles.join(", ");
+    }
+    // The fields of the inspector that take what the user enters.
+    QStringList openFields() const
+    {
+        settle();
+        QStringList names;
+        for (const auto* form : pane().findChildren<Form*>())
+            for (auto* field : form->findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+                if (field->isEnabled() && field->isVisible() && field->focusPolicy() != Qt::NoFocus)
+                    names.append(QAccessible::queryAccessibleInterface(field)->text(QAccessible::Name));
+        return names;
     }
     void map(const WsPluginFactory& control, std::initializer_list<int> parameters,
         const std::shared_ptr<WsAbstractNode>& node)
@@ -231,11 +243,17 @@ TEST_F(InspectorsInWindow, commandsWorkTheTabs)
 
 TEST_F(InspectorsInWindow, anInheritedMappingCanOnlyBeOverridden)
 {
+    knob->setCustomLabel("Tone");
+    knob->setOverrideLabelColor(true);
+    knob->setOverrideObjectColor(true);
+    manager.hardwareSetup()->setPluginIdentityForController(
+        knob->identity(), WsController(Port::all(), 1, 7, WsController::Absolute));
     const auto reverb = add(WsChannelType::Instrument, document.concert());
     document.concert()->setMappingAtIndexForPluginIdentity(
         WsBaseplateParameterMapping::mappingWithChannelParameterIndex(reverb, kPnPan), 0, knob->identity());
     inspect(*knob);
     EXPECT_EQ(tabs(), "[Attributes]");
+    EXPECT_EQ(openFields(), QStringList("Override Concert Mapping")) << "what the patch has stored does not count";
     learning().setLearnModeEnabled(true);
     EXPECT_FALSE(learning().learnModeEnabled());
     pane().findChild<QCheckBox*>()->click();

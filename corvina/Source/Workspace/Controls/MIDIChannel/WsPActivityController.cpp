@@ -39,6 +39,8 @@ WsPluginController::Views WsPActivityController::newEditViews()
     auto form = newForm();
     addOverrideRow(*form);
     form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive");
-    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).enabled("overrideObjectColor");
+    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0))
+        .enabled("parametersActive")
+        .enabled("overrideObjectColor");
     return {.attributes = std::move(form)};
 }

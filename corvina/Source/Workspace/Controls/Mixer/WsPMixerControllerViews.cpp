@@ -87,12 +87,15 @@ std::unique_ptr<Form> WsPMixerController::newLooksForm()
     addOverrideMappingRow(*form);
     form->title(tr("Label and Color"));
     auto& uses = form->checkBox(tr("Custom Label"), "useCustomLabel").enabled("parametersActive");
-    typeWhenChecked(uses, form->text(tr("Label:"), "customLabel").enabled("useCustomLabel"));
+    typeWhenChecked(
+        uses, form->text(tr("Label:"), "customLabel").enabled("parametersActive").enabled("useCustomLabel"));
     form->checkBox(tr("Custom Text Color"), "overrideLabelColor").enabled("parametersActive");
     WsColorPopUp::addTo(*form, tr("Text Color:"), "labelColor", WsColorSource::labelColors)
+        .enabled("parametersActive")
         .enabled("overrideLabelColor");
     form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive").shown("canHaveColor");
     WsColorPopUp::addTo(*form, tr("Color:"), "objectColor", WsColorSource::objectColors)
+        .enabled("parametersActive")
         .enabled("overrideObjectColor")
         .shown("canHaveColor");
     return form;
@@ -114,6 +117,7 @@ std::unique_ptr<Form> WsPMixerController::newBehaviorForm()
     form->note("patchChangeDescription").shown("!isDisplayOnly");
     form->popUp(tr("Hardware Behavior:"), "controllerBehavior", movements)
         .toolTipFrom("controllerBehaviorTooltip")
+        .enabled("parametersActive")
         .enabled("canSetControllerBehavior")
         .shown("!isDisplayOnly");
     form->note("controllerBehaviorDescription").shown("!isDisplayOnly");
