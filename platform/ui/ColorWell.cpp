@@ -1,27 +1,14 @@
 #include "platform/ui/ColorWell.h"
 
-#include <QMenu>
 #include <QPainter>
 #include <QStyleOptionButton>
 
 #include "platform/ui/ColorPanel.h"
 
-namespace {
-
-QIcon chipOf(const QColor& color)
-{
-    QPixmap chip(48, 48);
-    chip.setDevicePixelRatio(3);
-    chip.fill(color);
-    return chip;
-}
-
-}  // namespace
-
-ColorWell::ColorWell(const ColorChoices& choices, QWidget* parent) : QAbstractButton(parent), m_choices(choices)
+ColorWell::ColorWell(QWidget* parent) : QAbstractButton(parent)
 {
     setFocusPolicy(Qt::StrongFocus);
-    connect(this, &QAbstractButton::clicked, this, [this] { m_choices.presets.isEmpty() ? openPanel() : openMenu(); });
+    connect(this, &QAbstractButton::clicked, this, &ColorWell::openPanel);
 }
 
 void ColorWell::showColor(const QColor& color)
@@ -31,22 +18,6 @@ void ColorWell::showColor(const QColor& color)
     m_color = color;
     update();
     ColorPanel::showColor(this, color);
-}
-
-void ColorWell::openMenu()
-{
-    auto* menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    const auto add = [&](const QString& title, const QColor& color) {
-        connect(menu->addAction(chipOf(color), title), &QAction::triggered, this, [this, color] { emit taken(color); });
-    };
-    for (const auto& color : m_choices.presets)
-        color.isValid() ? add({}, color) : void(menu->addSeparator());
-    menu->addSeparator();
-    if (m_choices.defaultColor.isValid())
-        add(tr("Default"), m_choices.defaultColor);
-    connect(menu->addAction(tr("Customize...")), &QAction::triggered, this, &ColorWell::openPanel);
-    menu->popup(mapToGlobal(QPoint(0, height())));
 }
 
 void ColorWell::openPanel()

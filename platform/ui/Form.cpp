@@ -14,6 +14,7 @@
 #include <ranges>
 #include <utility>
 
+#include "platform/ui/ColorWell.h"
 #include "platform/ui/Selection.h"
 #include "platform/ui/TextField.h"
 
@@ -215,9 +216,9 @@ FormRow& Form::popUp(const QString& label, const QString& key, QComboBox* box)
     });
 }
 
-FormRow& Form::color(const QString& label, const QString& key, const ColorChoices& choices)
+FormRow& Form::color(const QString& label, const QString& key)
 {
-    auto* field = new ColorWell(choices);
+    auto* field = new ColorWell;
     connect(field, &ColorWell::taken, this, [this, key](const QColor& color) { write(key, color); });
     return this->field(
         label, key, field, [field](const QVariant& value) { field->showColor(value.value<QColor>()); });

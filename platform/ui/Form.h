@@ -3,7 +3,7 @@
 //
 //     form.title(tr("Attributes"));
 //     form.text(tr("Name:"), "objectName").enabled("parametersActive");
-//     form.color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0)).shown("canHaveColor");
+//     form.color(tr("Color:"), "objectColor").shown("canHaveColor");
 //     form.popUp(tr("Device:"), "deviceIndex", "deviceList");
 //     form.setObject(inspector);
 //
@@ -19,7 +19,6 @@
 #include <vector>
 
 #include "platform/model/observing/Observable.h"
-#include "platform/ui/ColorWell.h"
 #include "platform/ui/NumberField.h"
 
 class Form;
@@ -75,7 +74,7 @@ public:
         QVariant value;
     };
     FormRow& popUp(const QString& label, const QString& key, const QList<Choice>& choices);
-    FormRow& color(const QString& label, const QString& key, const ColorChoices& choices = {});
+    FormRow& color(const QString& label, const QString& key);
     // A text that explains something and cannot be edited.
     FormRow& note(const QString& key);
     // Any other field. `show` displays a value, which can be Multiple; the field's user changes it with write().

@@ -6,7 +6,6 @@
 #include <QList>
 #include <memory>
 
-#include "platform/ui/ColorWell.h"
 #include "platform/ui/Picture.h"
 
 class QAction;
@@ -26,8 +25,6 @@ public:
     static int tagForColorWithType(const QColor& color, int type);
     // Always a valid colour, whatever the file holds.
     static QColor defaultColorForType(int type);
-    // Both, for the colour field of a form.
-    static ColorChoices choicesForType(int type) { return {menuColorsForType(type), defaultColorForType(type)}; }
     // Eight colours that new keyboard layers take in turn; none when there are fewer presets.
     static QList<QColor> defaultLayerColors();
 

@@ -1,6 +1,7 @@
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityController.h"
 
 #include "corvina/Source/UI/Drawing/WsColorSource.h"
+#include "corvina/Source/UI/Menus/WsColorPopUp.h"
 #include "corvina/Source/Workspace/Controls/MIDIChannel/WsPActivityPlugin.h"
 #include "platform/ui/Form.h"
 
@@ -30,7 +31,7 @@ std::unique_ptr<QWidget> WsPActivityController::newLayoutView()
 {
     auto form = newAssignmentForm();
     form->title(tr("Appearance"));
-    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0));
+    WsColorPopUp::addTo(*form, tr("Color:"), "objectColor", WsColorSource::objectColors);
     return form;
 }
 
@@ -39,7 +40,7 @@ WsPluginController::Views WsPActivityController::newEditViews()
     auto form = newForm();
     addOverrideRow(*form);
     form->checkBox(tr("Custom Color"), "overrideObjectColor").enabled("parametersActive");
-    form->color(tr("Color:"), "objectColor", WsColorSource::choicesForType(0))
+    WsColorPopUp::addTo(*form, tr("Color:"), "objectColor", WsColorSource::objectColors)
         .enabled("parametersActive")
         .enabled("overrideObjectColor");
     return {.attributes = std::move(form)};
