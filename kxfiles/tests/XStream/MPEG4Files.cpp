@@ -140,7 +140,7 @@ TEST_F(MPEG4Streams, soundOfAnyMovieIsReadWhereItIsAccepted)
     std::ofstream(path("chapters.txt")) << ";FFMETADATA1\n[CHAPTER]\nTIMEBASE=1/10\nSTART=0\nEND=5\ntitle=Verse\n";
     encodeWithFFmpeg({"-b:a 56k low.m4a", "-b:a 128k -ar 48000 rate.m4a", "-b:a 32k -ar 22050 slow.m4a",
         "-b:a 128k -movflags frag_keyframe+empty_moov+default_base_moof+delay_moov fragments.mp4",
-        "-b:a 128k whole.m4a"});
+        "-b:a 128k whole.m4a", "-b:a 128k -movflags frag_keyframe+empty_moov withoutEdits.m4a"});
     run("ffmpeg -v error -i rate.m4a -i chapters.txt -c copy chapters.m4a;"
         "ffmpeg -v error -f lavfi -i color=s=64x64 -i rate.m4a -c:v mpeg4 -c:a copy -shortest video.mp4");
     for (const auto& [name, rate, refusal] :
@@ -172,6 +172,8 @@ TEST_F(MPEG4Streams, soundOfAnyMovieIsReadWhereItIsAccepted)
     Stream fragments(path("fragments.mp4"), floats(44100, 2), kXStreamRead, kXStreamAcceptsAnyMovie);
     EXPECT_EQ(fragments.readAll(2), Stream(path("whole.m4a"), floats(44100, 2)).readAll(2));
     EXPECT_EQ(XStreamGetRefusal(path("fragments.mp4")), XStreamRefusal::OtherContent);
+    Stream withoutEdits(path("withoutEdits.m4a"), floats(44100, 2), kXStreamRead, kXStreamAcceptsAnyMovie);
+    EXPECT_EQ(withoutEdits.get<int64_t>(kXStreamFrameCount), std::ssize(withoutEdits.readAll(2)) / 2);
 }
 
 TEST_F(MPEG4Streams, losslessPacketsKeepTheirConfiguration)

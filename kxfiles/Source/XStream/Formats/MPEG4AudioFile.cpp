@@ -181,6 +181,8 @@ int64_t MPEG4AudioFile::frameCount()
     const bool isLossless = m_dataFormat.formatID == kFormatLossless;
     if (isLossless && m_media && MP4MediaGetDecodeDuration(*m_media, duration) == MP4ErrNone && duration > 0)
         return duration;
+    if (m_acceptsAny)  // other encoders add less, and no sound may be missing at the end
+        return GetNumPackets() * m_dataFormat.framesPerPacket;
     const int64_t packets = GetNumPackets() - (isLossless ? 0 : kPacketsAddedToAAC);
     const int64_t added = isLossless ? kFramesAddedToLossless : kFramesAddedToAAC;
     return std::max<int64_t>(packets * m_dataFormat.framesPerPacket - added, 0);
