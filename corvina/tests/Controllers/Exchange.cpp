@@ -5,6 +5,7 @@
 #include <QTest>
 #include <QPushButton>
 
+#include "corvina/Source/Controllers/ConcertPackage.h"
 #include "corvina/Source/Controllers/Exchange/ExchangeCommands.h"
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
@@ -155,6 +156,20 @@ TEST_F(Exchange, savesATemplateWithoutMovingTheConcert)
     ASSERT_TRUE(commands().saveTemplateToURL(pathOf("Mine.concert")));
     EXPECT_EQ(concert->filePath(), pathOf("Show.concert"));
     EXPECT_TRUE(documents.openDocumentWithContentsOfURLDisplay(pathOf("Mine.concert"), false));
+}
+
+// Its samples would be offered as templates.
+TEST_F(Exchange, savesTheTemplateOfAProjectInAFolderOfItsOwn)
+{
+    concert->setProject(true);
+    const auto templates = pathOf("Templates");
+    QDir().mkpath(templates);
+    UserSettings::standard().setValue(templates, "WsCurrentOpenPanelPath_concertTemplate");
+    QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Return); });
+    commands().saveAsTemplate();
+    UserSettings::standard().remove("WsCurrentOpenPanelPath_concertTemplate");
+    EXPECT_EQ(QDir(templates).entryList(QDir::AllEntries | QDir::NoDotAndDotDot), QStringList("Untitled Concert"));
+    EXPECT_EQ(concertPackage::findProjectConcertInFolder(templates + "/Untitled Concert"), "Untitled Concert.concert");
 }
 
 TEST_F(Exchange, makesTheFolderOfAProjectThatIsSavedAs)

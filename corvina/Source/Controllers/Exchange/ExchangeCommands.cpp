@@ -8,6 +8,7 @@
 #include "corvina/Source/Controllers/Exchange/WsConsolidateProjectWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsProjectSettingsWindowController.h"
 #include "corvina/Source/Controllers/Exchange/WsRenameProjectWindowController.h"
+#include "corvina/Source/Controllers/Exchange/WsSaveAsOptionsController.h"
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsDocument.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
@@ -221,18 +222,23 @@ bool ExchangeCommands::saveLayoutToURL(const QString& path, DocumentError* error
 void ExchangeCommands::saveAsTemplate(QObject*)
 {
     const auto name = QFileInfo(document().displayName()).completeBaseName() + ".concert";
-    const auto path = askWhereToSavePackage(
-        tr("Save as Template"), QDir(folderFor("concertTemplate")).filePath(name), concertPackage::panelType());
+    // A project brings its files along, which would lie among the templates.
+    WsSaveAsOptionsController options(document());
+    const auto path = askWhereToSavePackage(tr("Save as Template"), QDir(folderFor("concertTemplate")).filePath(name),
+        concertPackage::panelType(), {.accept = [&](const QString& chosen) { return options.settledPath(chosen); }});
     DocumentError error;
-    if (!path.isEmpty() && !saveTemplateToURL(path, &error))
-        error.present();
+    if (path.isEmpty() || saveTemplateToURL(path, &error))
+        return;
+    options.takeBack();
+    error.present();
 }
 
 bool ExchangeCommands::saveTemplateToURL(const QString& path, DocumentError* error)
 {
     if (!document().saveToURLForSaveOperation(path, WsDocument::SaveOperation::SaveTo, error))
         return false;
-    rememberFolderOf(path, "concertTemplate");
+    const auto place = document().isProject() ? QFileInfo(path).absolutePath() : path;
+    rememberFolderOf(place, "concertTemplate");
     return true;
 }
 

@@ -114,8 +114,13 @@ SavePanelOptions WsSaveAsOptionsController::panelOptions()
 
 std::optional<QString> WsSaveAsOptionsController::panelUserEnteredFilename(const QString& path)
 {
+    WsPreferences::setCurrentOpenPanelDirectoryForType(QFileInfo(path).absolutePath(), "concert");
+    return settledPath(path);
+}
+
+std::optional<QString> WsSaveAsOptionsController::settledPath(const QString& path)
+{
     const QFileInfo chosen(path);
-    WsPreferences::setCurrentOpenPanelDirectoryForType(chosen.absolutePath(), "concert");
     const auto folder = project ? folderFor(path) : chosen.absolutePath();
     return folder ? std::optional(*folder + '/' + chosen.fileName()) : std::nullopt;
 }

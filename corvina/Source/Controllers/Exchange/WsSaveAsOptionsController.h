@@ -49,8 +49,9 @@ public:
 
     SavePanelOptions panelOptions();
     // Where the concert goes for the path that the user has confirmed; nothing when he thinks better of it. Makes the
-    // project's folder.
+    // project's folder. The first remembers where the user was.
     std::optional<QString> panelUserEnteredFilename(const QString& path);
+    std::optional<QString> settledPath(const QString& path);
 
     // Hands the choices to the document, for a save that follows, or takes them back when that has failed.
     void apply();
