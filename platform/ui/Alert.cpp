@@ -82,7 +82,7 @@ std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
         button->setProperty(answerProperty, buttons[i].first);
         if (i == 0)
             box->setDefaultButton(button);
-        if (i <= 1 || m_titles[i] == tr("Cancel"))
+        if (buttons[i].first == escapeAnswer())
             box->setEscapeButton(button);
     }
     if (!m_dontWarnKey.isEmpty())
@@ -90,10 +90,18 @@ std::unique_ptr<QMessageBox> Alert::makeBox(QWidget* window) const
     return box;
 }
 
+Alert::Answer Alert::escapeAnswer() const
+{
+    const auto* cancel = std::ranges::find(m_titles, tr("Cancel"));
+    if (cancel != std::end(m_titles))
+        return buttons[cancel - m_titles].first;
+    return m_titles[1].isEmpty() ? Default : m_escapeAnswer;
+}
+
 Alert::Answer Alert::answerOf(const QMessageBox& box) const
 {
     const auto* clicked = box.clickedButton();
-    const auto answer = Answer(clicked ? clicked->property(answerProperty).toInt() : Alternate);
+    const auto answer = clicked ? Answer(clicked->property(answerProperty).toInt()) : escapeAnswer();
     const bool isCancelled = clicked && clicked->text() == tr("Cancel") && answer != m_silentAnswer;
     if (box.checkBox() && box.checkBox()->isChecked() && !isCancelled)
         UserSettings::standard().setValue(true, m_dontWarnKey);
@@ -108,7 +116,7 @@ Alert::Answer Alert::runModal()
     m_box = box.data();
     box->exec();
     if (!box)
-        return Alternate;  // the window in front was closed, and took it along
+        return escapeAnswer();  // the window in front was closed, and took it along
     const auto answer = answerOf(*box);
     delete box;
     return answer;
@@ -131,16 +139,17 @@ void Alert::openFor(QWidget* window, std::function<void(Answer)> end)
     box->open();
 }
 
-void Alert::showBeside(QWidget* window, std::function<void()> end)
+void Alert::showBeside(QWidget* window, std::function<void(Answer)> end)
 {
     if (isSilenced())
-        return end();
+        return end(m_silentAnswer);
     auto* box = makeBox(window).release();
     box->setAttribute(Qt::WA_DeleteOnClose);
     box->setAttribute(Qt::WA_ShowWithoutActivating);
     box->setWindowFlag(Qt::WindowDoesNotAcceptFocus);
-    QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box] { alert.answerOf(*box); });
-    QObject::connect(box, &QObject::destroyed, std::move(end));
+    const auto answer = std::make_shared<Answer>(escapeAnswer());
+    QObject::connect(box, &QMessageBox::finished, box, [alert = *this, box, answer] { *answer = alert.answerOf(*box); });
+    QObject::connect(box, &QObject::destroyed, [answer, end = std::move(end)] { end(*answer); });
     box->setModal(false);
     box->show();
 }

@@ -376,7 +376,7 @@ void WsAppDelegate::midiObjectRemovedWarning()
         tr("A MIDI Input used by this concert is no longer available. If this is not intended, please check all USB "
            "and MIDI devices and cables to make sure they are connected and working."));
     alert.setDontWarnDefaultsKey(silencedKey, Alert::Default);
-    showStageMessage(alert, [this] { m_isWarningOfMIDIInput = false; });
+    showStageMessage(alert, [this](auto) { m_isWarningOfMIDIInput = false; });
 }
 
 void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
@@ -387,17 +387,13 @@ void WsAppDelegate::midiLoopDetectedWarning(WsMIDIPortReference port)
     Alert alert(Alert::Critical, tr("MIDI Loop detected"),
         tr("A MIDI Loop while receiving MIDI events on Port \"%1\" was detected.").arg(WsMIDIPortDisplayName(port)));
     alert.setButtons(tr("Take online"), tr("Trigger Panic"), tr("Keep offline"));
-    switch (alert.runModal()) {
-    case Alert::Default:
-        WsMIDISetPortInputSuspended(port, true);
-        break;
-    case Alert::Alternate: {
+    alert.setEscapeAnswer(Alert::Other);
+    showStageMessage(alert, [port](Alert::Answer answer) {
+        auto* document = WsApplication::currentDocument();
         const bool isThorough = WsModifierKeysAreDown(Qt::AltModifier);
-        if (auto* document = WsApplication::currentDocument())
+        if (answer == Alert::Default)
+            WsMIDISetPortInputSuspended(port, true);
+        else if (answer == Alert::Alternate && document)
             document->panicWithExternalInstrumentsAllNotesOff(isThorough, isThorough);
-        break;
-    }
-    case Alert::Other:
-        break;
-    }
+    });
 }

@@ -209,7 +209,7 @@ void WsMainWindowController::audioEngineReset()
         isShowing = true;
         const Alert alert(Alert::Warning, tr("System Overload."),
             tr("The audio engine was not able to process all required data in time."));
-        showStageMessage(alert, [] {
+        showStageMessage(alert, [](auto) {
             isShowing = false;
             quiet.setRemainingTime(quietTime);
         });

@@ -187,6 +187,11 @@ TEST_F(AppDelegate, pilesUpNoWarnings)
     EXPECT_EQ(most, 1);
 }
 
+void detectLoop()
+{
+    NotificationCenter::defaultCenter().post(MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
+}
+
 TEST_F(AppDelegate, asksWhatToDoAboutALoop)
 {
     delegate.applicationDidFinishLaunching();
@@ -194,7 +199,7 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
     const auto detect = [&](const char* button) {
         const AlertAnswer answer(button);
         const Counter panics(WsDocument::panicNotification);
-        NotificationCenter::defaultCenter().post(MIDILoopDetectedNotification, nullptr, {WsMIDIPortReference::all()});
+        detectLoop();
         EXPECT_TRUE(eventually([&] { return !answer.messages().isEmpty(); }));
         EXPECT_EQ(answer.messages(), QStringList("MIDI Loop detected"));
         return panics.count;
@@ -202,6 +207,26 @@ TEST_F(AppDelegate, asksWhatToDoAboutALoop)
     EXPECT_EQ(detect("Keep offline"), 0);
     EXPECT_EQ(detect("Take online"), 0);
     EXPECT_EQ(detect("Trigger Panic"), 1);
+}
+
+TEST_F(AppDelegate, leavesAPerformerTheKeyboardWhileItAsksAboutALoop)
+{
+    delegate.applicationDidFinishLaunching();
+    chooseTemplate(documents);
+    auto* controller = documents.currentDocument()->mainWindowController();
+    controller->setWindowMode(WsWindowMode::Perform);
+    const Counter panics(WsDocument::panicNotification);
+    detectLoop();
+    const auto question = [&] { return controller->window()->findChild<QMessageBox*>(); };
+    ASSERT_TRUE(eventually([&] { return question() && question()->isVisible(); }));
+    EXPECT_FALSE(question()->isModal());
+    question()->close();
+    EXPECT_TRUE(eventually([&] { return !question(); }));
+    EXPECT_TRUE(panics.stays()) << "to close it is no answer";
+
+    const AlertAnswer answer("Trigger Panic");
+    detectLoop();
+    EXPECT_TRUE(panics.reaches(1));
 }
 
 TEST_F(AppDelegate, hasAReceiverForEveryCommand)

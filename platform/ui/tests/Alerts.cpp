@@ -41,11 +41,32 @@ TEST(Alerts, TakeReturnForTheDefaultAndEscapeForCancel)
     }
 }
 
+// An answer that the user did not mean to give must do no harm.
+TEST(Alerts, TakeEscapeForTheHarmlessAnswerWhereverThatStands)
+{
+    struct {
+        QStringList titles;
+        Alert::Answer answer;
+    } const cases[] {
+        {{"Cancel", "Replace", ""}, Alert::Default},
+        {{"Cancel", "Create", "Use"}, Alert::Default},
+        {{"Save", "Cancel", "Don't Save"}, Alert::Alternate},
+        {{"Reopen", "Not Now", "Delete"}, Alert::Alternate},
+        {{"Don't Run", "", "Run"}, Alert::Default},
+    };
+    for (const auto& [titles, expected] : cases) {
+        Alert alert(Alert::Warning, "Sure?");
+        alert.setButtons(titles[0], titles[1], titles[2]);
+        QTimer::singleShot(0, [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+        EXPECT_EQ(alert.runModal(), expected) << titles.join(", ").toStdString();
+    }
+}
+
 TEST(Alerts, GoWhenTheProgramNoLongerNeedsThem)
 {
     auto alert = closeQuestion();
     QTimer::singleShot(0, [&] { alert.close(); });
-    EXPECT_EQ(alert.runModal(), Alert::Alternate);
+    EXPECT_EQ(alert.runModal(), Alert::Other);
     alert.close();
 }
 

@@ -119,7 +119,7 @@ void korvanScript::showError(const QString& error)
     isShowing = true;
     Alert alert(Alert::Critical, tr("KorvanScript error"), error);
     alert.setButtons(tr("Stop"));
-    showStageMessage(alert, [] { isShowing = false; });
+    showStageMessage(alert, [](auto) { isShowing = false; });
 }
 
 void runCallbackScript(const QString& fileName, const std::function<void()>& willRun)

@@ -2,13 +2,11 @@
 
 #include "corvina/Source/Controllers/WsApplication.h"
 #include "corvina/Source/Controllers/WsMainWindowController.h"
-#include "platform/ui/Alert.h"
 
-void showStageMessage(Alert alert, const std::function<void()>& end)
+void showStageMessage(Alert alert, const std::function<void(Alert::Answer)>& end)
 {
     const auto* controller = WsApplication::mainWindowController();
     if (controller && isPerforming(controller->windowMode()))
         return alert.showBeside(controller->window(), end);
-    alert.runModal();
-    end();
+    end(alert.runModal());
 }
