@@ -112,6 +112,12 @@ TEST_F(FrameStreams, anMP3PlaysExactlyWhenItSaysItsLength)
     EXPECT_LT(largestDifference(tagged.read(0, kFrames, 2), original), 0.1);
     EXPECT_LT(largestDifference(tagged.read(9000, 3000, 2), std::span(original).subspan(18000, 6000)), 0.1);
 
+    // Of two files that were joined, the first one's header tells its own length only.
+    folder.write("joined.mp3", contentsOf(path("constant.mp3")) + frames);
+    AudioFileInfo joined;
+    EXPECT_EQ(GetAudioFileInfo(CFileRef(path("joined.mp3").c_str()), kAcceptsEstimatedLength, &joined), 0);
+    EXPECT_GE(joined.numFrames, int32_t(2 * kFrames));
+
     // Others only open for those who accept an estimate.
     for (const auto* name : {"plain.mp3", "variable.mp3", "constant.mp3", "quietAtFirst.mp3", "quietAtLast.mp3"}) {
         EXPECT_EQ(Stream(path(name)).status, kXStreamUnsupportedFormat) << name;

@@ -142,7 +142,7 @@ OSStatus MP3AudioFile::readFirstFrame(ScanWindow& window)
 // first.
 void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Frame& header)
 {
-    constexpr uint32_t kHasFrameCount = 1, kLargestPacket = 1448;
+    constexpr uint32_t kHasFrameCount = 1, kHasByteCount = 2, kLargestPacket = 1448;
     constexpr int64_t kPacketsInDoubt = 128;
     const uint32_t samplesInFrame = m_version == MPEG1 ? 1152 : 576;
     const size_t place = m_version == MPEG1 ? (header.isMono() ? 21 : 36) : (header.isMono() ? 13 : 21);
@@ -155,7 +155,9 @@ void MP3AudioFile::estimateLength(std::span<const uint8_t> firstFrame, const Fra
     if (m_hasXingHeader)
         m_packetSizeUpperBound = kLargestPacket;
     if (m_hasXingHeader && flags & kHasFrameCount && !reader.failed()) {
-        m_saysFrameCount = true;
+        // Files that were cut or joined still have the header from before. Tags at the end make little difference.
+        const int64_t size = GetNumBytes(), sizeBefore = flags & kHasByteCount ? reader.read<uint32_t>() : size;
+        m_saysFrameCount = std::abs(size - sizeBefore) <= size / 64;
         m_estimatedPackets = count;
         m_estimatedFrames = int64_t(count) * samplesInFrame;
     } else {

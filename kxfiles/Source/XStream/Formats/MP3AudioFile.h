@@ -43,7 +43,7 @@ private:
     int64_t m_id3v2Length = 0;
     bool m_hasID3v1 = false;
     bool m_hasXingHeader = false;   // the first frame has no sound, but tells about the others,
-    bool m_saysFrameCount = false;  // and how many there are
+    bool m_saysFrameCount = false;  // and truly how many there are
     uint32_t m_bitRate = 0;         // in kbit/s: of the first frame, or the average where the frames were counted
     uint32_t m_packetSizeUpperBound = 1448;
     int64_t m_estimatedPackets = 0;
