@@ -82,9 +82,10 @@ void WsPreferences::initialize()
     const bool isPowerPC = JxHardwareUtilities::machineCpuType() == JxHardwareUtilities::PowerPC;
     settings().registerDefaults(basePreferences(resources(), isPowerPC ? "PowerPC" : "Intel",
         JxHardwareUtilities::cpuCount(), QString::fromStdString(machineModel())));
-    // Where the template chooser finds them.
-    settings().registerDefaults(
-        {{"WsCurrentOpenPanelPath_concertTemplate", stored(userApplicationSupportFolder() + "/Corvina Concerts")}});
+    // Where the template chooser and the patch library find them.
+    const auto support = userApplicationSupportFolder();
+    settings().registerDefaults({{"WsCurrentOpenPanelPath_concertTemplate", stored(support + "/Corvina Concerts")},
+        {"WsCurrentOpenPanelPath_patch", stored(support + "/Corvina Patches")}});
     static const auto observation = settings().observe("ViewingDistance",
         [](const auto&) { NotificationCenter::defaultCenter().post(updateViewingDepthNotification); });
 }

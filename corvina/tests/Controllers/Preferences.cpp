@@ -200,10 +200,12 @@ TEST_F(Preferences, rememberWhereFilePanelsWere)
     EXPECT_TRUE(QFileInfo(directory()).isDir()) << "the default is made when it is missing";
 
     WsPreferences::initialize();
-    const auto templates = WsPreferences::currentOpenPanelDirectoryForType("concertTemplate");
-    const auto offered =
-        WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder("Corvina Concerts", false, false);
-    EXPECT_TRUE(offered.contains(templates)) << "a new template is one that the chooser finds";
+    const auto isOffered = [](const char* type, const char* name) {
+        const auto chosen = WsPreferences::currentOpenPanelDirectoryForType(type);
+        return WsPreferences::buildSupportFolderListWithDocumentCreateUserFolder(name, false, false).contains(chosen);
+    };
+    EXPECT_TRUE(isOffered("concertTemplate", "Corvina Concerts")) << "a new template is one that the chooser finds";
+    EXPECT_TRUE(isOffered("patch", "Corvina Patches")) << "a saved patch is one that the library finds";
 }
 
 }  // namespace
