@@ -1,6 +1,7 @@
 // What is done to one of several selected strips is done to all of them.
 #include "corvina/Source/Engine/WsCorvinaEngine.h"
 #include "corvina/Source/Mappings/WsParameterMapping.h"
+#include "corvina/Source/Mixer/Views/Strip/WsChannelStripController.h"
 #include "corvina/Source/UI/Views/SegmentedProjectHeader.h"
 #include "corvina/tests/Mixer/ShownMixer.h"
 
@@ -92,6 +93,28 @@ TEST_F(SelectedStrips, comeBackWithAClickOnTheHeaderOfThePane)
     EXPECT_EQ(clickHeader(), WsChannels {first});
     selectStrips({second, third});
     EXPECT_EQ(clickHeader(), (WsChannels {second, third}));
+}
+
+TEST_F(SelectedStrips, stayInViewWhenTabIsPressed)
+{
+    pane.resize(120, 760);
+    selectStrips({first});
+    const auto place = strip().mapTo(&pane, QPoint());
+    QTest::keyClick(pane.view(), Qt::Key_Tab);
+    settle();
+    EXPECT_EQ(strip().mapTo(&pane, QPoint()), place);
+}
+
+TEST_F(SelectedStrips, areAnnouncedWithThoseBefore)
+{
+    selectStrips({first});
+    WsMixerViewController::ChannelSelection change;
+    const auto observation = NotificationCenter::defaultCenter().addObserver(
+        WsMixerViewController::channelSelectionChangedNotification, &pane, [&](const auto& heard) { change = heard; });
+    selectStrips({second, third});
+    ASSERT_EQ(change.oldSelectedChannels.size(), 1);
+    EXPECT_EQ(change.oldSelectedChannels[0]->channel(), first);
+    EXPECT_EQ(change.newSelectedChannels, pane.selectedStripControllers());
 }
 
 TEST_F(SelectedStrips, aDragReportsOneAndTheSameMapping)

@@ -23,11 +23,21 @@
 #include "platform/model/application/UserSettings.h"
 #include "platform/ui/Alert.h"
 
+namespace {
+
+// Leaves the strips where they are when Tab is pressed. All of them are one widget, whose middle Qt would show then.
+class StripsArea : public QScrollArea {
+protected:
+    bool focusNextPrevChild(bool next) override { return QWidget::focusNextPrevChild(next); }
+};
+
+}  // namespace
+
 WsMixerViewController::WsMixerViewController(WsDocument* document, QWidget* parent)
     : QWidget(parent), ChannelInspectors(document), m_document(document),
       m_stripEditor(std::make_unique<WsChannelStripMultiEditor>(document, *this)),
       m_newChannelController(std::make_unique<WsNewChannelController>(*this)), m_header(new SegmentedProjectHeader),
-      m_rulerView(new WsMixerRulerView), m_scrollView(new QScrollArea), m_view(new WsMixerView(*this))
+      m_rulerView(new WsMixerRulerView), m_scrollView(new StripsArea), m_view(new WsMixerView(*this))
 {
     makeHeader();
     makeStrips();
@@ -307,6 +317,8 @@ void WsMixerViewController::selectionDidChange()
         openSlavedPluginForStripController(*selectedStripController());
     selectedStripsWereSet();
     postSelectionChange();
+    const auto former = std::exchange(m_announcedSelection, selectedStripControllers());
+    NotificationCenter::defaultCenter().post(channelSelectionChangedNotification, this, {former, m_announcedSelection});
 }
 
 void WsMixerViewController::deselectAll() { m_view->deselectAll(); }

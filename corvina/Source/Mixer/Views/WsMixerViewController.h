@@ -58,7 +58,14 @@ public:
 
     // ---- Selection ----
     //
-    // Each change posts WsDocument::selectionChangedNotification with this controller.
+    // Each change posts WsDocument::selectionChangedNotification with this controller, and then its own notification, also
+    // while the other one is held back.
+
+    struct ChannelSelection {
+        StripControllers oldSelectedChannels;
+        StripControllers newSelectedChannels;
+    };
+    static constexpr NotificationName<ChannelSelection> channelSelectionChangedNotification {"ChannelSelectionChanged"};
 
     struct PlugInSelection {
         std::shared_ptr<DfPlugIn> plugIn;
@@ -264,6 +271,7 @@ private:
     bool m_debugShowsBuses = false;
 
     StripControllers m_stripControllers;
+    StripControllers m_announcedSelection;
     // Channels that are shown again have their strip as it was.
     std::unordered_map<std::shared_ptr<WsAbstractChannel>, std::shared_ptr<WsChannelStripController>> m_knownStrips;
     std::unordered_map<std::shared_ptr<WsChannelStripController>, std::vector<Observation>> m_stripObservations;
