@@ -17,9 +17,11 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     if (length < 0 || channels < 1 || channels > kNumChannelSlots || bytesPerSample < 1)
         return nullptr;
     std::shared_ptr<SampleAudio> audio(new SampleAudio(length, channels, bytesPerSample, converter));
-    audio->m_memory.reset(static_cast<uint8_t*>(std::calloc(size_t(length) + 2 * kMargin, audio->m_frameBytes)));
-    if (!audio->m_memory)
+    auto& memory = CMDVMManager::GetGlobalVMManager();
+    auto* block = memory.Allocate(audio->memorySize(), CMDVMManager::kCaching);
+    if (!block)
         return nullptr;
+    audio->m_memory = { static_cast<uint8_t*>(memory.Lock(block)), Free { block } };
     // Silence is in the middle of unsigned bytes.
     float zero = 0;
     if (converter)
@@ -27,6 +29,13 @@ std::shared_ptr<SampleAudio> SampleAudio::make(Long length, int channels, int by
     if (zero != 0)
         std::memset(audio->m_memory.get(), 0x80, audio->memorySize());
     return audio;
+}
+
+void SampleAudio::Free::operator()(uint8_t*) const
+{
+    auto& memory = CMDVMManager::GetGlobalVMManager();
+    memory.Unlock(block);
+    memory.Free(block);
 }
 
 std::shared_ptr<SampleAudio> SampleAudio::makeOnDisk(std::shared_ptr<FrameSource> source, std::vector<Part> parts)
@@ -40,7 +49,7 @@ std::shared_ptr<SampleAudio> SampleAudio::makeOnDisk(std::shared_ptr<FrameSource
 
 size_t SampleAudio::memorySize() const
 {
-    size_t size = m_source ? 0 : size_t(m_length + 2 * kMargin) * m_frameBytes;
+    size_t size = m_source ? 0 : (size_t(m_length) + 2 * kMargin) * m_frameBytes;
     for (const auto& part : m_parts)
         size += part.samples.size() * sizeof(float);
     return size;

@@ -2,12 +2,12 @@
 // Filled on the host's thread, then never changed; playing threads read them.
 #pragma once
 
-#include <cstdlib>
 #include <memory>
 #include <vector>
 
 #include "frameworks/KxCore/core/SampleConverters.h"
 #include "kxaudioengine/Engine/EngineTypes.h"
+#include "kxaudioengine/Sampler/Samples/CMDVMManager.h"
 
 inline namespace kxaudioengine {
 class FrameSource;
@@ -81,14 +81,15 @@ private:
     const float* convert(Long first, Long frames, TempCache& cache) const;
 
     struct Free {
-        void operator()(uint8_t* memory) const { std::free(memory); }
+        CMDVMManager::SVMBlock* block;
+        void operator()(uint8_t*) const;
     };
     const Long m_number;  // no other ever has it
     const Long m_length;
     const int m_channels;
     const size_t m_frameBytes;
     const NToFloatConverter m_converter;
-    std::unique_ptr<uint8_t[], Free> m_memory;
+    std::unique_ptr<uint8_t[], Free> m_memory { nullptr, Free { CMDVMManager::NoHandle } };
     std::shared_ptr<FrameSource> m_source;
     std::vector<Part> m_parts;
 };

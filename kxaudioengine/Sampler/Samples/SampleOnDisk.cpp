@@ -4,9 +4,11 @@
 
 #include <algorithm>
 
+#include "kxaudioengine/Engine/Host/CMDConfiguration.h"
 #include "kxaudioengine/Engine/Host/CMDPelionInterface.h"
 #include "kxaudioengine/Sampler/Instrument/CSamplerFile.h"
 #include "kxaudioengine/Sampler/MDSamplerPrefs.h"
+#include "kxaudioengine/Sampler/Samples/CMDVMManager.h"
 #include "platform/base/Machine.h"
 #include "platform/base/Settings.h"
 
@@ -74,6 +76,8 @@ void allowManyFiles()
 
 void MDInitDDS()
 {
+    CMDVMManager::GetGlobalVMManager().SetOption(
+        CMDVMManager::kPossible, !CMDConfiguration::IsFeatureEnabled(kFeatureDSPHost32));
     auto* preferences = CMDPelionInterface::GetMDSamplerPrefs();
     g_isOn = preferences && preferences->IsDiskStreamingEnabled();
     if (!g_isOn)
